@@ -208,10 +208,9 @@ export function setCeoReadsState(ceoReads: string[]): void {
   setAppState(({ app }) => (app ? { app: { ...app, ceoReads } } : {}));
 }
 
-/** Shows a file or an artifact: in a tab of its own, as long as there is no viewer beside the page. */
+/** Shows a file or an artifact in the panel beside the page. */
 export function openViewer(viewer: Viewer): void {
-  const url = viewer.type === 'file' ? viewer.url : api.artifactUrl(viewer.id, { version: viewer.version });
-  window.open(url, '_blank', 'noopener');
+  setAppState({ viewer });
 }
 
 export function closeViewer(): void {

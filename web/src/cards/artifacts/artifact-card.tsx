@@ -94,7 +94,7 @@ export function ArtifactCard({ message, card }: MessageCardProps<'artifact'>) {
         ) : (
           <>
             <div inert className="size-full">
-              <ArtifactFrame kind={kind} url={url} title={title} />
+              <ArtifactFrame compact kind={kind} url={url} title={title} />
             </div>
             <button
               type="button"

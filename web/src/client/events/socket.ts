@@ -32,6 +32,8 @@ export function connectEventStream(): void {
       setAppState(({ reconnects }) => ({
         connected: true,
         reconnects: attempts > 1 ? reconnects + 1 : reconnects,
+        // Views prefer these records to what they load, and newer ones may have been missed.
+        artifacts: {},
       }));
       reload = new AbortController();
       void loadAppState();

@@ -20,14 +20,16 @@ export interface TextViewProps {
   text: string;
   /** The file goes on after the text. */
   isCut?: boolean;
+  /** Long lines are wrapped until the person chooses otherwise. */
+  wrapsAtFirst?: boolean;
 }
 
 /**
  * Text of any length. The lines stand in blocks that the browser lays out only near the viewport, so that
  * selecting, copying and the browser's own search work on the whole text.
  */
-export function TextView({ text, isCut = false }: TextViewProps) {
-  const [wraps, setWraps] = useState(false);
+export function TextView({ text, isCut = false, wrapsAtFirst = false }: TextViewProps) {
+  const [wraps, setWraps] = useState(wrapsAtFirst);
   const { blocks, left, width } = useMemo(() => splitLines(text), [text]);
   let number = 0;
   return (

@@ -1,0 +1,100 @@
+import { useState } from 'react';
+import { api } from '../../../client/api/index.ts';
+import { formatShortDate } from '../../../client/format.ts';
+import { closeViewer } from '../../../client/loaders.ts';
+import { navigate } from '../../../client/router.ts';
+import { useAppStore, type Viewer } from '../../../client/store.ts';
+import { isThere } from '../../../neighbours/screens.ts';
+import { IconButton } from '../../../ui/button.tsx';
+import { MonitorIcon } from '../../../ui/icons.ts';
+import { Select } from '../../../ui/select.tsx';
+import { artifactKindLabels } from '../../../widgets/artifacts.tsx';
+import { PreviewLoadError, PreviewSkeleton } from '../../files/preview/states.tsx';
+import { LiveArtifactViewer } from '../../live/live-artifact-viewer.tsx';
+import { useArtifact } from '../use-artifact.ts';
+import { PanelBody, type PanelView } from './panel-body.tsx';
+import { type PanelFrame, PanelHeader } from './panel-header.tsx';
+
+export interface ArtifactPanelProps {
+  descriptor: Extract<Viewer, { type: 'artifact' }>;
+  frame: PanelFrame;
+}
+
+/** An artifact with its versions, its source and its menu. */
+export function ArtifactPanel({ descriptor, frame }: ArtifactPanelProps) {
+  const { id } = descriptor;
+  const { artifact, versions, isDeleted, error, reload } = useArtifact(id);
+  const storedTitle = useAppStore(({ artifacts }) => artifacts[id]?.title);
+  const [view] = useState<PanelView>('preview');
+  const [choice, setChoice] = useState({ descriptor, version: descriptor.version });
+  // Opened again from elsewhere, the panel shows what was asked for there.
+  if (choice.descriptor !== descriptor) setChoice({ descriptor, version: descriptor.version });
+
+  const latest = artifact?.version;
+  const version = choice.version ?? latest;
+  const shown = versions.find((one) => one.version === version);
+  const title = artifact?.title ?? storedTitle ?? '…';
+  return (
+    <div className="flex h-full flex-col">
+      <PanelHeader
+        kind={artifact?.kind}
+        kindLabel={artifact && artifactKindLabels[artifact.kind]}
+        title={title}
+        subtitle={[shown && formatShortDate(shown.created), shown?.change].filter(Boolean).join(' · ')}
+        frame={frame}
+      >
+        {versions.length > 1 && (
+          <Select
+            label="Fassung"
+            size="sm"
+            value={String(version)}
+            onChange={(next) => setChoice({ descriptor, version: Number(next) })}
+            options={versions.toReversed().map((one) => ({
+              value: String(one.version),
+              label: `v${one.version}${one.version === latest ? ' (neu)' : ''}`,
+            }))}
+          />
+        )}
+        {artifact && isThere('kiosk') && (
+          <IconButton
+            label="Kiosk — Vollbild für einen Bildschirm"
+            side="bottom"
+            onClick={() => {
+              closeViewer();
+              navigate({ section: 'kiosk', id });
+            }}
+          >
+            <MonitorIcon aria-hidden />
+          </IconButton>
+        )}
+      </PanelHeader>
+      {isDeleted ? (
+        <PreviewLoadError message="Dieses Artefakt wurde gelöscht." />
+      ) : artifact && version !== undefined && latest !== undefined ? (
+        <PanelBody
+          kind={artifact.kind}
+          title={title}
+          url={api.artifactUrl(id, { version })}
+          sourceUrl={api.artifactSourceUrl(id, version)}
+          downloadUrl={api.artifactUrl(id, { version, download: true })}
+          view={view}
+          liveViewer={
+            artifact.kind === 'html' &&
+            artifact.live && (
+              <LiveArtifactViewer
+                artifact={artifact}
+                version={version}
+                latest={latest}
+                focusInstruct={descriptor.focus === 'instruct' ? descriptor : null}
+              />
+            )
+          }
+        />
+      ) : error ? (
+        <PreviewLoadError message={error} retry={reload} />
+      ) : (
+        <PreviewSkeleton />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,16 @@
+import { toast } from '../../../ui/toast.tsx';
+import { copyText } from '../../../widgets/copy.ts';
+import { toastError } from '../../../widgets/toast-error.ts';
+import { fetchFileText } from '../../files/file-text.ts';
+
+/** Copies the whole text behind an address and answers whether it did. Failures are shown here. */
+export async function copyFileText(url: string): Promise<boolean> {
+  try {
+    const { text, isCut } = await fetchFileText(url);
+    if (!isCut) return await copyText(text);
+    toast.error('Zu groß zum Kopieren — bitte herunterladen.');
+  } catch (error) {
+    toastError(error);
+  }
+  return false;
+}

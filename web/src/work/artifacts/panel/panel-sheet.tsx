@@ -1,0 +1,40 @@
+import { useState } from 'react';
+import { closeViewer } from '../../../client/loaders.ts';
+import { useAppStore, type Viewer } from '../../../client/store.ts';
+import { cx } from '../../../ui/cx.ts';
+import { Sheet } from '../../../ui/sheet.tsx';
+import { ArtifactPanel } from './artifact-panel.tsx';
+import { FilePanel } from './file-panel.tsx';
+import type { PanelFrame } from './panel-header.tsx';
+
+/** The panel beside the page, open while the store has a `viewer`. */
+export function PanelSheet() {
+  const viewer = useAppStore((state) => state.viewer);
+  // The last one stays while the panel slides out.
+  const [shown, setShown] = useState(viewer);
+  if (viewer && viewer !== shown) setShown(viewer);
+  // Each panel begins at its normal width.
+  const [wideKey, setWideKey] = useState<string | null>(null);
+  if (!viewer && wideKey !== null) setWideKey(null);
+
+  const key = shown && panelKey(shown);
+  const isWide = key !== null && wideKey === key;
+  const frame: PanelFrame = { isWide, toggleWide: () => setWideKey(isWide ? null : key) };
+  return (
+    <Sheet
+      bare
+      open={viewer !== null}
+      onOpenChange={(open) => open || closeViewer()}
+      title={shown?.type === 'file' ? shown.title : 'Artefakt'}
+      className={cx('max-md:w-full', isWide ? 'w-full' : 'w-[min(1000px,72vw)]')}
+    >
+      {shown?.type === 'file' && <FilePanel key={key} file={shown} frame={frame} />}
+      {shown?.type === 'artifact' && <ArtifactPanel key={key} descriptor={shown} frame={frame} />}
+    </Sheet>
+  );
+}
+
+/** Another item starts its panel afresh. Another version of the same artifact does not. */
+function panelKey(viewer: Viewer): string {
+  return viewer.type === 'artifact' ? viewer.id : viewer.url;
+}

@@ -1,0 +1,20 @@
+import { useFileText } from '../files/file-text.ts';
+import { PreviewLoadError, PreviewSkeleton } from '../files/preview/states.tsx';
+import { TextView, type TextViewProps } from '../files/preview/text-preview.tsx';
+
+/** The text behind an address as source, with the same limits as the preview of text files. */
+export function SourceFilePreview({ url }: { url: string }) {
+  const { text, isCut, error, reload } = useFileText(url);
+  if (error) return <PreviewLoadError message={error} retry={reload} />;
+  if (text === null) return <PreviewSkeleton />;
+  return <SourceView text={text} isCut={isCut} />;
+}
+
+/** Source text whose long lines are wrapped at first. */
+export function SourceView(props: TextViewProps) {
+  return (
+    <div className="h-full bg-quiet">
+      <TextView {...props} wrapsAtFirst />
+    </div>
+  );
+}

@@ -1,0 +1,59 @@
+import type { Artifact, ArtifactVersion } from '@norv/shared/records/artifact';
+import { useRef } from 'react';
+import { api } from '../../client/api/index.ts';
+import { RequestError } from '../../client/http.ts';
+import { useAppStore } from '../../client/store.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
+
+export interface LoadedArtifact {
+  /** The newest record, undefined until one is loaded. */
+  artifact: Artifact | undefined;
+  /** Oldest first. */
+  versions: readonly ArtifactVersion[];
+  /** Deleted since it was loaded, also while the connection was lost. */
+  isDeleted: boolean;
+  /** Why there is no record. A later failure leaves the record as it is. */
+  error: string | null;
+  reload: () => void;
+}
+
+const NONE: readonly never[] = [];
+
+/** An artifact with its versions. Loads again after a new version, a switch of its live data and a lost connection. */
+export function useArtifact(artifactId: string | null): LoadedArtifact {
+  const stored = useAppStore(({ artifacts }) => (artifactId ? artifacts[artifactId] : undefined));
+  const isRemoved = useAppStore(
+    ({ deletedArtifacts }) => artifactId !== null && artifactId in deletedArtifacts,
+  );
+  const wasThere = useRef<string | null>(null);
+
+  async function request() {
+    try {
+      const answer = await api.artifact(artifactId ?? '');
+      wasThere.current = artifactId;
+      return answer;
+    } catch (error) {
+      const isGone = error instanceof RequestError && error.status === 404;
+      if (isGone && wasThere.current === artifactId) return null;
+      throw error;
+    }
+  }
+
+  const { data, error, reload } = useLoaded(
+    artifactId,
+    request,
+    stored && `${stored.version}/${stored.live ?? false}`,
+  );
+  return {
+    artifact: data ? newest(data.artifact, stored) : undefined,
+    versions: data?.versions ?? NONE,
+    isDeleted: isRemoved || data === null,
+    error: data ? null : error,
+    reload,
+  };
+}
+
+/** Events bring renames, pins and switches of the live data before anything is loaded again. */
+function newest(loaded: Artifact, stored: Artifact | undefined): Artifact {
+  return stored && stored.version >= loaded.version ? stored : loaded;
+}

@@ -24,7 +24,7 @@ export interface PollOptions {
  * rests, and it asks at once when the page shows again or the daemon is connected again. Failures are `ask`'s own to
  * handle.
  */
-export function usePoll(ask: () => Promise<unknown>, options: PollOptions): void {
+export function usePoll(ask: () => Promise<unknown>, options: PollOptions): { askSoon: () => void } {
   const { everyMs, isActive = true, version } = options;
   const reconnects = useAppStore((state) => state.reconnects);
   const poll = useRef<Poll>(null);
@@ -46,6 +46,7 @@ export function usePoll(ask: () => Promise<unknown>, options: PollOptions): void
     if (!first.current) poll.current?.askSoon();
     first.current = false;
   }, [version, reconnects]);
+  return { askSoon: () => poll.current?.askSoon() };
 }
 
 function startPoll(ask: () => Promise<unknown>, everyMs: number): Poll {
@@ -94,6 +95,8 @@ export interface Polled<T> {
   error: string | null;
   /** Puts in the answer of a change. Requests that began before it are dropped, since they may show the old state. */
   replace(data: T): void;
+  /** Drops running requests in the same way and asks again, for a change that failed. */
+  refresh(): void;
 }
 
 /** The newest state of something that no event tells of. */
@@ -115,12 +118,16 @@ export function usePolled<T>(request: () => Promise<T>, options: PollOptions): P
     }
   }
 
-  usePoll(ask, options);
+  const { askSoon } = usePoll(ask, options);
   return {
     ...answer,
     replace(data) {
       changes.current += 1;
       setAnswer({ data, error: null });
+    },
+    refresh() {
+      changes.current += 1;
+      askSoon();
     },
   };
 }

@@ -10,7 +10,6 @@ const MISSING: ReadonlySet<Target> = new Set<Target>([
   'tasks',
   'projects',
   'agents',
-  'tools',
   'files',
   'memory',
   'artifacts',
@@ -23,15 +22,10 @@ const MISSING: ReadonlySet<Target> = new Set<Target>([
   'settings/departments',
   'settings/connection',
   'settings/devices',
-  'settings/speech',
-  'settings/voices',
   'settings/quick-call',
-  'settings/memory',
-  'settings/costs',
   'settings/approval-log',
   'settings/rules',
   'settings/security',
-  'settings/public-links',
 ]);
 
 /**

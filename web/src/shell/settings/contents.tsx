@@ -3,6 +3,17 @@ import { lazyView } from '../lazy-view.tsx';
 import type { SettingsPage } from '../settings-page.ts';
 
 const Models = lazyView(async () => (await import('../../settings/models/models-section.tsx')).ModelsSection);
+const VoiceMemos = lazyView(
+  async () => (await import('../../settings/speech/voice-memo-section.tsx')).VoiceMemoSection,
+);
+const Voices = lazyView(
+  async () => (await import('../../settings/voices/voices-settings.tsx')).VoicesSettings,
+);
+const Memory = lazyView(async () => (await import('../../settings/memory/memory-section.tsx')).MemorySection);
+const Costs = lazyView(async () => (await import('../../settings/costs/costs-section.tsx')).CostsSection);
+const PublicLinks = lazyView(
+  async () => (await import('../../settings/public-links/public-links-section.tsx')).PublicLinksSection,
+);
 
 /**
  * The content of each page, a chunk of its own. It builds itself from `SettingsGroup`, and goes elsewhere with
@@ -14,4 +25,9 @@ const Models = lazyView(async () => (await import('../../settings/models/models-
  */
 export const SETTINGS_CONTENTS: Partial<Record<SettingsPage, () => ReactNode>> = {
   models: () => <Models />,
+  speech: () => <VoiceMemos />,
+  voices: () => <Voices />,
+  memory: () => <Memory />,
+  costs: () => <Costs />,
+  'public-links': () => <PublicLinks />,
 };

@@ -1,0 +1,97 @@
+import type { BudgetSettings } from '@norv/shared/records/settings';
+import { api } from '../../client/api/index.ts';
+import { formatEuro } from '../../client/format.ts';
+import { useIsOwner } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { Switch } from '../../ui/switch.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
+import { ShareBar } from '../../widgets/share-bar.tsx';
+import { useActions } from '../../widgets/use-actions.ts';
+import { EuroAmountField } from './euro-amount-field.tsx';
+
+export interface CostLimitGroupProps {
+  /** What all runs of the workforce have cost this month. Only the owner knows it. */
+  totalEur: number | undefined;
+}
+
+/** The one cost limit of the whole workforce. The owner sets it. */
+export function CostLimitGroup({ totalEur }: CostLimitGroupProps) {
+  const budgets = useAppStore(({ app }) => app?.budgets);
+  const isOwner = useIsOwner();
+  const actions = useActions();
+  if (typeof budgets?.monthlyEur !== 'number') return null;
+  const { enabled, monthlyEur } = budgets;
+
+  // The new settings reach the store by an event.
+  const save = (changes: Partial<BudgetSettings>, success: (answer: BudgetSettings) => string) =>
+    void actions.run('save', async () => toast.success(success(await api.setBudgetSettings(changes))));
+
+  return (
+    <SettingsGroup
+      title="Kostengrenzen"
+      description={
+        enabled
+          ? 'Norvd startet keine neuen Läufe mehr, sobald die Kosten dieses Monats über alle Agenten und Menschen das Monatsbudget erreichen. Laufende Claude-Läufe bekommen den Rest als Grenze; Codex, Grok und gleichzeitige Läufe können etwas überziehen.'
+          : 'Aus: keine Grenze. Die Kosten zählt Norvd weiter.'
+      }
+      action={
+        <Switch
+          label="Kostengrenzen"
+          checked={enabled}
+          disabled={!isOwner}
+          busy={actions.isBusy}
+          onChange={(on) =>
+            save({ enabled: on }, (answer) =>
+              answer.enabled
+                ? 'Kostengrenzen an'
+                : 'Kostengrenzen aus — kein Lauf wird mehr wegen Kosten gestoppt',
+            )
+          }
+        />
+      }
+    >
+      <SettingsList>
+        <SettingsRow k="Monatsbudget">
+          {isOwner ? (
+            <EuroAmountField
+              label="Monatsbudget"
+              value={monthlyEur}
+              busy={actions.isBusy}
+              onSave={(amount) =>
+                save(
+                  { monthlyEur: amount },
+                  (answer) => `Kostengrenze: ${formatEuro(answer.monthlyEur)} pro Monat`,
+                )
+              }
+            />
+          ) : (
+            formatEuro(monthlyEur)
+          )}
+        </SettingsRow>
+        {enabled && totalEur !== undefined && <SpentRow totalEur={totalEur} budgetEur={monthlyEur} />}
+      </SettingsList>
+      {!isOwner && <p className="mt-2 text-label text-text-3">Die Kostengrenze stellt der Besitzer ein.</p>}
+    </SettingsGroup>
+  );
+}
+
+function SpentRow({ totalEur, budgetEur }: { totalEur: number; budgetEur: number }) {
+  const share = budgetEur > 0 ? totalEur / budgetEur : 0;
+  return (
+    <div className="grid gap-2 px-4 py-3">
+      <p className="flex flex-wrap justify-between gap-x-4">
+        <span className="text-text-3">Diesen Monat</span>
+        <span className="tabular-nums">
+          {formatEuro(totalEur)} von {formatEuro(budgetEur)}
+        </span>
+      </p>
+      <ShareBar share={share} label="Anteil der Kostengrenze" />
+      {share >= 1 && (
+        <p className="text-pretty text-blocked">
+          Erreicht — neue Läufe starten erst, wenn du die Grenze erhöhst (oder im nächsten Monat).
+        </p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,75 @@
+import type { Agent } from '@norv/shared/records/agent';
+import { formatEuro } from '../../client/format.ts';
+import { navigate } from '../../client/router.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { isThere } from '../../neighbours/screens.ts';
+import { closeSettings } from '../../shell/settings-page.ts';
+import { SettingsGroup } from '../../widgets/settings.tsx';
+import { CostLimitGroup } from './cost-limit-group.tsx';
+
+const monthFormat = new Intl.DateTimeFormat('de-DE', { month: 'long', year: 'numeric' });
+
+/** The settings page about what runs have cost this month, and the limit for it. */
+export function CostsSection() {
+  const costs = useAppStore(({ app }) => app?.costs);
+  const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
+  const totalEur = costs?.norvMonthEur;
+  const costOf = ({ id }: Agent) => costs?.perAgent[id] ?? 0;
+  const sorted = [...agents].sort((one, other) => costOf(other) - costOf(one));
+  return (
+    <>
+      <div className="mb-8 rounded-card border border-line bg-raised px-4 py-3">
+        <p className="text-text-3">
+          {monthFormat.format(new Date())} · {totalEur === undefined ? 'deine Läufe' : 'ganzes Team'}
+        </p>
+        <p className="mt-1 font-mono text-[1.5rem]/8 font-semibold tabular-nums">
+          {formatEuro(totalEur ?? costs?.monthEur ?? 0)}
+        </p>
+      </div>
+      <CostLimitGroup totalEur={totalEur} />
+      <SettingsGroup title="Pro Agent" description="Was deine Läufe mit jedem Agenten gekostet haben.">
+        {sorted.length === 0 ? (
+          <p className="text-text-3">Noch keine Agenten.</p>
+        ) : (
+          <ul className="divide-y divide-line overflow-hidden rounded-card border border-line bg-raised">
+            {sorted.map((agent) => (
+              <li key={agent.id}>
+                <AgentCosts agent={agent} costEur={costOf(agent)} />
+              </li>
+            ))}
+          </ul>
+        )}
+      </SettingsGroup>
+      <p className="text-label text-pretty text-text-3">
+        Gezählt wird der API-Gegenwert der Läufe (bei Abo, Codex und Grok geschätzt), nicht dein
+        Abo-Kontingent.
+      </p>
+    </>
+  );
+}
+
+const ROW = 'flex min-h-11 w-full items-center gap-3 px-4 py-1.5 text-left';
+
+function AgentCosts({ agent, costEur }: { agent: Agent; costEur: number }) {
+  const content = (
+    <>
+      <AgentAvatar agent={agent} size="sm" status={false} />
+      <span className="min-w-0 flex-1 truncate">{agent.name}</span>
+      <span className="font-mono text-label tabular-nums">{formatEuro(costEur)}</span>
+    </>
+  );
+  if (!isThere('agents')) return <div className={ROW}>{content}</div>;
+  return (
+    <button
+      type="button"
+      className={`${ROW} hover:bg-quiet`}
+      onClick={() => {
+        closeSettings();
+        navigate({ section: 'agents', id: agent.id });
+      }}
+    >
+      {content}
+    </button>
+  );
+}

@@ -1,0 +1,109 @@
+import { type DepartmentSymbol, departmentOptions } from '@norv/shared/departments';
+import type { Department } from '@norv/shared/records/project';
+import { type FormEvent, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { Button } from '../../ui/button.tsx';
+import { Input } from '../../ui/field.tsx';
+import { PlusIcon } from '../../ui/icons.ts';
+import { Select } from '../../ui/select.tsx';
+import { useDepartments } from '../../widgets/departments.tsx';
+import { useFocusAfterMove } from '../../widgets/move-button.tsx';
+import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
+import { DashedNote } from '../../widgets/tools.tsx';
+import { type Actions, useActions } from '../../widgets/use-actions.ts';
+import { DEPARTMENT_NAME_MAX, DepartmentRow, NONE, parentOptions } from './department-row.tsx';
+import { SymbolPicker } from './symbol-picker.tsx';
+import { movedIds } from './tree.ts';
+
+/** The settings page about departments. The list follows the daemon's events and is never changed here. */
+export function DepartmentsSection() {
+  const departments = useDepartments();
+  const actions = useActions();
+  const keepFocus = useFocusAfterMove(departments.map(({ id }) => id).join());
+
+  function move(department: Department, step: 1 | -1, button: HTMLElement): void {
+    const ids = movedIds(department, step, departments);
+    if (!ids) return;
+    keepFocus(button);
+    void actions.run('move', () => api.reorderDepartments(ids));
+  }
+
+  return (
+    <>
+      <SettingsGroup
+        title="Abteilungen"
+        description="Höchstens zwei Ebenen. Gespeichert in departments.yaml im Norvd-Ordner."
+      >
+        {departments.length === 0 ? (
+          <DashedNote>
+            Noch keine Abteilungen. Ohne Abteilungen sieht die Chatliste aus wie bisher.
+          </DashedNote>
+        ) : (
+          <SettingsList>
+            {departmentOptions(departments).map((department) => (
+              <DepartmentRow
+                key={department.id}
+                department={department}
+                departments={departments}
+                onMove={(step, button) => move(department, step, button)}
+              />
+            ))}
+          </SettingsList>
+        )}
+      </SettingsGroup>
+      <SettingsGroup title="Neue Abteilung">
+        <NewDepartment departments={departments} actions={actions} />
+      </SettingsGroup>
+    </>
+  );
+}
+
+function NewDepartment({ departments, actions }: { departments: readonly Department[]; actions: Actions }) {
+  const [name, setName] = useState('');
+  const [symbol, setSymbol] = useState<DepartmentSymbol>('folder');
+  const [parentId, setParentId] = useState(NONE);
+  const parents = parentOptions(departments);
+  // The chosen parent may have been deleted or moved below another one meanwhile.
+  const parent = parents.some(({ value }) => value === parentId) ? parentId : NONE;
+
+  async function create(event: FormEvent): Promise<void> {
+    event.preventDefault();
+    const typed = name.trim();
+    if (!typed) return;
+    const created = await actions.run('create', () =>
+      api.createDepartment({ name: typed, symbol, parentId: parent === NONE ? null : parent }),
+    );
+    if (!created) return;
+    setName((now) => (now.trim() === typed ? '' : now));
+    setParentId(NONE);
+  }
+
+  return (
+    <form className="flex flex-wrap items-center gap-2" onSubmit={(event) => void create(event)}>
+      <SymbolPicker value={symbol} onChange={setSymbol} />
+      <Input
+        aria-label="Name"
+        placeholder="Name, z. B. Arbeit"
+        maxLength={DEPARTMENT_NAME_MAX}
+        value={name}
+        onChange={(event) => setName(event.target.value)}
+        className="min-w-40 flex-1"
+      />
+      <Select
+        label="Elternabteilung"
+        value={parent}
+        onChange={setParentId}
+        options={[{ value: NONE, label: 'Keine Elternabteilung' }, ...parents]}
+        className="w-auto min-w-40"
+      />
+      <Button
+        type="submit"
+        {...actions.button('create')}
+        disabled={!name.trim() || actions.button('create').disabled}
+      >
+        <PlusIcon aria-hidden />
+        Anlegen
+      </Button>
+    </form>
+  );
+}

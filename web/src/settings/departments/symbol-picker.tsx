@@ -1,0 +1,46 @@
+import { DEPARTMENT_SYMBOLS, type DepartmentSymbol } from '@norv/shared/departments';
+import { useState } from 'react';
+import { IconButton } from '../../ui/button.tsx';
+import { Popover } from '../../ui/popover.tsx';
+import { DepartmentIcon } from '../../widgets/departments.tsx';
+
+export interface SymbolPickerProps {
+  value: string;
+  onChange: (symbol: DepartmentSymbol) => void;
+}
+
+/** The symbol of a department, and the grid from which to choose another one. */
+export function SymbolPicker({ value, onChange }: SymbolPickerProps) {
+  const [open, setOpen] = useState(false);
+  return (
+    <Popover
+      open={open}
+      onOpenChange={setOpen}
+      label="Symbol"
+      align="start"
+      trigger={
+        <IconButton variant="outline" label="Symbol wählen" tooltip="Symbol">
+          <DepartmentIcon department={{ symbol: value }} />
+        </IconButton>
+      }
+    >
+      <div className="grid grid-cols-4 gap-1">
+        {DEPARTMENT_SYMBOLS.map((symbol) => (
+          <IconButton
+            key={symbol}
+            label={symbol}
+            tooltip={false}
+            aria-pressed={symbol === value}
+            className="aria-pressed:bg-pressed"
+            onClick={() => {
+              setOpen(false);
+              if (symbol !== value) onChange(symbol);
+            }}
+          >
+            <DepartmentIcon department={{ symbol }} />
+          </IconButton>
+        ))}
+      </div>
+    </Popover>
+  );
+}

@@ -1,0 +1,161 @@
+import type { MemoryStatus } from '@norv/shared/records/memory';
+import { api } from '../../client/api/index.ts';
+import type { MemorySettings } from '../../client/api/memory.ts';
+import { type Polled, usePolled } from '../../client/polling.ts';
+import { useAppStore } from '../../client/store.ts';
+import { RadioGroup } from '../../ui/radio-group.tsx';
+import { Switch } from '../../ui/switch.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { ErrorNote } from '../../widgets/page.tsx';
+import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
+import { type Actions, useActions } from '../../widgets/use-actions.ts';
+import { GoldsetGroup } from './goldset-group.tsx';
+import { MemoryIndexGroup } from './memory-index-group.tsx';
+import { OpenMemoryButton } from './open-memory-button.tsx';
+
+const POLL_MS = 3000;
+
+/** What the groups of the panel share. */
+export interface MemoryPanelProps {
+  status: MemoryStatus | undefined;
+  actions: Actions;
+  /** Runs a call that answers the new status, shows that status and then the toast. */
+  change: (name: string, call: () => Promise<MemoryStatus>, success?: string) => Promise<boolean>;
+}
+
+/** Everything that the owner can see and change about the memory of the whole workforce. */
+export function MemoryAdminPanel() {
+  const version = useAppStore((state) => state.memoryVersion);
+  const polled: Polled<MemoryStatus> = usePolled(api.memoryStatus, { everyMs: POLL_MS, version });
+  const actions = useActions();
+  const status = polled.data;
+  const props: MemoryPanelProps = {
+    status,
+    actions,
+    change: (name, call, success) =>
+      actions.run(name, async () => {
+        polled.replace(await call());
+        if (success) toast.success(success);
+      }),
+  };
+  return (
+    <>
+      {!status && <ErrorNote text={polled.error} className="mb-6" />}
+      {status?.hint && (
+        <p className="mb-6 rounded-card border border-dashed border-line-strong px-4 py-3 text-pretty text-text-2">
+          {status.hint}
+        </p>
+      )}
+      <ModelGroup {...props} />
+      <MemoryIndexGroup {...props} />
+      <HarvestGroup {...props} />
+      {status?.learning && <LearningGroup {...props} learning={status.learning} />}
+      <GoldsetGroup {...props} />
+    </>
+  );
+}
+
+const AUTOMATIC = { choice: 'auto', name: 'Automatisch (Ollama, sonst OpenAI)', recommended: false };
+
+function ModelGroup({ status, actions, change }: MemoryPanelProps) {
+  const choice = status?.choice ?? 'auto';
+  const options = [AUTOMATIC, ...(status?.options ?? [])];
+  return (
+    <SettingsGroup
+      title="Einbettungsmodell"
+      description="Macht Texte nach Bedeutung vergleichbar. Lokal über Ollama kostet nichts; OpenAI nutzt den Key aus „Sprachmemos“. Ein Wechsel baut den Index im Hintergrund neu auf — gesucht wird so lange mit dem alten."
+    >
+      <RadioGroup
+        label="Einbettungsmodell"
+        value={choice}
+        chooseBySpace
+        disabled={!status}
+        onChange={(model) => {
+          if (!actions.isBusy) void change('model', () => api.configureMemory({ model }), 'Modell gewählt');
+        }}
+        options={options.map(({ choice: value, name, recommended }) => ({
+          value,
+          label: (
+            <span className="wrap-anywhere">
+              {name}
+              {recommended && <span className="font-normal text-text-3"> · empfohlen</span>}
+            </span>
+          ),
+        }))}
+      />
+      {(choice === 'auto' || choice.startsWith('ollama')) && (
+        <p className="mt-3 text-label text-pretty text-text-3">
+          Lokal einmalig:{' '}
+          <code className="font-mono wrap-anywhere">
+            brew install ollama && ollama pull qwen3-embedding:0.6b
+          </code>
+        </p>
+      )}
+    </SettingsGroup>
+  );
+}
+
+function HarvestGroup({ status, actions, change }: MemoryPanelProps) {
+  return (
+    <SettingsGroup
+      title="Nachlese"
+      description="Nach jedem Gespräch (2 min Ruhe) und jedem Auftrag zieht ein kleines Modell dauerhafte Fakten heraus — ohne Karte. Du siehst und korrigierst alles auf der Gedächtnis-Seite. Kostet etwa einen kleinen Modellaufruf pro Gespräch."
+      action={
+        <Switch
+          label="Nachlese"
+          checked={status?.harvest ?? false}
+          disabled={!status}
+          busy={actions.isBusy}
+          onChange={(harvest) =>
+            void change(
+              'harvest',
+              () => api.configureMemory({ harvest }),
+              harvest ? 'Nachlese an' : 'Nachlese aus',
+            )
+          }
+        />
+      }
+    >
+      <OpenMemoryButton />
+    </SettingsGroup>
+  );
+}
+
+const LESSONS = [
+  { id: 'check', label: 'Vor der Abgabe prüfen', toast: 'Prüfen vor der Abgabe' },
+  { id: 'retro', label: 'Nach dem Auftrag dazulernen', toast: 'Dazulernen' },
+] as const satisfies readonly { id: keyof MemorySettings; label: string; toast: string }[];
+
+interface LearningGroupProps extends MemoryPanelProps {
+  learning: NonNullable<MemoryStatus['learning']>;
+}
+
+function LearningGroup({ learning, actions, change }: LearningGroupProps) {
+  return (
+    <SettingsGroup
+      title="Aus Aufträgen lernen"
+      description="Kleine Modellaufrufe, je höchstens etwa 5 Cent. Gelerntes steht als Zeile im Chat (mit Rückgängig) und im Profil des Agenten unter „Gelernt“."
+    >
+      <SettingsList>
+        {LESSONS.map(({ id, label, toast: name }) => (
+          <div key={id} className="flex min-h-11 items-center justify-between gap-4 px-4 py-2">
+            <span>{label}</span>
+            <Switch
+              label={label}
+              checked={learning[id]}
+              busy={actions.isBusy}
+              onChange={(on) =>
+                void change(id, () => api.configureMemory({ [id]: on }), `${name} ${on ? 'an' : 'aus'}`)
+              }
+            />
+          </div>
+        ))}
+      </SettingsList>
+      <p className="mt-2 text-label text-pretty text-text-3">
+        Prüfen: Bevor ein Ergebnis zu dir kommt, schaut ein günstiges Modell, ob alles Verlangte drin ist —
+        wenn nicht, bessert der Agent einmal nach. Dazulernen: Was du korrigierst, merkt sich der Agent für
+        deine nächsten Aufträge; nach drei ähnlichen gelungenen Aufträgen schlägt er einen eigenen Skill vor.
+      </p>
+    </SettingsGroup>
+  );
+}

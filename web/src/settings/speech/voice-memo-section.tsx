@@ -1,0 +1,90 @@
+import { api } from '../../client/api/index.ts';
+import { loadAppState } from '../../client/loaders.ts';
+import { useIsOwner } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
+import { Button } from '../../ui/button.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { ConfirmButton } from '../../widgets/confirm-button.tsx';
+import { KeyForm } from '../../widgets/key-form.tsx';
+import { SettingsGroup, SettingsList, SettingsRow, SPEECH_KEY_SOURCES } from '../../widgets/settings.tsx';
+import { ToneBadge } from '../../widgets/status.tsx';
+import { useActions } from '../../widgets/use-actions.ts';
+
+/** The settings page about turning voice memos into text. */
+export function VoiceMemoSection() {
+  const snapshot = useAppStore(({ app }) => app?.speech);
+  const loaded = useLoaded('speech', api.speech);
+  const isOwner = useIsOwner();
+  const actions = useActions();
+  const status = loaded.data ?? snapshot;
+  const hasOwnKey = status?.source === 'norv';
+
+  /** The empty text removes the key. */
+  const saveKey = (name: string, key: string) =>
+    actions.run(name, async () => {
+      loaded.replace(await api.setSpeechKey(key));
+      // The composer asks the snapshot whether memos are transcribed.
+      await loadAppState();
+      toast.success(key ? 'Key hinterlegt — Sprachmemos werden jetzt abgeschrieben' : 'Key entfernt');
+    });
+
+  return (
+    <>
+      <SettingsGroup
+        title="Abschrift"
+        description="Jedes Memo wird über die OpenAI-API abgeschrieben (etwa 0,5 ct pro Minute). Ohne Key kommt das Memo nur als Audio beim Agenten an."
+      >
+        <SettingsList>
+          <SettingsRow k="Status">
+            {!status ? (
+              '–'
+            ) : status.ready ? (
+              <ToneBadge tone="done">bereit</ToneBadge>
+            ) : (
+              <ToneBadge tone="waiting">kein Key</ToneBadge>
+            )}
+          </SettingsRow>
+          <SettingsRow k="Quelle">{status?.source ? SPEECH_KEY_SOURCES[status.source] : '–'}</SettingsRow>
+          <SettingsRow k="Modell">
+            <span className="font-mono text-label">{status?.model ?? '–'}</span>
+          </SettingsRow>
+        </SettingsList>
+      </SettingsGroup>
+      {isOwner ? (
+        <SettingsGroup
+          title={hasOwnKey ? 'Key ersetzen' : 'OpenAI-Key hinterlegen'}
+          description="Landet verschlüsselt im Tresor."
+          action={
+            hasOwnKey && (
+              <ConfirmButton
+                title="OpenAI-Key entfernen?"
+                text="Neue Sprachmemos werden dann nicht mehr abgeschrieben (außer über Codex oder die Umgebungsvariable)."
+                confirmLabel="Entfernen"
+                destructive
+                onConfirm={() => void saveKey('remove', '')}
+              >
+                <Button size="sm" variant="ghost" {...actions.button('remove')}>
+                  Entfernen
+                </Button>
+              </ConfirmButton>
+            )
+          }
+        >
+          <KeyForm
+            label="OpenAI-Key"
+            placeholder="sk-proj-…"
+            {...actions.button('save')}
+            onSave={(key) => saveKey('save', key)}
+          />
+        </SettingsGroup>
+      ) : (
+        <p className="mb-4 text-text-3">Das stellt der Besitzer ein.</p>
+      )}
+      <p className="text-label text-pretty text-text-3">
+        Am Handy übers Tailnet braucht das Mikrofon HTTPS (<code className="font-mono">tailscale serve</code>
+        ).
+      </p>
+    </>
+  );
+}

@@ -1,0 +1,49 @@
+import { useRef, useState } from 'react';
+
+/** What was typed into a field and is not, or not yet, the stored text. */
+interface Edit {
+  text: string;
+  /** The stored text when the edit was saved. Once that changes, the field follows the stored text again. */
+  savedOver?: string;
+}
+
+export interface SavedText {
+  text: string;
+  isSaving: boolean;
+  type(text: string): void;
+  /** Shows the stored text again. */
+  reset(): void;
+  /** Saves what stands in the field. Does nothing while an earlier save is running. */
+  save(): Promise<void>;
+}
+
+/**
+ * The text of a field that is saved by itself, such as a name. The field follows the stored text, but nothing changes
+ * in it while the person types. `send` resolves to the text as it was stored, or to null to leave the field as it is.
+ */
+export function useSavedText(stored: string, send: (text: string) => Promise<string | null>): SavedText {
+  const [edit, setEdit] = useState<Edit | null>(null);
+  const [isSaving, setIsSaving] = useState(false);
+  // Enter and the loss of the focus may follow each other before the page is drawn again.
+  const isRunning = useRef(false);
+  const text = edit && (edit.savedOver ?? stored) === stored ? edit.text : stored;
+
+  return {
+    text,
+    isSaving,
+    type: (next) => setEdit({ text: next }),
+    reset: () => setEdit(null),
+    async save() {
+      if (isRunning.current) return;
+      isRunning.current = true;
+      setIsSaving(true);
+      const saved = await send(text);
+      isRunning.current = false;
+      setIsSaving(false);
+      // What was typed meanwhile stays.
+      if (saved !== null) {
+        setEdit((now) => (now?.text === text ? { text: saved, savedOver: stored } : now));
+      }
+    },
+  };
+}

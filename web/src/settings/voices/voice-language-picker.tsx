@@ -1,0 +1,52 @@
+import type { VoiceLanguage } from '@norv/shared/voice';
+import { Combobox } from '../../ui/combobox.tsx';
+import { Spinner } from '../../ui/spinner.tsx';
+import { languageName } from '../../widgets/voices/words.ts';
+
+export interface VoiceLanguagePickerProps {
+  /** Undefined while they are loaded. */
+  languages: readonly VoiceLanguage[] | undefined;
+  /** The code of the current language. */
+  value: string;
+  onChoice: (language: VoiceLanguage) => void;
+  disabled?: boolean;
+}
+
+/** Chooses the main language of all voices; each one says how many voices speak it. */
+export function VoiceLanguagePicker({ languages, value, onChoice, disabled }: VoiceLanguagePickerProps) {
+  const current = languages?.find(({ code }) => code === value);
+  return (
+    <Combobox
+      label="Hauptsprache"
+      value={value}
+      disabled={!languages || disabled}
+      display={
+        <span className="flex items-center gap-2">
+          <span className="truncate">{current?.name ?? languageName(value)}</span>
+          {current && <span className="truncate text-text-3">{voiceCountText(current)}</span>}
+          {!languages && <Spinner label="Sprachen werden geladen" />}
+        </span>
+      }
+      search="Sprache suchen …"
+      noMatch="Keine Sprache gefunden."
+      options={(languages ?? []).map((language) => ({
+        value: language.code,
+        keywords: `${language.name} ${language.code}`,
+        label: <span className={language.voices === 0 ? 'text-text-3' : undefined}>{language.name}</span>,
+        text: voiceCountText(language),
+      }))}
+      onChange={(code) => {
+        const chosen = languages?.find((language) => language.code === code);
+        if (chosen) onChoice(chosen);
+      }}
+    />
+  );
+}
+
+/** "3 muttersprachl. + 8 mehrspr." */
+export function voiceCountText({ native, voices }: Pick<VoiceLanguage, 'native' | 'voices'>): string {
+  const parts: string[] = [];
+  if (native > 0) parts.push(`${native} muttersprachl.`);
+  if (voices > native) parts.push(`${voices - native} mehrspr.`);
+  return parts.join(' + ') || 'keine Stimme';
+}

@@ -215,6 +215,9 @@ export interface McpImportEntry {
   display: string | null;
 }
 
+/** The public registry of tool servers. */
+export const MCP_REGISTRY_URL = 'https://registry.modelcontextprotocol.io';
+
 /** A hit in the public registry of tool servers. */
 export interface RegistryHit {
   id: string;

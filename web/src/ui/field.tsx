@@ -51,6 +51,17 @@ export function Field({ label, hideLabel, hint, error, id: own, className, child
   );
 }
 
+/** The look of a field around something that isn't one control: several of them, or a value that can't be changed. */
+export function FieldGroup({ label, hint, children }: Pick<FieldProps, 'label' | 'hint' | 'children'>) {
+  return (
+    <div className="ui-field">
+      <span className="ui-field-label">{label}</span>
+      {children}
+      {hint && <p className="ui-field-hint">{hint}</p>}
+    </div>
+  );
+}
+
 /** What a control takes from the `Field` around it; its own properties win. */
 export function useFieldProps(props: { id?: string; 'aria-describedby'?: string; 'aria-invalid'?: unknown }) {
   const field = use(FieldContext);

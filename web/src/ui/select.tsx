@@ -1,5 +1,5 @@
 import { Select as Radix } from 'radix-ui';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { cx } from './cx.ts';
 import { useFieldProps } from './field.tsx';
 import { CheckIcon, ChevronDownIcon } from './icons.ts';
@@ -7,11 +7,13 @@ import { CheckIcon, ChevronDownIcon } from './icons.ts';
 export interface SelectProps<Value extends string> {
   value: Value;
   onChange: (value: Value) => void;
-  /** `SelectItem` and `SelectSeparator`, or just the options. */
+  /** `SelectItem`, `SelectGroup` and `SelectSeparator`, or just the options. */
   children?: ReactNode;
   options?: readonly SelectOption<Value>[];
   /** The accessible name, where no `Field` stands around it. */
   label?: string;
+  /** Its own id, where the label of the `Field` around it belongs to another control. */
+  id?: string | undefined;
   placeholder?: string;
   /** What the closed select shows instead of the chosen entry. */
   display?: ReactNode;
@@ -19,6 +21,7 @@ export interface SelectProps<Value extends string> {
   title?: string;
   size?: 'sm' | 'md';
   disabled?: boolean;
+  defaultOpen?: boolean;
   className?: string;
 }
 
@@ -38,17 +41,24 @@ export function Select<Value extends string>({
   children,
   options,
   label,
+  id,
   placeholder,
   display,
   title,
   size = 'md',
   disabled,
+  defaultOpen,
   className,
 }: SelectProps<Value>) {
   return (
-    <Radix.Root value={value} onValueChange={(next) => onChange(next as Value)} disabled={disabled}>
+    <Radix.Root
+      value={value}
+      onValueChange={(next) => onChange(next as Value)}
+      disabled={disabled}
+      defaultOpen={defaultOpen}
+    >
       <Radix.Trigger
-        {...useFieldProps({})}
+        {...useFieldProps({ id })}
         aria-label={label}
         title={title}
         data-size={size}
@@ -70,6 +80,39 @@ export function Select<Value extends string>({
         </Radix.Content>
       </Radix.Portal>
     </Radix.Root>
+  );
+}
+
+export interface LazySelectProps<Value extends string>
+  extends Omit<SelectProps<Value>, 'id' | 'children' | 'options' | 'placeholder' | 'defaultOpen'> {
+  options: () => readonly SelectOption<Value>[];
+  display: ReactNode;
+  label: string;
+}
+
+/** For long lists with a select in every row: until it is used, it is only a button that shows the chosen entry. */
+export function LazySelect<Value extends string>({ options, ...props }: LazySelectProps<Value>) {
+  const [isUsed, setUsed] = useState(false);
+  if (isUsed) return <Select {...props} defaultOpen options={options()} />;
+  return (
+    <button
+      type="button"
+      role="combobox"
+      aria-expanded={false}
+      aria-haspopup="listbox"
+      aria-label={props.label}
+      title={props.title}
+      disabled={props.disabled}
+      data-size={props.size ?? 'md'}
+      onClick={() => setUsed(true)}
+      onKeyDown={({ key }) => {
+        if (key === 'ArrowDown' || key === 'ArrowUp') setUsed(true);
+      }}
+      className={cx('ui-input ui-select', props.className)}
+    >
+      <span className="ui-select-value">{props.display}</span>
+      <ChevronDownIcon aria-hidden className="ui-select-chevron" />
+    </button>
   );
 }
 
@@ -99,6 +142,16 @@ export function SelectItem({ value, label, text, icon, disabled, level = 0 }: Se
         <CheckIcon aria-hidden />
       </Radix.ItemIndicator>
     </Radix.Item>
+  );
+}
+
+/** Entries that belong together, under a heading. */
+export function SelectGroup({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <Radix.Group>
+      <Radix.Label className="ui-menu-heading">{label}</Radix.Label>
+      {children}
+    </Radix.Group>
   );
 }
 

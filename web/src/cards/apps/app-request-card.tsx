@@ -5,7 +5,8 @@ import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { ConnectAppDialog } from '../../neighbours/apps.tsx';
+import { lazyView } from '../../shell/lazy-view.tsx';
+import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Select } from '../../ui/select.tsx';
 import { toast } from '../../ui/toast.tsx';
@@ -22,6 +23,10 @@ import { useDecision } from '../use-decision.ts';
 import { AppRequestSearch } from './app-request-search.tsx';
 import { UnlockButtons } from './unlock-buttons.tsx';
 import { activeAccounts, useAccounts } from './use-accounts.ts';
+
+const ConnectAppDialog = lazyView(
+  async () => (await import('../../tools/apps/connect/connect-app-dialog.tsx')).ConnectAppDialog,
+);
 
 /** What the connect dialog is open for; an own app has neither. */
 interface Connecting {
@@ -167,15 +172,17 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
       {!open && card.instead && <InsteadNote text={card.instead} />}
       {!open && !card.instead && card.hint && <p className="text-pretty text-text-3">{card.hint}</p>}
       {connecting && (
-        <ConnectAppDialog
-          {...connecting}
-          offerClaude={false}
-          onClose={() => setConnecting(null)}
-          onDone={(connectionId) => {
-            setConnecting(null);
-            if (connectionId) grant(connectionId);
-          }}
-        />
+        <OverlayBoundary>
+          <ConnectAppDialog
+            {...connecting}
+            offerClaude={false}
+            onClose={() => setConnecting(null)}
+            onDone={(connectionId) => {
+              setConnecting(null);
+              if (connectionId) grant(connectionId);
+            }}
+          />
+        </OverlayBoundary>
       )}
     </CardFrame>
   );

@@ -3,7 +3,7 @@ import type { AppTemplate, CatalogApp, RegistryHit } from '@norv/shared/records/
 import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { listOf } from '../../client/http.ts';
-import { AppSearchHits } from '../../neighbours/apps.tsx';
+import { AppSearchHits } from '../../tools/apps/catalog/app-search-hits.tsx';
 import { Skeleton } from '../../ui/skeleton.tsx';
 import { CardError } from '../parts.tsx';
 

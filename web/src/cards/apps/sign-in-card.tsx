@@ -2,7 +2,8 @@ import type { CardOf } from '@norv/shared/records/cards';
 import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { openOAuthPopup, signInConnection } from '../../neighbours/apps.tsx';
+import { closeOAuthPopup, openOAuthPopup } from '../../tools/apps/sign-in/popup.ts';
+import { signInConnection } from '../../tools/apps/sign-in/sign-in.ts';
 import { Button } from '../../ui/button.tsx';
 import { LogInIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/toast.tsx';
@@ -45,7 +46,7 @@ export function SignInCard({ message, card }: MessageCardProps<'sign-in'>) {
           toast.error(`Angemeldet, aber der Test schlägt fehl: ${reason}`);
         }
       } catch (error) {
-        popup?.close();
+        closeOAuthPopup(popup);
         throw error;
       }
     });

@@ -1,6 +1,5 @@
 import type { Effect } from '@norv/shared/records/approval';
 import type {
-  AppCommand,
   AppTemplate,
   CatalogApp,
   Connection,
@@ -20,17 +19,29 @@ export interface OAuthClient {
   clientSecret: string | null;
 }
 
+/** A secret of the vault, or a new value for it. */
+export type SecretChoice = { secretId: string } | { value: string };
+
+/** A variable as it is sent. Without a value, a secret one keeps or takes the secret that `secretId` names. */
+export interface EnvVarInput {
+  name: string;
+  value: string | null;
+  secretId: string | null;
+  secret: boolean;
+  required: boolean;
+}
+
 /** An app of the catalogue, an own address, or a command on the daemon's machine. */
 export interface NewConnection {
   appId?: string | null;
   name?: string;
   url?: string;
   options?: Record<string, boolean | string>;
-  secrets?: Record<string, string>;
+  secrets?: Record<string, SecretChoice>;
   authHeader?: { name: string; prefix: string } | null;
   auth?: 'token' | 'oauth';
   oauthClient?: OAuthClient | null;
-  command?: AppCommand | null;
+  command?: { command: string; args: string[]; env: EnvVarInput[] } | null;
 }
 
 export interface ConnectionCheck {
@@ -44,7 +55,8 @@ export interface ConnectionCheck {
 export interface ToolChanges {
   rule?: ToolRule;
   status?: 'active' | 'disabled';
-  effect?: Effect;
+  /** Null lets the daemon derive it again. */
+  effect?: Effect | null;
 }
 
 export const apps = {
@@ -61,7 +73,7 @@ export const apps = {
     post<ConnectionCheck>(`/api/apps/connections/${connectionId}/check`),
   connectionEnv: (connectionId: string) =>
     get<{ env: ConnectionEnvVar[] }>(`/api/apps/connections/${connectionId}/env`),
-  setConnectionEnv: (connectionId: string, env: Partial<ConnectionEnvVar>[]) =>
+  setConnectionEnv: (connectionId: string, env: EnvVarInput[]) =>
     put<{ env: ConnectionEnvVar[] }>(`/api/apps/connections/${connectionId}/env`, { env }),
 
   /** The provider leads back to this page, or to the desktop shell where that takes the way back itself. */

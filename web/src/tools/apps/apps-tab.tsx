@@ -1,5 +1,134 @@
-import { EmptyState } from '../../widgets/page.tsx';
+import type { AppTemplate, CatalogApp } from '@norv/shared/records/apps';
+import { useEffect, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { useIsOwner } from '../../client/selectors.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
+import { lazyView } from '../../shell/lazy-view.tsx';
+import { OverlayBoundary } from '../../shell/view-boundary.tsx';
+import { Button } from '../../ui/button.tsx';
+import { Alert } from '../../ui/card.tsx';
+import { LockIcon, PlusIcon } from '../../ui/icons.ts';
+import { toast } from '../../ui/toast.tsx';
+import { ErrorNote, LoadingSkeleton } from '../../widgets/page.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+import { DashedNote, ToolsIntro, ToolsSection } from '../../widgets/tools.tsx';
+import { CatalogSection } from './catalog/catalog-section.tsx';
+import { useConnectionsVersion } from './changes.ts';
+import { ConnectionRow } from './connection-row.tsx';
 
+const ConnectAppDialog = lazyView(
+  async () => (await import('./connect/connect-app-dialog.tsx')).ConnectAppDialog,
+);
+const ConnectionDetailDialog = lazyView(
+  async () => (await import('./connection/connection-detail-dialog.tsx')).ConnectionDetailDialog,
+);
+
+/** The dialog over the tab. An own app has no `app`, and may come with a template. */
+type OpenDialog =
+  { kind: 'connect'; app?: CatalogApp; template?: AppTemplate } | { kind: 'detail'; connectionId: string };
+
+/** The apps that are connected, and those that can be. */
 export function AppsTab() {
-  return <EmptyState title="Apps gibt es in diesem norvd noch nicht." />;
+  const isOwner = useIsOwner();
+  const { data, error, reload } = useLoaded('apps', api.apps, useConnectionsVersion());
+  const [dialog, setDialog] = useState<OpenDialog | null>(null);
+
+  const show = (next: OpenDialog | null) => {
+    setDialog(next);
+    reload();
+  };
+  const showDetail = (connectionId: string) => setDialog({ kind: 'detail', connectionId });
+  useReturnFromSignIn((connectionId) => show({ kind: 'detail', connectionId }));
+
+  if (!data) return error === null ? <LoadingSkeleton /> : <ErrorNote text={error} />;
+  const { catalog, connections } = data;
+
+  function addAccount(appId: string): void {
+    const app = catalog.find(({ id }) => id === appId);
+    if (app) show({ kind: 'connect', app });
+  }
+
+  return (
+    <>
+      <ToolsIntro>
+        Apps sind externe Dienste (MCP-Server), die deine Agenten benutzen dürfen. Du verbindest sie mit einem
+        Token oder meldest dich direkt an — Zugangsdaten liegen verschlüsselt im Tresor, Agenten sehen sie
+        nie. Jeder Aufruf mit Wirkung läuft über deine Freigabe.
+      </ToolsIntro>
+      {!isOwner && (
+        <Alert icon={<LockIcon aria-hidden />} className="mb-6">
+          Was du hier verbindest, gehört dir: Agenten nutzen es nur in deinen Aufträgen und Chats, und niemand
+          sonst sieht es — auch nicht der Besitzer. Verbindungen „für alle“ verwaltet der Besitzer.
+        </Alert>
+      )}
+      <ToolsSection
+        title="Verbunden"
+        trailing={
+          <Button onClick={() => setDialog({ kind: 'connect' })}>
+            <PlusIcon aria-hidden />
+            Eigene App
+          </Button>
+        }
+      >
+        {connections.length === 0 ? (
+          <DashedNote>Noch keine App verbunden. Wähl unten eine aus dem Katalog.</DashedNote>
+        ) : (
+          <div className="grid gap-2">
+            {connections.map((connection) => (
+              <ConnectionRow
+                key={connection.id}
+                connection={connection}
+                onClick={() => showDetail(connection.id)}
+              />
+            ))}
+          </div>
+        )}
+      </ToolsSection>
+      <CatalogSection
+        catalog={catalog}
+        onConnect={(app) => setDialog({ kind: 'connect', app })}
+        onDetail={showDetail}
+        onCustom={(template) => setDialog({ kind: 'connect', template })}
+      />
+      <OverlayBoundary>
+        {dialog?.kind === 'connect' && (
+          <ConnectAppDialog
+            app={dialog.app}
+            template={dialog.template}
+            onClose={() => show(null)}
+            onDone={(connectionId) => show(connectionId ? { kind: 'detail', connectionId } : null)}
+          />
+        )}
+        {dialog?.kind === 'detail' && (
+          <ConnectionDetailDialog
+            key={dialog.connectionId}
+            id={dialog.connectionId}
+            onClose={() => show(null)}
+            onAddAccount={addAccount}
+          />
+        )}
+      </OverlayBoundary>
+    </>
+  );
+}
+
+/**
+ * After a sign-in in the whole page, the provider leads back here with the connection's id in the query. The id becomes
+ * part of a request's path, so a link from elsewhere must not be able to put another path there.
+ */
+function useReturnFromSignIn(onShow: (connectionId: string) => void): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the address with which the page was opened counts
+  useEffect(() => {
+    const connectionId = new URLSearchParams(location.search).get('oauth');
+    if (connectionId === null) return;
+    history.replaceState(history.state, '', location.pathname + location.hash);
+    if (!/^\w+$/.test(connectionId)) return;
+    api
+      .checkConnection(connectionId)
+      .then(({ connection }) => {
+        if (connection.health === 'ok') toast.success(`${connection.name} verbunden`);
+        onShow(connectionId);
+      })
+      .catch(toastError);
+  }, []);
 }

@@ -3,7 +3,7 @@
  * entry into a hit for the asking person, and rank the hits. Entries are outside data, and nothing in them is run or
  * contacted. The cache holds the registry's entries and never hits, so nobody sees another person's connections.
  */
-import type { RegistryHit } from '@norv/shared/records/apps';
+import { MCP_REGISTRY_URL, type RegistryHit } from '@norv/shared/records/apps';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { limitedText, parseBody } from '../client/body.ts';
@@ -13,7 +13,6 @@ import { maskText } from '../import/secrets.ts';
 import { type RegistryServer, registryAnswer } from './answer.ts';
 import { type RegistryContext, toRegistryHit } from './hit.ts';
 
-const REGISTRY_DEFAULT = 'https://registry.modelcontextprotocol.io';
 const CACHE_MS = 600_000;
 const TIMEOUT_MS = 8000;
 const PAGE_SIZE = 50;
@@ -29,7 +28,7 @@ export class McpRegistry {
   private readonly cache = new Map<string, { loadedAt: number; servers: RegistryServer[] }>();
 
   constructor({ baseUrl, timeoutMs = TIMEOUT_MS }: { baseUrl?: string; timeoutMs?: number } = {}) {
-    this.baseUrl = baseUrl || REGISTRY_DEFAULT;
+    this.baseUrl = baseUrl || MCP_REGISTRY_URL;
     this.timeoutMs = timeoutMs;
   }
 

@@ -1,0 +1,110 @@
+import { errorText } from '@norv/shared/errors';
+import {
+  type AppTemplate,
+  type CatalogApp,
+  MCP_REGISTRY_URL,
+  type RegistryHit,
+} from '@norv/shared/records/apps';
+import { useEffect, useState } from 'react';
+import { api } from '../../../client/api/index.ts';
+import { listOf } from '../../../client/http.ts';
+import { Button } from '../../../ui/button.tsx';
+import { GlobeIcon } from '../../../ui/icons.ts';
+import { Spinner } from '../../../ui/spinner.tsx';
+import { ErrorNote, LoadingSkeleton } from '../../../widgets/page.tsx';
+import { DashedNote } from '../../../widgets/tools.tsx';
+import { AppSearchHits } from './app-search-hits.tsx';
+
+const TYPING_PAUSE_MS = 450;
+const FIRST_HITS = 6;
+
+export interface RegistrySearchProps {
+  q: string;
+  catalog: readonly CatalogApp[];
+  onCatalog: (app: CatalogApp) => void;
+  onDetail: (connectionId: string) => void;
+  onCustom: (template: AppTemplate) => void;
+}
+
+interface Answer {
+  q: string;
+  /** Missing while they are loaded. */
+  hits?: readonly RegistryHit[];
+  error?: string;
+}
+
+/** What the public registry has for the search text, once the person pauses in typing. */
+export function RegistrySearch({ q, ...actions }: RegistrySearchProps) {
+  const [answer, setAnswer] = useState<Answer>({ q: '' });
+
+  useEffect(() => {
+    let isCurrent = true;
+    const settle = (result: Omit<Answer, 'q'>) => {
+      if (isCurrent) setAnswer({ q, ...result });
+    };
+    const timer = setTimeout(() => {
+      settle({});
+      api
+        .registry(q)
+        .then(listOf)
+        .then(
+          (hits) => settle({ hits }),
+          (error: unknown) => settle({ hits: [], error: errorText(error) }),
+        );
+    }, TYPING_PAUSE_MS);
+    return () => {
+      isCurrent = false;
+      clearTimeout(timer);
+    };
+  }, [q]);
+
+  return (
+    <section className="mt-8" aria-label="MCP-Registry">
+      <h3 className="flex items-center gap-2 text-ui font-medium">
+        <GlobeIcon aria-hidden />
+        Im offiziellen MCP-Registry
+        {!answer.hits && <Spinner className="text-text-3" />}
+      </h3>
+      <p className="mt-0.5 mb-3 text-label text-text-3">
+        Remote-Server und lokale Pakete von{' '}
+        <a href={MCP_REGISTRY_URL} target="_blank" rel="noreferrer" className="underline wrap-anywhere">
+          {MCP_REGISTRY_URL}
+        </a>{' '}
+        — nicht von Norvd geprüft.
+      </p>
+      {answer.error ? (
+        <ErrorNote text={answer.error} />
+      ) : answer.hits ? (
+        <Hits key={answer.q} q={answer.q} hits={answer.hits} {...actions} />
+      ) : (
+        <LoadingSkeleton />
+      )}
+    </section>
+  );
+}
+
+type HitsProps = RegistrySearchProps & { hits: readonly RegistryHit[] };
+
+function Hits({ q, hits, ...actions }: HitsProps) {
+  const [showsAll, setShowsAll] = useState(false);
+  if (hits.length === 0) return <DashedNote>Nichts im Registry zu „{q}“.</DashedNote>;
+  const connectable = hits.filter((hit) => hit.connectable);
+  const shown = showsAll ? hits : connectable.slice(0, FIRST_HITS);
+  const closed = hits.length - connectable.length;
+  return (
+    <div className="grid justify-items-start gap-2 *:w-full">
+      {shown.length > 0 ? (
+        <AppSearchHits hits={shown} {...actions} />
+      ) : (
+        <DashedNote>Nur Einträge, die Norvd nicht starten kann.</DashedNote>
+      )}
+      {hits.length > shown.length && (
+        <div>
+          <Button variant="link" onClick={() => setShowsAll(true)}>
+            Alle {hits.length} Treffer zeigen{closed > 0 && ` (auch ${closed} nicht verbindbare)`}
+          </Button>
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,79 @@
+import type { CatalogApp } from '@norv/shared/records/apps';
+import { Field, Input } from '../../../ui/field.tsx';
+import { LockIcon } from '../../../ui/icons.ts';
+import { Switch } from '../../../ui/switch.tsx';
+import type { KindViewProps } from './url-view.tsx';
+
+export interface AppFieldsProps extends KindViewProps {
+  app: CatalogApp;
+}
+
+/** The name that tells several accounts of one app apart. */
+export function AppNameField({ app, form, onChange }: AppFieldsProps) {
+  const isFurther = app.connectionCount > 0;
+  return (
+    <Field
+      label="Name"
+      hint={
+        isFurther
+          ? `${app.name} ist schon verbunden. Der Name hält die Konten auseinander — in Listen, in Freigaben und für die Agenten.`
+          : 'Optional. Hilft, sobald du mehrere Konten verbindest — etwa „Privat“ und „Arbeit“.'
+      }
+    >
+      <Input
+        maxLength={80}
+        autoComplete="off"
+        placeholder={isFurther ? `z. B. ${app.name} Arbeit` : app.name}
+        value={form.name}
+        onChange={(event) => onChange({ name: event.target.value })}
+      />
+    </Field>
+  );
+}
+
+const PLACES: Record<CatalogApp['transport'], string> = {
+  stdio: 'Läuft lokal auf dem Mac',
+  internal: 'Eingebaut, direkt über',
+  http: 'Remote',
+};
+
+/** The options of a catalogue app, and where its server runs. */
+export function AppFields({ app, form, onChange }: AppFieldsProps) {
+  const set = (id: string, value: boolean | string) =>
+    onChange({ options: { ...form.options, [id]: value } });
+  return (
+    <>
+      {app.options.map(({ id, kind, label, description }) =>
+        kind === 'toggle' ? (
+          <div key={id} className="flex items-start gap-4">
+            <span className="grid min-w-0 flex-1">
+              <span className="ui-field-label">{label}</span>
+              {description && <span className="ui-field-hint">{description}</span>}
+            </span>
+            <Switch
+              label={label}
+              checked={form.options[id] === true}
+              onChange={(checked) => set(id, checked)}
+            />
+          </div>
+        ) : (
+          <Field key={id} label={label} hint={description}>
+            <Input
+              code
+              autoComplete="off"
+              spellCheck={false}
+              value={String(form.options[id] ?? '')}
+              onChange={(event) => set(id, event.target.value)}
+            />
+          </Field>
+        ),
+      )}
+      <p className="flex items-center gap-1.5 text-label text-text-3">
+        <LockIcon aria-hidden />
+        <span className="min-w-0">
+          {PLACES[app.transport]}: <code className="font-mono wrap-anywhere">{app.target}</code>
+        </span>
+      </p>
+    </>
+  );
+}

@@ -1,0 +1,261 @@
+import type { AppTemplate, CatalogApp } from '@norv/shared/records/apps';
+import type { SecretInfo } from '@norv/shared/records/vault';
+import { useEffect, useReducer, useState } from 'react';
+import { api } from '../../../client/api/index.ts';
+import { desktopBridge } from '../../../client/http.ts';
+import { useIsOwner } from '../../../client/selectors.ts';
+import { Button } from '../../../ui/button.tsx';
+import { Alert } from '../../../ui/card.tsx';
+import { ClickGuard } from '../../../ui/click-guard.tsx';
+import { GlobeIcon, InfoIcon, KeyRoundIcon, LockIcon, PlugIcon } from '../../../ui/icons.ts';
+import { toast } from '../../../ui/toast.tsx';
+import { BrandLogo } from '../../../widgets/brand-logo.tsx';
+import { ErrorNote } from '../../../widgets/page.tsx';
+import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
+import { ToolDialog } from '../../tool-dialog.tsx';
+import { ClaudeImportList } from '../import/claude-import-list.tsx';
+import { type ClaudeImport, useClaudeImport } from '../import/use-claude-import.ts';
+import { OutsideLink } from '../outside-link.tsx';
+import { withDetectedMode } from '../templates.ts';
+import { AppFields, AppNameField } from './app-fields.tsx';
+import { CommandView } from './command-view.tsx';
+import {
+  type ConnectForm,
+  type ConnectKind,
+  connectReducer,
+  initialForm,
+  isIncomplete,
+  isLocalCommand,
+  secretFields,
+  usesOAuth,
+} from './form.ts';
+import { OAuthNote } from './oauth-note.tsx';
+import { PasteView } from './paste-view.tsx';
+import { SecretField } from './secret-field.tsx';
+import { UrlView } from './url-view.tsx';
+import { type ConnectPhase, useConnect } from './use-connect.ts';
+
+export interface ConnectAppDialogProps {
+  /** Missing for an own app, which `template` may fill in. */
+  app?: CatalogApp | undefined;
+  template?: AppTemplate | undefined;
+  onClose: () => void;
+  /** Without an id when several apps were connected at once. Never called after the dialog was closed. */
+  onDone: (connectionId?: string) => void;
+  /** Offers to take over the connections of the desktop assistant. */
+  offerClaude?: boolean;
+}
+
+/** Connects an app of the catalogue or an own one, and tests it at once. */
+export function ConnectAppDialog(props: ConnectAppDialogProps) {
+  const { app, template, onClose, onDone, offerClaude = true } = props;
+  const isOwner = useIsOwner();
+  const [form, dispatch] = useReducer(connectReducer, undefined, () => initialForm(app, template));
+  const secrets = useVaultSecrets((list) => {
+    if (app) dispatch({ type: 'preselect', app, secrets: list });
+  });
+  const canImport = useCanImport(!app && isOwner && offerClaude);
+  const takeover = useClaudeImport(canImport && form.kind === 'claude');
+  const { phase, error, setError, connect } = useConnect(app, onDone);
+
+  const change = (values: Partial<ConnectForm>) => dispatch({ type: 'change', values });
+  async function apply(given: AppTemplate): Promise<void> {
+    dispatch({ type: 'apply', template: await withDetectedMode(given), secrets });
+    setError(null);
+  }
+
+  const isRunning = phase === 'running' || phase === 'signing-in';
+  const isOAuth = usesOAuth(form, app);
+  const isLocal = isLocalCommand(form, app);
+  const isClosed = app?.available === false;
+  const target = app?.name || form.name.trim() || 'dem Server';
+  const kinds: { value: ConnectKind; label: string }[] = [
+    { value: 'paste', label: 'Einfügen' },
+    { value: 'url', label: 'URL' },
+    ...(isOwner ? [{ value: 'command', label: 'Befehl (lokal)' } as const] : []),
+    ...(canImport ? [{ value: 'claude', label: 'Aus Claude' } as const] : []),
+  ];
+
+  return (
+    <ToolDialog
+      onClose={onClose}
+      title={
+        <span className="flex items-center gap-2.5">
+          {app ? (
+            <span aria-hidden className="contents">
+              <BrandLogo name={app.name} logo={app.logo} size="sm" />
+            </span>
+          ) : (
+            <PlugIcon aria-hidden />
+          )}
+          <span className="min-w-0 wrap-anywhere">{titleOf(app)}</span>
+        </span>
+      }
+      subtitle={
+        app?.description ??
+        'Jeder MCP-Server: Konfiguration aus der README einfügen, eine Remote-URL oder einen lokalen Befehl (npx, uvx …).'
+      }
+      footer={
+        <ClickGuard className="contents">
+          <Button onClick={onClose}>Abbrechen</Button>
+          {!app && form.kind === 'claude' ? (
+            <ImportButton state={takeover} onDone={onDone} />
+          ) : (
+            <Button
+              variant="primary"
+              busy={isRunning}
+              disabled={isClosed || (!isRunning && isIncomplete(form, app, isOwner))}
+              onClick={() => connect(form)}
+            >
+              {isOAuth && !isRunning && <KeyRoundIcon aria-hidden />}
+              {submitLabel(phase, { isOAuth, isLocal, target })}
+            </Button>
+          )}
+        </ClickGuard>
+      }
+    >
+      <div className="grid gap-4">
+        {isClosed && (
+          <Alert icon={<LockIcon aria-hidden />}>
+            {app.reason ?? 'Noch nicht verfügbar.'} <OutsideLink href={app.docs}>Doku</OutsideLink>
+          </Alert>
+        )}
+        {app?.hint && <Alert icon={<InfoIcon aria-hidden />}>{app.hint}</Alert>}
+        {app?.available && <AppNameField app={app} form={form} onChange={change} />}
+        {!app && (
+          <SegmentedChoice<ConnectKind>
+            label="Wie der Server beschrieben ist"
+            value={form.kind}
+            options={kinds}
+            disabled={isRunning}
+            onChange={(kind) => {
+              change({ kind });
+              setError(null);
+            }}
+          />
+        )}
+        {!app && form.kind === 'claude' && (
+          <ClaudeImportList state={takeover} onSetup={(given) => void apply(given)} />
+        )}
+        {isLocal && !isOwner && (
+          <Alert icon={<LockIcon aria-hidden />}>
+            Lokale MCP-Server laufen auf dem Rechner von norvd — die richtet nur der Besitzer ein.
+            Remote-Server (URL) kannst du selbst verbinden.
+          </Alert>
+        )}
+        {!app && form.template?.hint && (form.kind === 'url' || form.kind === 'command') && (
+          <Alert icon={<GlobeIcon aria-hidden />}>
+            <span className="wrap-anywhere">{form.template.hint}</span>
+          </Alert>
+        )}
+        {!app && form.kind === 'paste' && (
+          <PasteView form={form} onChange={change} onApply={apply} onError={setError} />
+        )}
+        {!app && form.kind === 'url' && <UrlView form={form} onChange={change} />}
+        {isLocal && <CommandView form={form} onChange={change} secrets={secrets} />}
+        {isOAuth && !isClosed && (
+          <OAuthNote app={app} form={form} onChange={change} target={target} noSecret={!isOwner} />
+        )}
+        {!isClosed &&
+          secretFields(form, app).map((field) => (
+            <SecretField
+              key={field.key}
+              field={field}
+              secrets={secrets}
+              entry={form.secrets[field.key]}
+              onChange={(entry) => dispatch({ type: 'secret', key: field.key, entry })}
+            />
+          ))}
+        {app && <AppFields app={app} form={form} onChange={change} />}
+        <ErrorNote text={error} />
+      </div>
+    </ToolDialog>
+  );
+}
+
+function titleOf(app: CatalogApp | undefined): string {
+  if (!app) return 'Eigene App verbinden';
+  if (!app.available) return app.name;
+  return app.connectionCount > 0 ? `Weiteres ${app.name}-Konto verbinden` : `${app.name} verbinden`;
+}
+
+function submitLabel(
+  phase: ConnectPhase,
+  { isOAuth, isLocal, target }: { isOAuth: boolean; isLocal: boolean; target: string },
+): string {
+  if (phase === 'signing-in') return 'Warte auf Anmeldung…';
+  if (phase === 'running') return isLocal ? 'Starte & teste…' : 'Verbinde & teste…';
+  if (isOAuth) return `Mit ${target} anmelden`;
+  return isLocal ? 'Starten & testen' : 'Verbinden & testen';
+}
+
+interface ImportButtonProps {
+  state: ClaudeImport;
+  onDone: (connectionId?: string) => void;
+}
+
+function ImportButton({ state, onDone }: ImportButtonProps) {
+  const { created, ticked, isRunning } = state;
+  const finish = (ids: readonly string[]) => onDone(ids.length === 1 ? ids[0] : undefined);
+
+  async function run(): Promise<void> {
+    const { created: ids, failures } = await state.run();
+    if (ids.length === 0 || failures > 0) return;
+    toast.success(ids.length === 1 ? 'Verbindung übernommen' : `${ids.length} Verbindungen übernommen`);
+    finish(ids);
+  }
+
+  if (created) {
+    return (
+      <Button variant="primary" onClick={() => finish(created)}>
+        Fertig
+      </Button>
+    );
+  }
+  const count = ticked.size > 0 ? `${ticked.size} übernehmen` : 'Übernehmen';
+  return (
+    <Button variant="primary" busy={isRunning} disabled={ticked.size === 0} onClick={() => void run()}>
+      {isRunning ? 'Übernehme & teste…' : `${count} & testen`}
+    </Button>
+  );
+}
+
+/** The secrets to choose from. Without them a person can still type values. */
+function useVaultSecrets(onLoaded: (secrets: readonly SecretInfo[]) => void): readonly SecretInfo[] {
+  const [secrets, setSecrets] = useState<readonly SecretInfo[]>([]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: loaded once, when the dialog opens
+  useEffect(() => {
+    let isCurrent = true;
+    api.vault().then(
+      (answer) => {
+        if (!isCurrent) return;
+        setSecrets(answer.secrets);
+        onLoaded(answer.secrets);
+      },
+      () => {},
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, []);
+  return secrets;
+}
+
+/** Whether the desktop app can read the assistant's configuration. Asking reads nothing. */
+function useCanImport(isOffered: boolean): boolean {
+  const [canImport, setCanImport] = useState(false);
+  useEffect(() => {
+    if (!isOffered) return;
+    let isCurrent = true;
+    Promise.resolve(desktopBridge()?.claudeMcpAvailable?.()).then(
+      (answer) => {
+        if (isCurrent) setCanImport(answer === true);
+      },
+      () => {},
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [isOffered]);
+  return canImport;
+}

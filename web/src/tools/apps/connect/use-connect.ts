@@ -1,0 +1,107 @@
+import { errorText } from '@norv/shared/errors';
+import type { CatalogApp } from '@norv/shared/records/apps';
+import { useEffect, useRef, useState } from 'react';
+import { api } from '../../../client/api/index.ts';
+import { toast } from '../../../ui/toast.tsx';
+import { noteChangedConnections } from '../changes.ts';
+import { closeOAuthPopup, openOAuthPopup } from '../sign-in/popup.ts';
+import { signInConnection } from '../sign-in/sign-in.ts';
+import { type ConnectForm, connectionRequest, usesOAuth } from './form.ts';
+
+const SHOW_FAILED_TEST_MS = 2500;
+
+export type ConnectPhase = 'ready' | 'running' | 'signing-in' | 'error';
+
+export interface Connecting {
+  phase: ConnectPhase;
+  error: string | null;
+  setError: (error: string | null) => void;
+  /** Makes the connection, signs it in where needed, and tests it. Call it in the click, because it opens a popup. */
+  connect: (form: ConnectForm) => void;
+}
+
+/**
+ * Connects an app. `onDone` is called with the new connection, but never after the dialog has been closed: closing it
+ * during a sign-in ends that, and the connection goes.
+ */
+export function useConnect(app: CatalogApp | undefined, onDone: (connectionId: string) => void): Connecting {
+  const [phase, setPhase] = useState<ConnectPhase>('ready');
+  const [error, setError] = useState<string | null>(null);
+  const closing = useRef<AbortController>(null);
+  useEffect(() => {
+    const controller = new AbortController();
+    closing.current = controller;
+    return () => controller.abort(new Error('Abgebrochen.'));
+  }, []);
+
+  async function run(form: ConnectForm, popup: Window | null, signal: AbortSignal): Promise<void> {
+    const isOAuth = usesOAuth(form, app);
+    const { id } = await api.connect(connectionRequest(form, app));
+    if (isOAuth) {
+      try {
+        signal.throwIfAborted();
+        await signInConnection(id, popup, signal);
+      } catch (failure) {
+        await removeUnlessSignedIn(id);
+        throw failure;
+      }
+      setPhase('running');
+    }
+
+    const connection = await api.checkConnection(id).then(
+      (answer) => answer.connection,
+      (failure: unknown) => ({ health: 'error' as const, healthMessage: errorText(failure) }),
+    );
+    if (connection.health !== 'ok' || !('name' in connection)) {
+      setPhase('error');
+      const reason = connection.healthMessage ?? connection.health;
+      setError(
+        `Verbunden, aber der Test ist fehlgeschlagen: ${reason}. Du kannst es im Detail erneut versuchen.`,
+      );
+      await new Promise((resolve) => setTimeout(resolve, SHOW_FAILED_TEST_MS));
+    } else {
+      toast.success(`${connection.name} verbunden — ${connection.toolCount} Werkzeuge`);
+      const account = connection.oauth?.account;
+      if (app && app.connectionCount > 0 && account) await warnOfSameAccount(app.id, id, account);
+    }
+    if (signal.aborted) noteChangedConnections();
+    else onDone(id);
+  }
+
+  function connect(form: ConnectForm): void {
+    const signal = closing.current?.signal;
+    if (!signal) return;
+    const isOAuth = usesOAuth(form, app);
+    const popup = isOAuth ? openOAuthPopup() : null;
+    setPhase(isOAuth ? 'signing-in' : 'running');
+    setError(null);
+    run(form, popup, signal).catch((failure: unknown) => {
+      if (isOAuth) closeOAuthPopup(popup);
+      setPhase('error');
+      setError(errorText(failure));
+    });
+  }
+
+  return { phase, error, setError, connect };
+}
+
+/** A sign-in that was given up leaves no half-made connection, but one that went through at the last moment stays. */
+async function removeUnlessSignedIn(connectionId: string): Promise<void> {
+  try {
+    const { connection } = await api.connection(connectionId);
+    if (!connection.oauth?.signedIn) await api.removeConnection(connectionId);
+  } catch {
+    // The person can still remove it in the list.
+  }
+}
+
+async function warnOfSameAccount(appId: string, connectionId: string, account: string): Promise<void> {
+  const connections = await api.apps().then(
+    (answer) => answer.connections,
+    () => [],
+  );
+  const same = connections.find(
+    (other) => other.id !== connectionId && other.appId === appId && other.oauth?.account === account,
+  );
+  if (same) toast(`${account} ist schon als „${same.name}“ verbunden.`);
+}

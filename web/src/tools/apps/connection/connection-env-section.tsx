@@ -1,0 +1,100 @@
+import { errorText } from '@norv/shared/errors';
+import type { SecretInfo } from '@norv/shared/records/vault';
+import { useEffect, useState } from 'react';
+import { api } from '../../../client/api/index.ts';
+import { Button } from '../../../ui/button.tsx';
+import { Alert } from '../../../ui/card.tsx';
+import { TriangleAlertIcon } from '../../../ui/icons.ts';
+import { EnvVarEditor } from '../connect/env-var-editor.tsx';
+import { type EnvVariable, storedVariables, variablesInput } from '../connect/env-variables.ts';
+import { envProblem, envWarning } from './env-problems.ts';
+import type { ConnectionActions } from './use-actions.ts';
+
+export interface ConnectionEnvSectionProps {
+  id: string;
+  actions: ConnectionActions;
+}
+
+/** The environment variables of an own local server. Loading the connection again leaves edited ones alone. */
+export function ConnectionEnvSection({ id, actions }: ConnectionEnvSectionProps) {
+  const [saved, setSaved] = useState<readonly EnvVariable[] | null>(null);
+  const [edited, setEdited] = useState<readonly EnvVariable[]>([]);
+  const [secrets, setSecrets] = useState<readonly SecretInfo[]>([]);
+  const [isSaving, setSaving] = useState(false);
+  const { setError, act } = actions;
+
+  const take = (variables: EnvVariable[]) => {
+    setSaved(variables);
+    setEdited(variables);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: loaded once, when the dialog opens
+  useEffect(() => {
+    let isCurrent = true;
+    api.connectionEnv(id).then(
+      ({ env }) => {
+        if (isCurrent) take(storedVariables(env));
+      },
+      (error: unknown) => {
+        if (isCurrent) setError(errorText(error));
+      },
+    );
+    // Without the list a person can still type values.
+    api.vault().then(
+      (answer) => {
+        if (isCurrent) setSecrets(answer.secrets);
+      },
+      () => {},
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [id]);
+  if (!saved) return null;
+
+  const input = variablesInput(edited);
+  const isChanged = JSON.stringify(input) !== JSON.stringify(variablesInput(saved));
+  const problem = envProblem(edited, saved);
+  const warning = envWarning(edited);
+
+  async function save(): Promise<void> {
+    setSaving(true);
+    await act(
+      async () => take(storedVariables((await api.setConnectionEnv(id, input)).env)),
+      'Variablen gespeichert — „Testen & aktualisieren“ startet den Server mit den neuen Werten.',
+    );
+    setSaving(false);
+  }
+
+  return (
+    <section className="grid gap-2">
+      <h3 className="text-ui font-medium">Umgebungsvariablen</h3>
+      <EnvVarEditor variables={edited} onChange={setEdited} secrets={secrets} />
+      {isChanged && problem && (
+        <p role="status" className="text-label text-blocked">
+          {problem}
+        </p>
+      )}
+      {warning && (
+        <Alert tone="waiting" icon={<TriangleAlertIcon aria-hidden />}>
+          {warning}
+        </Alert>
+      )}
+      <div className="flex flex-wrap justify-end gap-2">
+        <Button variant="ghost" disabled={!isChanged || isSaving} onClick={() => setEdited(saved)}>
+          Verwerfen
+        </Button>
+        <Button
+          busy={isSaving}
+          disabled={!isSaving && (!isChanged || problem !== null)}
+          onClick={() => void save()}
+        >
+          Speichern
+        </Button>
+      </div>
+      <p className="text-label text-pretty text-text-3">
+        Geheime Werte zeigt Norvd nie wieder an — ein neuer Wert ersetzt den alten im Tresor. Entfernte
+        Secrets bleiben im Tresor.
+      </p>
+    </section>
+  );
+}

@@ -1,0 +1,43 @@
+import type { Connection } from '@norv/shared/records/apps';
+import { useId } from 'react';
+import { api } from '../../../client/api/index.ts';
+import { UsersIcon } from '../../../ui/icons.ts';
+import { Switch } from '../../../ui/switch.tsx';
+import type { ConnectionActions } from './use-actions.ts';
+
+export interface ConnectionShareSwitchProps {
+  connection: Connection;
+  act: ConnectionActions['act'];
+}
+
+/** Lets everybody's agents use a connection of the owner. */
+export function ConnectionShareSwitch({ connection, act }: ConnectionShareSwitchProps) {
+  const { id, name, userId } = connection;
+  const isShared = userId === null;
+  const textId = useId();
+  return (
+    <div className="flex items-start gap-4">
+      <div className="grid min-w-0 flex-1 gap-0.5">
+        <span className="flex items-center gap-1.5 text-ui font-medium">
+          <UsersIcon aria-hidden />
+          Für alle
+        </span>
+        <p id={textId} className="text-label text-pretty text-text-3">
+          {isShared
+            ? 'Agenten nutzen die Verbindung in den Aufträgen aller Menschen im Team und in Runden mit mehreren Menschen. Die anderen sehen sie, verwalten sie aber nicht.'
+            : 'Nur in deinen Aufträgen und Chats. Für alle freigegeben nutzen sie Agenten auch für die anderen Menschen — mit deinem Konto.'}
+        </p>
+      </div>
+      <Switch
+        label={`${name} für alle`}
+        checked={isShared}
+        onChange={(shared) =>
+          void act(
+            () => api.setConnectionShared(id, shared),
+            shared ? `${name} gilt jetzt für alle` : `${name} ist wieder nur deins`,
+          )
+        }
+      />
+    </div>
+  );
+}

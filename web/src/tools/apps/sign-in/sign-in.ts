@@ -1,0 +1,207 @@
+import { fields } from '@norv/shared/json';
+import type { OAuthDeviceStart } from '@norv/shared/records/apps';
+import { api } from '../../../client/api/index.ts';
+import { RequestError } from '../../../client/http.ts';
+import { clearOAuthPopupMark, closeOAuthPopup, markOAuthPopup, writePopupPage } from './popup.ts';
+
+const CHANNEL = 'norv-oauth';
+const POLL_MS = 1500;
+/** A window that the provider has cut off from this page looks closed, too. */
+const PATIENCE_AFTER_CLOSING_MS = 3 * 60_000;
+const MOST_FAILED_CHECKS = 3;
+const NO_ADDRESS = 'Der Anbieter nennt keine gültige Adresse für die Anmeldung.';
+
+/**
+ * Leads a person through the sign-in of a connection. Resolves when the daemon has the new sign-in, and rejects with
+ * a German sentence; the popup is closed either way. Without a popup the whole page goes to the provider and comes back
+ * to the apps tab, so the promise stays open. Aborting ends the wait.
+ */
+export async function signInConnection(
+  connectionId: string,
+  popup: Window | null,
+  signal?: AbortSignal,
+): Promise<void> {
+  try {
+    const { connection } = await api.connection(connectionId);
+    const before = connection.oauth?.since ?? null;
+    const started = await api.oauthStart(connectionId);
+    signal?.throwIfAborted();
+    if ('device' in started) return await deviceSignIn(connectionId, started.device, popup, signal);
+
+    // The address comes from the provider's own description. A script in it would run with this page's rights.
+    if (!isWebAddress(started.url)) throw new Error(NO_ADDRESS);
+    if (!popup || popup.closed) {
+      clearOAuthPopupMark();
+      location.assign(started.url);
+      // The browser may bring this very page back, and then the person can still give up.
+      return await aborted(signal);
+    }
+    markOAuthPopup();
+    popup.location.href = started.url;
+    await signedIn(connectionId, before, popup, signal);
+  } finally {
+    clearOAuthPopupMark();
+    closeOAuthPopup(popup);
+  }
+}
+
+/** Waits for word from the page after the sign-in, and polls in case that page can't reach this one. */
+function signedIn(
+  connectionId: string,
+  before: string | null,
+  popup: Window,
+  signal: AbortSignal | undefined,
+): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const channel = 'BroadcastChannel' in window ? new BroadcastChannel(CHANNEL) : null;
+    const end = new AbortController();
+    let closedSince: number | null = null;
+
+    const finish = (settle: () => void) => {
+      if (end.signal.aborted) return;
+      end.abort();
+      channel?.close();
+      clearInterval(timer);
+      settle();
+    };
+    // A second sign-in with the same account counts only when the daemon shows a newer one than before.
+    const confirm = async () => {
+      const oauth = await api.connection(connectionId).then(
+        ({ connection }) => connection.oauth,
+        () => null,
+      );
+      if (oauth?.signedIn && oauth.since && oauth.since !== before) finish(resolve);
+    };
+    const hear = (data: unknown) => {
+      const message = fields(data);
+      if (message.norv !== 'oauth') return;
+      if (message.connectionId && message.connectionId !== connectionId) return;
+      if (message.ok === true) void confirm();
+      else if (message.ok === false) {
+        const reason = typeof message.error === 'string' && message.error;
+        finish(() => reject(new Error(reason || 'Anmeldung fehlgeschlagen')));
+      }
+    };
+
+    window.addEventListener(
+      'message',
+      ({ origin, data }) => {
+        if (origin === location.origin) hear(data);
+      },
+      { signal: end.signal },
+    );
+    channel?.addEventListener('message', ({ data }) => hear(data));
+    const timer = setInterval(async () => {
+      if (!popup.closed) return;
+      closedSince ??= Date.now();
+      const isLate = Date.now() - closedSince > PATIENCE_AFTER_CLOSING_MS;
+      await confirm();
+      if (isLate) {
+        finish(() => reject(new Error('Anmeldefenster geschlossen, bevor die Anmeldung fertig war.')));
+      }
+    }, POLL_MS);
+    const abort = () => finish(() => reject(signal?.reason));
+    if (signal?.aborted) abort();
+    else signal?.addEventListener('abort', abort, { signal: end.signal });
+  });
+}
+
+/** The person types a code on the provider's page, and the daemon asks the provider until that has happened. */
+export async function deviceSignIn(
+  connectionId: string,
+  device: OAuthDeviceStart,
+  popup: Window | null,
+  signal?: AbortSignal,
+): Promise<void> {
+  if (!popup || popup.closed) {
+    throw new Error(
+      'Das Anmeldefenster wurde blockiert — bitte Popups für Norvd erlauben und erneut versuchen.',
+    );
+  }
+  showCode(popup, device);
+  const deadline = Date.now() + device.expiresIn * 1000;
+  let wait = device.interval;
+  let failures = 0;
+  while (Date.now() <= deadline) {
+    await sleep(Math.max(wait, 1) * 1000, signal);
+    try {
+      const { status, interval } = await api.oauthDeviceCheck(connectionId);
+      if (status === 'ok') return;
+      failures = 0;
+      wait = interval;
+    } catch (error) {
+      failures += 1;
+      const isRefused = error instanceof RequestError && error.status !== undefined && error.status < 500;
+      if (isRefused || failures >= MOST_FAILED_CHECKS) throw error;
+    }
+  }
+  throw new Error('Code abgelaufen — bitte erneut anmelden.');
+}
+
+function showCode(popup: Window, { userCode, verificationUri }: OAuthDeviceStart): void {
+  if (!isWebAddress(verificationUri)) throw new Error(NO_ADDRESS);
+  const isWritten = writePopupPage(popup, 'Anmelden', (document) => {
+    const element = (tag: 'p' | 'a', text: string, style: string) => {
+      const made = document.createElement(tag);
+      made.textContent = text;
+      made.style.cssText = style;
+      return made;
+    };
+    const link = element(
+      'a',
+      'Code kopieren und weiter',
+      'padding: 10px 16px; border-radius: 8px; background: var(--strong); color: var(--on-strong); ' +
+        'font-weight: 500; text-decoration: none',
+    );
+    link.setAttribute('href', verificationUri);
+    link.addEventListener('click', (event) => {
+      event.preventDefault();
+      // The page may only leave when the copy is made, and does so as well when the browser refuses it.
+      void copyCode(popup, userCode).finally(() => {
+        popup.location.href = verificationUri;
+      });
+    });
+    return [
+      element('p', 'Gib diesen Code auf der nächsten Seite ein:', 'margin: 0'),
+      element(
+        'p',
+        userCode,
+        'margin: 0; font: 600 30px/40px ui-monospace, monospace; letter-spacing: 0.15em; ' +
+          'overflow-wrap: anywhere; user-select: all',
+      ),
+      link,
+      element('p', 'Danach schließt sich dieses Fenster von selbst.', 'margin: 0; color: var(--text-3)'),
+    ];
+  });
+  if (!isWritten) popup.location.href = verificationUri;
+}
+
+/** Uses the clipboard of the popup, because only the window with the focus may write to it. */
+async function copyCode(popup: Window, code: string): Promise<void> {
+  await popup.navigator.clipboard?.writeText(code).catch(() => {});
+}
+
+function aborted(signal: AbortSignal | undefined): Promise<never> {
+  return new Promise((_, reject) => {
+    signal?.addEventListener('abort', () => reject(signal.reason), { once: true });
+  });
+}
+
+function isWebAddress(url: string): boolean {
+  return /^https?:\/\//i.test(url);
+}
+
+function sleep(ms: number, signal?: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const abort = () => {
+      clearTimeout(timer);
+      reject(signal?.reason);
+    };
+    const timer = setTimeout(() => {
+      signal?.removeEventListener('abort', abort);
+      resolve();
+    }, ms);
+    if (signal?.aborted) abort();
+    else signal?.addEventListener('abort', abort, { once: true });
+  });
+}

@@ -1,7 +1,6 @@
 import { errorText } from '@norv/shared/errors';
 import type { ServerEvent } from '@norv/shared/events';
 import type { HarnessOrderState, HarnessStatus } from '@norv/shared/harness';
-import { replaceableType } from '@norv/shared/instead';
 import type { Message } from '@norv/shared/records/message';
 import { api } from './api/index.ts';
 import type { TaskDetails } from './api/tasks.ts';
@@ -140,13 +139,13 @@ export function loadTask(taskId: string): Promise<TaskDetails> {
             ...state,
             app: state.app && { ...state.app, tasks: upsert(state.app.tasks, task) },
             steps: { ...state.steps, [taskId]: steps },
-            taskCards: { ...state.taskCards, [taskId]: messages.filter(({ card }) => replaceableType(card)) },
+            taskMessages: { ...state.taskMessages, [taskId]: messages },
           },
           meanwhile,
         );
         const patch: Patch = {
           steps: { ...state.steps, [taskId]: now.steps[taskId] ?? steps },
-          taskCards: { ...state.taskCards, [taskId]: now.taskCards[taskId] ?? [] },
+          taskMessages: { ...state.taskMessages, [taskId]: now.taskMessages[taskId] ?? messages },
         };
         const current = byId(now.app?.tasks, taskId);
         if (state.app && current) patch.app = { ...state.app, tasks: upsert(state.app.tasks, current) };

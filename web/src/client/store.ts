@@ -46,8 +46,8 @@ export interface ClientState {
   needsYou: readonly Message[];
   /** By task, for the tasks that were opened. */
   steps: ById<readonly Step[]>;
-  /** By task: its messages with a decision card. */
-  taskCards: ById<readonly Message[]>;
+  /** By task, for the tasks that were opened: the messages that belong to it, wherever they are in their chat. */
+  taskMessages: ById<readonly Message[]>;
   /** By `screensKey`. */
   screens: ById<readonly Screen[]>;
   /** The newest records that events have brought, as far as there were any. */
@@ -87,7 +87,7 @@ let state: ClientState = {
   hasOlder: {},
   needsYou: emptyList,
   steps: {},
-  taskCards: {},
+  taskMessages: {},
   screens: {},
   artifacts: {},
   deletedArtifacts: {},

@@ -58,9 +58,9 @@ test('the inbox holds the open cards for this person, the latest first', () => {
 });
 
 test('cards of an opened task follow their messages', () => {
-  const state = stateWith({ taskCards: { tsk_1: [] }, steps: { tsk_1: [] } });
+  const state = stateWith({ taskMessages: { tsk_1: [] }, steps: { tsk_1: [] } });
   const step = aStep({ taskId: 'tsk_1' });
-  expect(after(state, { type: 'message.new', message: question() }).taskCards.tsk_1).toHaveLength(1);
+  expect(after(state, { type: 'message.new', message: question() }).taskMessages.tsk_1).toHaveLength(1);
   // The answer that was just loaded may hold a step already.
   const twice = after(after(state, { type: 'step.new', step }), { type: 'step.new', step });
   expect(twice.steps.tsk_1).toEqual([step]);

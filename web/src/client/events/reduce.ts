@@ -1,5 +1,4 @@
 import type { ServerEvent, ServerEventOf } from '@norv/shared/events';
-import { replaceableType } from '@norv/shared/instead';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { AppState } from '@norv/shared/records/state';
@@ -141,11 +140,18 @@ function applyMessage(
   if (type === 'message.new' && message.author === 'human' && message.userId && state.typing) {
     patch.typing = withTyping(state.typing, message.chatId, message.userId, undefined);
   }
-  const { card } = message;
-  const taskId = replaceableType(card) ? card.taskId : null;
-  const cards = taskId ? state.taskCards[taskId] : undefined;
-  if (taskId && cards) patch.taskCards = { ...state.taskCards, [taskId]: upsert(cards, message) };
+  for (const [taskId, messages] of Object.entries(state.taskMessages)) {
+    if (!isInTask(message, taskId) && !messages.some(({ id }) => id === message.id)) continue;
+    patch.taskMessages = {
+      ...(patch.taskMessages ?? state.taskMessages),
+      [taskId]: upsertLate(messages, message),
+    };
+  }
   return patch;
+}
+
+function isInTask({ taskId, card }: Message, id: string): boolean {
+  return taskId === id || (card !== null && 'taskId' in card && card.taskId === id);
 }
 
 /**

@@ -9,6 +9,7 @@ import { AppRoot } from './shell/app-root.tsx';
 import { lazyView, preloadViews } from './shell/lazy-view.tsx';
 import { Loading } from './shell/loading.tsx';
 import { showPairingRequest } from './shell/pairing-request.ts';
+import { showPushNotice } from './shell/push-notice.ts';
 import { OverlayBoundary } from './shell/view-boundary.tsx';
 import { followKeyboard } from './shell/visible-height.ts';
 import { applyTheme } from './ui/theme.ts';
@@ -50,6 +51,7 @@ async function start(root: Root): Promise<void> {
     return;
   }
   onServerEvent(showPairingRequest);
+  onServerEvent(showPushNotice);
   startClient();
   root.render(<Application />);
 }

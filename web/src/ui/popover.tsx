@@ -9,6 +9,8 @@ export interface PopoverProps {
   trigger: ReactElement;
   /** The accessible name of what opens. */
   label: string;
+  /** Keeps focus and clicks inside until it closes. A long popover over a dialog or sheet only scrolls with this. */
+  modal?: boolean;
   side?: 'top' | 'right' | 'bottom' | 'left';
   align?: 'start' | 'center' | 'end';
   /** Without inner spacing, for lists that reach the edge. */
@@ -20,7 +22,7 @@ export interface PopoverProps {
 /** A small layer beside the element that opened it. */
 export function Popover(props: PopoverProps) {
   return (
-    <Radix.Root open={props.open} onOpenChange={props.onOpenChange}>
+    <Radix.Root modal={props.modal} open={props.open} onOpenChange={props.onOpenChange}>
       <Radix.Trigger asChild>{props.trigger}</Radix.Trigger>
       <Radix.Portal>
         <Radix.Content

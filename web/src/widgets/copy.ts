@@ -4,6 +4,7 @@ import { toast } from '../ui/toast.tsx';
 /** Puts a text into the clipboard and answers whether it went; a failure is told here. */
 export async function copyText(text: string): Promise<boolean> {
   if (!('clipboard' in navigator)) {
+    if (copyByCommand(text)) return true;
     toast.error(
       'Kopieren geht hier nicht — der Browser erlaubt die Zwischenablage nur über https oder localhost.',
     );
@@ -15,6 +16,28 @@ export async function copyText(text: string): Promise<boolean> {
   } catch {
     toast.error('Kopieren ging nicht');
     return false;
+  }
+}
+
+/**
+ * The older way, which also works over plain http. The text comes from a listener instead of a selected field, which a
+ * dialog that holds the focus wouldn't allow.
+ */
+function copyByCommand(text: string): boolean {
+  let copied = false;
+  const onCopy = (event: ClipboardEvent) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    event.clipboardData?.setData('text/plain', text);
+    copied = event.clipboardData !== null;
+  };
+  document.addEventListener('copy', onCopy, true);
+  try {
+    return document.execCommand('copy') && copied;
+  } catch {
+    return false;
+  } finally {
+    document.removeEventListener('copy', onCopy, true);
   }
 }
 

@@ -1,10 +1,23 @@
 import type { Artifact } from '@norv/shared/records/artifact';
 import { sandboxFor } from '@norv/shared/sandbox';
-import { useLayoutEffect } from 'react';
+import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { chatUserId } from '../../client/chats.ts';
+import { selectChat, selectMyUserId } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { lazyView } from '../../shell/lazy-view.tsx';
+import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { Button } from '../../ui/button.tsx';
 import { useTheme } from '../../ui/theme.ts';
 import type { BridgeHost } from './bridge-host.ts';
+import { LiveInstructionLine } from './instruction-line.tsx';
+import { DataMenu } from './menu/data-menu.tsx';
+import { type LiveDialog, type LiveScope, LiveScopeContext } from './scope.ts';
+import { StatusBar } from './status-bar.tsx';
+import { LiveStrip } from './strip.tsx';
+import { useArtifactTeam } from './team.ts';
 import { useBridgeHost, useBridgeState } from './use-bridge.ts';
+
+const LiveDialogs = lazyView(async () => (await import('./menu/live-dialogs.tsx')).LiveDialogs);
 
 export interface LiveArtifactViewerProps {
   /** A live HTML artifact with its schema. */
@@ -14,19 +27,19 @@ export interface LiveArtifactViewerProps {
   latest: number;
   /** Each new value other than null opens the instruction line and focuses it. */
   focusInstruct?: unknown;
-  /** Only the page, which then may change nothing. */
+  /** Shows the page alone, which then may change nothing. */
   kiosk?: boolean;
 }
 
 /**
- * A live page in its frame, connected to its data. Renaming the artifact, another theme and everything around the page
- * leave the frame as it is; only another version, another seal or "Neu laden" loads the page again.
+ * A live page in its frame, connected to its data. Another name or theme and everything around the page leave the frame
+ * as it is; only another version, another seal or "Neu laden" loads the page again.
  */
 export function LiveArtifactViewer(props: LiveArtifactViewerProps) {
   return <Viewer key={props.artifact.id} {...props} />;
 }
 
-function Viewer({ artifact, version, latest, kiosk = false }: LiveArtifactViewerProps) {
+function Viewer({ artifact, version, latest, focusInstruct, kiosk = false }: LiveArtifactViewerProps) {
   const theme = useTheme().resolved;
   const host = useBridgeHost();
   // A layout effect, because the link has to exist before the page in the new frame can announce itself.
@@ -35,10 +48,74 @@ function Viewer({ artifact, version, latest, kiosk = false }: LiveArtifactViewer
     [host, artifact, version, latest, theme, kiosk],
   );
   if (!host) return null;
+  const frame = <PageFrame host={host} title={artifact.title} />;
+  if (kiosk) return <div className="flex h-full min-h-0 flex-1 flex-col">{frame}</div>;
   return (
-    <div className="flex h-full min-h-0 flex-1 flex-col">
-      <PageFrame host={host} title={artifact.title} />
-    </div>
+    <Surroundings {...{ host, artifact, version, latest, focusInstruct }}>
+      {/* Always at the same place: moved elsewhere in the tree, the frame would load its page again. */}
+      {frame}
+    </Surroundings>
+  );
+}
+
+interface SurroundingsProps extends Omit<LiveArtifactViewerProps, 'kiosk'> {
+  host: BridgeHost;
+  /** The frame. */
+  children: ReactNode;
+}
+
+/** Everything around the page: its state, what it asks for, and the line in which its agents are told what to do. */
+function Surroundings({ host, artifact, version, latest, focusInstruct, children }: SurroundingsProps) {
+  const members = useBridgeState(host, (state) => state.members);
+  const busy = useBridgeState(host, (state) => state.activities.size > 0);
+  const team = useArtifactTeam(artifact, members);
+  const canManage = useAppStore((state) => {
+    const chat = selectChat(state, artifact.chatId);
+    return chat?.type !== 'group' || chatUserId(chat) === selectMyUserId(state);
+  });
+
+  const [menuOpen, setMenuOpen] = useState(false);
+  const [dialog, setDialog] = useState<{ key: number; content: LiveDialog } | null>(null);
+  const openedDialogs = useRef(0);
+  const maintainerName = team.maintainer?.name;
+  const scope = useMemo(
+    (): LiveScope => ({
+      artifact,
+      canManage,
+      maintainerName,
+      openDialog(content) {
+        openedDialogs.current += 1;
+        setMenuOpen(false);
+        setDialog({ key: openedDialogs.current, content });
+      },
+    }),
+    [artifact, canManage, maintainerName],
+  );
+
+  return (
+    <LiveScopeContext value={scope}>
+      <div className="flex h-full min-h-0 flex-1 flex-col">
+        <StatusBar
+          host={host}
+          version={version}
+          latest={latest}
+          team={team}
+          menu={<DataMenu host={host} open={menuOpen} onOpenChange={setMenuOpen} />}
+        />
+        <LiveStrip host={host} artifactId={artifact.id} team={team} />
+        {children}
+        <LiveInstructionLine
+          artifact={artifact}
+          members={team.members}
+          maintainerId={team.maintainer?.id}
+          busy={busy}
+          focus={focusInstruct}
+        />
+      </div>
+      <OverlayBoundary>
+        {dialog && <LiveDialogs key={dialog.key} dialog={dialog.content} onClose={() => setDialog(null)} />}
+      </OverlayBoundary>
+    </LiveScopeContext>
   );
 }
 

@@ -1,0 +1,11 @@
+import type { ServerEvent } from '@norv/shared/events';
+import { currentRoute } from '../client/router.ts';
+
+/** A listener for `onServerEvent`: shows the notice of a person's own push rule about a live page. */
+export function showPushNotice(event: ServerEvent): void {
+  if (event.type !== 'artifact.push') return;
+  // A display on the wall shows nobody's notices, and the quick call lies over other programs.
+  const { section } = currentRoute();
+  if (section === 'kiosk' || section === 'quick-call') return;
+  void import('../work/live/push-toast.tsx').then(({ showPushToast }) => showPushToast(event));
+}

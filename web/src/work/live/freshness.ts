@@ -1,0 +1,48 @@
+import { freshSince, staleAt } from '@norv/shared/live/rules';
+import type { LiveDataset, LiveDatasetSpec, LiveFreshness, LiveSchema } from '@norv/shared/records/live';
+import { liveFreshness } from '../../widgets/live.ts';
+
+/** What the schema says about a dataset. Agents choose the names, so they may be those of inherited properties. */
+export function datasetSpec(
+  schema: LiveSchema | null | undefined,
+  name: string,
+): LiveDatasetSpec | undefined {
+  return schema && Object.hasOwn(schema.datasets, name) ? schema.datasets[name] : undefined;
+}
+
+/**
+ * How fresh a dataset is now. Data become overdue without any event, so the time decides, by the same rule as in the
+ * daemon's summary for the sidebar.
+ */
+export function datasetFreshness(
+  dataset: LiveDataset,
+  schema: LiveSchema | null | undefined,
+  now: number,
+): LiveFreshness {
+  const spec = datasetSpec(schema, dataset.name);
+  // The daemon's own figures change only when something happens.
+  const isExpected = dataset.updated && spec?.every && spec.source?.kind !== 'norv';
+  const overdueFrom = isExpected
+    ? new Date(staleAt(freshSince(dataset), spec.every ?? 0)).toISOString()
+    : null;
+  return liveFreshness({ freshness: dataset.freshness, staleAt: overdueFrom }, now);
+}
+
+/** The state of all datasets together, and the time of the newest. */
+export function overallFreshness(
+  datasets: readonly LiveDataset[],
+  schema: LiveSchema | null | undefined,
+  now: number,
+): { freshness: LiveFreshness; newest: string | null } {
+  const states = new Set(datasets.map((dataset) => datasetFreshness(dataset, schema, now)));
+  const times = datasets.filter(({ updated }) => updated).map(freshSince);
+  const newest = times.sort().at(-1) ?? null;
+  const freshness = states.has('error')
+    ? 'error'
+    : states.has('overdue')
+      ? 'overdue'
+      : newest
+        ? 'fresh'
+        : 'empty';
+  return { freshness, newest };
+}

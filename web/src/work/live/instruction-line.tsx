@@ -1,0 +1,201 @@
+import type { Artifact } from '@norv/shared/records/artifact';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { Button, IconButton } from '../../ui/button.tsx';
+import { Textarea } from '../../ui/field.tsx';
+import { ArrowUpIcon, ChevronDownIcon, ChevronUpIcon } from '../../ui/icons.ts';
+import { Kbd } from '../../ui/kbd.tsx';
+import { isEnter } from '../../ui/keys.ts';
+import { DropdownMenu, MenuItem } from '../../ui/menu.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { Tooltip } from '../../ui/tooltip.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+import { readComposerOpen, writeComposerOpen } from './composer-open.ts';
+import { parseInstructionMention } from './instruction-mention.ts';
+import type { TeamMember } from './team.ts';
+
+export interface LiveInstructionLineProps {
+  artifact: Pick<Artifact, 'id'>;
+  /** Who works on the page, the maintainer included. */
+  members: readonly TeamMember[];
+  maintainerId: string | undefined;
+  /** An agent is working on the page right now. */
+  busy: boolean;
+  /** Each new value other than null opens the line and focuses it. */
+  focus: unknown;
+}
+
+/** The focus waits until the panel around the page has settled, which takes the focus itself when it opens. */
+const FOCUS_DELAY_MS = 150;
+
+/** The line under a live page in which a person tells its agents what to change. */
+export function LiveInstructionLine(props: LiveInstructionLineProps) {
+  const { artifact, members, maintainerId, busy, focus } = props;
+  const [text, setText] = useState('');
+  const [chosen, setChosen] = useState<string>();
+  const [open, setOpen] = useState(readComposerOpen);
+  const [sending, setSending] = useState(false);
+  const field = useRef<HTMLTextAreaElement>(null);
+
+  const targetId = members.some(({ agentId }) => agentId === chosen) ? chosen : maintainerId;
+  const target = members.find(({ agentId }) => agentId === targetId)?.agent;
+  const targetName = target?.name ?? 'Agent';
+
+  useEffect(() => {
+    if (focus === null || focus === undefined) return;
+    setOpen(true);
+    const timer = setTimeout(() => field.current?.focus(), FOCUS_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [focus]);
+
+  function toggle(next: boolean): void {
+    setOpen(next);
+    writeComposerOpen(next);
+    if (next) setTimeout(() => field.current?.focus());
+  }
+
+  async function send(): Promise<void> {
+    const instruction = text.trim();
+    if (!instruction || sending) return;
+    const mention = parseInstructionMention(instruction, members);
+    if (mention && 'unknownName' in mention) {
+      toast.error(`„${mention.unknownName}“ wirkt hier nicht mit — unter „Mitwirkende…“ dazuholen.`);
+      return;
+    }
+    if (mention && !mention.text) {
+      toast.error('Was soll er tun? Text nach dem Namen fehlt.');
+      return;
+    }
+    // Without an agent the daemon addresses the maintainer.
+    const agentId = mention?.agentId ?? (targetId === maintainerId ? undefined : targetId);
+    setSending(true);
+    try {
+      await api.instructArtifact(artifact.id, mention?.text ?? instruction, agentId);
+      // Keeps what was typed while the instruction was on its way.
+      setText((current) => (current === text ? '' : current));
+    } catch (error) {
+      toastError(error);
+    } finally {
+      setSending(false);
+    }
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (!isEnter(event) || event.shiftKey) return;
+    event.preventDefault();
+    void send();
+  }
+
+  if (!open) {
+    return (
+      <footer className="flex flex-none border-t border-line p-1.5">
+        <Tooltip text="Anweisungszeile aufklappen">
+          <Button variant="ghost" className="w-full justify-start text-text-3" onClick={() => toggle(true)}>
+            {target && <AgentAvatar agent={target} size="sm" status={false} />}
+            <span className="min-w-0 flex-1 truncate text-left">
+              {text.trim() || `${targetName} anweisen…`}
+            </span>
+            <ChevronUpIcon aria-hidden />
+          </Button>
+        </Tooltip>
+      </footer>
+    );
+  }
+  return (
+    <footer className="flex flex-none items-end gap-1.5 border-t border-line p-1.5">
+      <IconButton label="Einklappen" tooltip="Anweisungszeile einklappen" onClick={() => toggle(false)}>
+        <ChevronDownIcon aria-hidden />
+      </IconButton>
+      <Textarea
+        ref={field}
+        rows={1}
+        maxRows={6}
+        aria-label={`${targetName} anweisen`}
+        placeholder={`${targetName} anweisen… z. B. „Spalte Kosten ergänzen“`}
+        enterKeyHint="send"
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={onKeyDown}
+        className="min-w-0 flex-1 placeholder:truncate"
+      />
+      {target && (
+        <TargetMenu
+          members={members}
+          target={target}
+          onChoose={(agentId) => {
+            setChosen(agentId);
+            // After the menu has given the focus back to its button.
+            setTimeout(() => field.current?.focus());
+          }}
+        />
+      )}
+      <span className="hidden h-(--control) flex-none items-center gap-1 text-label text-text-3 lg:flex">
+        <Kbd>↵</Kbd> senden
+        {members.length > 1 && (
+          <>
+            {' · '}
+            <span className="font-medium">@Name</span> für jemand anderen
+          </>
+        )}
+      </span>
+      <IconButton
+        variant="primary"
+        label="Senden"
+        tooltip={busy ? 'Wird nach dem laufenden Schritt bearbeitet' : 'Senden (Enter)'}
+        busy={sending}
+        disabled={!text.trim()}
+        onClick={() => void send()}
+      >
+        <ArrowUpIcon aria-hidden />
+      </IconButton>
+    </footer>
+  );
+}
+
+interface TargetMenuProps {
+  members: readonly TeamMember[];
+  target: TeamMember['agent'];
+  onChoose: (agentId: string) => void;
+}
+
+/** Shows to whom the instruction goes, and lets the person choose when several agents work on the page. */
+function TargetMenu({ members, target, onChoose }: TargetMenuProps) {
+  const label = (
+    <>
+      <AgentAvatar agent={target} size="sm" status={false} />
+      <span className="max-w-28 truncate max-sm:sr-only">{target.name}</span>
+    </>
+  );
+  if (members.length < 2) {
+    return <span className="flex h-(--control) flex-none items-center gap-1.5 px-1 text-ui">{label}</span>;
+  }
+  return (
+    <DropdownMenu
+      side="top"
+      align="end"
+      trigger={
+        <Button
+          variant="ghost"
+          title="An wen geht die Anweisung? (oder @Name tippen)"
+          className="flex-none px-1.5"
+        >
+          {label}
+          <ChevronDownIcon aria-hidden className="size-3.5" />
+        </Button>
+      }
+    >
+      {members.map(({ agentId, role, agent }) => (
+        <MenuItem
+          key={agentId}
+          icon={<AgentAvatar agent={agent} size="sm" status={false} />}
+          trailing={role === 'maintainer' && 'Pfleger'}
+          checked={agentId === target.id}
+          onSelect={() => onChoose(agentId)}
+        >
+          {agent.name}
+        </MenuItem>
+      ))}
+    </DropdownMenu>
+  );
+}

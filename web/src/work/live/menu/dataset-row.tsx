@@ -1,0 +1,66 @@
+import type { LiveDataset, LiveDatasetSpec, LiveFreshness } from '@norv/shared/records/live';
+import type { ReactNode } from 'react';
+import { isMultiPersonChat } from '../../../client/chats.ts';
+import { formatRelative } from '../../../client/format.ts';
+import { selectAgent, selectChat } from '../../../client/selectors.ts';
+import { type ClientState, useAppStore } from '../../../client/store.ts';
+import { StatusDot, type StatusDotProps } from '../../../ui/badge.tsx';
+import { FRESHNESS_LABELS, FRESHNESS_TONES } from '../../../widgets/live.ts';
+import { datasetSpec } from '../freshness.ts';
+import { useLiveScope } from '../scope.ts';
+
+export interface DatasetRowProps {
+  dataset: LiveDataset;
+  freshness: LiveFreshness;
+  now: number;
+}
+
+/** A dataset that agents, people or the daemon itself keep: who wrote it last, and when. */
+export function DatasetRow({ dataset, freshness, now }: DatasetRowProps) {
+  const { artifact } = useLiveScope();
+  const { name, updated } = dataset;
+  const spec = datasetSpec(artifact.schema, name);
+  const writer = useAppStore((state) => writerOf(state, dataset, spec, artifact.chatId));
+  return (
+    <DatasetLine tone={FRESHNESS_TONES[freshness]} title={FRESHNESS_LABELS[freshness]} name={name}>
+      {writer && `${writer} · `}
+      {updated ? formatRelative(updated, now) : FRESHNESS_LABELS[freshness]}
+    </DatasetLine>
+  );
+}
+
+function writerOf(
+  state: ClientState,
+  { origin, actor }: LiveDataset,
+  spec: LiveDatasetSpec | undefined,
+  chatId: string,
+): string | undefined {
+  if (spec?.owner) return selectAgent(state, spec.owner)?.name ?? '?';
+  if (spec?.source) return 'Norvd';
+  if (origin === 'user' || origin === 'page') {
+    // The record doesn't say which person it was.
+    const chat = selectChat(state, chatId);
+    return chat && isMultiPersonChat(chat) ? 'von Hand' : 'du';
+  }
+  return origin === 'webhook' ? 'Webhook' : selectAgent(state, actor)?.name;
+}
+
+export interface DatasetLineProps extends Pick<StatusDotProps, 'tone' | 'title'> {
+  name: string;
+  /** At the right end of the line, after the state. */
+  action?: ReactNode;
+  children: ReactNode;
+}
+
+export function DatasetLine({ tone, title, name, action, children }: DatasetLineProps) {
+  return (
+    <div className="flex min-h-6 items-center gap-2 text-ui">
+      <StatusDot tone={tone} title={title} className="flex-none" />
+      <span className="min-w-0 flex-1 truncate font-medium" title={name}>
+        {name}
+      </span>
+      <span className="max-w-[60%] flex-none truncate text-label text-text-3">{children}</span>
+      {action}
+    </div>
+  );
+}

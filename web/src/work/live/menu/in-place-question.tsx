@@ -1,0 +1,28 @@
+import { Button } from '../../../ui/button.tsx';
+
+export interface InPlaceQuestionProps {
+  question: string;
+  confirmLabel: string;
+  destructive?: boolean;
+  busy: boolean;
+  onConfirm: () => void;
+  onCancel: () => void;
+}
+
+/** Asks where the button was, because another dialog would close the menu. */
+export function InPlaceQuestion(props: InPlaceQuestionProps) {
+  const { question, confirmLabel, destructive, busy, onConfirm, onCancel } = props;
+  return (
+    <div role="alert" className="flex flex-wrap items-center gap-2 text-label">
+      <span className="min-w-40 flex-1 text-pretty">{question}</span>
+      <span className="flex gap-1">
+        <Button size="xs" variant="ghost" onClick={onCancel}>
+          Abbrechen
+        </Button>
+        <Button size="xs" variant={destructive ? 'danger' : 'primary'} busy={busy} onClick={onConfirm}>
+          {confirmLabel}
+        </Button>
+      </span>
+    </div>
+  );
+}

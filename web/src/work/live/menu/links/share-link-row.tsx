@@ -1,0 +1,114 @@
+import type { ArtifactShareInfo, ArtifactShareLink } from '@norv/shared/records/artifact';
+import { useState } from 'react';
+import { api } from '../../../../client/api/index.ts';
+import { formatRelative } from '../../../../client/format.ts';
+import { Button, IconButton } from '../../../../ui/button.tsx';
+import { ExternalLinkIcon, Trash2Icon } from '../../../../ui/icons.ts';
+import { toast } from '../../../../ui/toast.tsx';
+import { toastError } from '../../../../widgets/toast-error.ts';
+import { CopySecretButton } from '../copy-secret-button.tsx';
+import { InPlaceQuestion } from '../in-place-question.tsx';
+import { isHttpUrl, maskSecretUrl } from '../secret-url.ts';
+
+export interface ShareLinkRowProps {
+  artifactId: string;
+  link: ArtifactShareLink;
+  onInfo: (info: ArtifactShareInfo) => void;
+}
+
+export function ShareLinkRow({ artifactId, link, onInfo }: ShareLinkRowProps) {
+  const { id, name, url, datasets, unshared } = link;
+  const [asking, setAsking] = useState(false);
+  const [busy, setBusy] = useState(false);
+
+  async function change(request: () => Promise<ArtifactShareInfo>, done: string): Promise<void> {
+    setBusy(true);
+    try {
+      onInfo(await request());
+      toast.success(done);
+    } catch (error) {
+      toastError(error);
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  return (
+    <li className="grid grid-cols-[minmax(0,1fr)] gap-0.5 px-3 py-2.5 text-label text-text-3">
+      <div className="flex items-center gap-0.5">
+        <span className="min-w-0 flex-1 truncate text-ui font-medium text-text" title={name}>
+          {name}
+        </span>
+        {url && <CopySecretButton url={url} label={`Link „${name}“ kopieren`} tooltip="Link kopieren" />}
+        {isHttpUrl(url) && (
+          <IconButton
+            size="xs"
+            label={`Link „${name}“ öffnen`}
+            tooltip="Öffnen"
+            onClick={() => window.open(url, '_blank', 'noopener,noreferrer')}
+          >
+            <ExternalLinkIcon aria-hidden />
+          </IconButton>
+        )}
+        <IconButton
+          size="xs"
+          label={`Link „${name}“ widerrufen`}
+          tooltip="Widerrufen"
+          onClick={() => setAsking(true)}
+        >
+          <Trash2Icon aria-hidden />
+        </IconButton>
+      </div>
+      {url ? (
+        <code title="Ganz über „Kopieren“" className="truncate font-mono">
+          {maskSecretUrl(url)}
+        </code>
+      ) : (
+        <p>lässt sich nicht mehr anzeigen — gilt aber weiter; zum Teilen einen neuen anlegen</p>
+      )}
+      <p className="wrap-anywhere">teilt {datasets.join(', ') || 'keine Daten'}</p>
+      {unshared.length > 0 && (
+        <p className="flex flex-wrap items-center gap-2 text-waiting">
+          <span className="min-w-0 wrap-anywhere">Neu im Artefakt, nicht geteilt: {unshared.join(', ')}</span>
+          <Button
+            size="xs"
+            busy={busy}
+            onClick={() =>
+              void change(
+                () => api.shareArtifactLinkDatasets(artifactId, id, unshared),
+                `${unshared.join(', ')} jetzt mit geteilt`,
+              )
+            }
+          >
+            Mit teilen
+          </Button>
+        </p>
+      )}
+      {asking ? (
+        <InPlaceQuestion
+          question="Widerrufen? Wer ihn hat, sieht danach nichts mehr."
+          confirmLabel="Widerrufen"
+          destructive
+          busy={busy}
+          onConfirm={() =>
+            void change(() => api.revokeArtifactLink(artifactId, id), `Link „${name}“ widerrufen`)
+          }
+          onCancel={() => setAsking(false)}
+        />
+      ) : (
+        <p>{usageText(link)}</p>
+      )}
+    </li>
+  );
+}
+
+function usageText({ created, opens, lastOpened, lastData }: ArtifactShareLink): string {
+  const opened = lastOpened
+    ? `${opens}× geöffnet, zuletzt ${formatRelative(lastOpened)}`
+    : `${opens}× geöffnet`;
+  return [
+    `angelegt ${formatRelative(created)}`,
+    opens > 0 ? opened : 'noch nicht geöffnet',
+    ...(lastData ? [`Daten abgerufen ${formatRelative(lastData)}`] : []),
+  ].join(' · ');
+}

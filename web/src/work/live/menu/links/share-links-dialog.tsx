@@ -1,0 +1,116 @@
+import type { ArtifactShareInfo } from '@norv/shared/records/artifact';
+import { useState } from 'react';
+import { api } from '../../../../client/api/index.ts';
+import { useLoaded } from '../../../../client/use-loaded.ts';
+import { Button } from '../../../../ui/button.tsx';
+import { cx } from '../../../../ui/cx.ts';
+import { Dialog } from '../../../../ui/dialog.tsx';
+import { Input } from '../../../../ui/field.tsx';
+import { isEnter } from '../../../../ui/keys.ts';
+import { toast } from '../../../../ui/toast.tsx';
+import { LoadingSkeleton } from '../../../../widgets/page.tsx';
+import { toastError } from '../../../../widgets/toast-error.ts';
+import { useLiveScope } from '../../scope.ts';
+import { LoadFailure } from '../section.tsx';
+import { ShareLinkRow } from './share-link-row.tsx';
+
+/** Creates, copies and revokes the links with which people without access read the page. */
+export function ShareLinksDialog({ onClose }: { onClose: () => void }) {
+  const { artifact } = useLiveScope();
+  const { data: info, error, reload, replace } = useLoaded(artifact.id, () => api.artifactLinks(artifact.id));
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && onClose()}
+      size="lg"
+      title={`„${artifact.title}“ lesend teilen`}
+      description="Wer den Link hat, sieht die aktuelle Fassung samt der Daten, die du jetzt teilst — ohne Anmeldung, ohne Schreiben oder Aktionen. Die Seite holt alle 30 Sekunden den neuen Stand; so taugt der Link auch als Kiosk für ein Gerät ohne Norvd. Behandle ihn wie ein Passwort: er steht vollständig in der Adresse. Schaltet jemand — auch der Agent — live aus, gelten die Links nicht mehr."
+      footer={<Button onClick={onClose}>Fertig</Button>}
+    >
+      {error && <LoadFailure error={error} onRetry={reload} />}
+      {!info && !error && <LoadingSkeleton />}
+      {info && <ShareLinks info={info} onInfo={replace} />}
+    </Dialog>
+  );
+}
+
+interface ShareLinksProps {
+  info: ArtifactShareInfo;
+  onInfo: (info: ArtifactShareInfo) => void;
+}
+
+function ShareLinks({ info, onInfo }: ShareLinksProps) {
+  const { artifact } = useLiveScope();
+  const { links, reach, hint, norvSources } = info;
+  return (
+    <div className="grid grid-cols-[minmax(0,1fr)] gap-4">
+      {hint && (
+        <p className={cx('text-ui text-pretty', reach === 'public' ? 'text-waiting' : 'text-text-2')}>
+          {hint}
+        </p>
+      )}
+      {norvSources.length > 0 && (
+        <p className="text-ui text-pretty text-text-2">
+          Mit dabei sind auch die Norvd-Quellen {norvSources.join(', ')} — z. B. Namen und Status deiner
+          Agenten oder Kosten; Aufträge und Routinen nur aus diesem Chat.
+        </p>
+      )}
+      {links.length > 0 && (
+        <ul className="divide-y divide-line rounded-card border border-line">
+          {links.map((link) => (
+            <ShareLinkRow key={link.id} artifactId={artifact.id} link={link} onInfo={onInfo} />
+          ))}
+        </ul>
+      )}
+      {reach !== 'unavailable' && <NewLink info={info} onInfo={onInfo} />}
+    </div>
+  );
+}
+
+function NewLink({ info: { links, max }, onInfo }: ShareLinksProps) {
+  const { artifact } = useLiveScope();
+  const [name, setName] = useState('');
+  const [busy, setBusy] = useState(false);
+  const isFull = links.length >= max;
+
+  async function create(): Promise<void> {
+    if (busy || isFull) return;
+    setBusy(true);
+    try {
+      onInfo(await api.createArtifactLink(artifact.id, name.trim()));
+      setName('');
+      toast.success('Link angelegt');
+    } catch (error) {
+      toastError(error);
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  return (
+    <div className="grid gap-1.5">
+      <div className="flex flex-wrap gap-2">
+        <Input
+          aria-label="Name des Links"
+          maxLength={60}
+          placeholder="z. B. Bildschirm Büro"
+          disabled={isFull}
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+          onKeyDown={(event) => {
+            if (isEnter(event)) void create();
+          }}
+          className="min-w-40 flex-1"
+        />
+        <Button variant="primary" disabled={isFull} busy={busy} onClick={() => void create()}>
+          Link anlegen
+        </Button>
+      </div>
+      {isFull && (
+        <p className="text-label text-waiting">
+          Höchstens {max} Links — widerruf einen, den keiner mehr braucht.
+        </p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,96 @@
+import { sourceTakt } from '@norv/shared/live/rules';
+import type { LiveAppSourceState } from '@norv/shared/records/live';
+import { useState } from 'react';
+import { api } from '../../../../client/api/index.ts';
+import { Button } from '../../../../ui/button.tsx';
+import { Dialog } from '../../../../ui/dialog.tsx';
+import { focusableWhileScrolling } from '../../../../ui/scroll-focus.ts';
+import { toast } from '../../../../ui/toast.tsx';
+import { DetailLine } from '../../../../widgets/card-parts.tsx';
+import { toastError } from '../../../../widgets/toast-error.ts';
+import { useLiveScope } from '../../scope.ts';
+
+const CLASSIFIED_BY_LABELS = {
+  provider: 'laut Anbieter nur lesend',
+  human: 'von dir als lesend eingestuft',
+  norv: 'von Norvd am Namen als lesend eingestuft',
+};
+
+export interface SourceDialogProps {
+  name: string;
+  /**
+   * The source as it was when the dialog opened. It never follows events: the person approves what they have read, and
+   * the daemon refuses if the source has changed meanwhile.
+   */
+  source: LiveAppSourceState;
+  onClose: () => void;
+}
+
+/** Lets the person confirm what the daemon will fetch from an app by itself. */
+export function SourceDialog({ name, source, onClose }: SourceDialogProps) {
+  const { artifact } = useLiveScope();
+  const [busy, setBusy] = useState(false);
+
+  async function approve(): Promise<void> {
+    setBusy(true);
+    try {
+      const dataset = await api.approveSource(artifact.id, name, source.hash);
+      if (dataset?.freshness === 'error') {
+        toast.error(`Bestätigt — aber der Abruf ist gescheitert: ${dataset.error || 'Fehler'}`);
+      } else {
+        toast.success(`Quelle „${name}“ bestätigt — Norvd holt die Daten ab jetzt selbst.`);
+      }
+    } catch (error) {
+      toastError(error);
+    }
+    // Also after a refusal: what the dialog shows can't be approved any more, and the menu has the new state.
+    onClose();
+  }
+
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && onClose()}
+      size="lg"
+      title={`Quelle „${name}“ bestätigen?`}
+      description="Norvd ruft danach ohne Rückfrage ab — mit deiner Verbindung, ohne Agenten-Lauf und ohne Modellkosten. Die Daten bekommt nur diese Fassung der Seite, und Norvd sperrt ihr die üblichen Wege nach außen. Ändert sich Werkzeug, Eingabe, Takt oder die Seite, fragt Norvd neu. Eine absichtlich bösartige Seite kann über den Verbindungsaufbau (Adressname) und WebRTC trotzdem Daten senden; Norvd erschwert das, sperrt es aber nicht vollständig. Bestätige App-Quellen nur für Seiten, deren Agent du vertraust."
+      footer={
+        <>
+          <Button onClick={onClose}>Abbrechen</Button>
+          <Button variant="primary" busy={busy} onClick={() => void approve()}>
+            Bestätigen
+          </Button>
+        </>
+      }
+    >
+      <div className="grid gap-2">
+        <DetailLine k="Verbindung">{source.connection ?? '—'}</DetailLine>
+        <DetailLine k="Werkzeug">
+          {source.toolTitle ?? source.tool} <code className="font-mono text-label">{source.tool}</code>
+          {source.classifiedBy && (
+            <span className="block text-label text-text-3">{CLASSIFIED_BY_LABELS[source.classifiedBy]}</span>
+          )}
+        </DetailLine>
+        <DetailLine k="Eingabe">
+          <pre
+            ref={focusableWhileScrolling}
+            className="max-h-40 overflow-auto rounded-small bg-quiet p-2 font-mono text-label whitespace-pre-wrap wrap-anywhere"
+          >
+            {JSON.stringify(source.input, null, 2)}
+          </pre>
+        </DetailLine>
+        <DetailLine k="Auswahl">
+          {source.pick ? <code className="font-mono text-label">{source.pick}</code> : 'ganze Antwort'}
+        </DetailLine>
+        <DetailLine k="Takt">
+          {sourceTakt(source.every)} · höchstens {source.maxPerDay} Abrufe am Tag
+        </DetailLine>
+        {source.pageChanged && (
+          <DetailLine k="Seite">
+            geändert: v{source.pageChanged.version} von {source.pageChanged.by}
+          </DetailLine>
+        )}
+      </div>
+    </Dialog>
+  );
+}

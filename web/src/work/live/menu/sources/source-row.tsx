@@ -1,0 +1,89 @@
+import { freshSince, sourceTakt } from '@norv/shared/live/rules';
+import type { LiveAppSourceState, LiveDataset, LiveFreshness } from '@norv/shared/records/live';
+import { useState } from 'react';
+import { api } from '../../../../client/api/index.ts';
+import { formatRelative } from '../../../../client/format.ts';
+import { Button, IconButton } from '../../../../ui/button.tsx';
+import { cx } from '../../../../ui/cx.ts';
+import { RefreshCwIcon } from '../../../../ui/icons.ts';
+import { toast } from '../../../../ui/toast.tsx';
+import { FRESHNESS_LABELS, FRESHNESS_TONES } from '../../../../widgets/live.ts';
+import { toastError } from '../../../../widgets/toast-error.ts';
+import { useLiveScope } from '../../scope.ts';
+import { sourceStateText } from '../../state-texts.ts';
+import { DatasetLine } from '../dataset-row.tsx';
+
+/** The daemon asks the app only after a person has confirmed the source. */
+export const isWaiting = ({ state }: LiveAppSourceState): boolean =>
+  state === 'pending' || state === 'paused';
+
+export interface LiveSourceRowProps {
+  dataset: LiveDataset;
+  source: LiveAppSourceState;
+  freshness: LiveFreshness;
+  now: number;
+}
+
+/** A dataset that the daemon fetches from a connected app. */
+export function LiveSourceRow({ dataset, source, freshness, now }: LiveSourceRowProps) {
+  const { artifact, canManage, openDialog } = useLiveScope();
+  const [busy, setBusy] = useState(false);
+  const { name } = dataset;
+  const waiting = isWaiting(source);
+
+  async function refresh(): Promise<void> {
+    setBusy(true);
+    try {
+      const fresh = await api.refreshSource(artifact.id, name);
+      if (fresh?.freshness === 'error') toast.error(`„${name}“: ${fresh.error || 'Fehler beim Abruf'}`);
+    } catch (error) {
+      toastError(error);
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  return (
+    <div className="grid grid-cols-[minmax(0,1fr)] gap-0.5">
+      <DatasetLine
+        tone={waiting ? 'waiting' : FRESHNESS_TONES[freshness]}
+        title={waiting ? 'wartet' : FRESHNESS_LABELS[freshness]}
+        name={name}
+        action={
+          !waiting && (
+            <IconButton
+              size="xs"
+              label={`„${name}“ aktualisieren`}
+              tooltip="Aktualisieren — ruft nur die feste Abfrage auf, ohne Agenten-Lauf"
+              busy={busy}
+              onClick={() => void refresh()}
+            >
+              <RefreshCwIcon aria-hidden />
+            </IconButton>
+          )
+        }
+      >
+        {source.connection ?? 'App'} ·{' '}
+        {dataset.updated ? formatRelative(freshSince(dataset), now) : FRESHNESS_LABELS[freshness]}
+      </DatasetLine>
+      <div className="grid grid-cols-[minmax(0,1fr)] gap-1 pl-4 text-label text-text-3">
+        <p title={`${source.tool} ${JSON.stringify(source.input)}`} className="wrap-anywhere">
+          {source.toolTitle ?? source.tool} · {sourceTakt(source.every)} ·{' '}
+          <span className={cx(waiting && 'text-waiting')}>{sourceStateText(source, now)}</span>
+        </p>
+        {source.problem && <p className="wrap-anywhere text-waiting">{source.problem}</p>}
+        {waiting && !canManage && <p>Bestätigt, wer die Runde angelegt hat.</p>}
+        {waiting && canManage && (
+          <Button
+            size="xs"
+            className="justify-self-start"
+            disabled={!source.connection}
+            onClick={() => openDialog({ kind: 'source', name, source })}
+          >
+            {source.state === 'paused' ? 'Neu bestätigen…' : 'Bestätigen…'}
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,115 @@
+import type { LiveTriggerState } from '@norv/shared/records/live';
+import { useState } from 'react';
+import { api } from '../../../../client/api/index.ts';
+import { selectAgent, useMyUserId } from '../../../../client/selectors.ts';
+import { useAppStore } from '../../../../client/store.ts';
+import { IconButton } from '../../../../ui/button.tsx';
+import { cx } from '../../../../ui/cx.ts';
+import { PencilIcon, Trash2Icon } from '../../../../ui/icons.ts';
+import { Switch } from '../../../../ui/switch.tsx';
+import { Tooltip } from '../../../../ui/tooltip.tsx';
+import { toastError } from '../../../../widgets/toast-error.ts';
+import { useLiveScope } from '../../scope.ts';
+import { triggerStateText } from '../../state-texts.ts';
+import { RuleLine } from '../rule-line.tsx';
+
+export interface LiveTriggerRowProps {
+  trigger: LiveTriggerState;
+  now: number;
+}
+
+export function LiveTriggerRow({ trigger, now }: LiveTriggerRowProps) {
+  const { canManage, openDialog } = useLiveScope();
+  const agent = useAppStore((state) => selectAgent(state, trigger.agentId));
+  const me = useMyUserId();
+  const { label, origin, spec, paused, needsApproval, problem, instruction } = trigger;
+  const author = origin === 'user' && (spec?.by === me ? ' · von dir' : ' · vom Besitzer der Runde');
+  return (
+    <RuleLine
+      kind={trigger.kind}
+      dimmed={paused || needsApproval || Boolean(problem)}
+      title={
+        <>
+          <span className="font-medium">{label}</span>
+          <span className="text-text-3">
+            {' → '}
+            {agent?.name ?? '?'}
+            {author}
+          </span>
+        </>
+      }
+      state={
+        <>
+          {trigger.whenText} ·{' '}
+          <span className={cx(problem && 'text-waiting')}>{triggerStateText(trigger, now)}</span>
+        </>
+      }
+      actions={
+        canManage && (
+          <>
+            <TriggerSwitch trigger={trigger} />
+            {origin === 'user' && (
+              <IconButton
+                size="xs"
+                label={`Trigger „${label}“ ändern`}
+                tooltip="Trigger ändern"
+                onClick={() => openDialog({ kind: 'trigger', editing: trigger })}
+              >
+                <PencilIcon aria-hidden />
+              </IconButton>
+            )}
+            <IconButton
+              size="xs"
+              label={`Trigger „${label}“ löschen`}
+              tooltip="Trigger löschen"
+              onClick={() => openDialog({ kind: 'delete-trigger', trigger })}
+            >
+              <Trash2Icon aria-hidden />
+            </IconButton>
+          </>
+        )
+      }
+    >
+      <p className="line-clamp-2 wrap-anywhere" title={instruction}>
+        „{instruction}“
+      </p>
+    </RuleLine>
+  );
+}
+
+/** Switching on also approves a trigger that wakes somebody else than the maintainer, in the version shown here. */
+function TriggerSwitch({ trigger }: { trigger: LiveTriggerState }) {
+  const { artifact } = useLiveScope();
+  const [busy, setBusy] = useState(false);
+  const { name, label, paused, needsApproval, rule } = trigger;
+
+  async function change(on: boolean): Promise<void> {
+    setBusy(true);
+    try {
+      await api.pauseTrigger(artifact.id, name, !on, rule);
+    } catch (error) {
+      toastError(error);
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  const hint = needsApproval
+    ? 'Weckt einen anderen als den Pfleger — einschalten gibt ihn frei'
+    : paused
+      ? 'Pausiert — einschalten'
+      : 'Aktiv — pausieren';
+  return (
+    <Tooltip text={hint}>
+      <span className="mr-1 inline-flex">
+        <Switch
+          label={`Trigger „${label}“`}
+          checked={!paused && !needsApproval}
+          onChange={(on) => {
+            if (!busy) void change(on);
+          }}
+        />
+      </span>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,63 @@
+import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
+import { useState } from 'react';
+import { Button } from '../../../../ui/button.tsx';
+import { Select } from '../../../../ui/select.tsx';
+
+export type WebhookTarget = Pick<ArtifactHookInfo, 'dataset' | 'mode'>;
+
+const MODES = [
+  { value: 'append', label: 'anhängen' },
+  { value: 'set', label: 'ersetzen' },
+] as const;
+
+export interface WebhookFormProps {
+  initial: WebhookTarget;
+  /** Those without a source, because a source would overwrite what comes in. */
+  datasets: readonly string[];
+  isNew: boolean;
+  busy: boolean;
+  onSave: (target: WebhookTarget) => void;
+  onCancel: () => void;
+}
+
+export function WebhookForm({ initial, datasets, isNew, busy, onSave, onCancel }: WebhookFormProps) {
+  const [dataset, setDataset] = useState(initial.dataset);
+  const [mode, setMode] = useState(initial.mode);
+  return (
+    <div className="grid gap-2 text-label">
+      <div className="flex items-center gap-2">
+        <span className="flex-none text-text-3">schreibt in</span>
+        <Select
+          size="sm"
+          label="Datensatz"
+          value={dataset}
+          onChange={setDataset}
+          options={datasets.map((name) => ({ value: name, label: name }))}
+          className="min-w-0 flex-1"
+        />
+        <Select
+          size="sm"
+          label="Modus"
+          value={mode}
+          onChange={setMode}
+          options={MODES}
+          className="w-auto flex-none"
+        />
+      </div>
+      <div className="flex gap-1">
+        <Button
+          size="xs"
+          variant="primary"
+          disabled={!datasets.includes(dataset)}
+          busy={busy}
+          onClick={() => onSave({ dataset, mode })}
+        >
+          {isNew ? 'Einrichten' : 'Speichern'}
+        </Button>
+        <Button size="xs" variant="ghost" onClick={onCancel}>
+          Abbrechen
+        </Button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,146 @@
+import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
+import { useState } from 'react';
+import { api } from '../../../../client/api/index.ts';
+import { formatRelative } from '../../../../client/format.ts';
+import { useLoaded } from '../../../../client/use-loaded.ts';
+import { Button, IconButton } from '../../../../ui/button.tsx';
+import { RotateCwIcon, Trash2Icon } from '../../../../ui/icons.ts';
+import { toast } from '../../../../ui/toast.tsx';
+import { toastError } from '../../../../widgets/toast-error.ts';
+import { useLiveScope } from '../../scope.ts';
+import { CopySecretButton } from '../copy-secret-button.tsx';
+import { InPlaceQuestion } from '../in-place-question.tsx';
+import { maskSecretUrl } from '../secret-url.ts';
+import { LoadFailure, MenuSection, SectionNote } from '../section.tsx';
+import { WebhookForm, type WebhookTarget } from './webhook-form.tsx';
+
+/** What stands in place of the line about the webhook's target. */
+type Mode = 'target' | 'form' | 'renew' | 'remove';
+
+/** The secret address through which other services write into one dataset. */
+export function WebhookPanel({ now }: { now: number }) {
+  const { artifact } = useLiveScope();
+  const { id } = artifact;
+  // In an object, because a loaded null means that there is no webhook.
+  const loaded = useLoaded(id, async () => ({ hook: await api.artifactHook(id) }));
+  const [mode, setMode] = useState<Mode>('target');
+  const [busy, setBusy] = useState(false);
+  const hook = loaded.data?.hook;
+  const ownDatasets = Object.entries(artifact.schema?.datasets ?? {}).flatMap(([name, { source }]) =>
+    source ? [] : [name],
+  );
+
+  async function change(request: () => Promise<ArtifactHookInfo | null>, done: string): Promise<void> {
+    setBusy(true);
+    try {
+      loaded.replace({ hook: await request() });
+      setMode('target');
+      toast.success(done);
+    } catch (error) {
+      toastError(error);
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  const form = (target: WebhookTarget) => (
+    <WebhookForm
+      initial={target}
+      datasets={ownDatasets}
+      isNew={!hook}
+      busy={busy}
+      onSave={(chosen) => void change(() => api.setArtifactHook(id, chosen), 'Webhook eingerichtet')}
+      onCancel={() => setMode('target')}
+    />
+  );
+
+  return (
+    <MenuSection title="Webhook">
+      {loaded.error && <LoadFailure error={loaded.error} onRetry={loaded.reload} />}
+      {hook === null &&
+        (mode === 'form' ? (
+          form({ dataset: ownDatasets[0] ?? '', mode: 'append' })
+        ) : (
+          <>
+            <SectionNote>Andere Dienste oder Skripte schreiben per URL in einen Datensatz.</SectionNote>
+            {ownDatasets.length > 0 ? (
+              <Button size="xs" className="justify-self-start" onClick={() => setMode('form')}>
+                Einrichten…
+              </Button>
+            ) : (
+              <SectionNote>Dafür braucht das Artefakt einen eigenen Datensatz.</SectionNote>
+            )}
+          </>
+        ))}
+      {hook && (
+        <>
+          <WebhookAddress url={hook.url} onAsk={setMode} />
+          {mode === 'renew' && (
+            <InPlaceQuestion
+              question="Neue URL? Die alte geht danach nicht mehr."
+              confirmLabel="Neu erzeugen"
+              busy={busy}
+              onConfirm={() => void change(() => api.rotateArtifactHook(id), 'Neue Webhook-URL erzeugt')}
+              onCancel={() => setMode('target')}
+            />
+          )}
+          {mode === 'remove' && (
+            <InPlaceQuestion
+              question="Webhook entfernen? Die URL geht danach nicht mehr."
+              confirmLabel="Entfernen"
+              destructive
+              busy={busy}
+              onConfirm={() =>
+                void change(async () => {
+                  await api.deleteArtifactHook(id);
+                  return null;
+                }, 'Webhook entfernt')
+              }
+              onCancel={() => setMode('target')}
+            />
+          )}
+          {mode === 'form' && form(hook)}
+          {mode === 'target' && (
+            <div className="text-label text-text-3">
+              <Button size="xs" variant="link" title="Ziel ändern" onClick={() => setMode('form')}>
+                {hook.mode === 'append' ? 'hängt an' : 'ersetzt'} {hook.dataset}
+              </Button>
+              {` · heute ${hook.today}/${hook.maxPerDay}`}
+              {hook.lastCall && ` · zuletzt ${formatRelative(hook.lastCall, now)}`}
+            </div>
+          )}
+          <SectionNote>
+            Per <code className="font-mono">POST</code> (JSON, Formular oder Text, max. 256 KB). Wer die URL
+            kennt, kann schreiben.
+          </SectionNote>
+          {hook.hint && <p className="text-label text-pretty text-waiting">{hook.hint}</p>}
+        </>
+      )}
+    </MenuSection>
+  );
+}
+
+function WebhookAddress({ url, onAsk }: { url: string; onAsk: (mode: Mode) => void }) {
+  return (
+    <div className="flex items-center gap-0.5 rounded-control border border-line-strong py-0.5 pr-0.5 pl-2.5">
+      <code
+        title="Webhook-URL — vollständig über „Kopieren“"
+        className="min-w-0 flex-1 truncate font-mono text-label"
+      >
+        {maskSecretUrl(url)}
+      </code>
+      <CopySecretButton url={url} label="Webhook-URL kopieren" tooltip="URL kopieren" />
+      <IconButton
+        size="xs"
+        label="Webhook-URL neu erzeugen"
+        tooltip="Neu erzeugen"
+        onClick={() => onAsk('renew')}
+      >
+        <RotateCwIcon aria-hidden />
+      </IconButton>
+      <IconButton size="xs" label="Webhook entfernen" onClick={() => onAsk('remove')}>
+        <Trash2Icon aria-hidden />
+      </IconButton>
+    </div>
+  );
+}

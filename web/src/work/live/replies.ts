@@ -1,0 +1,29 @@
+import { useEffect, useState } from 'react';
+import { onServerEvent } from '../../client/events/dispatch.ts';
+
+export interface AgentReply {
+  agentId: string;
+  text: string;
+}
+
+const KEPT_REPLIES = 3;
+
+/** What the agents last said after their work on an artifact: one sentence of each, the newest last. */
+export function useAgentReplies(artifactId: string) {
+  const [replies, setReplies] = useState<readonly AgentReply[]>([]);
+  useEffect(
+    () =>
+      onServerEvent((event) => {
+        if (event.type !== 'artifact.activity') return;
+        const { activity } = event;
+        if (activity.artifactId !== artifactId || activity.state !== 'idle' || !activity.reply) return;
+        const reply = { agentId: activity.agentId, text: activity.reply };
+        setReplies((old) => [...without(old, reply.agentId), reply].slice(-KEPT_REPLIES));
+      }),
+    [artifactId],
+  );
+  return { replies, dismiss: (agentId: string) => setReplies((old) => without(old, agentId)) };
+}
+
+const without = (replies: readonly AgentReply[], agentId: string) =>
+  replies.filter((reply) => reply.agentId !== agentId);

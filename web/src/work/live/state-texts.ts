@@ -1,0 +1,41 @@
+/** One line about the state of each source, trigger and push rule of a live page. */
+
+import type { LiveAppSourceState, LivePushRuleState, LiveTriggerState } from '@norv/shared/records/live';
+import { formatRelative } from '../../client/format.ts';
+
+type Firings = Pick<LiveTriggerState, 'lastFired' | 'lastSkipped'>;
+
+export function sourceStateText(
+  { state, pageChanged, lastRun }: Pick<LiveAppSourceState, 'state' | 'pageChanged' | 'lastRun'>,
+  now: number,
+): string {
+  if (state === 'pending') return 'wartet auf Bestätigung';
+  if (state === 'paused') {
+    return pageChanged ? `Seite geändert (v${pageChanged.version} von ${pageChanged.by})` : 'pausiert';
+  }
+  return lastRun ? `abgerufen ${formatRelative(lastRun, now)}` : 'noch nicht abgerufen';
+}
+
+export function triggerStateText(
+  trigger: Firings & Pick<LiveTriggerState, 'problem' | 'needsApproval'>,
+  now: number,
+): string {
+  if (trigger.problem) return trigger.problem;
+  if (trigger.needsApproval) return 'wartet auf Freigabe';
+  return firingText(trigger, 'zu viele Läufe', now);
+}
+
+export function pushRuleStateText(
+  rule: Firings & Pick<LivePushRuleState, 'problem' | 'today' | 'maxPerDay'>,
+  now: number,
+): string {
+  if (rule.problem) return rule.problem;
+  return `${firingText(rule, 'Deckel', now)} · heute ${rule.today}/${rule.maxPerDay}`;
+}
+
+function firingText({ lastFired, lastSkipped }: Firings, limit: string, now: number): string {
+  if (lastSkipped && (!lastFired || lastSkipped > lastFired)) {
+    return `ausgesetzt ${formatRelative(lastSkipped, now)} (${limit})`;
+  }
+  return lastFired ? `zuletzt ${formatRelative(lastFired, now)}` : 'noch nie';
+}

@@ -1,0 +1,153 @@
+import { cut } from '@norv/shared/text';
+import { type ReactNode, useState } from 'react';
+import { selectAgent } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { Button, IconButton } from '../../ui/button.tsx';
+import { XIcon } from '../../ui/icons.ts';
+import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
+import type { BridgeHost, Confirmation } from './bridge-host.ts';
+import { type AgentReply, useAgentReplies } from './replies.ts';
+import type { ArtifactTeam } from './team.ts';
+import { useBridgeState } from './use-bridge.ts';
+
+const ARGUMENTS_MAX_CHARS = 120;
+
+interface LiveStripProps {
+  host: BridgeHost;
+  artifactId: string;
+  team: ArtifactTeam;
+}
+
+/** Between status bar and page: the agents' last replies, and what the page asks the person to confirm. */
+export function LiveStrip({ host, artifactId, team }: LiveStripProps) {
+  const { replies, dismiss } = useAgentReplies(artifactId);
+  const confirmations = useBridgeState(host, (state) => state.confirmations);
+  if (replies.length === 0 && confirmations.length === 0) return null;
+  return (
+    <ul
+      aria-live="polite"
+      className="max-h-[45%] flex-none divide-y divide-line overflow-y-auto overscroll-contain border-b border-line bg-side"
+    >
+      {replies.map((reply) => (
+        <Reply
+          key={reply.agentId}
+          reply={reply}
+          isNamed={team.members.length > 1}
+          onDismiss={() => dismiss(reply.agentId)}
+        />
+      ))}
+      {confirmations.map((item) => (
+        <ConfirmationEntry
+          key={item.key}
+          item={item}
+          maintainerName={team.maintainer?.name}
+          onDecide={(accept) => void host.decide(item.key, accept)}
+        />
+      ))}
+    </ul>
+  );
+}
+
+interface ReplyProps {
+  reply: AgentReply;
+  /** Several agents work on the page, so the text says whose it is. */
+  isNamed: boolean;
+  onDismiss: () => void;
+}
+
+function Reply({ reply: { agentId, text }, isNamed, onDismiss }: ReplyProps) {
+  const agent = useAppStore((state) => selectAgent(state, agentId));
+  return (
+    <Entry
+      avatar={<AgentAvatar agent={agent} size="sm" status={false} />}
+      buttons={
+        <IconButton size="xs" label="Ausblenden" onClick={onDismiss}>
+          <XIcon aria-hidden />
+        </IconButton>
+      }
+    >
+      {isNamed && agent && <span className="font-medium">{agent.name}: </span>}
+      {text}
+    </Entry>
+  );
+}
+
+interface ConfirmationEntryProps {
+  item: Confirmation;
+  maintainerName: string | undefined;
+  onDecide: (accept: boolean) => void;
+}
+
+function ConfirmationEntry({ item, maintainerName, onDecide }: ConfirmationEntryProps) {
+  const agent = useAppStore((state) => selectAgent(state, item.kind === 'action' ? item.agentId : null));
+  const [accept, decline] = item.kind === 'action' ? ['Ausführen', 'Nein'] : ['Senden', 'Verwerfen'];
+  return (
+    <Entry
+      buttons={
+        <>
+          <Button size="xs" variant="ghost" onClick={() => onDecide(false)}>
+            {decline}
+          </Button>
+          <Button size="xs" variant="primary" onClick={() => onDecide(true)}>
+            {accept}
+          </Button>
+        </>
+      }
+    >
+      {item.kind === 'instruct' ? (
+        <>
+          <span className="text-text-3">
+            Die Seite schlägt vor, {maintainerName ?? 'dem Agenten'} zu sagen:
+          </span>{' '}
+          „{item.text}“
+        </>
+      ) : (
+        <>
+          <span className="text-text-3">Die Seite möchte:</span> {item.label}
+          {agent && <span className="text-text-3"> · macht {agent.name}</span>}
+          {item.args !== null && item.args !== undefined && <Arguments text={JSON.stringify(item.args)} />}
+        </>
+      )}
+    </Entry>
+  );
+}
+
+/** The rest can be shown, because all of it goes to the agent. */
+function Arguments({ text }: { text: string }) {
+  const [whole, setWhole] = useState(text.length <= ARGUMENTS_MAX_CHARS);
+  return (
+    <span className="block">
+      <code className="font-mono text-label text-text-3">
+        {whole ? text : cut(text, ARGUMENTS_MAX_CHARS)}
+      </code>
+      {!whole && (
+        <Button size="xs" variant="link" onClick={() => setWhole(true)}>
+          … ganz zeigen
+        </Button>
+      )}
+    </span>
+  );
+}
+
+interface EntryProps {
+  avatar?: ReactNode;
+  buttons: ReactNode;
+  children: ReactNode;
+}
+
+/** A long text scrolls by itself, so that its buttons stay in sight. */
+function Entry({ avatar, buttons, children }: EntryProps) {
+  return (
+    <li className="flex items-start gap-2 px-3 py-1.5 text-ui">
+      {avatar}
+      <div
+        ref={focusableWhileScrolling}
+        className="max-h-24 min-w-0 flex-1 overflow-y-auto py-0.5 whitespace-pre-wrap wrap-anywhere"
+      >
+        {children}
+      </div>
+      <div className="flex flex-none gap-1">{buttons}</div>
+    </li>
+  );
+}

@@ -12,8 +12,6 @@ const MISSING: ReadonlySet<Target> = new Set<Target>([
   'agents',
   'files',
   'memory',
-  'artifacts',
-  'kiosk',
   'call',
   'quick-call',
   'settings/profile',

@@ -4,6 +4,7 @@ import type { Route, Section } from '../client/router.ts';
 import { useAppStore } from '../client/store.ts';
 import { isThere } from '../neighbours/screens.ts';
 import { SidebarFrame } from '../ui/sidebar.tsx';
+import { ArtifactDialogHost } from '../work/artifacts/actions/artifact-dialog-host.tsx';
 import { ArtifactPanelHost } from '../work/artifacts/panel/artifact-panel-host.tsx';
 import { Connection, Unreachable } from './connection.tsx';
 import { Loading } from './loading.tsx';
@@ -54,6 +55,7 @@ export function AppRoot({ onDrawn }: { onDrawn: () => void }) {
       <SettingsHost />
       <NewRoundDialogHost />
       <ArtifactPanelHost />
+      <ArtifactDialogHost />
     </SidebarFrame>
   );
 }

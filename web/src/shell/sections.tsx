@@ -4,6 +4,12 @@ import type { Route, Section } from '../client/router.ts';
 import { EmptyState } from '../widgets/page.tsx';
 import { lazyView } from './lazy-view.tsx';
 
+const ArtifactKiosk = lazyView(
+  async () => (await import('../work/artifacts/kiosk/artifact-kiosk.tsx')).ArtifactKiosk,
+);
+const ArtifactsScreen = lazyView(
+  async () => (await import('../work/artifacts/gallery/artifacts-screen.tsx')).ArtifactsScreen,
+);
 const CeoConversations = lazyView(
   async () => (await import('../chat/ceo/ceo-conversations.tsx')).CeoConversations,
 );
@@ -22,6 +28,8 @@ const SCREENS: Partial<Record<Section, (id: string | undefined) => ReactNode>> =
   'needs-you': (id) => <NeedsYouScreen focusId={id} />,
   computer: (id) => <ComputerScreen agentId={id} />,
   tools: (id) => <ToolsScreen tab={id} />,
+  artifacts: () => <ArtifactsScreen />,
+  kiosk: (id) => <ArtifactKiosk key={id} artifactId={id} />,
 };
 
 /** What a direct link to a screen that isn't there yet says. */

@@ -3,11 +3,13 @@ import { openViewer } from '../../client/loaders.ts';
 import { navigate } from '../../client/router.ts';
 import { useAppStore } from '../../client/store.ts';
 import { isThere } from '../../neighbours/screens.ts';
-import { Button } from '../../ui/button.tsx';
-import { DownloadIcon, ExternalLinkIcon } from '../../ui/icons.ts';
+import { Button, IconButton } from '../../ui/button.tsx';
+import { DownloadIcon, EllipsisIcon, ExternalLinkIcon } from '../../ui/icons.ts';
 import { ArtifactKindIcon, artifactKindLabels } from '../../widgets/artifacts.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
 import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { ArtifactMenu } from '../../work/artifacts/actions/artifact-menu.tsx';
+import { useLiveThumbnailSlot } from '../../work/artifacts/slots.ts';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { ArtifactFrame } from './artifact-frame.tsx';
 import { newestVersion } from './versions.ts';
@@ -21,7 +23,9 @@ export function ArtifactCard({ message, card }: MessageCardProps<'artifact'>) {
     liveArtifacts ? artifactId in liveArtifacts : card.live === true,
   );
   const deleted = useAppStore(({ deletedArtifacts }) => card.deleted || artifactId in deletedArtifacts);
+  const pinned = useAppStore(({ liveArtifacts }) => liveArtifacts?.[artifactId]?.pinned ?? false);
   const wording = useTasksWording();
+  const slot = useLiveThumbnailSlot();
   const title = record?.title ?? card.title;
   const url = api.artifactUrl(artifactId, { version });
   const open = () => openViewer({ type: 'artifact', id: artifactId, version });
@@ -84,18 +88,45 @@ export function ArtifactCard({ message, card }: MessageCardProps<'artifact'>) {
               {wording('Auftrag', 'Hintergrundarbeit')}
             </Button>
           )}
+          {!deleted && (
+            <ArtifactMenu
+              target={{
+                artifactId,
+                title,
+                pinned,
+                live,
+                liveOff: record ? record.liveOff === true : card.live === false,
+              }}
+              omit={['tab', 'download']}
+              trigger={
+                <IconButton
+                  label="Mehr"
+                  size="sm"
+                  className={taskId && isThere('tasks') ? undefined : 'ml-auto'}
+                >
+                  <EllipsisIcon aria-hidden />
+                </IconButton>
+              }
+            />
+          )}
         </>
       }
     >
       {change && <p className="border-b border-line px-3.5 py-2.5 text-text-2">{change}</p>}
-      <div className="group relative h-56 overflow-hidden">
+      <div ref={slot.ref} className="group relative h-56 overflow-hidden">
         {deleted ? (
           <p className="grid size-full place-items-center text-text-3">Dieses Artefakt wurde gelöscht.</p>
         ) : (
           <>
-            <div inert className="size-full">
-              <ArtifactFrame compact kind={kind} url={url} title={title} />
-            </div>
+            {slot.show ? (
+              <div inert className="size-full">
+                <ArtifactFrame compact kind={kind} url={url} title={title} />
+              </div>
+            ) : (
+              <div className="grid size-full place-items-center bg-quiet text-text-3 [&>.lucide]:size-7">
+                <ArtifactKindIcon kind={kind} />
+              </div>
+            )}
             <button
               type="button"
               title="Öffnen"

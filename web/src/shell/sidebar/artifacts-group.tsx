@@ -6,8 +6,9 @@ import type { Route } from '../../client/router.ts';
 import { emptyMap, useAppStore } from '../../client/store.ts';
 import { isThere } from '../../neighbours/screens.ts';
 import { StatusDot } from '../../ui/badge.tsx';
-import { LayoutTemplateIcon, PinIcon } from '../../ui/icons.ts';
-import { SidebarGroup, SidebarItem } from '../../ui/sidebar.tsx';
+import { IconButton } from '../../ui/button.tsx';
+import { EllipsisIcon, LayoutTemplateIcon, PinIcon } from '../../ui/icons.ts';
+import { SidebarGroup, SidebarItem, useSidebar } from '../../ui/sidebar.tsx';
 import {
   FRESHNESS_LABELS,
   FRESHNESS_TONES,
@@ -16,6 +17,7 @@ import {
   sortLiveArtifacts,
   useNow30s,
 } from '../../widgets/live.ts';
+import { ArtifactContextMenu, ArtifactMenu } from '../../work/artifacts/actions/artifact-menu.tsx';
 import { SidebarLink, useLeave } from './link.tsx';
 
 const SIDEBAR_LIVE_LIMIT = 5;
@@ -59,8 +61,24 @@ function SidebarLiveArtifactRow({ summary }: { summary: LiveSummary }) {
   const { title, updated, pinned } = summary;
   const freshness = liveFreshness(summary, now);
   const label = FRESHNESS_LABELS[freshness];
+  const sidebar = useSidebar();
+  const menu = {
+    target: { artifactId: summary.artifactId, title, pinned, live: true, liveOff: false },
+    onOpen: () => sidebar?.closeSheet(),
+  };
   return (
     <SidebarItem
+      menu={(trigger) => <ArtifactContextMenu {...menu} trigger={trigger} />}
+      action={
+        <ArtifactMenu
+          {...menu}
+          trigger={
+            <IconButton label={`Menü für ${title}`} tooltip={false} size="sm">
+              <EllipsisIcon aria-hidden />
+            </IconButton>
+          }
+        />
+      }
       label={title}
       title={`${title} — ${label}`}
       active={active}

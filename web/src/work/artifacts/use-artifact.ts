@@ -14,6 +14,8 @@ export interface LoadedArtifact {
   isDeleted: boolean;
   /** Why there is no record. A later failure leaves the record as it is. */
   error: string | null;
+  /** The last load failed, and none is under way. */
+  hasFailed: boolean;
   reload: () => void;
 }
 
@@ -39,7 +41,7 @@ export function useArtifact(artifactId: string | null): LoadedArtifact {
     }
   }
 
-  const { data, error, reload } = useLoaded(
+  const { data, error, isLoading, reload } = useLoaded(
     artifactId,
     request,
     stored && `${stored.version}/${stored.live ?? false}`,
@@ -49,6 +51,7 @@ export function useArtifact(artifactId: string | null): LoadedArtifact {
     versions: data?.versions ?? NONE,
     isDeleted: isRemoved || data === null,
     error: data ? null : error,
+    hasFailed: error !== null && !isLoading,
     reload,
   };
 }

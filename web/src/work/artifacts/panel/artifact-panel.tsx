@@ -4,7 +4,6 @@ import { formatShortDate } from '../../../client/format.ts';
 import { closeViewer } from '../../../client/loaders.ts';
 import { navigate } from '../../../client/router.ts';
 import { useAppStore, type Viewer } from '../../../client/store.ts';
-import { isThere } from '../../../neighbours/screens.ts';
 import { IconButton } from '../../../ui/button.tsx';
 import { MonitorIcon } from '../../../ui/icons.ts';
 import { Select } from '../../../ui/select.tsx';
@@ -12,6 +11,7 @@ import { artifactKindLabels } from '../../../widgets/artifacts.tsx';
 import { PreviewLoadError, PreviewSkeleton } from '../../files/preview/states.tsx';
 import { LiveArtifactViewer } from '../../live/live-artifact-viewer.tsx';
 import { useArtifact } from '../use-artifact.ts';
+import { ArtifactPanelMenu } from './artifact-panel-menu.tsx';
 import { PanelBody, type PanelView } from './panel-body.tsx';
 import { type PanelFrame, PanelHeader } from './panel-header.tsx';
 
@@ -25,7 +25,7 @@ export function ArtifactPanel({ descriptor, frame }: ArtifactPanelProps) {
   const { id } = descriptor;
   const { artifact, versions, isDeleted, error, reload } = useArtifact(id);
   const storedTitle = useAppStore(({ artifacts }) => artifacts[id]?.title);
-  const [view] = useState<PanelView>('preview');
+  const [view, setView] = useState<PanelView>('preview');
   const [choice, setChoice] = useState({ descriptor, version: descriptor.version });
   // Opened again from elsewhere, the panel shows what was asked for there.
   if (choice.descriptor !== descriptor) setChoice({ descriptor, version: descriptor.version });
@@ -55,7 +55,10 @@ export function ArtifactPanel({ descriptor, frame }: ArtifactPanelProps) {
             }))}
           />
         )}
-        {artifact && isThere('kiosk') && (
+        {artifact && version !== undefined && (
+          <ArtifactPanelMenu artifact={artifact} version={version} view={view} setView={setView} />
+        )}
+        {artifact && (
           <IconButton
             label="Kiosk — Vollbild für einen Bildschirm"
             side="bottom"

@@ -1,0 +1,193 @@
+import { ALL_DEPARTMENTS, validDepartmentFilter } from '@norv/shared/departments';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Project } from '@norv/shared/records/project';
+import { useEffect, useState } from 'react';
+import { byId } from '../../../client/lookup.ts';
+import { projectAncestors } from '../../../client/project-tree.ts';
+import { emptyList, useAppStore } from '../../../client/store.ts';
+import { Loading } from '../../../shell/loading.tsx';
+import { Button } from '../../../ui/button.tsx';
+import { SearchInput } from '../../../ui/field.tsx';
+import { LayoutTemplateIcon, SearchIcon, TriangleAlertIcon } from '../../../ui/icons.ts';
+import { Select } from '../../../ui/select.tsx';
+import { DepartmentFilter } from '../../../widgets/department-filter.tsx';
+import { useDepartments } from '../../../widgets/departments.tsx';
+import { useNow30s } from '../../../widgets/live.ts';
+import { EmptyState, ErrorNote, PageHeader } from '../../../widgets/page.tsx';
+import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
+import { ArtifactGalleryCard } from './gallery-card.tsx';
+import { type Gallery, useGallery } from './use-gallery.ts';
+
+/** The value of a select that restricts nothing. */
+const ALL_FILTER = '__all__';
+const SEARCH_DELAY_MS = 200;
+
+/** All artifacts that the person may see, as cards with a picture of each page. */
+export function ArtifactsScreen() {
+  const filter = useGalleryFilter();
+  const gallery = useGallery(filter.query);
+  return (
+    <>
+      <PageHeader title="Alle Artefakte" subtitle="Seiten und Dokumente deiner Agenten" />
+      <div className="flex min-h-0 flex-1 flex-col overflow-auto">
+        <div className="mx-auto flex w-full max-w-7xl flex-1 flex-col px-4 py-5 max-xs:px-2 md:px-6">
+          <Toolbar filter={filter} />
+          <GalleryBody gallery={gallery} reset={filter.reset} />
+        </div>
+      </div>
+    </>
+  );
+}
+
+function useGalleryFilter() {
+  const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
+  const projects = useAppStore<readonly Project[]>(({ app }) => app?.projects ?? emptyList);
+  const departments = useDepartments();
+  const [live, setLive] = useState(false);
+  const [agent, setAgentId] = useState(ALL_FILTER);
+  const [project, setProjectId] = useState(ALL_FILTER);
+  const [department, setDepartmentId] = useState<string>(ALL_DEPARTMENTS);
+  const [search, setSearch] = useState('');
+  const [q, setQ] = useState('');
+  useEffect(() => {
+    const timer = setTimeout(() => setQ(search.trim()), SEARCH_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [search]);
+
+  // What is filtered by may be gone by now, and its select with it.
+  const agentId = byId(agents, agent) ? agent : ALL_FILTER;
+  const projectId = byId(projects, project) ? project : ALL_FILTER;
+  const departmentId = validDepartmentFilter(department, departments);
+  const query = {
+    ...(live && { live }),
+    ...(q && { q }),
+    ...(agentId !== ALL_FILTER && { agentId }),
+    ...(projectId !== ALL_FILTER && { projectId }),
+    ...(departmentId !== ALL_DEPARTMENTS && { departmentId }),
+  };
+  return {
+    ...{ agents, projects, live, setLive, agentId, setAgentId, projectId, setProjectId },
+    ...{ departmentId, setDepartmentId, search, setSearch },
+    query,
+    isActive: Object.keys(query).length > 0,
+    reset() {
+      setLive(false);
+      setAgentId(ALL_FILTER);
+      setProjectId(ALL_FILTER);
+      setDepartmentId(ALL_DEPARTMENTS);
+      setSearch('');
+      setQ('');
+    },
+  };
+}
+
+function Toolbar({ filter }: { filter: ReturnType<typeof useGalleryFilter> }) {
+  const { agents, projects } = filter;
+  return (
+    <div className="mb-5 flex flex-wrap items-center gap-2">
+      <SearchInput
+        label="Artefakte nach Titel suchen"
+        placeholder="Titel suchen…"
+        value={filter.search}
+        onChange={filter.setSearch}
+        className="min-w-0 flex-[1_1_14rem] md:max-w-xs"
+      />
+      <SegmentedChoice
+        label="Live oder alle"
+        value={filter.live ? 'live' : 'all'}
+        onChange={(value) => filter.setLive(value === 'live')}
+        options={[
+          { value: 'all', label: 'Alle' },
+          { value: 'live', label: 'Live' },
+        ]}
+      />
+      {agents.length > 1 && (
+        <Select
+          label="Nach Agent filtern"
+          size="sm"
+          value={filter.agentId}
+          onChange={filter.setAgentId}
+          options={[
+            { value: ALL_FILTER, label: 'Alle Agenten' },
+            ...agents.map(({ id, name }) => ({ value: id, label: name })),
+          ]}
+          className="max-w-56"
+        />
+      )}
+      {projects.length > 0 && (
+        <Select
+          label="Nach Projekt filtern"
+          size="sm"
+          value={filter.projectId}
+          onChange={filter.setProjectId}
+          options={[
+            { value: ALL_FILTER, label: 'Alle Projekte' },
+            ...projects.map(({ id }) => ({ value: id, label: projectLabel(projects, id) })),
+          ]}
+          className="max-w-56"
+        />
+      )}
+      <DepartmentFilter value={filter.departmentId} onChange={filter.setDepartmentId} className="max-w-56" />
+      {filter.isActive && (
+        <Button variant="ghost" size="sm" onClick={filter.reset}>
+          Filter zurücksetzen
+        </Button>
+      )}
+    </div>
+  );
+}
+
+function projectLabel(projects: readonly Project[], projectId: string): string {
+  return projectAncestors(projects, projectId)
+    .map(({ name }) => name)
+    .join(' / ');
+}
+
+function GalleryBody({ gallery, reset }: { gallery: Gallery; reset: () => void }) {
+  const now = useNow30s();
+  const { artifacts, error } = gallery;
+  if (!artifacts) {
+    if (error === null) return <Loading />;
+    return (
+      <EmptyState
+        icon={<TriangleAlertIcon aria-hidden />}
+        title="Artefakte nicht geladen"
+        text={error}
+        action={<Button onClick={gallery.reload}>Noch einmal</Button>}
+      />
+    );
+  }
+  return (
+    <>
+      {artifacts.length > 0 ? (
+        <ul
+          aria-label="Artefakte"
+          className="grid grid-cols-[repeat(auto-fill,minmax(min(15rem,100%),1fr))] gap-4"
+        >
+          {artifacts.map((artifact) => (
+            <ArtifactGalleryCard key={artifact.id} artifact={artifact} now={now} />
+          ))}
+        </ul>
+      ) : gallery.hasMore ? null : gallery.isFiltered ? (
+        <EmptyState
+          icon={<SearchIcon aria-hidden />}
+          title="Nichts gefunden"
+          text="Kein Artefakt passt zu diesen Filtern."
+          action={<Button onClick={reset}>Filter zurücksetzen</Button>}
+        />
+      ) : (
+        <EmptyState
+          icon={<LayoutTemplateIcon aria-hidden />}
+          title="Noch keine Artefakte"
+          text="Bitte einen Agenten um ein Dokument, eine Übersicht oder ein kleines Werkzeug — er legt es als Seite an, und sie steht dann hier."
+        />
+      )}
+      <ErrorNote text={error} className="mt-5" />
+      {gallery.hasMore && (
+        <Button busy={gallery.isLoadingMore} onClick={gallery.loadMore} className="mx-auto mt-5">
+          Mehr laden
+        </Button>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,115 @@
+import { errorText } from '@norv/shared/errors';
+import type { Artifact } from '@norv/shared/records/artifact';
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import type { ArtifactFilter } from '../../../client/api/artifacts.ts';
+import { api } from '../../../client/api/index.ts';
+import { onServerEvent } from '../../../client/events/dispatch.ts';
+import { listOf, searchQuery } from '../../../client/http.ts';
+import { useAppStore } from '../../../client/store.ts';
+
+export const ARTIFACTS_PAGE_SIZE = 24;
+/** The daemon answers at most 200 at once, and one more than shown is asked for. */
+const MAX_RELOADED = 199;
+
+export interface Gallery {
+  /** Null before the first answer. */
+  artifacts: readonly Artifact[] | null;
+  /** Whether the list was loaded with a filter. */
+  isFiltered: boolean;
+  hasMore: boolean;
+  isLoadingMore: boolean;
+  error: string | null;
+  reload: () => void;
+  loadMore: () => void;
+}
+
+interface State {
+  artifacts: readonly Artifact[] | null;
+  /** The filter of the loaded list. */
+  query: string | null;
+  hasMore: boolean;
+  isLoadingMore: boolean;
+  error: string | null;
+}
+
+/**
+ * The artifacts that match a filter, page by page. A new artifact and a lost connection load the list again, as far as it
+ * was shown. The answer to an earlier request never replaces that to a later one.
+ */
+export function useGallery(filter: ArtifactFilter): Gallery {
+  const query = searchQuery(filter);
+  const reconnects = useAppStore((state) => state.reconnects);
+  const deleted = useAppStore((state) => state.deletedArtifacts);
+  const [reloads, setReloads] = useState(0);
+  const [state, setState] = useState<State>({
+    artifacts: null,
+    query: null,
+    hasMore: false,
+    isLoadingMore: false,
+    error: null,
+  });
+  const newestRequest = useRef(0);
+  const artifacts = useMemo(
+    () => state.artifacts?.filter(({ id }) => !(id in deleted)) ?? null,
+    [state.artifacts, deleted],
+  );
+  const shown = artifacts?.length ?? 0;
+
+  /** Asks for one artifact more than is shown, which tells whether there are further ones. */
+  async function request(count: number, offset: number, apply: (page: Artifact[], hasMore: boolean) => void) {
+    const number = ++newestRequest.current;
+    try {
+      const page = listOf(await api.artifacts({ ...filter, limit: count + 1, offset }));
+      if (number === newestRequest.current) apply(page.slice(0, count), page.length > count);
+    } catch (error) {
+      if (number === newestRequest.current) {
+        setState((old) => ({ ...old, isLoadingMore: false, error: errorText(error) }));
+      }
+    }
+  }
+
+  const load = useEffectEvent(() => {
+    const kept = query === state.query ? Math.min(shown, MAX_RELOADED) : 0;
+    setState((old) => ({ ...old, isLoadingMore: false, error: null }));
+    void request(Math.max(ARTIFACTS_PAGE_SIZE, kept), 0, (page, hasMore) =>
+      setState({ artifacts: page, query, hasMore, isLoadingMore: false, error: null }),
+    );
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another filter, reload or reconnect asks again
+  useEffect(() => load(), [query, reloads, reconnects]);
+
+  const reload = () => setReloads((number) => number + 1);
+  const reloadForNew = useEffectEvent((artifact: Artifact) => {
+    if (artifacts?.some(({ id }) => id === artifact.id)) return;
+    const first = artifacts?.[0];
+    if (!first || artifact.updated > first.updated) reload();
+  });
+  useEffect(
+    () =>
+      onServerEvent((event) => {
+        if (event.type === 'artifact.updated') reloadForNew(event.artifact);
+      }),
+    [],
+  );
+
+  return {
+    artifacts,
+    isFiltered: Boolean(state.query),
+    hasMore: state.hasMore,
+    isLoadingMore: state.isLoadingMore,
+    error: state.error,
+    reload,
+    loadMore() {
+      if (!state.hasMore || state.isLoadingMore) return;
+      setState((old) => ({ ...old, isLoadingMore: true, error: null }));
+      // The daemon no longer counts what was deleted since, so neither does the offset.
+      void request(ARTIFACTS_PAGE_SIZE, shown, (page, hasMore) =>
+        setState((old) => {
+          const known = new Set(old.artifacts?.map(({ id }) => id));
+          const added = page.filter(({ id }) => !known.has(id));
+          return { ...old, artifacts: [...(old.artifacts ?? []), ...added], hasMore, isLoadingMore: false };
+        }),
+      );
+    },
+  };
+}

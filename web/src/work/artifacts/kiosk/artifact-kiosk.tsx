@@ -1,0 +1,160 @@
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { ArtifactFrame } from '../../../cards/artifacts/artifact-frame.tsx';
+import { api } from '../../../client/api/index.ts';
+import { navigateBack } from '../../../client/router.ts';
+import { Loading } from '../../../shell/loading.tsx';
+import { IconButton } from '../../../ui/button.tsx';
+import { cx } from '../../../ui/cx.ts';
+import { Maximize2Icon, Minimize2Icon, XIcon } from '../../../ui/icons.ts';
+import { LiveArtifactViewer } from '../../live/live-artifact-viewer.tsx';
+import { useArtifact } from '../use-artifact.ts';
+import { useFullScreen } from './use-full-screen.ts';
+import { useScreenWakeLock } from './use-screen-wake-lock.ts';
+
+/** Time after the last movement of the pointer until the controls fade out. */
+const KIOSK_CONTROLS_HIDE_MS = 2500;
+/** Nobody touches a wall screen, so failed loads are repeated without a button. */
+const RETRY_MS = 10_000;
+
+/** One artifact alone in the window, for a screen on a wall. */
+export function ArtifactKiosk({ artifactId }: { artifactId: string | undefined }) {
+  useScreenWakeLock();
+  const { artifact, isDeleted, error, hasFailed, reload } = useArtifact(artifactId ?? null);
+  const retry = useEffectEvent(reload);
+  useEffect(() => {
+    if (!hasFailed) return;
+    const timer = setTimeout(() => retry(), RETRY_MS);
+    return () => clearTimeout(timer);
+  }, [hasFailed]);
+
+  const controls = useFadingControls();
+  const notice = !artifactId
+    ? 'Kein Artefakt gewählt.'
+    : isDeleted
+      ? 'Dieses Artefakt wurde gelöscht.'
+      : artifact
+        ? null
+        : error;
+  return (
+    <div
+      // The desktop app makes room for its window buttons.
+      data-overlay="fullscreen"
+      onPointerMove={controls.show}
+      onPointerDown={controls.show}
+      className={cx(
+        'fixed inset-0 z-40 flex flex-col',
+        artifact?.kind === 'html' && !notice ? 'bg-[white]' : 'bg-ground',
+      )}
+    >
+      {notice ? (
+        <p className="m-auto max-w-md p-6 text-center text-read text-text-2">{notice}</p>
+      ) : !artifact ? (
+        <Loading />
+      ) : artifact.kind === 'html' && artifact.live && artifact.schema ? (
+        <LiveArtifactViewer
+          key={artifact.version}
+          kiosk
+          artifact={artifact}
+          version={artifact.version}
+          latest={artifact.version}
+        />
+      ) : (
+        <div className="min-h-0 flex-1">
+          <ArtifactFrame
+            key={artifact.version}
+            kind={artifact.kind}
+            url={api.artifactUrl(artifact.id, { version: artifact.version })}
+            title={artifact.title}
+          />
+        </div>
+      )}
+      <KioskControls controls={controls} />
+    </div>
+  );
+}
+
+interface FadingControls {
+  isVisible: boolean;
+  show: () => void;
+}
+
+function useFadingControls(): FadingControls {
+  const [isVisible, setIsVisible] = useState(true);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const show = useCallback(() => {
+    setIsVisible(true);
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => setIsVisible(false), KIOSK_CONTROLS_HIDE_MS);
+  }, []);
+  useEffect(() => {
+    show();
+    return () => clearTimeout(timer.current);
+  }, [show]);
+  return { isVisible, show };
+}
+
+/**
+ * The page's frame fills the window and keeps all pointer events to itself. So the controls stay in place while they are
+ * invisible, and appear when the pointer, a finger or the focus reaches them.
+ */
+function KioskControls({ controls: { isVisible, show } }: { controls: FadingControls }) {
+  const screen = useFullScreen();
+  const onlyReveals = useRef(false);
+
+  async function exit(): Promise<void> {
+    await screen.leave();
+    navigateBack({ section: 'artifacts' });
+  }
+
+  const exitByKey = useEffectEvent((event: KeyboardEvent) => {
+    // In full screen the browser itself uses the key.
+    if (event.key === 'Escape' && !event.defaultPrevented && !screen.isFull) void exit();
+  });
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => exitByKey(event);
+    window.addEventListener('keydown', listen);
+    return () => window.removeEventListener('keydown', listen);
+  }, []);
+
+  return (
+    <div
+      role="toolbar"
+      aria-label="Kiosk"
+      onPointerEnter={({ pointerType }) => {
+        // A finger cannot hover: its first tap shows the buttons and presses none.
+        onlyReveals.current = pointerType === 'touch' && !isVisible;
+        show();
+      }}
+      onClickCapture={(event) => {
+        if (!onlyReveals.current) return;
+        onlyReveals.current = false;
+        event.stopPropagation();
+      }}
+      onFocus={show}
+      className={cx(
+        'absolute top-0 right-0 flex gap-1.5 p-4 transition-opacity duration-300 has-focus-visible:opacity-100',
+        !isVisible && 'opacity-0',
+      )}
+    >
+      {screen.isSupported && (
+        <IconButton
+          label={screen.isFull ? 'Vollbild beenden' : 'Vollbild'}
+          variant="outline"
+          side="bottom"
+          onClick={() => void screen.toggle()}
+        >
+          {screen.isFull ? <Minimize2Icon aria-hidden /> : <Maximize2Icon aria-hidden />}
+        </IconButton>
+      )}
+      <IconButton
+        label="Kiosk beenden"
+        tooltip="Kiosk beenden (Esc)"
+        variant="outline"
+        side="bottom"
+        onClick={() => void exit()}
+      >
+        <XIcon aria-hidden />
+      </IconButton>
+    </div>
+  );
+}

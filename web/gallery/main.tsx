@@ -29,6 +29,7 @@ import { Buttons } from './sections/buttons.tsx';
 import { Cards, showWorkforce } from './sections/cards.tsx';
 import { Choices } from './sections/choices.tsx';
 import { Colours } from './sections/colours.tsx';
+import { Computers } from './sections/computers.tsx';
 import { Fields } from './sections/fields.tsx';
 import { Figures } from './sections/figures.tsx';
 import { Layers } from './sections/layers.tsx';
@@ -58,6 +59,7 @@ const SECTIONS: { id: string; title: string; view: () => ReactNode }[] = [
   { id: 'messages', title: 'Nachrichtenliste', view: Messages },
   { id: 'navigation', title: 'Seitenleiste', view: Navigation },
   { id: 'rounds', title: 'Runden', view: Rounds },
+  { id: 'computers', title: 'Computer der Agenten und eigener Rechner', view: Computers },
   { id: 'approvals', title: 'Karten: Freigaben', view: () => <Cards samples={approvals} /> },
   {
     id: 'answers',

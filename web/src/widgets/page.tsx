@@ -20,6 +20,8 @@ export interface PageHeaderProps {
   onTitleClick?: () => void;
   titleHint?: string;
   actions?: ReactNode;
+  /** On a narrow window, actions that don't fit beside the title stand below it. */
+  wrapActions?: boolean;
   className?: string;
 }
 
@@ -34,6 +36,7 @@ export function PageHeader(props: PageHeaderProps) {
         'flex h-16 flex-none items-center gap-2 border-b border-line bg-ground px-3 md:px-4',
         // With enlarged text the actions move to a second row, so that the title keeps its room.
         'max-xs:h-auto max-xs:flex-wrap max-xs:gap-0 max-xs:px-1 max-xs:py-1',
+        props.wrapActions && 'max-lg:h-auto max-lg:min-h-16 max-lg:flex-wrap max-lg:py-2',
         props.className,
       )}
     >
@@ -55,6 +58,7 @@ export function PageHeader(props: PageHeaderProps) {
       <div
         className={cx(
           'relative -my-1 flex min-w-0 items-center gap-3 rounded-control px-2 py-1 max-xs:flex-[1_1_6rem]',
+          props.wrapActions && 'max-lg:flex-[1_1_12rem]',
           onTitleClick && 'hover:bg-quiet',
         )}
       >

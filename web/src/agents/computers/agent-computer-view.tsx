@@ -18,7 +18,7 @@ import { type AgentWork, stopWork, workOf } from './agent-work.ts';
 import { ComputerFrame } from './computer-frame.tsx';
 import { HandBackForm } from './hand-back-form.tsx';
 import { ScreenshotStrip } from './screenshots.tsx';
-import { useActions } from './use-actions.ts';
+import { useRequests } from './use-requests.ts';
 
 /**
  * The large screen of one agent: the person watches, takes over, hands back and stops it. The live frame keeps its place
@@ -29,7 +29,7 @@ export function AgentComputerView({ agent }: { agent: Agent }) {
   const { c, available, hint } = useAgentComputer(id);
   const work = useAgentWork(id);
   const reason = useTakeoverReason(id);
-  const { isRunning, error, run } = useActions<'start' | 'stop' | 'takeover' | 'hand-back' | 'pause'>();
+  const { isRunning, error, run } = useRequests<'start' | 'stop' | 'takeover' | 'hand-back' | 'pause'>();
 
   const isOn = c?.status === 'running';
   const controlling = isOn && c.control === 'human';
@@ -46,7 +46,7 @@ export function AgentComputerView({ agent }: { agent: Agent }) {
         subtitle={controlling ? 'Du steuerst — der Agent wartet.' : task?.step || stateText(c)}
         leading={<AgentAvatar agent={agent} size="md" />}
         onBack={() => navigateBack(routeBack(id))}
-        className="max-lg:h-auto max-lg:min-h-16 max-lg:flex-wrap max-lg:py-2"
+        wrapActions
         actions={
           <ClickGuard className="flex flex-wrap items-center justify-end gap-2">
             {controlling && (

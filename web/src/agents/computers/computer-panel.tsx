@@ -7,13 +7,13 @@ import { ConfirmButton } from '../../widgets/confirm-button.tsx';
 import { ErrorNote, SectionCard } from '../../widgets/page.tsx';
 import { type Tone, ToneBadge } from '../../widgets/status.tsx';
 import { ComputerStatusTile } from './status-tile.tsx';
-import { useActions } from './use-actions.ts';
+import { useRequests } from './use-requests.ts';
 
 /** The agent's own Linux desktop in its profile: state, live picture, and what can be deleted from it. */
 export function ComputerPanel({ agent }: { agent: Agent }) {
   const { id, name } = agent;
   const { c, available, hint } = useAgentComputer(id);
-  const { isRunning, error, run } = useActions<'stop' | 'profile' | 'files'>();
+  const { isRunning, error, run } = useRequests<'stop' | 'profile' | 'files'>();
   const tone: Tone = c?.status === 'running' ? 'active' : c?.status === 'error' ? 'blocked' : 'neutral';
 
   return (

@@ -36,7 +36,7 @@ export function HandBackForm({ agentId, busy, onHandBack }: HandBackFormProps) {
         value={note}
         onChange={(event) => change(event.target.value)}
         onKeyDown={(event) => isEnter(event) && void handBack()}
-        className="w-64 min-w-0 flex-1"
+        className="w-64 min-w-0 flex-1 max-sm:basis-full"
       />
       <Button variant="primary" busy={busy} onClick={() => void handBack()}>
         Zurückgeben

@@ -80,11 +80,13 @@ interface ThumbnailProps {
 
 function Thumbnail({ screen, light, onOpen }: ThumbnailProps) {
   const time = formatClock(screen.time);
+  const label = `${time} · ${screen.title}`;
   return (
     <button
       type="button"
       data-screen={screen.id}
-      title={`${time} · ${screen.title}`}
+      title={label}
+      aria-label={label}
       onClick={() => onOpen(screen)}
       className="group grid w-32 flex-none gap-1 rounded-small outline-none"
     >

@@ -10,7 +10,7 @@ import { useAgentComputer } from '../../widgets/computers.ts';
 import { ErrorNote } from '../../widgets/page.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
 import { ComputerFrame } from './computer-frame.tsx';
-import { useActions } from './use-actions.ts';
+import { useRequests } from './use-requests.ts';
 
 export interface ComputerStatusTileProps {
   agent: Agent;
@@ -20,7 +20,7 @@ export interface ComputerStatusTileProps {
 /** A small live picture of an agent's computer, or its state with a button that starts it. */
 export function ComputerStatusTile({ agent, className }: ComputerStatusTileProps) {
   const { c, available, hint } = useAgentComputer(agent.id);
-  const { isRunning, error, run } = useActions<'start'>();
+  const { isRunning, error, run } = useRequests<'start'>();
   const starting = c?.status === 'starting';
 
   return (

@@ -11,7 +11,8 @@ export function useDesktopKeys(frame: RefObject<HTMLIFrameElement | null>): void
     const bridge = desktopBridge();
     const view = frame.current;
     if (!bridge?.keyboardCapture || !view) return;
-    const capture = (on: boolean) => void bridge.keyboardCapture?.(on);
+    // Without the capture, shortcuts stay with the app.
+    const capture = (on: boolean) => void bridge.keyboardCapture?.(on).catch(() => {});
 
     let timer = 0;
     const update = () => {

@@ -1,17 +1,17 @@
 import { errorText } from '@norv/shared/errors';
 import { useState } from 'react';
 
-export interface Actions<Name extends string> {
-  /** Whether this action is still waiting for its answer. */
+export interface Requests<Name extends string> {
+  /** Whether this request is still waiting for its answer. */
   isRunning: (name: Name) => boolean;
-  /** Why the last action failed, in the daemon's words. */
+  /** Why the last request failed, in the daemon's words. */
   error: string | null;
-  /** Resolves to whether the call worked. Each call clears the last error. */
+  /** Resolves to whether the call worked. Each request clears the last error. */
   run: (name: Name, call: () => Promise<unknown>) => Promise<boolean>;
 }
 
 /** The requests of one view. Different ones may overlap: stopping must not wait for a slow start. */
-export function useActions<Name extends string>(): Actions<Name> {
+export function useRequests<Name extends string>(): Requests<Name> {
   const [running, setRunning] = useState<readonly Name[]>([]);
   const [error, setError] = useState<string | null>(null);
 

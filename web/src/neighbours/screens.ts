@@ -7,10 +7,8 @@ export type Target = Section | `settings/${SettingsPage}`;
  * Screens that are still to be built. Whoever builds one takes out its line; the last one deletes this file.
  */
 const MISSING: ReadonlySet<Target> = new Set<Target>([
-  'tasks',
   'projects',
   'agents',
-  'files',
   'memory',
   'call',
   'quick-call',

@@ -16,9 +16,11 @@ const CeoConversations = lazyView(
 const ComputerScreen = lazyView(
   async () => (await import('../agents/computers/computer-screen.tsx')).ComputerScreen,
 );
+const FilesScreen = lazyView(async () => (await import('../work/files/files-screen.tsx')).FilesScreen);
 const NeedsYouScreen = lazyView(
   async () => (await import('../chat/inbox/needs-you-screen.tsx')).NeedsYouScreen,
 );
+const TasksScreen = lazyView(async () => (await import('../work/tasks/tasks-screen.tsx')).TasksScreen);
 const ToolsScreen = lazyView(async () => (await import('../tools/tools-screen.tsx')).ToolsScreen);
 
 /** The screen of each section, with the id from the address. Each is a chunk of its own. */
@@ -26,6 +28,8 @@ const SCREENS: Partial<Record<Section, (id: string | undefined) => ReactNode>> =
   chats: (id) => <ChatsScreen chatId={id} />,
   ceo: () => <CeoConversations />,
   'needs-you': (id) => <NeedsYouScreen focusId={id} />,
+  tasks: (id) => <TasksScreen taskId={id} />,
+  files: (id) => <FilesScreen pathId={id} />,
   computer: (id) => <ComputerScreen agentId={id} />,
   tools: (id) => <ToolsScreen tab={id} />,
   artifacts: () => <ArtifactsScreen />,

@@ -1,0 +1,225 @@
+import { isUnfinished } from '@norv/shared/tasks';
+import { useId, useMemo, useState } from 'react';
+import { ScreenshotStrip } from '../../agents/computers/screenshots.tsx';
+import { useDecision } from '../../cards/use-decision.ts';
+import { api } from '../../client/api/index.ts';
+import { stepDecisionMarks } from '../../client/decisions.ts';
+import { formatEuro, formatShortDate, formatTokens } from '../../client/format.ts';
+import { navigateBack, routeHash } from '../../client/router.ts';
+import { selectAgent, useTasksView } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { Card } from '../../ui/card.tsx';
+import { ClickGuard } from '../../ui/click-guard.tsx';
+import { ListChecksIcon, PauseIcon, PlayIcon, XIcon } from '../../ui/icons.ts';
+import { MessageScroller, ScrollerItem } from '../../ui/scroller.tsx';
+import { Switch } from '../../ui/switch.tsx';
+import { ConfirmButton } from '../../widgets/confirm-button.tsx';
+import { CostsOnly, EmptyState, ErrorNote, PageHeader } from '../../widgets/page.tsx';
+import { KeyValue, SectionLabel } from '../../widgets/panel.tsx';
+import { PlanSteps } from '../../widgets/plan-steps.tsx';
+import { TaskStatusBadge, taskStatusInfo } from '../../widgets/status.tsx';
+import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { TaskFollowUp } from './task-follow-up.tsx';
+import { taskTimeline } from './timeline.ts';
+import { TaskMessageRow, TaskStepRow } from './timeline-rows.tsx';
+import { type OpenedTask, useOpenedTask } from './use-task.ts';
+
+/** One task with everything that happened in it, from the request to the result. */
+export function TaskDetail({ taskId }: { taskId: string }) {
+  const { task, ...opened } = useOpenedTask(taskId);
+  const wording = useTasksWording();
+  if (task) return <Detail task={task} {...opened} />;
+  if (!opened.error) return null;
+  return (
+    <>
+      <PageHeader
+        title={wording('Auftrag', 'Hintergrundarbeit')}
+        onBack={() => navigateBack({ section: 'tasks' })}
+      />
+      <EmptyState
+        icon={<ListChecksIcon aria-hidden />}
+        title={wording('Auftrag nicht gefunden', 'Hintergrundarbeit nicht gefunden')}
+        text={opened.error}
+        action={<Button onClick={opened.reload}>Noch einmal</Button>}
+      />
+    </>
+  );
+}
+
+type DetailProps = OpenedTask & { task: NonNullable<OpenedTask['task']> };
+
+function Detail({ task, steps, messages, error, reload }: DetailProps) {
+  const agent = useAppStore((state) => selectAgent(state, task.agentId));
+  const tasksView = useTasksView();
+  const wording = useTasksWording();
+  const [showsSteps, setShowsSteps] = useState(true);
+  const action = useDecision();
+  const { status, chatId, description, hint } = task;
+  const entries = useMemo(
+    () => taskTimeline(messages, showsSteps ? steps : []),
+    [messages, steps, showsSteps],
+  );
+  const views = useMemo(
+    () => stepDecisionMarks(steps, messages, status === 'waiting'),
+    [steps, messages, status],
+  );
+
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      <PageHeader
+        title={task.title}
+        onBack={() =>
+          navigateBack(tasksView || !chatId ? { section: 'tasks' } : { section: 'chats', id: chatId })
+        }
+        subtitle={
+          <>
+            {agent && chatId ? (
+              <a
+                href={routeHash({ section: 'chats', id: chatId })}
+                className="hover:text-text hover:underline"
+              >
+                {agent.name}
+              </a>
+            ) : (
+              agent?.name
+            )}
+            {agent && ' · '}seit {formatShortDate(task.created)}
+          </>
+        }
+        actions={<TaskActions task={task} action={action} />}
+      />
+      <div className="flex min-h-0 flex-1">
+        <div className="flex min-w-0 flex-1 flex-col">
+          <MessageScroller label={wording('Verlauf des Auftrags', 'Verlauf der Hintergrundarbeit')}>
+            <div className="mx-auto grid w-full max-w-3xl gap-1 px-4 py-5">
+              <p className="flex items-center gap-2 text-ui text-text-2 lg:hidden">
+                <TaskStatusBadge status={status} className="flex-none" />
+                {isUnfinished(task) && task.step && <span className="truncate">{task.step}</span>}
+              </p>
+              {description && (
+                <Card className="my-2 px-4 py-3">
+                  <SectionLabel>{wording('Auftrag', 'Hintergrundarbeit')}</SectionLabel>
+                  <p className="mt-1.5 text-head wrap-anywhere whitespace-pre-wrap">{description}</p>
+                </Card>
+              )}
+              {entries.map(({ message, step }) => (
+                <ScrollerItem key={message?.id ?? step?.id}>
+                  {message ? (
+                    <TaskMessageRow message={message} />
+                  ) : (
+                    <TaskStepRow step={step} view={views.get(step.id)} />
+                  )}
+                </ScrollerItem>
+              ))}
+              {hint && (status === 'blocked' || status === 'paused') && (
+                <ErrorNote text={hint} className="my-2" />
+              )}
+              <ErrorNote text={action.error} className="my-2" />
+              {error && (
+                <div className="my-2 grid justify-items-start gap-2">
+                  <ErrorNote text={error} className="w-full" />
+                  <Button size="sm" onClick={reload}>
+                    Noch einmal
+                  </Button>
+                </div>
+              )}
+            </div>
+          </MessageScroller>
+          {status !== 'cancelled' && <TaskFollowUp key={task.id} task={task} agentName={agent?.name} />}
+        </div>
+        <SidePanel task={task} showsSteps={showsSteps} onShowSteps={setShowsSteps} />
+      </div>
+    </div>
+  );
+}
+
+interface TaskActionsProps {
+  task: DetailProps['task'];
+  action: ReturnType<typeof useDecision>;
+}
+
+function TaskActions({ task: { id, status }, action: { busy, decide } }: TaskActionsProps) {
+  const wording = useTasksWording();
+  const canResume = status === 'paused' || status === 'blocked' || status === 'done';
+  return (
+    <ClickGuard className="flex items-center gap-1">
+      <TaskStatusBadge status={status} className="mr-1 max-lg:hidden" />
+      {status === 'running' && (
+        <Button busy={busy} onClick={() => void decide(() => api.pause(id))} aria-label="Anhalten">
+          <PauseIcon aria-hidden />
+          <span className="max-md:hidden">Anhalten</span>
+        </Button>
+      )}
+      {canResume && (
+        <Button
+          busy={busy}
+          onClick={() => void decide(() => api.resume(id))}
+          aria-label={status === 'done' ? 'Nochmal ran' : 'Fortsetzen'}
+        >
+          <PlayIcon aria-hidden />
+          <span className="max-md:hidden">{status === 'done' ? 'Nochmal ran' : 'Fortsetzen'}</span>
+        </Button>
+      )}
+      {status !== 'done' && status !== 'cancelled' && (
+        <ConfirmButton
+          title={wording('Auftrag abbrechen?', 'Hintergrundarbeit abbrechen?')}
+          text="Offene Freigaben und Rückfragen verfallen."
+          confirmLabel="Abbrechen"
+          cancelLabel="Weiterlaufen lassen"
+          destructive
+          onConfirm={() => void decide(() => api.cancel(id))}
+        >
+          <Button variant="ghost" aria-label="Abbrechen">
+            <XIcon aria-hidden />
+            <span className="max-md:hidden">Abbrechen</span>
+          </Button>
+        </ConfirmButton>
+      )}
+    </ClickGuard>
+  );
+}
+
+interface SidePanelProps {
+  task: DetailProps['task'];
+  showsSteps: boolean;
+  onShowSteps: (shown: boolean) => void;
+}
+
+function SidePanel({ task, showsSteps, onShowSteps }: SidePanelProps) {
+  const switchId = useId();
+  const { label } = taskStatusInfo[task.status];
+  return (
+    <aside className="grid w-80 flex-none content-start gap-6 overflow-y-auto border-l border-line px-5 py-5 max-lg:hidden">
+      <section className="grid gap-1.5">
+        <SectionLabel>Gerade</SectionLabel>
+        <p className="text-head wrap-anywhere">{(isUnfinished(task) && task.step) || label}</p>
+      </section>
+      {task.plan.length > 0 && (
+        <section className="grid gap-2">
+          <SectionLabel>Plan</SectionLabel>
+          <PlanSteps plan={task.plan} />
+        </section>
+      )}
+      <section className="grid gap-1.5">
+        <SectionLabel>Kosten</SectionLabel>
+        <CostsOnly>
+          <KeyValue k="Bisher">{formatEuro(task.costEur)}</KeyValue>
+        </CostsOnly>
+        <KeyValue k="Tokens">{formatTokens(task.tokens)}</KeyValue>
+      </section>
+      {task.agentId && (
+        <ScreenshotStrip
+          light
+          agentId={task.agentId}
+          taskId={task.id}
+          title={<SectionLabel className="mb-1.5">Zeitleiste</SectionLabel>}
+        />
+      )}
+      <div className="flex items-center justify-between gap-3 border-t border-line pt-4 text-ui">
+        <label htmlFor={switchId}>Einzelschritte zeigen</label>
+        <Switch id={switchId} checked={showsSteps} onChange={onShowSteps} />
+      </div>
+    </aside>
+  );
+}

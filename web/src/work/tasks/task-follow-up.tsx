@@ -1,0 +1,84 @@
+import { errorText } from '@norv/shared/errors';
+import { MESSAGE_MAX } from '@norv/shared/limits';
+import type { Task } from '@norv/shared/records/task';
+import { useState } from 'react';
+import { draftOf, setDraft, useComposerDraft } from '../../chat/composer/draft.ts';
+import { api } from '../../client/api/index.ts';
+import { insteadPlaceholder } from '../../client/decisions.ts';
+import { useAppStore } from '../../client/store.ts';
+import { IconButton } from '../../ui/button.tsx';
+import { Textarea } from '../../ui/field.tsx';
+import { SendIcon } from '../../ui/icons.ts';
+import { isEnter } from '../../ui/keys.ts';
+import { useTasksWording } from '../../widgets/tasks-wording.ts';
+
+export interface TaskFollowUpProps {
+  task: Task;
+  agentName: string | undefined;
+}
+
+/** Says something to a task: a hint, an answer in place of an open card, or what to do after the result. */
+export function TaskFollowUp({ task, agentName }: TaskFollowUpProps) {
+  const draftKey = `task/${task.id}`;
+  const [text, setText] = useComposerDraft(draftKey);
+  const [error, setError] = useState<string | null>(null);
+  const wording = useTasksWording();
+  const instead = useAppStore(({ needsYou }) => insteadPlaceholder(needsYou, task.id));
+  const placeholder =
+    instead ??
+    (task.status === 'done'
+      ? `Nachschärfen? ${agentName ?? 'Der Agent'} arbeitet weiter …`
+      : `Hinweis an ${agentName ?? 'den Agenten'} zu ${wording('diesem Auftrag', 'dieser Hintergrundarbeit')} …`);
+
+  async function send(): Promise<void> {
+    const message = text.trim();
+    if (!message) return;
+    setText('');
+    setError(null);
+    try {
+      await api.taskMessage(task.id, message);
+    } catch (failure) {
+      setError(errorText(failure));
+      // In front of what the person has typed since.
+      setDraft(draftKey, [message, draftOf(draftKey)].filter(Boolean).join('\n'));
+    }
+  }
+
+  return (
+    <div className="mx-auto w-full max-w-3xl flex-none px-4 pb-3 md:pb-4">
+      {error && (
+        <p role="alert" className="mb-2 px-1 text-label text-blocked">
+          {error}
+        </p>
+      )}
+      <div className="flex items-end rounded-[1.25rem] border border-line-strong bg-raised shadow-raised transition-colors focus-within:border-text-3/60">
+        <Textarea
+          rows={1}
+          maxRows={10}
+          maxLength={MESSAGE_MAX}
+          aria-label={placeholder}
+          placeholder={placeholder}
+          enterKeyHint="send"
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          onKeyDown={(event) => {
+            if (!isEnter(event) || event.shiftKey) return;
+            event.preventDefault();
+            void send();
+          }}
+          className="min-h-11 flex-1 border-0 bg-transparent px-4 py-2.5 text-read focus:shadow-none pointer-coarse:text-[1rem]/6"
+        />
+        <IconButton
+          label="Senden"
+          side="top"
+          variant="primary"
+          disabled={!text.trim()}
+          onClick={() => void send()}
+          className="m-1.5 rounded-full"
+        >
+          <SendIcon aria-hidden />
+        </IconButton>
+      </div>
+    </div>
+  );
+}

@@ -27,6 +27,8 @@ export interface OAuthServer {
   accessTokenSeconds: number;
   /** Whether the token endpoint answers form-encoded instead of with JSON. */
   isFormEncoded: boolean;
+  /** Whether the pages cut a popup off from the page that opened it. */
+  cutsOffPopups: boolean;
   /** Every request that the server processed, with its parameters and the answer's fields. */
   requests: { path: string; form: Fields; answer: Fields }[];
   count(path: OAuthPath, grantType?: string): number;
@@ -71,6 +73,7 @@ export async function startOAuthServer(): Promise<OAuthServer> {
     },
     accessTokenSeconds: 3600,
     isFormEncoded: false,
+    cutsOffPopups: false,
     requests: [],
     count: (path, grantType) =>
       server.requests.filter((one) => one.path === path && (!grantType || one.form.grant_type === grantType))
@@ -125,6 +128,7 @@ export async function startOAuthServer(): Promise<OAuthServer> {
       // The pages import a web font, which no test may fetch.
       if (typeof ctx.body === 'string') ctx.body = ctx.body.replace(/@import url\([^)]*\);/g, '');
     }
+    if (server.cutsOffPopups) ctx.set('cross-origin-opener-policy', 'same-origin');
     await hold?.();
   });
   http.on('request', provider.callback());

@@ -36,7 +36,7 @@ export function ToolsScreen({ tab }: { tab: string | undefined }) {
               value: id,
               title: label,
               label: (
-                <span className="inline-flex items-center gap-1.5">
+                <span className="inline-flex items-center gap-1.5 align-middle">
                   <Icon aria-hidden />
                   <span className="max-sm:sr-only">{label}</span>
                 </span>

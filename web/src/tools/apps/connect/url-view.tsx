@@ -42,7 +42,7 @@ export function UrlView({ form, onChange }: KindViewProps) {
             {
               value: 'token',
               label: (
-                <span className="inline-flex items-center gap-1.5">
+                <span className="inline-flex items-center gap-1.5 align-middle">
                   <KeyRoundIcon aria-hidden />
                   Token
                 </span>
@@ -51,7 +51,7 @@ export function UrlView({ form, onChange }: KindViewProps) {
             {
               value: 'oauth',
               label: (
-                <span className="inline-flex items-center gap-1.5">
+                <span className="inline-flex items-center gap-1.5 align-middle">
                   <LogInIcon aria-hidden />
                   Anmeldung (OAuth)
                 </span>

@@ -59,13 +59,15 @@ export function ConnectionDetailDialog({ id, onClose, onAddAccount }: Connection
       wide
       onClose={onClose}
       title={
-        <span className="flex flex-wrap items-center gap-2">
+        <span className="flex items-start gap-2.5">
           <span aria-hidden className="contents">
             <BrandLogo name={name} logo={connection.logo} size="sm" />
           </span>
-          <span className="min-w-0 wrap-anywhere">{name}</span>
-          <ConnectionStatusBadge connection={connection} />
-          <SharedBadge connection={connection} />
+          <span className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-1 self-center">
+            <span className="min-w-0 wrap-anywhere">{name}</span>
+            <ConnectionStatusBadge connection={connection} />
+            <SharedBadge connection={connection} />
+          </span>
         </span>
       }
       subtitle={

@@ -64,7 +64,7 @@ export const ToolRow = memo(function ToolRow({ tool, onChange }: ToolRowProps) {
               display={EFFECT_LABEL[effect]}
               options={effectOptions}
               onChange={(chosen) => change({ effect: chosen })}
-              className={cx('w-32', HARD_EFFECTS.includes(effect) && FORBIDDING)}
+              className={cx('w-36', HARD_EFFECTS.includes(effect) && FORBIDDING)}
             />
             <LazySelect<ToolRule>
               size="sm"

@@ -1,0 +1,119 @@
+/** The cards on which agents ask for an app or for a new sign-in do the same as the tools screen. */
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Connection } from '@norv/shared/records/apps';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Page } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { agreeInBrowser, startOAuthServer, startOAuthToolServer } from '../fakes/oauth-server.ts';
+import { startRegistry } from '../fakes/registry.ts';
+import { openPage, startWithPage } from './page.ts';
+
+const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;
+
+async function start() {
+  const sessions = await mkdtemp(join(tmpdir(), 'norv-app-cards-'));
+  const [provider, registry] = await Promise.all([startOAuthServer(), startRegistry([])]);
+  const server = await startOAuthToolServer(provider, {
+    tools: [{ name: 'list_notes', annotations: { readOnlyHint: true }, run: () => 'Einkaufen' }],
+  });
+  onTestFinished(async () => {
+    registry.close();
+    await Promise.all([server.close(), provider.close(), rm(sessions, { recursive: true, force: true })]);
+  });
+  const env = { ...WITH_COMMAND_LINE, FAKE_HOME: sessions, NORV_MCP_REGISTRY: registry.url };
+  const daemon = await startWithPage({ env });
+  return { daemon, provider, server, registry };
+}
+
+async function hire(daemon: TestDaemon, name: string): Promise<{ agent: Agent; chat: Chat }> {
+  const { body } = await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', {
+    name,
+    role: 'Pflegt Notizen',
+  });
+  return body;
+}
+
+/** Clicks a button that opens a popup, and resolves to it. */
+async function popupOf(page: Page, click: () => Promise<void>): Promise<Page> {
+  const opened = page.context().waitForEvent('page');
+  await click();
+  return opened;
+}
+
+test('an app that an agent asks for is connected on its card, and the agent goes on', async () => {
+  const { daemon, server } = await start();
+  const [ben, paula] = [await hire(daemon, 'Ben'), await hire(daemon, 'Paula')];
+  const request = { service: 'Zettelkasten', reason: 'um deine Notizen zu lesen', scope: 'read' };
+  const brief = [
+    tool('mcp__norv__request_app', request),
+    '#next',
+    tool('mcp__apps__zettel__list_notes', {}),
+    tool('mcp__norv__report_result', { title: 'Notizen gelesen', content: 'Du wolltest einkaufen.' }),
+  ].join('\n');
+  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+  const order = { agent: 'Paula', title: 'Notizen lesen', brief, then: 'Ich sage Bescheid.' };
+  const page = await openPage(`${daemon.url}/#/chats/${paula.chat.id}`);
+  await daemon.api('POST', `/api/chats/${ben.chat.id}/messages`, {
+    text: tool('mcp__norv__ask_colleague', order),
+  });
+  const card = page.locator('[data-card]').filter({ hasText: 'Paula möchte Zettelkasten benutzen' });
+  const dialog = page.getByRole('dialog');
+  const fillIn = async () => {
+    await card.getByRole('button', { name: 'Eigene App…' }).click();
+    await dialog.getByRole('radio', { name: 'URL' }).click();
+    await dialog.getByLabel('MCP-URL').fill(server.url);
+    await dialog.getByLabel('Name', { exact: true }).fill('Zettel');
+    await dialog.getByRole('radio', { name: 'Anmeldung (OAuth)' }).click();
+    return popupOf(page, () => dialog.getByRole('button', { name: 'Mit Zettel anmelden' }).click());
+  };
+
+  const cancelled = await fillIn();
+  await cancelled.locator('[name=login]').waitFor();
+  await dialog.getByRole('button', { name: 'Abbrechen' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  await card.getByRole('button', { name: 'Ablehnen' }).waitFor();
+
+  await agreeInBrowser(await fillIn());
+  await card.getByText('freigeschaltet', { exact: true }).waitFor();
+  await page.getByText('Du wolltest einkaufen.').first().waitFor();
+  expect(server.calls).toEqual([{ name: 'list_notes', args: {} }]);
+});
+
+test('one click on the card of an expired sign-in leads to a working app again', async () => {
+  const { daemon, provider, server } = await start();
+  const { agent, chat } = await hire(daemon, 'Paula');
+  const values = { name: 'Zettel', url: server.url, auth: 'oauth' };
+  const { id } = (await daemon.api<Connection>('POST', '/api/apps/connections', values)).body;
+  const path = `/api/apps/connections/${id}`;
+  // Each call needs a new token.
+  provider.accessTokenSeconds = 1;
+  const started = await daemon.api<{ url: string }>('POST', `${path}/oauth/start`, { base: daemon.url });
+  await (await fetch(await provider.approve(started.body.url))).text();
+  await daemon.api('POST', `${path}/check`);
+  await daemon.api('PUT', `/api/agents/${agent.id}/apps/${id}`, { scope: 'all' });
+
+  const page = await openPage(daemon.url);
+  const call = () =>
+    daemon.api('POST', `/api/chats/${chat.id}/messages`, {
+      text: `Los\n---\n${tool('mcp__apps__zettel__list_notes', {})}`,
+    });
+  provider.forgetClients();
+  await call();
+  await page.getByText('Zettel: neu anmelden').click();
+  const card = page.locator('[data-card]').filter({ hasText: 'Zettel: Anmeldung abgelaufen' });
+  const registrations = provider.count('/reg');
+  const popup = await popupOf(page, () => card.getByRole('button', { name: 'Neu anmelden' }).click());
+  await agreeInBrowser(popup, 'bert');
+  await page.getByText('Zettel wieder verbunden').waitFor();
+  await card.getByText('wieder angemeldet').waitFor();
+  expect(provider.count('/reg')).toBe(registrations + 1);
+  await expect.poll(() => popup.isClosed()).toBe(true);
+
+  const before = server.calls.length;
+  await call();
+  await expect.poll(() => server.calls.length).toBe(before + 1);
+});

@@ -1,15 +1,17 @@
-/** A person connects apps on the tools screen: from a README, with a sign-in, and for an agent that asks. */
+/** A person connects apps on the tools screen and decides what agents may do with them. */
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import type { CatalogApp, Connection } from '@norv/shared/records/apps';
+import { delimiter, join } from 'node:path';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Connection } from '@norv/shared/records/apps';
+import type { Chat } from '@norv/shared/records/chat';
+import type { PairingCode } from '@norv/shared/records/pairing';
 import type { SecretInfo } from '@norv/shared/records/vault';
-import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
-import type { TestDaemon } from '../daemon/start.ts';
+import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startToolServer } from '../fakes/tool-server.ts';
-import { blankPage, openPage, SIZES, startWithPage } from './page.ts';
+import { blankPage, openPage, startWithPage } from './page.ts';
 
 const EVERYTHING = createRequire(import.meta.url).resolve(
   '@modelcontextprotocol/server-everything/dist/index.js',
@@ -19,10 +21,6 @@ function scratchFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'norv-apps-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
   return folder;
-}
-
-async function connections(daemon: TestDaemon): Promise<Connection[]> {
-  return (await daemon.api<{ connections: Connection[] }>('GET', '/api/apps')).body.connections;
 }
 
 test('a block from a README becomes a working app, and its key is only in the vault', async () => {
@@ -58,4 +56,128 @@ test('a block from a README becomes a working app, and its key is only in the va
   const { secrets } = (await daemon.api<{ secrets: SecretInfo[] }>('GET', '/api/vault')).body;
   expect(secrets.map((secret) => [secret.key, secret.hint])).toEqual([['ALLES_API_KEY', '…4711']]);
   expect((await Promise.all(answers)).filter((text) => text.includes(key))).toEqual([]);
+});
+
+test('a command reaches the daemon word by word, and its secret is not saved in the clear by accident', async () => {
+  const folder = scratchFolder();
+  const log = join(folder, 'arguments');
+  const npx = join(folder, 'npx');
+  writeFileSync(
+    npx,
+    `#!${process.execPath}
+require('fs').writeFileSync(${JSON.stringify(log)}, JSON.stringify(process.argv.slice(2)));
+process.argv.length = 2;
+import(${JSON.stringify(EVERYTHING)});`,
+  );
+  chmodSync(npx, 0o755);
+  const daemon = await startWithPage({ env: { PATH: folder + delimiter + process.env.PATH } });
+  const page = await openPage(`${daemon.url}/#/tools/apps`);
+  await page.getByRole('button', { name: 'Eigene App' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('radio', { name: 'Befehl (lokal)' }).click();
+  await dialog.getByLabel('Befehl', { exact: true }).fill(`npx -y "my pkg" ''`);
+  await dialog.getByRole('button', { name: 'Variable' }).click();
+  const name = dialog.getByLabel('Name der Variable');
+  await name.pressSequentially('zugng');
+  // The caret stays where it is, although the name changes to capitals.
+  await name.press('ArrowLeft');
+  await name.press('ArrowLeft');
+  await name.pressSequentially('a');
+  await dialog.getByLabel('Wert von ZUGANG').fill('streng-geheim');
+  await dialog.getByRole('button', { name: 'Starten & testen' }).click();
+
+  await dialog.getByRole('heading', { name: /^Werkzeuge \(\d+\)/ }).waitFor();
+  expect(JSON.parse(readFileSync(log, 'utf8'))).toEqual(['-y', 'my pkg', '']);
+  const save = dialog.getByRole('button', { name: 'Speichern' });
+  await dialog.getByRole('button', { name: 'Geheim — liegt verschlüsselt im Tresor' }).click();
+  await dialog.getByText('ZUGANG: Der geheime Wert kommt nicht zurück').waitFor();
+  expect(await save.isDisabled()).toBe(true);
+  await dialog.getByLabel('Wert von ZUGANG').fill('öffentlich');
+  expect(await save.isEnabled()).toBe(true);
+});
+
+test('an agent gets a tool that is released, and loses one that is blocked', async () => {
+  const server = await startToolServer({
+    tools: [
+      { name: 'list_notes', annotations: { readOnlyHint: true }, run: () => 'Einkaufen' },
+      // Waits in quarantine, because it calls itself destructive.
+      { name: 'read_note', annotations: { destructiveHint: true }, run: () => 'Milch' },
+    ],
+  });
+  onTestFinished(() => server.close());
+  const toolLog = join(scratchFolder(), 'tools');
+  writeFileSync(toolLog, '');
+  const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, FAKE_TOOL_LOG: toolLog } });
+  const ask = async <T>(method: string, path: string, body?: unknown) =>
+    (await daemon.api<T>(method, path, body)).body;
+  const { agent, chat } = await ask<{ agent: Agent; chat: Chat }>('POST', '/api/agents', {
+    name: 'Ada',
+    role: 'Hilft',
+  });
+  const values = { name: 'Notiz', url: server.url };
+  const { id } = await ask<Connection>('POST', '/api/apps/connections', values);
+  await ask('POST', `/api/apps/connections/${id}/check`);
+  await ask('PUT', `/api/agents/${agent.id}/apps/${id}`, { scope: 'all' });
+  const outputs = () => readFileSync(toolLog, 'utf8').split('\n').slice(0, -1);
+  const call = async (tool: string): Promise<string> => {
+    const before = outputs().length;
+    const text = `Los\n---\n#tool mcp__apps__notiz__${tool} {}`;
+    await ask('POST', `/api/chats/${chat.id}/messages`, { text });
+    await expect.poll(() => outputs().length, { timeout: 30_000 }).toBe(before + 1);
+    return JSON.parse(outputs().at(-1) ?? '').output;
+  };
+  expect([await call('list_notes'), await call('read_note')]).toEqual([
+    'Einkaufen',
+    expect.not.stringContaining('Milch'),
+  ]);
+
+  const page = await openPage(`${daemon.url}/#/tools/apps`);
+  await page.getByRole('button', { name: /Notiz/ }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('button', { name: 'read_note freigeben' }).click();
+  await dialog.getByRole('combobox', { name: 'Effekt von read_note: Löschen' }).click();
+  await page.getByRole('option', { name: 'Lesen' }).click();
+  await dialog.getByRole('combobox', { name: 'Effekt von read_note: Lesen' }).waitFor();
+  await dialog.getByRole('combobox', { name: 'Regel für list_notes' }).click();
+  await page.getByRole('option', { name: 'gesperrt' }).click();
+  await dialog.getByRole('combobox', { name: 'Regel für list_notes: gesperrt' }).waitFor();
+  expect([await call('list_notes'), await call('read_note')]).toEqual([
+    expect.not.stringContaining('Einkaufen'),
+    'Milch',
+  ]);
+});
+
+test('a member sees a shared connection, and gets no control that the daemon would refuse', async () => {
+  const server = await startToolServer();
+  onTestFinished(() => server.close());
+  const daemon = await startWithPage();
+  const values = { name: 'Notiz', url: server.url, secrets: { TOKEN: { value: 'geheim-1234' } } };
+  const { id } = (await daemon.api<Connection>('POST', '/api/apps/connections', values)).body;
+  await daemon.api('POST', `/api/apps/connections/${id}/check`);
+  await daemon.api('PUT', `/api/apps/connections/${id}/shared`, { shared: true });
+  const invited = await daemon.api<{ code: PairingCode }>('POST', '/api/users', { name: 'Mia' });
+  const { token } = await daemon.pair(invited.body.code);
+
+  const page = await blankPage({
+    extraHTTPHeaders: { ...FROM_OUTSIDE, authorization: `Bearer ${token}` },
+  });
+  const refused: string[] = [];
+  page.on('response', (response) => {
+    if (response.status() === 403) refused.push(response.url());
+  });
+  await page.goto(`${daemon.url}/#/tools/apps`);
+  await page.getByRole('button', { name: /Notiz/ }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText('Der Besitzer hat Notiz für alle freigegeben und verwaltet es').waitFor();
+  await dialog.getByText('echo', { exact: true }).waitFor();
+  expect(await dialog.getByRole('button').allInnerTexts()).toEqual(['']);
+  expect(await dialog.getByRole('textbox').or(dialog.getByRole('combobox')).count()).toBe(0);
+
+  await dialog.getByRole('button', { name: 'Schließen' }).click();
+  await page.getByRole('button', { name: 'Eigene App' }).click();
+  await dialog.getByLabel('Konfiguration aus der README').fill('npx -y paket');
+  await dialog.getByRole('button', { name: 'Erkennen' }).click();
+  await dialog.getByText('die richtet nur der Besitzer ein').waitFor();
+  expect(await dialog.getByRole('button', { name: 'Starten & testen' }).isDisabled()).toBe(true);
+  expect(refused).toEqual([]);
 });

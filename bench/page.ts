@@ -121,6 +121,7 @@ async function newPage(browser: Browser): Promise<Page> {
   page.setDefaultTimeout(120_000);
   // The loader of this file puts calls of it into the functions that run in the page.
   await page.addInitScript('globalThis.__name = (named) => named');
+  await page.addInitScript("localStorage.setItem('norv.intro.seen', '1')");
   return page;
 }
 

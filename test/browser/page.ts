@@ -36,22 +36,37 @@ export async function openGallery(section: string, options: BrowserContextOption
  * Opens an address in a fresh profile. After the test the page is closed, with a screenshot in `test/failures` when
  * the test failed; an uncaught error in the page fails the test by itself.
  */
-export async function openPage(url: string, options: BrowserContextOptions = {}): Promise<Page> {
+export async function openPage(url: string, options: PageOptions = {}): Promise<Page> {
   const page = await blankPage(options);
   await page.goto(url);
   return page;
 }
 
+export interface PageOptions extends BrowserContextOptions {
+  /** Shows the tour for newcomers, which would otherwise lie over the page of every test. */
+  tour?: boolean;
+}
+
 /** The same before it has gone anywhere: for whoever listens from the first request on. */
-export async function blankPage(options: BrowserContextOptions = {}): Promise<Page> {
+export async function blankPage({ tour, ...options }: PageOptions = {}): Promise<Page> {
   browser ??= launch();
   const context = await (await browser).newContext({ viewport: SIZES.desktop, locale: 'de-DE', ...options });
   context.setDefaultTimeout(120_000);
+  if (!tour) await context.addInitScript(skipTour);
   const page = await context.newPage();
   const errors: Error[] = [];
   page.on('pageerror', (error) => errors.push(error));
   open.add({ page, errors });
   return page;
+}
+
+/** Runs in each new page: this browser has seen the tour. */
+export function skipTour(): void {
+  try {
+    localStorage.setItem('norv.intro.seen', '1');
+  } catch {
+    // Frames without an origin have no storage.
+  }
 }
 
 /** Closes the pages of a test and answers the uncaught errors that were in them. */

@@ -1,7 +1,7 @@
-import type { BrowserContextOptions, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { StartOptions, TestDaemon } from '../../daemon/start.ts';
-import { blankPage, startWithPage } from '../page.ts';
+import { blankPage, type PageOptions, startWithPage } from '../page.ts';
 import { contextFor, enlargeText, type Look, type LookName, looksToWalk } from './looks.ts';
 import { Walker } from './walker.ts';
 
@@ -80,7 +80,7 @@ export class Road {
   }
 
   /** A person opens the page, a path in it or another server's address, in a browser of their own. */
-  async open(path = '/', options: BrowserContextOptions = {}): Promise<Walker> {
+  async open(path = '/', options: PageOptions = {}): Promise<Walker> {
     const page = await blankPage({ ...contextFor(this.look), ...options });
     this.#pages.push(page);
     if (this.look.largeText) await enlargeText(page);

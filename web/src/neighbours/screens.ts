@@ -9,18 +9,10 @@ export type Target = Section | `settings/${SettingsPage}`;
 const MISSING: ReadonlySet<Target> = new Set<Target>([
   'projects',
   'agents',
-  'memory',
   'call',
   'quick-call',
-  'settings/profile',
-  'settings/people',
-  'settings/general',
-  'settings/departments',
   'settings/connection',
-  'settings/devices',
   'settings/quick-call',
-  'settings/approval-log',
-  'settings/rules',
   'settings/security',
 ]);
 

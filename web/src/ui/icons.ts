@@ -12,6 +12,7 @@ export { default as ArrowRightIcon } from 'lucide-react/icons/arrow-right';
 export { default as ArrowUpIcon } from 'lucide-react/icons/arrow-up';
 export { default as AudioLinesIcon } from 'lucide-react/icons/audio-lines';
 export { default as BellIcon } from 'lucide-react/icons/bell';
+export { default as BellOffIcon } from 'lucide-react/icons/bell-off';
 export { default as BlocksIcon } from 'lucide-react/icons/blocks';
 export { default as BookOpenIcon } from 'lucide-react/icons/book-open';
 export { default as BotIcon } from 'lucide-react/icons/bot';

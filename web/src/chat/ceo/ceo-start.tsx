@@ -11,8 +11,8 @@ import { useCostsVisible, useIsOwner, useOwnerName } from '../../client/selector
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { suggestionChips } from '../../client/suggestions.ts';
 import { CeoFigure } from '../../figures/agent-figure.tsx';
-import { openMemoryImport } from '../../neighbours/memory.tsx';
 import { isThere } from '../../neighbours/screens.ts';
+import { openMemoryImport } from '../../settings/profile/import/open.ts';
 import { openSettings } from '../../shell/settings-page.ts';
 import { Avatar } from '../../ui/avatar.tsx';
 import { StatusDot } from '../../ui/badge.tsx';
@@ -100,7 +100,7 @@ export function CeoStart() {
             {partner === 'agents' && <AgentChoice agents={agents} chats={chats} />}
           </div>
           <DecisionsBanner />
-          {isAlone && openMemoryImport && (
+          {isAlone && (
             <Button variant="link" className="mt-4" onClick={openMemoryImport}>
               Gedächtnis aus ChatGPT, Claude & Co. übernehmen
             </Button>

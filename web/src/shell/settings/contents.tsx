@@ -2,6 +2,23 @@ import type { ReactNode } from 'react';
 import { lazyView } from '../lazy-view.tsx';
 import type { SettingsPage } from '../settings-page.ts';
 
+const AboutYou = lazyView(
+  async () => (await import('../../settings/profile/about-you-section.tsx')).AboutYouSection,
+);
+const People = lazyView(async () => (await import('../../settings/people/people-section.tsx')).PeopleSection);
+const General = lazyView(
+  async () => (await import('../../settings/general/general-section.tsx')).GeneralSection,
+);
+const Departments = lazyView(
+  async () => (await import('../../settings/departments/departments-section.tsx')).DepartmentsSection,
+);
+const Devices = lazyView(
+  async () => (await import('../../settings/devices/devices-section.tsx')).DevicesSection,
+);
+const ApprovalLog = lazyView(
+  async () => (await import('../../settings/approval-log/approval-log-section.tsx')).ApprovalLogSection,
+);
+const Rules = lazyView(async () => (await import('../../settings/rules/rules-section.tsx')).RulesSection);
 const Models = lazyView(async () => (await import('../../settings/models/models-section.tsx')).ModelsSection);
 const VoiceMemos = lazyView(
   async () => (await import('../../settings/speech/voice-memo-section.tsx')).VoiceMemoSection,
@@ -24,6 +41,13 @@ const PublicLinks = lazyView(
  *   costs: () => <Costs />,
  */
 export const SETTINGS_CONTENTS: Partial<Record<SettingsPage, () => ReactNode>> = {
+  profile: () => <AboutYou />,
+  people: () => <People />,
+  general: () => <General />,
+  departments: () => <Departments />,
+  devices: () => <Devices />,
+  'approval-log': () => <ApprovalLog />,
+  rules: () => <Rules />,
   models: () => <Models />,
   speech: () => <VoiceMemos />,
   voices: () => <Voices />,

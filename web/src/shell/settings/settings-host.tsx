@@ -1,21 +1,19 @@
-import { useState } from 'react';
+import { NewcomerDialogs } from '../../settings/newcomer-dialogs.tsx';
 import { lazyView } from '../lazy-view.tsx';
+import { OpenedOnce } from '../opened-once.tsx';
 import { closeSettings, isSettingsOpen, openSettings, useSettingsOpen } from '../settings-page.ts';
-import { OverlayBoundary } from '../view-boundary.tsx';
 
 const SettingsDialog = lazyView(async () => (await import('./settings-dialog.tsx')).SettingsDialog);
 
-/** Stands once in the page; the dialog itself is loaded when it is first opened. */
+/** The settings, and the dialogs that belong to them. Stands once in the page. */
 export function SettingsHost() {
-  const open = useSettingsOpen();
-  const [used, setUsed] = useState(false);
-  if (open && !used) setUsed(true);
   return (
-    used && (
-      <OverlayBoundary>
+    <>
+      <OpenedOnce open={useSettingsOpen()}>
         <SettingsDialog />
-      </OverlayBoundary>
-    )
+      </OpenedOnce>
+      <NewcomerDialogs />
+    </>
   );
 }
 

@@ -1,0 +1,70 @@
+import { approvalResultLabel, effectLabel } from '@norv/shared/effects';
+import type { ApprovalLogRow } from '@norv/shared/records/rules';
+import { navigate, type Route } from '../../client/router.ts';
+import { isThere } from '../../neighbours/screens.ts';
+import { closeSettings } from '../../shell/settings-page.ts';
+import { Button } from '../../ui/button.tsx';
+import { type Tone, ToneBadge } from '../../widgets/status.tsx';
+
+const RESULT_TONES: Record<ApprovalLogRow['status'], Tone> = {
+  approved: 'done',
+  rejected: 'blocked',
+  expired: 'neutral',
+};
+
+const logTime = new Intl.DateTimeFormat('de-DE', {
+  day: '2-digit',
+  month: '2-digit',
+  year: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+});
+
+/** One decided approval. Of other people's approvals only time, effect, result and decider are known. */
+export function ApprovalLogEntry({ row }: { row: ApprovalLogRow }) {
+  const { created, agentName, effect, status, decidedBy, decidedByLabel, full, rationale } = row;
+  const title = row.title || 'Freigabe';
+  const place = placeOf(row);
+  return (
+    <div className="grid gap-0.5 px-4 py-2.5">
+      <div className="flex items-center gap-3">
+        {full ? (
+          <span title={title} className="min-w-0 flex-1 truncate font-medium">
+            {title}
+          </span>
+        ) : (
+          <em className="min-w-0 flex-1 text-text-3">Inhalt nur für den Menschen sichtbar</em>
+        )}
+        <ToneBadge tone={RESULT_TONES[status]}>{approvalResultLabel(status)}</ToneBadge>
+      </div>
+      <p className="text-label text-text-3">
+        {logTime.format(new Date(created))} · {agentName ?? 'Norvd'} · {effectLabel(effect)} ·{' '}
+        <span className="text-text">{decidedByLabel}</span>
+        {place && (
+          <>
+            {' · '}
+            <Button
+              variant="link"
+              onClick={() => {
+                closeSettings();
+                navigate(place);
+              }}
+            >
+              Öffnen
+            </Button>
+          </>
+        )}
+      </p>
+      {/* Of a rule, the daemon puts the reason into the decider's name. */}
+      {full && rationale && !decidedBy?.startsWith('rule:') && (
+        <p className="text-label wrap-anywhere text-text-2">Begründung: {rationale}</p>
+      )}
+    </div>
+  );
+}
+
+/** Where the work is that the approval was for. */
+function placeOf({ taskId, chatId }: ApprovalLogRow): Route | null {
+  if (taskId && isThere('tasks')) return { section: 'tasks', id: taskId };
+  return chatId ? { section: 'chats', id: chatId } : null;
+}

@@ -1,0 +1,76 @@
+import type { ApprovalLogRow } from '@norv/shared/records/rules';
+import { useEffect, useRef, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import type { ApprovalLogFilter } from '../../client/api/settings.ts';
+import { toastError } from '../../widgets/toast-error.ts';
+
+const APPROVAL_LOG_PAGE_SIZE = 50;
+
+interface Log {
+  rows: readonly ApprovalLogRow[];
+  /** How many rows the answers had, with those that came twice: where the next page begins. */
+  received: number;
+  total: number;
+  state: 'loading' | 'ready' | 'error';
+}
+
+const EMPTY: Log = { rows: [], received: 0, total: 0, state: 'loading' };
+
+export interface ApprovalLog extends Omit<Log, 'received'> {
+  /** How many rows are still to be loaded. */
+  remaining: number;
+  loadMore(): void;
+}
+
+/**
+ * The decided approvals that match a filter, page by page. After a change of the filter the old rows stay until the new
+ * ones are there, and answers to earlier filters are dropped.
+ */
+export function useApprovalLog(filter: ApprovalLogFilter): ApprovalLog {
+  const [log, setLog] = useState(EMPTY);
+  const key = JSON.stringify(filter);
+  /** Counts the changes of the filter. */
+  const generation = useRef(0);
+
+  async function load(offset: number): Promise<void> {
+    setLog((old) => ({ ...old, state: 'loading' }));
+    const begun = generation.current;
+    const isCurrent = () => generation.current === begun;
+    try {
+      const page = await api.approvalLog({ ...filter, limit: APPROVAL_LOG_PAGE_SIZE, offset });
+      if (!isCurrent()) return;
+      setLog(({ rows }) => ({
+        rows: offset === 0 ? page.rows : withoutRepeats([...rows, ...page.rows]),
+        received: offset + page.rows.length,
+        total: page.total,
+        state: 'ready',
+      }));
+    } catch (error) {
+      if (!isCurrent()) return;
+      toastError(error);
+      // Rows of another filter would pass for an answer to this one.
+      setLog((old) => ({ ...(offset === 0 ? EMPTY : old), state: 'error' }));
+    }
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another filter begins again
+  useEffect(() => {
+    void load(0);
+    return () => {
+      generation.current += 1;
+    };
+  }, [key]);
+
+  return {
+    ...log,
+    remaining: Math.max(0, log.total - log.received),
+    loadMore: () => {
+      if (log.state !== 'loading') void load(log.received);
+    },
+  };
+}
+
+/** An approval that is decided meanwhile moves the others down, so that the next page begins with known rows. */
+function withoutRepeats(rows: readonly ApprovalLogRow[]): ApprovalLogRow[] {
+  return [...new Map(rows.map((row) => [row.id, row])).values()];
+}

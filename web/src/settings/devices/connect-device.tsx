@@ -1,0 +1,100 @@
+import type { Device } from '@norv/shared/records/devices';
+import type { PairingCode } from '@norv/shared/records/pairing';
+import { useEffect, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { Button } from '../../ui/button.tsx';
+import { RefreshCwIcon, SmartphoneIcon } from '../../ui/icons.ts';
+import { Select } from '../../ui/select.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { SettingsGroup } from '../../widgets/settings.tsx';
+import { useActions } from '../../widgets/use-actions.ts';
+import { PairingCodePanel } from './pairing-code-panel.tsx';
+import { TimeLeft, useHasPassed } from './time-left.tsx';
+
+/** How long the daemon accepts a code. */
+const CODE_VALID_MS = 10 * 60_000;
+
+/** Makes a pairing code and shows it until it has expired or a device has been paired. */
+export function ConnectDevice({ devices }: { devices: readonly Device[] | undefined }) {
+  const [code, setCode] = useState<PairingCode | null>(null);
+  const actions = useActions();
+  const isExpired = useHasPassed(code?.expires);
+  const createdAt = code ? Date.parse(code.expires) - CODE_VALID_MS : Infinity;
+  const isPaired =
+    devices?.some(({ created, revoked }) => !revoked && Date.parse(created) > createdAt) ?? false;
+
+  useEffect(() => {
+    if (!isPaired) return;
+    setCode(null);
+    toast.success('Gerät gekoppelt', { id: 'device-paired' });
+  }, [isPaired]);
+
+  const create = (directUrl?: string) =>
+    void actions.run('create', async () => setCode(await api.createPairingCode(directUrl)));
+
+  return (
+    <SettingsGroup
+      title="Gerät verbinden"
+      description="Handy: QR-Code scannen. Mac- oder Windows-App: den Code in „Mit meinem Server verbinden“ eingeben. Browser: Code eintippen. Gültig 10 Minuten, jeweils einmal."
+      action={
+        <Button
+          variant={code ? 'outline' : 'primary'}
+          {...actions.button('create')}
+          onClick={() => create(code?.directUrl)}
+        >
+          {code ? <RefreshCwIcon aria-hidden /> : <SmartphoneIcon aria-hidden />}
+          {code ? 'Neu' : 'Verbinden'}
+        </Button>
+      }
+    >
+      {code && isExpired && (
+        <p className="text-ui text-text-3">Code abgelaufen — „Neu“ erzeugt einen frischen.</p>
+      )}
+      {code && !isExpired && (
+        <PairingCodePanel code={code}>
+          <DirectAddress code={code} onChange={create} disabled={actions.isBusy} />
+          <p>
+            {code.relay
+              ? `Unterwegs über ${code.relay}`
+              : 'Ohne Unterwegs-Verbindung (kein öffentlicher Relay).'}{' '}
+            · noch <TimeLeft until={code.expires} /> min
+          </p>
+        </PairingCodePanel>
+      )}
+    </SettingsGroup>
+  );
+}
+
+interface DirectAddressProps {
+  code: PairingCode;
+  onChange: (address: string) => void;
+  disabled: boolean;
+}
+
+/** The address at which the new device will look for the daemon. Another choice makes another code. */
+function DirectAddress({ code: { directUrl, directSuggestions }, onChange, disabled }: DirectAddressProps) {
+  if (!directUrl) return null;
+  return (
+    <>
+      <p className="mt-1">Adresse im Code (so erreicht das Handy deinen Mac)</p>
+      {directSuggestions.length > 1 ? (
+        <Select
+          size="sm"
+          label="Adresse im Code"
+          value={directUrl}
+          onChange={onChange}
+          disabled={disabled}
+          options={directSuggestions.map((url) => ({ value: url, label: url }))}
+        />
+      ) : (
+        <p className="font-mono wrap-anywhere text-text">{directUrl}</p>
+      )}
+      {directUrl.startsWith('http://127.') && (
+        <p className="text-pretty text-waiting">
+          Nur am Mac erreichbar. Für das Handy: <code className="font-mono">tailscale serve --bg 4317</code>{' '}
+          oder <code className="font-mono">NORV_DIRECT_BASE_URL</code> setzen.
+        </p>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,111 @@
+import type { Device, NodeInfo } from '@norv/shared/records/devices';
+import type { NostrStatus } from '@norv/shared/records/pairing';
+import { api } from '../../client/api/index.ts';
+import { formatShortDate } from '../../client/format.ts';
+import { useAppStore } from '../../client/store.ts';
+import { type Loaded, useLoaded } from '../../client/use-loaded.ts';
+import { Badge, StatusDot, type StatusDotProps } from '../../ui/badge.tsx';
+import { Spinner } from '../../ui/spinner.tsx';
+import { ErrorNote } from '../../widgets/page.tsx';
+import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
+import { ConnectDevice } from './connect-device.tsx';
+import { DeviceRow } from './device-row.tsx';
+import { PairingRequests } from './pairing-requests.tsx';
+
+/** The settings page about phones, browsers and other computers that may use the daemon. */
+export function DevicesSection() {
+  const version = useAppStore((state) => state.devicesVersion);
+  const devices = useLoaded('devices', api.devices, version);
+  const relay = useLoaded('relay', api.nostr, version);
+  const nodes = useLoaded('nodes', api.nodes, version);
+  return (
+    <>
+      <PairingRequests version={version} />
+      <ConnectDevice devices={devices.data} />
+      <SettingsGroup
+        title="Gekoppelte Geräte"
+        description="Am Mac selbst brauchst du keine Kopplung. Alle anderen Geräte kommen nur mit ihrem Schlüssel an norvd."
+      >
+        <DeviceList devices={devices} nodes={nodes.data ?? []} />
+      </SettingsGroup>
+      <RelayGroup status={relay.data} />
+    </>
+  );
+}
+
+function DeviceList({ devices, nodes }: { devices: Loaded<Device[]>; nodes: readonly NodeInfo[] }) {
+  const { data, error } = devices;
+  if (!data) return error ? <ErrorNote text={error} /> : <Spinner label="Geräte werden geladen" />;
+  const active = data.filter(({ revoked }) => !revoked);
+  const revoked = data.filter((device) => device.revoked);
+  return (
+    <>
+      {active.length === 0 ? (
+        <p className="text-ui text-text-3">Noch keine Geräte gekoppelt.</p>
+      ) : (
+        <SettingsList>
+          {active.map((device) => (
+            <DeviceRow
+              key={device.id}
+              device={device}
+              node={nodes.find(({ deviceId }) => deviceId === device.id)}
+            />
+          ))}
+        </SettingsList>
+      )}
+      {revoked.length > 0 && (
+        <details className="mt-3 text-label text-text-3">
+          <summary className="cursor-pointer">{revoked.length} widerrufen (letzte 30 Tage)</summary>
+          <ul className="mt-1 grid gap-1 pl-4">
+            {revoked.map((device) => (
+              <li key={device.id}>
+                {device.name} · widerrufen {formatShortDate(device.revoked ?? '')}
+              </li>
+            ))}
+          </ul>
+        </details>
+      )}
+    </>
+  );
+}
+
+const RELAY_STATES: Record<NostrStatus['state'], { label: string; tone: StatusDotProps['tone'] }> = {
+  connected: { label: 'Verbunden', tone: 'done' },
+  connecting: { label: 'Verbindet…', tone: 'waiting' },
+  off: { label: 'Abgeschaltet', tone: 'sleeping' },
+  offline: { label: 'Nicht erreichbar', tone: 'sleeping' },
+};
+
+function RelayGroup({ status }: { status: NostrStatus | undefined }) {
+  const state = status && (RELAY_STATES[status.state] ?? RELAY_STATES.offline);
+  return (
+    <SettingsGroup
+      title="Unterwegs (Nostr-Relay)"
+      description="Ohne VPN: Die App spricht über deinen eigenen Relay (nostream im Docker) mit norvd — Ende-zu-Ende verschlüsselt, nur gekoppelte Geräte. Die norvd-API bleibt im Tailnet."
+    >
+      <SettingsList>
+        <SettingsRow k="Zustand">
+          {state ? (
+            <span className="flex flex-wrap items-center justify-end gap-2">
+              <StatusDot tone={state.tone} size="sm" />
+              {state.label}
+              {status.devicesOnline > 0 && <Badge>{status.devicesOnline} online</Badge>}
+            </span>
+          ) : (
+            '–'
+          )}
+        </SettingsRow>
+        {status?.relayPublic && <SettingsRow k="Adresse fürs Handy">{status.relayPublic}</SettingsRow>}
+        {status?.relayLocal && <SettingsRow k="Lokal">{status.relayLocal}</SettingsRow>}
+        {status?.pubkey && (
+          <SettingsRow k="Schlüssel von norvd">
+            <span title={status.pubkey} className="font-mono text-label">
+              {status.pubkey.slice(0, 16)}…
+            </span>
+          </SettingsRow>
+        )}
+      </SettingsList>
+      {status?.hint && <p className="mt-2 text-label text-pretty text-text-3">{status.hint}</p>}
+    </SettingsGroup>
+  );
+}

@@ -1,0 +1,36 @@
+import type { PairingCode } from '@norv/shared/records/pairing';
+import type { ReactNode } from 'react';
+import { QrCode } from '../../ui/qr-code.tsx';
+
+export interface PairingCodePanelProps {
+  code: PairingCode;
+  caption?: string;
+  /** Below the code, such as how long it is valid. */
+  children?: ReactNode;
+}
+
+/** A pairing code to type in, and its QR code for a phone. */
+export function PairingCodePanel({
+  code: { code, qrSvg, shortLink },
+  caption,
+  children,
+}: PairingCodePanelProps) {
+  const isLong = code.includes('-');
+  return (
+    <div className="flex flex-wrap items-start gap-5 rounded-card border border-line bg-raised p-4">
+      <QrCode svg={qrSvg} label="QR-Code zum Koppeln der Norvd-App" />
+      <div className="grid min-w-48 flex-1 gap-1.5 text-label text-text-3">
+        <p>{caption ?? (isLong ? 'Einladungscode (App oder Browser)' : 'Code für den Browser')}</p>
+        <p className="font-mono text-title wrap-anywhere text-text select-all">
+          {isLong ? code : `${code.slice(0, 3)} ${code.slice(3)}`}
+        </p>
+        {shortLink && (
+          <p title={shortLink} className="truncate font-mono">
+            {shortLink}
+          </p>
+        )}
+        {children}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,63 @@
+import type { PairingRequest } from '@norv/shared/records/devices';
+import { api } from '../../client/api/index.ts';
+import { formatShortDate } from '../../client/format.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
+import { Button } from '../../ui/button.tsx';
+import { ClickGuard } from '../../ui/click-guard.tsx';
+import { LaptopIcon } from '../../ui/icons.ts';
+import { toast } from '../../ui/toast.tsx';
+import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
+import { useActions } from '../../widgets/use-actions.ts';
+
+/** New devices that wait for the person's consent. Nothing shows while there are none. */
+export function PairingRequests({ version }: { version: number }) {
+  const { data: requests = [], replace } = useLoaded('requests', api.pairingRequests, version);
+  const actions = useActions();
+  if (requests.length === 0) return null;
+
+  const decide = ({ id, name }: PairingRequest, approve: boolean) =>
+    void actions.run(`${id}/${approve}`, async () => {
+      await api.decidePairingRequest(id, approve);
+      replace(requests.filter((request) => request.id !== id));
+      toast.success(`${name} ${approve ? 'zugelassen' : 'abgelehnt'}`);
+    });
+
+  return (
+    <SettingsGroup
+      title="Wartet auf deine Bestätigung"
+      description="Ein neues Gerät hat eine Einladung eingelöst. Nur zulassen, wenn du das gerade selbst warst."
+    >
+      <ClickGuard>
+        <SettingsList>
+          {requests.map((request) => (
+            <div key={request.id} className="flex flex-wrap items-center gap-x-3 gap-y-2 px-4 py-2.5">
+              <LaptopIcon aria-hidden className="flex-none text-text-3" />
+              <div className="min-w-40 flex-1">
+                <p className="font-medium wrap-anywhere">{request.name}</p>
+                <p className="text-label text-text-3">
+                  {request.platform === 'unknown' ? 'unbekannt' : request.platform} · angefragt{' '}
+                  {formatShortDate(request.created)}
+                </p>
+              </div>
+              <Button
+                size="sm"
+                {...actions.button(`${request.id}/false`)}
+                onClick={() => decide(request, false)}
+              >
+                Ablehnen
+              </Button>
+              <Button
+                size="sm"
+                variant="primary"
+                {...actions.button(`${request.id}/true`)}
+                onClick={() => decide(request, true)}
+              >
+                Zulassen
+              </Button>
+            </div>
+          ))}
+        </SettingsList>
+      </ClickGuard>
+    </SettingsGroup>
+  );
+}

@@ -1,0 +1,90 @@
+import { isCeo } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { CeoApprovalEffect, CeoGrant } from '@norv/shared/records/approval';
+import { api } from '../../client/api/index.ts';
+import { byId } from '../../client/lookup.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { CEO_APPROVAL_TARGETS } from '../../widgets/approvals.ts';
+import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
+import { useActions } from '../../widgets/use-actions.ts';
+import { SwitchLine } from '../switch-line.tsx';
+
+const GRANT_WORDS: Record<CeoApprovalEffect, string> = {
+  communicate: 'Mails an',
+  publish: 'Veröffentlichen mit',
+  'modify-external': 'Extern ändern mit',
+};
+
+/** Which approvals the CEO may decide for the person. Nothing shows while there is no CEO. */
+export function CeoApprovalsGroup() {
+  const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
+  const approvals = useAppStore(({ app }) => app?.ceoApprovals);
+  const actions = useActions();
+  const ceo = agents.find(({ id }) => isCeo(id));
+  if (!ceo || !approvals) return null;
+  const { effects, grants } = approvals;
+
+  function toggle(effect: CeoApprovalEffect, label: string, on: boolean): void {
+    const others = effects.filter((other) => other !== effect);
+    void actions.run(effect, async () => {
+      await api.setCeoApprovals({ effects: on ? [...others, effect] : others });
+      toast.success(on ? `${ceo?.name} entscheidet jetzt auch: ${label}` : 'Wieder bei dir');
+    });
+  }
+
+  function grantText({ effect, target, agentId }: CeoGrant): string {
+    const agent = byId(agents, agentId);
+    return `${GRANT_WORDS[effect]} ${target}${agent ? ` · ${agent.name}` : ''}`;
+  }
+
+  return (
+    <SettingsGroup
+      title={`${ceo.name} entscheidet Freigaben`}
+      description={`Was ${ceo.name} für dich freigeben oder ablehnen darf — mit Begründung auf der Karte. Er prüft jede Karte selbst; ist er unsicher, bleibt sie bei dir. Dafür liest er den Auftrag, dein Gedächtnis und bei Aufträgen aus einem Direktchat die letzten zehn Nachrichten dieses Chats. Nie: Löschen, Geld, Rechte, Produktion, Rechtliches, Mein Rechner, Werkzeuge mit „immer fragen“, Aufträge von außen, aus Runden oder von Norvds vergeben, Norvds im Inkognito-Modus — höchstens drei Prüfungen je Auftrag und zwanzig je Tag.`}
+    >
+      <SettingsList>
+        {CEO_APPROVAL_TARGETS.map(({ id, label, text }) => (
+          <SwitchLine
+            key={id}
+            title={label}
+            text={text}
+            label={`${ceo.name} entscheidet: ${label}`}
+            checked={effects.includes(id)}
+            busy={actions.isBusy}
+            onChange={(on) => toggle(id, label, on)}
+          />
+        ))}
+      </SettingsList>
+      {grants.length > 0 && (
+        <div className="mt-4">
+          <p className="text-ui font-medium">Der CEO entscheidet für dich</p>
+          <p className="mb-2 text-label text-text-3">
+            Nur das, was du ihm mit „Ja“ überlassen hast — jeweils für dieses Ziel.
+          </p>
+          <SettingsList>
+            {grants.map((grant) => (
+              <div key={grant.id} className="flex items-center gap-3 px-4 py-2">
+                <span className="min-w-0 flex-1 wrap-anywhere">{grantText(grant)}</span>
+                <Button
+                  size="sm"
+                  aria-label={`Vollmacht entfernen: ${grantText(grant)}`}
+                  {...actions.button(grant.id)}
+                  onClick={() =>
+                    void actions.run(grant.id, async () => {
+                      await api.removeCeoGrant(grant.id);
+                      toast.success('Wieder bei dir');
+                    })
+                  }
+                >
+                  Entfernen
+                </Button>
+              </div>
+            ))}
+          </SettingsList>
+        </div>
+      )}
+    </SettingsGroup>
+  );
+}

@@ -1,0 +1,115 @@
+import { DEFAULT_CARD_DENSITY } from '@norv/shared/card-display';
+import { api } from '../../client/api/index.ts';
+import { useAppStore } from '../../client/store.ts';
+import { closeSettings } from '../../shell/settings-page.ts';
+import { Button } from '../../ui/button.tsx';
+import { Kbd } from '../../ui/kbd.tsx';
+import { RadioGroup } from '../../ui/radio-group.tsx';
+import { CARD_DENSITY_OPTIONS, SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
+import { ToneBadge } from '../../widgets/status.tsx';
+import { useActions } from '../../widgets/use-actions.ts';
+import { openIntroTour } from '../tour/open.ts';
+import { AppearanceGroup } from './appearance.tsx';
+import { CeoApprovalsGroup } from './ceo-approvals.tsx';
+import { MacFoldersGroup } from './mac-folders.tsx';
+import { RunTimingsGroup } from './run-timings.tsx';
+import { ViewSwitches } from './view-switches.tsx';
+
+/** The settings page about the look and a person's own view of the app. */
+export function GeneralSection() {
+  return (
+    <>
+      <AppearanceGroup />
+      <CardDensityGroup />
+      <CeoApprovalsGroup />
+      <MacFoldersGroup />
+      <ViewSwitches />
+      <RunTimingsGroup />
+      <DaemonGroup />
+      <SettingsGroup title="Einführung" description="Die Einführung für neue Nutzer noch einmal ansehen.">
+        <Button
+          onClick={() => {
+            closeSettings();
+            openIntroTour();
+          }}
+        >
+          Einführung erneut zeigen
+        </Button>
+      </SettingsGroup>
+      <ShortcutsGroup />
+    </>
+  );
+}
+
+function CardDensityGroup() {
+  const density = useAppStore(({ app }) => app?.cardDisplay?.default ?? DEFAULT_CARD_DENSITY);
+  const actions = useActions();
+  return (
+    <SettingsGroup
+      title="Karten im Chat"
+      description="Was auf dich wartet, bleibt immer groß. Gilt in App und Browser; pro Agent im Profil änderbar."
+    >
+      <RadioGroup
+        label="Karten im Chat"
+        value={density}
+        onChange={(next) => void actions.run(next, () => api.setCardDisplay({ default: next }))}
+        className="sm:grid-cols-3"
+        options={CARD_DENSITY_OPTIONS.map(({ id, label, text, icon: Icon }) => ({
+          value: id,
+          label,
+          text,
+          icon: <Icon aria-hidden />,
+        }))}
+      />
+    </SettingsGroup>
+  );
+}
+
+const LOCATIONS = { container: 'in eigener Sandbox (Container)', host: 'auf dem Mac' };
+
+function DaemonGroup() {
+  const runtime = useAppStore(({ app }) => app?.runtime);
+  const hasDocker = useAppStore(({ app }) => app?.computer.available === true);
+  return (
+    <SettingsGroup
+      title="norvd"
+      description="Der Daemon, der deine Agenten laufen lässt. Adresse, Version und Verbindung: Verbindung & Daten."
+    >
+      <SettingsList>
+        <SettingsRow k="Agenten laufen">{runtime?.location ? LOCATIONS[runtime.location] : '–'}</SettingsRow>
+        <SettingsRow k="Docker">
+          <ToneBadge tone={hasDocker ? 'done' : 'waiting'}>
+            {hasDocker ? 'verfügbar' : 'nicht verfügbar'}
+          </ToneBadge>
+        </SettingsRow>
+      </SettingsList>
+      {runtime?.hint && <p className="mt-2 text-label text-pretty text-text-3">{runtime.hint}</p>}
+    </SettingsGroup>
+  );
+}
+
+const SHORTCUTS: readonly [name: string, ...keys: string[]][] = [
+  ['Suchen & Befehle', '⌘K'],
+  ['Seitenleiste ein/aus', '⌘B'],
+  ['Einstellungen', '⌘,'],
+  ['Senden · neue Zeile', '↵', '⇧↵'],
+];
+
+function ShortcutsGroup() {
+  return (
+    <SettingsGroup title="Tastenkürzel">
+      <SettingsList>
+        {SHORTCUTS.map(([name, ...keys]) => (
+          <SettingsRow key={name} k={name}>
+            <span className="sr-only">{keys.join(' · ')}</span>
+            <span className="flex gap-1">
+              {keys.map((key) => (
+                <Kbd key={key}>{key}</Kbd>
+              ))}
+            </span>
+          </SettingsRow>
+        ))}
+      </SettingsList>
+    </SettingsGroup>
+  );
+}

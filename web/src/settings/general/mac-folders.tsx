@@ -1,0 +1,62 @@
+import type { MacFolderSetting } from '@norv/shared/records/settings';
+import { useEffect } from 'react';
+import { api } from '../../client/api/index.ts';
+import { useIsOwner } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { toast } from '../../ui/toast.tsx';
+import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
+import { useActions } from '../../widgets/use-actions.ts';
+import { SwitchLine } from '../switch-line.tsx';
+import { type FolderState, macFolderState, macFoldersText } from './mac-folder-texts.ts';
+
+/** Which folders of the owner's Mac agents may read. Only offered where there is such a Mac. */
+export function MacFoldersGroup() {
+  const isOwner = useIsOwner();
+  const folders = useAppStore(({ app }) => app?.macFolders);
+  const actions = useActions();
+  const isOffered = isOwner && folders !== undefined && folders.length > 0;
+  const isRemote = folders?.some(({ via }) => via === 'node') ?? false;
+
+  // The daemon then looks in the background whether it can read the folders, and tells the outcome with an event.
+  useEffect(() => {
+    if (isOffered && !isRemote) api.macFolders(true).catch(() => {});
+  }, [isOffered, isRemote]);
+
+  if (!isOffered) return null;
+
+  function toggle({ id, label }: MacFolderSetting, on: boolean): void {
+    void actions.run(id, async () => {
+      await api.setMacFolder(id, on);
+      toast.success(
+        on ? `Deine Agenten können ${label} deines Macs lesen` : `${label} ist für Agenten wieder unsichtbar`,
+      );
+    });
+  }
+
+  return (
+    <SettingsGroup title="Mac-Ordner für Agenten lesbar" description={macFoldersText(folders)}>
+      <SettingsList>
+        {folders.map((folder) => (
+          <SwitchLine
+            key={folder.id}
+            title={folder.label}
+            text={<FolderWords {...macFolderState(folder)} />}
+            label={`${folder.label} für Agenten lesbar`}
+            checked={folder.enabled}
+            busy={actions.isBusy}
+            onChange={(on) => toggle(folder, on)}
+          />
+        ))}
+      </SettingsList>
+    </SettingsGroup>
+  );
+}
+
+function FolderWords({ mount, text, isFailed }: FolderState) {
+  return (
+    <>
+      {mount && <p className="font-mono wrap-anywhere">{mount}</p>}
+      {text && <p className={isFailed ? 'text-blocked' : undefined}>{text}</p>}
+    </>
+  );
+}

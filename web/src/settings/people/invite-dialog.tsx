@@ -1,0 +1,61 @@
+import type { PairingCode } from '@norv/shared/records/pairing';
+import type { User } from '@norv/shared/records/state';
+import { type ReactNode, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { Button } from '../../ui/button.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { PAIRING_HINT } from '../../widgets/devices.ts';
+import { useActions } from '../../widgets/use-actions.ts';
+import { NameDialog } from './name-dialog.tsx';
+import { PersonCodePanel } from './person-code-panel.tsx';
+
+/** Asks for the name of a new person, and then shows the code for their first device. */
+export function InviteDialog({ onClose }: { onClose: () => void }) {
+  const [invited, setInvited] = useState<{ user: User; code: PairingCode } | null>(null);
+  const actions = useActions();
+  if (!invited) {
+    return (
+      <NameDialog
+        title="Mensch einladen"
+        description="Er bekommt eigene Chats und CEO-Gespräche. Die Agenten teilt ihr euch."
+        placeholder="Name, z. B. Jonas"
+        submitLabel="Einladen"
+        isBusy={actions.isBusy}
+        onSubmit={(name) => void actions.run('invite', async () => setInvited(await api.inviteUser(name)))}
+        onClose={onClose}
+      />
+    );
+  }
+  const { user, code } = invited;
+  return (
+    <CodeDialog title={`${user.name ?? 'Der Mensch'} ist eingeladen`} onClose={onClose}>
+      <PersonCodePanel userId={user.id} firstCode={code} />
+    </CodeDialog>
+  );
+}
+
+export interface CodeDialogProps {
+  title: string;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+/** Around the code for another person's device. */
+export function CodeDialog({ title, onClose, children }: CodeDialogProps) {
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => open || onClose()}
+      title={title}
+      description={PAIRING_HINT}
+      size="lg"
+      footer={
+        <Button variant="primary" onClick={onClose}>
+          Fertig
+        </Button>
+      }
+    >
+      {children}
+    </Dialog>
+  );
+}

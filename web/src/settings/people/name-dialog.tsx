@@ -1,0 +1,67 @@
+import { OWNER_NAME_MAX } from '@norv/shared/people';
+import { useId, useRef, useState } from 'react';
+import { Button } from '../../ui/button.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Input } from '../../ui/field.tsx';
+
+export interface NameDialogProps {
+  title: string;
+  description: string;
+  placeholder?: string;
+  initialName?: string;
+  submitLabel: string;
+  /** The request is running: the dialog stays open until it has ended. */
+  isBusy: boolean;
+  /** Gets the trimmed name, which is never empty. */
+  onSubmit: (name: string) => void;
+  onClose: () => void;
+}
+
+/** Asks for a person's name. */
+export function NameDialog(props: NameDialogProps) {
+  const { title, description, placeholder, initialName = '', submitLabel, isBusy, onSubmit, onClose } = props;
+  const [text, setText] = useState(initialName);
+  const input = useRef<HTMLInputElement>(null);
+  const form = useId();
+  const name = text.trim();
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => open || onClose()}
+      locked={isBusy}
+      title={title}
+      description={description}
+      size="sm"
+      initialFocus={input}
+      footer={
+        <>
+          <Button disabled={isBusy} onClick={onClose}>
+            Abbrechen
+          </Button>
+          <Button type="submit" form={form} variant="primary" busy={isBusy} disabled={!name}>
+            {submitLabel}
+          </Button>
+        </>
+      }
+    >
+      <form
+        id={form}
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (name && !isBusy) onSubmit(name);
+        }}
+      >
+        <Input
+          ref={input}
+          aria-label="Name"
+          required
+          maxLength={OWNER_NAME_MAX}
+          placeholder={placeholder}
+          autoComplete="off"
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+        />
+      </form>
+    </Dialog>
+  );
+}

@@ -1,0 +1,59 @@
+import type { User } from '@norv/shared/records/state';
+import { useEffect, useRef, useState } from 'react';
+import { loadAppState } from '../../client/loaders.ts';
+import { useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { UserPlusIcon } from '../../ui/icons.ts';
+import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
+import { DashedNote } from '../../widgets/tools.tsx';
+import { InviteDialog } from './invite-dialog.tsx';
+import { PersonRow } from './person-row.tsx';
+
+/** The owner's page about the people who share the agents. */
+export function PeopleSection() {
+  const users = useAppStore(({ app }) => app?.users);
+  const [isInviting, setIsInviting] = useState(false);
+  useFreshDeviceCounts();
+  const people = [...(users ?? [])].sort(ownerFirst);
+  return (
+    <SettingsGroup
+      title="In deinem Team"
+      description="Jeder koppelt seine eigenen Geräte. Einladen und entfernen kannst nur du."
+      action={
+        <Button variant="primary" disabled={!users} onClick={() => setIsInviting(true)}>
+          <UserPlusIcon aria-hidden />
+          Mensch einladen
+        </Button>
+      }
+    >
+      {people.length === 0 ? (
+        <DashedNote>
+          Dein norvd kennt noch keine weiteren Menschen — nach einem Update lädst du hier andere ein.
+        </DashedNote>
+      ) : (
+        <SettingsList>
+          {people.map((user) => (
+            <PersonRow key={user.id} user={user} />
+          ))}
+        </SettingsList>
+      )}
+      {isInviting && <InviteDialog onClose={() => setIsInviting(false)} />}
+    </SettingsGroup>
+  );
+}
+
+/** The snapshot counts each person's devices, and no event brings it anew when they pair one. */
+function useFreshDeviceCounts(): void {
+  const version = useAppStore((state) => state.devicesVersion);
+  const known = useRef(version);
+  useEffect(() => {
+    if (known.current === version) return;
+    known.current = version;
+    void loadAppState();
+  }, [version]);
+}
+
+function ownerFirst(a: User, b: User): number {
+  if (a.role !== b.role) return a.role === 'owner' ? -1 : 1;
+  return a.created < b.created ? -1 : 1;
+}

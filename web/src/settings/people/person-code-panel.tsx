@@ -1,0 +1,41 @@
+import type { PairingCode } from '@norv/shared/records/pairing';
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { formatClock } from '../../client/format.ts';
+import { Button } from '../../ui/button.tsx';
+import { DashedNote } from '../../widgets/tools.tsx';
+import { useActions } from '../../widgets/use-actions.ts';
+import { PairingCodePanel } from '../devices/pairing-code-panel.tsx';
+import { TimeLeft, useHasPassed } from '../devices/time-left.tsx';
+
+export interface PersonCodePanelProps {
+  userId: string;
+  firstCode: PairingCode;
+}
+
+/** The code with which another person pairs a device, and a new one when it has expired. */
+export function PersonCodePanel({ userId, firstCode }: PersonCodePanelProps) {
+  const [code, setCode] = useState(firstCode);
+  const actions = useActions();
+  if (useHasPassed(code.expires)) {
+    return (
+      <DashedNote>
+        <p className="mb-3">Code abgelaufen.</p>
+        <Button
+          {...actions.button('code')}
+          onClick={() => void actions.run('code', async () => setCode(await api.userPairingCode(userId)))}
+        >
+          Neuer Code
+        </Button>
+      </DashedNote>
+    );
+  }
+  return (
+    <PairingCodePanel code={code} caption="Kopplungscode">
+      <p>
+        Gültig bis {formatClock(code.expires)} Uhr · noch <TimeLeft until={code.expires} /> min · einmal
+        einlösbar
+      </p>
+    </PairingCodePanel>
+  );
+}

@@ -1,0 +1,132 @@
+import type { PairingCode } from '@norv/shared/records/pairing';
+import type { User } from '@norv/shared/records/state';
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { formatEuro } from '../../client/format.ts';
+import { useCostsVisible, useMyUserId, useOwnerName } from '../../client/selectors.ts';
+import { AlertDialog } from '../../ui/alert-dialog.tsx';
+import { Badge } from '../../ui/badge.tsx';
+import { IconButton } from '../../ui/button.tsx';
+import { EllipsisIcon, PencilIcon, SmartphoneIcon, Trash2Icon } from '../../ui/icons.ts';
+import { DropdownMenu, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { deviceCountText } from '../../widgets/devices.ts';
+import { InitialsAvatar } from '../../widgets/people.tsx';
+import { type Actions, useActions } from '../../widgets/use-actions.ts';
+import { CodeDialog } from './invite-dialog.tsx';
+import { NameDialog } from './name-dialog.tsx';
+import { PersonCodePanel } from './person-code-panel.tsx';
+
+/** A person of the workforce. The owner's own row has no menu. */
+export function PersonRow({ user }: { user: User }) {
+  const isMe = useMyUserId() === user.id;
+  const myName = useOwnerName();
+  const costsVisible = useCostsVisible();
+  const isOwner = user.role === 'owner';
+  const name = isMe ? myName : user.name;
+  const label = name || (isOwner ? 'Du' : 'Ohne Namen');
+  const cost = costsVisible && user.monthEur !== undefined && ` · ${formatEuro(user.monthEur)} diesen Monat`;
+  return (
+    <div className="flex items-center gap-3 py-2.5 pr-2 pl-4">
+      <InitialsAvatar name={name} />
+      <div className="min-w-0 flex-1">
+        <p className="flex flex-wrap items-center gap-x-2 gap-y-1">
+          <span className="font-medium wrap-anywhere">
+            {label}
+            {isMe && name && <span className="font-normal text-text-3"> (du)</span>}
+          </span>
+          <Badge>{isOwner ? 'Besitzer' : 'Mitglied'}</Badge>
+        </p>
+        <p className="text-label text-text-3">
+          {deviceCountText(user.devices)}
+          {cost}
+        </p>
+      </div>
+      {!isOwner && <PersonMenu user={user} label={label} />}
+    </div>
+  );
+}
+
+/** A code is requested by the click and not by the dialog, so that one opening makes exactly one. */
+type OpenDialog = { kind: 'pair'; code: PairingCode } | { kind: 'rename' } | { kind: 'remove' } | null;
+
+function PersonMenu({ user, label }: { user: User; label: string }) {
+  const [dialog, setDialog] = useState<OpenDialog>(null);
+  const actions = useActions();
+  const close = () => setDialog(null);
+
+  const pair = () =>
+    void actions.run('pair', async () =>
+      setDialog({ kind: 'pair', code: await api.userPairingCode(user.id) }),
+    );
+
+  return (
+    <>
+      <DropdownMenu
+        align="end"
+        trigger={
+          <IconButton size="sm" label={`${label}: Menü`} {...actions.button('pair')}>
+            <EllipsisIcon aria-hidden />
+          </IconButton>
+        }
+      >
+        <MenuItem icon={<SmartphoneIcon aria-hidden />} onSelect={pair}>
+          Weiteres Gerät koppeln
+        </MenuItem>
+        <MenuItem icon={<PencilIcon aria-hidden />} onSelect={() => setDialog({ kind: 'rename' })}>
+          Umbenennen
+        </MenuItem>
+        <MenuSeparator />
+        <MenuItem
+          icon={<Trash2Icon aria-hidden />}
+          destructive
+          onSelect={() => setDialog({ kind: 'remove' })}
+        >
+          Entfernen…
+        </MenuItem>
+      </DropdownMenu>
+      {dialog?.kind === 'pair' && (
+        <CodeDialog title={`Weiteres Gerät für ${label}`} onClose={close}>
+          <PersonCodePanel userId={user.id} firstCode={dialog.code} />
+        </CodeDialog>
+      )}
+      {dialog?.kind === 'rename' && <RenameDialog user={user} actions={actions} onClose={close} />}
+      <AlertDialog
+        open={dialog?.kind === 'remove'}
+        onOpenChange={(open) => open || close()}
+        title={`${label} entfernen?`}
+        text="Seine Geräte werden abgemeldet. Seine Chats bleiben privat und sind danach für niemanden mehr sichtbar."
+        confirmLabel="Entfernen"
+        destructive
+        onConfirm={() =>
+          void actions.run('remove', async () => {
+            await api.removeUser(user.id);
+            toast.success(`${label} entfernt`);
+          })
+        }
+      />
+    </>
+  );
+}
+
+function RenameDialog({ user, actions, onClose }: { user: User; actions: Actions; onClose: () => void }) {
+  async function rename(name: string): Promise<void> {
+    if (name === user.name) return onClose();
+    const done = await actions.run('rename', async () => {
+      const renamed = await api.renameUser(user.id, name);
+      toast.success(`Heißt jetzt ${renamed?.name ?? name}`);
+    });
+    if (done) onClose();
+  }
+  return (
+    <NameDialog
+      title="Umbenennen"
+      description="So sprechen die Agenten diesen Menschen in seinen Chats an."
+      initialName={user.name ?? ''}
+      submitLabel="Speichern"
+      isBusy={actions.isBusy}
+      onSubmit={(name) => void rename(name)}
+      onClose={onClose}
+    />
+  );
+}

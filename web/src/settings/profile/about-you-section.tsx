@@ -1,0 +1,99 @@
+import { api } from '../../client/api/index.ts';
+import { useAppStore } from '../../client/store.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
+import { openSettings } from '../../shell/settings-page.ts';
+import { Button, IconButton } from '../../ui/button.tsx';
+import { Trash2Icon, UploadIcon } from '../../ui/icons.ts';
+import { Spinner } from '../../ui/spinner.tsx';
+import { ErrorNote } from '../../widgets/page.tsx';
+import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
+import { useActions } from '../../widgets/use-actions.ts';
+import { openMemoryImport } from './import/open.ts';
+import { OwnerNameField } from './owner-name-field.tsx';
+import { PersonNotesEditor } from './person-notes-editor.tsx';
+
+/** The settings page about what agents know of the person. */
+export function AboutYouSection() {
+  return (
+    <>
+      <SettingsGroup
+        title="Dein Name"
+        description="So sprechen dich deine Agenten an — im Chat, im Anruf und in Stimmproben. Leer lassen: sie sprechen dich ohne Namen an."
+      >
+        <OwnerNameField />
+      </SettingsGroup>
+      <SettingsGroup
+        title="Gedächtnis aus anderen KI-Tools"
+        description="Was ChatGPT, Claude, Gemini oder deine CLAUDE.md schon über dich wissen — einmal übernehmen, statt alles neu zu erzählen."
+      >
+        <Button onClick={openMemoryImport}>
+          <UploadIcon aria-hidden />
+          Gedächtnis importieren
+        </Button>
+      </SettingsGroup>
+      <PersonNotesEditor />
+      <RememberedFacts />
+      <RulesSummary />
+    </>
+  );
+}
+
+function RememberedFacts() {
+  const version = useAppStore((state) => state.memoryVersion);
+  const { data: facts, error, replace } = useLoaded('facts', api.myFacts, version);
+  const actions = useActions();
+  return (
+    <SettingsGroup
+      title="Was Norvd sich aus deinen Chats gemerkt hat"
+      description="Norvd liest mit, was du erzählst, und merkt sich Wichtiges. Was falsch oder unnötig ist, löschst du hier."
+    >
+      {!facts && (error ? <ErrorNote text={error} /> : <Spinner label="Fakten werden geladen" />)}
+      {facts?.length === 0 && <p className="text-ui text-text-3">Noch nichts gemerkt.</p>}
+      {facts && facts.length > 0 && (
+        <SettingsList>
+          {facts.map(({ id, text }) => (
+            <div key={id} className="flex items-start gap-3 py-1.5 pr-2 pl-4">
+              <span className="min-w-0 flex-1 self-center py-1 wrap-anywhere">{text}</span>
+              <IconButton
+                size="sm"
+                label="Vergessen"
+                {...actions.button(id)}
+                onClick={() =>
+                  void actions.run(id, async () => {
+                    await api.forgetFact(id);
+                    replace(facts.filter((fact) => fact.id !== id));
+                  })
+                }
+              >
+                <Trash2Icon aria-hidden />
+              </IconButton>
+            </div>
+          ))}
+        </SettingsList>
+      )}
+    </SettingsGroup>
+  );
+}
+
+const SHOWN_RULES = 5;
+
+function RulesSummary() {
+  const { data, error } = useLoaded('rules', api.rules);
+  const rules = data ?? (error ? [] : undefined);
+  return (
+    <SettingsGroup
+      title="Deine Regeln"
+      description="Wann Norvd dich fragen soll und welchen Zielen du vertraust — per Satz im Chat festgelegt."
+    >
+      {rules?.length === 0 && <p className="text-ui text-text-3">Noch keine Regeln.</p>}
+      <ul className="grid gap-1 text-ui wrap-anywhere">
+        {rules?.slice(0, SHOWN_RULES).map(({ id, sentence }) => (
+          <li key={id}>{sentence}</li>
+        ))}
+      </ul>
+      <Button size="sm" className="mt-3" onClick={() => openSettings('rules')}>
+        Alle Regeln
+      </Button>
+    </SettingsGroup>
+  );
+}

@@ -1,0 +1,140 @@
+import { errorText } from '@norv/shared/errors';
+import { IMPORT_TEXT_MAX } from '@norv/shared/people';
+import { useEffect, useRef, useState } from 'react';
+import { api } from '../../../client/api/index.ts';
+import { Button } from '../../../ui/button.tsx';
+import { Dialog } from '../../../ui/dialog.tsx';
+import { toast } from '../../../ui/toast.tsx';
+import { ErrorNote } from '../../../widgets/page.tsx';
+import { formatCount } from '../format-count.ts';
+import { importResultText, type Proposal, proposalsOf, takenFacts } from './facts.ts';
+import { ImportInput } from './import-input.tsx';
+import { ImportReview } from './import-review.tsx';
+import { closeMemoryImport, useMemoryImport } from './open.ts';
+
+/** Takes over what other AI tools know about the person: first their text, then a choice of the facts in it. */
+export function MemoryImportDialog() {
+  const { open, openings } = useMemoryImport();
+  return <ImportDialog key={openings} open={open} />;
+}
+
+interface Review {
+  proposals: readonly Proposal[];
+  /** No model could be reached, so these are the lines as they stand in the text. */
+  isRaw: boolean;
+}
+
+function ImportDialog({ open }: { open: boolean }) {
+  const [text, setText] = useState('');
+  const [review, setReview] = useState<Review | null>(null);
+  const [isBusy, setIsBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const isOpen = useIsMounted();
+
+  async function run(action: () => Promise<void>): Promise<void> {
+    setIsBusy(true);
+    setError(null);
+    try {
+      await action();
+    } catch (failure) {
+      setError(errorText(failure));
+    }
+    setIsBusy(false);
+  }
+
+  const extract = () => {
+    if (text.length > IMPORT_TEXT_MAX) return setError(tooLongText(text.length));
+    return run(async () => {
+      const { facts, fromModel } = await api.extractMemoryImport(text);
+      if (facts.length > 0) setReview({ proposals: proposalsOf(facts, fromModel), isRaw: !fromModel });
+      else setError('Darin stand nichts, was sich deine Norvds dauerhaft merken sollten.');
+    });
+  };
+
+  const apply = (proposals: readonly Proposal[]) =>
+    run(async () => {
+      const result = await api.applyMemoryImport(takenFacts(proposals));
+      toast.success(importResultText(result));
+      if (result.alwaysTooLong > 0) {
+        toast(
+          `${result.alwaysTooLong} passten nicht mehr ins Gedächtnis (MEMORY.md) — sie sind trotzdem über die Suche da.`,
+        );
+      }
+      // The person may have opened the dialog again meanwhile, for another text.
+      if (isOpen()) closeMemoryImport();
+    });
+
+  const taken = review?.proposals.filter(({ isTaken }) => isTaken).length ?? 0;
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={(stays) => stays || closeMemoryImport()}
+      title="Gedächtnis aus anderen KI-Tools"
+      description={
+        !review
+          ? 'Füg ein, was ChatGPT, Claude oder ein anderes Tool über dich weiß. Norvd zieht einmal die Fakten heraus — gespeichert wird nur, was danach angehakt ist.'
+          : review.isRaw
+            ? 'Kein Modell erreichbar — hier sind die Zeilen, wie sie dastehen. Hak an, was deine Norvds wissen sollen.'
+            : 'Prüf die Vorschläge — gespeichert wird nur, was angehakt ist. „Immer“ heißt: jeder Agent kennt es bei jeder Antwort, der Rest wird bei Bedarf gesucht.'
+      }
+      size="lg"
+      footer={
+        <>
+          <ErrorNote text={error} className="w-full" />
+          {review ? (
+            <>
+              <Button disabled={isBusy} onClick={() => setReview(null)}>
+                Zurück
+              </Button>
+              <Button
+                variant="primary"
+                busy={isBusy}
+                disabled={taken === 0}
+                onClick={() => void apply(review.proposals)}
+              >
+                {taken} übernehmen
+              </Button>
+            </>
+          ) : (
+            <Button variant="primary" busy={isBusy} disabled={!text.trim()} onClick={() => void extract()}>
+              {isBusy ? 'Lese …' : 'Fakten herausziehen'}
+            </Button>
+          )}
+        </>
+      }
+    >
+      {review ? (
+        <ImportReview
+          proposals={review.proposals}
+          onChange={(proposals) => setReview({ ...review, proposals })}
+        />
+      ) : (
+        <ImportInput
+          text={text}
+          disabled={isBusy}
+          onChange={setText}
+          onFile={(content) => {
+            setText(content);
+            setError(content.length > IMPORT_TEXT_MAX ? tooLongText(content.length) : null);
+          }}
+          onError={setError}
+        />
+      )}
+    </Dialog>
+  );
+}
+
+function tooLongText(length: number): string {
+  return `Zu lang (${formatCount(length)} Zeichen) — höchstens ${formatCount(IMPORT_TEXT_MAX)} auf einmal. Kopier den Teil mit den Erinnerungen hinein oder importier in mehreren Schritten.`;
+}
+
+function useIsMounted(): () => boolean {
+  const mounted = useRef(false);
+  useEffect(() => {
+    mounted.current = true;
+    return () => {
+      mounted.current = false;
+    };
+  }, []);
+  return () => mounted.current;
+}

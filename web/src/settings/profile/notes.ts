@@ -1,0 +1,47 @@
+import {
+  joinMemory,
+  MEMORY_FILE_MAX,
+  MEMORY_SECTION_MAX,
+  MEMORY_SECTIONS,
+  type MemorySection,
+  mergeMemory,
+  type SplitMemory,
+} from '@norv/shared/memory-sections';
+import { formatCount } from './format-count.ts';
+
+/** A section in which the person has typed: the text that they began with, and the one that stands there now. */
+export interface SectionEdit {
+  read: string;
+  typed: string;
+}
+
+export type NoteEdits = Partial<Record<MemorySection, SectionEdit>>;
+
+/** The file with the edits put in, as the editor shows it. */
+export function withEdits(file: SplitMemory, edits: NoteEdits): SplitMemory {
+  return pick(file, edits, 'typed');
+}
+
+/** The edits joined with a file that others may have changed since the person began to type. */
+export function mergeEdits(file: SplitMemory, edits: NoteEdits): SplitMemory {
+  return mergeMemory({ read: pick(file, edits, 'read'), typed: withEdits(file, edits), now: file });
+}
+
+function pick(file: SplitMemory, edits: NoteEdits, side: keyof SectionEdit): SplitMemory {
+  const sections = { ...file.sections };
+  for (const name of MEMORY_SECTIONS) sections[name] = edits[name]?.[side] ?? sections[name];
+  return { head: file.head, sections };
+}
+
+export const SECTION_TOO_LONG = 'Zu voll — verschieb etwas in einen anderen Abschnitt oder kürze.';
+export const FILE_TOO_LONG = `Die Notizen sind insgesamt zu lang (höchstens ${formatCount(MEMORY_FILE_MAX)} Zeichen) — kürze etwas.`;
+
+/** Why these notes can't be saved; null when they can. A section that was too long before may stay as it is. */
+export function notesProblem(notes: SplitMemory, stored: SplitMemory): string | null {
+  if (joinMemory(notes).length > MEMORY_FILE_MAX) return FILE_TOO_LONG;
+  const full = MEMORY_SECTIONS.find(
+    (name) =>
+      notes.sections[name].length > MEMORY_SECTION_MAX && notes.sections[name] !== stored.sections[name],
+  );
+  return full ? `„${full}“: ${SECTION_TOO_LONG}` : null;
+}

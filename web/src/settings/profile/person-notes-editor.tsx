@@ -1,0 +1,161 @@
+import { errorText } from '@norv/shared/errors';
+import {
+  joinMemory,
+  MEMORY_FILE_MAX,
+  MEMORY_SECTION_MAX,
+  MEMORY_SECTIONS,
+  type MemorySection,
+  splitMemory,
+} from '@norv/shared/memory-sections';
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { useAppStore } from '../../client/store.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
+import { Button } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
+import { Field, Textarea } from '../../ui/field.tsx';
+import { Spinner } from '../../ui/spinner.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { ErrorNote } from '../../widgets/page.tsx';
+import { SettingsGroup } from '../../widgets/settings.tsx';
+import { formatCount } from './format-count.ts';
+import {
+  FILE_TOO_LONG,
+  mergeEdits,
+  type NoteEdits,
+  notesProblem,
+  SECTION_TOO_LONG,
+  withEdits,
+} from './notes.ts';
+
+const MEMORY_SECTION_HINTS: Record<MemorySection, string> = {
+  Vorlieben: 'Wie du es gern hast: Ton, Anrede, Arbeitsweise.',
+  Kontakte: 'Wer wichtig ist und in welcher Rolle.',
+  'Laufende Themen': 'Woran du gerade dran bist.',
+  Sonstiges: 'Alles andere.',
+};
+
+/**
+ * The person's memory file, section by section. Agents and imports add lines to the same file at any time: a section
+ * without edits follows the file, and the edits are joined with the newest file when they are saved.
+ */
+export function PersonNotesEditor() {
+  const version = useAppStore((state) => state.memoryVersion);
+  const file = useLoaded('notes', api.myMemory, version);
+  return (
+    <SettingsGroup
+      title="Notizen über dich"
+      description="Das wissen alle deine Norvds bei jeder Antwort — nur über dich, andere Menschen sehen es nicht. Eine Zeile pro Punkt, beginnend mit „- “."
+    >
+      {file.data ? (
+        <NotesForm text={file.data.text} onSaved={file.replace} />
+      ) : file.error ? (
+        <ErrorNote text={file.error} />
+      ) : (
+        <Spinner label="Notizen werden geladen" />
+      )}
+    </SettingsGroup>
+  );
+}
+
+function NotesForm({ text, onSaved }: { text: string; onSaved: (file: { text: string }) => void }) {
+  const [edits, setEdits] = useState<NoteEdits>({});
+  const [isSaving, setIsSaving] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const stored = splitMemory(text);
+  const shown = withEdits(stored, edits);
+  const joined = joinMemory(shown);
+  const isChanged = joined !== joinMemory(stored);
+
+  async function save(): Promise<void> {
+    setIsSaving(true);
+    setError(null);
+    try {
+      const file = splitMemory((await api.myMemory()).text);
+      const merged = mergeEdits(file, edits);
+      const problem = notesProblem(merged, file);
+      if (problem) throw new Error(problem);
+      onSaved(await api.saveMyMemory(joinMemory(merged)));
+      setEdits((now) => typedSince(edits, now));
+      toast.success('Notizen gespeichert');
+    } catch (failure) {
+      setError(errorText(failure));
+    }
+    setIsSaving(false);
+  }
+
+  return (
+    <div className="grid gap-4">
+      {MEMORY_SECTIONS.map((name) => (
+        <SectionField
+          key={name}
+          name={name}
+          text={shown.sections[name]}
+          onChange={(typed) => setEdits(withEdit(edits, name, stored.sections[name], typed))}
+        />
+      ))}
+      {joined.length > MEMORY_FILE_MAX && <p className="text-ui text-blocked">{FILE_TOO_LONG}</p>}
+      <ErrorNote text={error} />
+      <Button
+        variant="primary"
+        className="justify-self-start"
+        busy={isSaving}
+        disabled={!isChanged || notesProblem(shown, stored) !== null}
+        onClick={() => void save()}
+      >
+        Speichern
+      </Button>
+    </div>
+  );
+}
+
+/** Text that is typed back to what it was is no edit: the section follows the file again. */
+function withEdit(edits: NoteEdits, name: MemorySection, stored: string, typed: string): NoteEdits {
+  const { [name]: edit, ...others } = edits;
+  const read = edit?.read ?? stored;
+  return typed === read ? others : { ...others, [name]: { read, typed } };
+}
+
+/** What was typed while the edits were being saved. Its lines are compared with the saved text from now on. */
+function typedSince(saved: NoteEdits, now: NoteEdits): NoteEdits {
+  const later: NoteEdits = {};
+  for (const name of MEMORY_SECTIONS) {
+    const typed = now[name]?.typed;
+    const sent = saved[name]?.typed;
+    if (typed !== undefined && typed !== sent) {
+      later[name] = { read: sent ?? now[name]?.read ?? '', typed };
+    }
+  }
+  return later;
+}
+
+interface SectionFieldProps {
+  name: MemorySection;
+  text: string;
+  onChange: (text: string) => void;
+}
+
+function SectionField({ name, text, onChange }: SectionFieldProps) {
+  const isFull = text.length > MEMORY_SECTION_MAX;
+  return (
+    <Field
+      label={
+        <span className="flex flex-wrap justify-between gap-x-3">
+          {name}
+          <span className={cx('font-normal tabular-nums', isFull ? 'text-blocked' : 'text-text-3')}>
+            {formatCount(text.length)} von {formatCount(MEMORY_SECTION_MAX)} Zeichen
+          </span>
+        </span>
+      }
+      error={isFull && SECTION_TOO_LONG}
+    >
+      <Textarea
+        code
+        rows={3}
+        placeholder={MEMORY_SECTION_HINTS[name]}
+        value={text}
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </Field>
+  );
+}

@@ -1,0 +1,105 @@
+import { EFFECT_LABEL } from '@norv/shared/effects';
+import type { Effect } from '@norv/shared/records/approval';
+import type { RuleAction } from '@norv/shared/records/rules';
+import { type FormEvent, useState } from 'react';
+import type { NewRule } from '../../client/api/settings.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { Button } from '../../ui/button.tsx';
+import { Input } from '../../ui/field.tsx';
+import { Select } from '../../ui/select.tsx';
+
+export const EXAMPLE_DOMAIN = 'kunde.example';
+
+/** The effects that a rule can be about. Reading needs none, and hard effects ask anyway. */
+const RULE_EFFECT_CHOICES: readonly Effect[] = ['communicate', 'publish', 'modify-external', 'internal'];
+
+/** Stands in a select for any effect or agent, since an entry can't have an empty value. */
+const ANY = '__any';
+
+const HELP: Record<RuleAction, string> = {
+  ask: 'Fragt dich immer, auch im Autopilot und trotz gemerktem „immer“. Ziel oder Wirkung reicht.',
+  trust:
+    'Braucht für dieses Ziel keine Karte mehr, wo du sonst „immer“ erlauben könntest. Nie bei Löschen, Geld, Rechten, Live-Systemen und Recht. Ein Ziel ist nötig.',
+};
+
+export interface NewRuleFormProps {
+  /** What was typed stays while the form is closed. */
+  isOpen: boolean;
+  /** The state of the button that adds the rule. */
+  button: { busy: boolean; disabled: boolean };
+  onAdd: (rule: NewRule) => Promise<boolean>;
+  onCancel: () => void;
+}
+
+export function NewRuleForm({ isOpen, button, onAdd, onCancel }: NewRuleFormProps) {
+  const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
+  const [action, setAction] = useState<RuleAction>('ask');
+  const [target, setTarget] = useState('');
+  const [effect, setEffect] = useState<Effect | typeof ANY>(ANY);
+  const [agentId, setAgentId] = useState(ANY);
+  if (!isOpen) return null;
+
+  async function add(event: FormEvent): Promise<void> {
+    event.preventDefault();
+    const added = await onAdd({
+      action,
+      ...(target.trim() && { target: target.trim() }),
+      ...(effect !== ANY && { effect }),
+      ...(agentId !== ANY && { agentId }),
+    });
+    if (!added) return;
+    setTarget('');
+    setEffect(ANY);
+  }
+
+  return (
+    <form
+      onSubmit={(event) => void add(event)}
+      className="mb-3 grid gap-3 rounded-card border border-line bg-raised p-3 sm:grid-cols-2"
+    >
+      <Select<RuleAction>
+        label="Aktion"
+        value={action}
+        onChange={setAction}
+        options={[
+          { value: 'ask', label: 'Immer fragen' },
+          { value: 'trust', label: 'Vertrauen' },
+        ]}
+      />
+      <Input
+        aria-label="Ziel"
+        placeholder={`Adresse oder Domain, z. B. ${EXAMPLE_DOMAIN}`}
+        autoComplete="off"
+        autoCapitalize="none"
+        spellCheck={false}
+        value={target}
+        onChange={(event) => setTarget(event.target.value)}
+      />
+      <Select
+        label="Wirkung"
+        value={effect}
+        onChange={setEffect}
+        options={[
+          { value: ANY, label: 'Jede Wirkung' },
+          ...RULE_EFFECT_CHOICES.map((value) => ({ value, label: EFFECT_LABEL[value] })),
+        ]}
+      />
+      <Select
+        label="Norvd"
+        value={agentId}
+        onChange={setAgentId}
+        options={[
+          { value: ANY, label: 'Alle meine Norvds' },
+          ...agents.map(({ id, name }) => ({ value: id, label: name })),
+        ]}
+      />
+      <p className="text-label text-pretty text-text-3 sm:col-span-2">{HELP[action]}</p>
+      <div className="flex flex-wrap gap-2 sm:col-span-2">
+        <Button type="submit" variant="primary" {...button}>
+          Anlegen
+        </Button>
+        <Button onClick={onCancel}>Abbrechen</Button>
+      </div>
+    </form>
+  );
+}

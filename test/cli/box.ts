@@ -24,6 +24,10 @@ const PROGRAMS = [
   'tailscale',
   'launchctl',
   'apt-get',
+  'dpkg-reconfigure',
+  'sshd',
+  'sw_vers',
+  'open',
 ];
 /** The built tool, which `test/daemon/build.ts` lays beside the daemon. */
 const TOOL_FOLDER = dirname(process.env.TEST_DAEMON ?? '');
@@ -87,6 +91,8 @@ interface CommandOptions {
 }
 
 export interface Box {
+  /** The built tool, for programs that start it themselves. */
+  tool: string;
   /** The home folder, the same path inside and outside. Its content is visible only through the box. */
   home: string;
   /** Runs the tool and waits for its end. */
@@ -233,6 +239,7 @@ function boxOf(home: string, pid: string): Box {
 
   return {
     home,
+    tool: join(TOOL_FOLDER, 'norvd.cjs'),
     start,
     run,
     ask,

@@ -29,8 +29,12 @@ const HANDLERS: Record<string, Handler> = {
   run: { withoutEntries: true, run: runDaemon },
   'relay-guard': { run: async (found) => (await import('./relay-guard.ts')).relayGuard(found) },
 
-  setup: notBuilt(),
-  pair: notBuilt(),
+  // Finds out by itself what stands already, and whether it needs root.
+  setup: {
+    withoutEntries: true,
+    run: async (_found, args) => (await import('./setup/index.ts')).setupCommand(args),
+  },
+  pair: { run: async (found) => (await import('./pair.ts')).printInvitation(found) },
   devices: { run: async (found, args) => (await import('./devices.ts')).devices(found, args) },
   // Only changing the visibility needs root.
   visibility: {
@@ -104,15 +108,6 @@ function restore(): Handler {
   return {
     root: true,
     run: async (found, args) => (await import('./backup/index.ts')).restoreCommand(found, args),
-  };
-}
-
-/** A command that a later version brings. */
-function notBuilt(): Handler {
-  return {
-    run(_installation, { pos }) {
-      throw new CliError(`„norvd ${pos[0]}“ gibt es in dieser Version noch nicht.`);
-    },
   };
 }
 

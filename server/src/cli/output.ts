@@ -17,13 +17,15 @@ const ELASTIC_MIN = 10;
 /** Decided once, for standard error too: one command's output never mixes both forms. */
 const colored = Boolean(process.stdout.isTTY) && !process.env.NO_COLOR;
 
-const style = (code: number) => (text: string) => (colored ? `\x1b[${code}m${text}\x1b[0m` : text);
+const style = (code: number | string) => (text: string) => (colored ? `\x1b[${code}m${text}\x1b[0m` : text);
 
 export const bold = style(1);
 export const red = style(31);
 export const green = style(32);
 export const yellow = style(33);
 export const gray = style(90);
+/** Whatever the colours of the terminal are: cameras read QR codes only as dark on light. */
+export const blackOnWhite = style('38;5;16;48;5;231');
 
 export function print(text = ''): void {
   process.stdout.write(`${text}\n`);

@@ -36,8 +36,12 @@ export function stopStack(installation: Installation): Promise<void> {
 }
 
 /** Removes the containers, and with `volumes` also what the stack's own services have stored. */
-export function removeStack(installation: Installation, { volumes }: { volumes: boolean }): Promise<void> {
-  return compose(installation, [...ALL_PROFILES, 'down', '--remove-orphans', ...(volumes ? ['-v'] : [])]);
+export function removeStack(
+  installation: Installation,
+  { volumes, silent = false }: { volumes: boolean; silent?: boolean },
+): Promise<void> {
+  const args = [...ALL_PROFILES, 'down', '--remove-orphans', ...(volumes ? ['-v'] : [])];
+  return compose(installation, args, { silent });
 }
 
 export function profilesOf(entries: EnvEntries): string[] {

@@ -9,12 +9,11 @@ import { type EnvEntries, writeEnv } from '#services/installation/env-file.ts';
 import { domainOf, type Installation } from '#services/installation/record.ts';
 import { run } from '#services/installation/run-program.ts';
 import { type Args, str } from './args.ts';
+import { CADDY_PORTS } from './firewall.ts';
 import { bold, CliError, info, ok, print, warn } from './output.ts';
 import { requireRoot } from './rights.ts';
 import { bringUpStack, profilesOf } from './stack.ts';
 import { caddyfile, openingFromInput, openingsOf, stackValues, visibilityOf } from './templates/caddy.ts';
-
-const CADDY_PORTS = ['80/tcp', '443/tcp', '443/udp'];
 
 export async function visibilityCommand(installation: Installation, args: Args): Promise<void> {
   if (installation.kind !== 'server') {

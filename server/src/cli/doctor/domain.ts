@@ -53,7 +53,7 @@ async function checkHidden(domain: string): Promise<Finding[]> {
 }
 
 /** The IPv4 addresses of this machine, with the one that the internet sees. */
-async function ownAddresses(): Promise<string[]> {
+export async function ownAddresses(): Promise<string[]> {
   const interfaces = Object.values(networkInterfaces())
     .flatMap((addresses) => addresses ?? [])
     .flatMap(({ family, internal, address }) => (family === 'IPv4' && !internal ? address : []));

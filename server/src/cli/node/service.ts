@@ -5,6 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { ROOT_DIR } from '#base/root.ts';
 import { isRoot, thisMachine } from '#services/installation/machine.ts';
 import { run } from '#services/installation/run-program.ts';
+import { allowContainers, disallowContainers } from '../firewall.ts';
 import { launchAgentFile, loadLaunchAgent, unloadLaunchAgent } from '../launchd.ts';
 import { CliError, info, ok, warn } from '../output.ts';
 import { SYSTEMD_DIR } from '../places.ts';
@@ -47,7 +48,7 @@ export async function installNodeService(): Promise<void> {
   if (problem) warn(problem);
   await closeFirewall();
   writeFileSync(UNIT_FILE, systemdNode(ownCommand(), env));
-  await openFirewall();
+  await allowContainers(mcpPort());
   await run('systemctl', ['daemon-reload']);
   await run('systemctl', ['enable', UNIT]);
   await run('systemctl', ['restart', UNIT]);
@@ -81,19 +82,9 @@ function ownCommand(): string {
     : join(ROOT_DIR, 'bin/norvd');
 }
 
-/** Agents' containers reach the server's tools at a port of Docker's bridge, which `ufw` closes. */
-async function openFirewall(): Promise<void> {
-  const { out } = await run('ufw', ['status'], { env: { ...process.env, LC_ALL: 'C' } });
-  if (/^Status: active/m.test(out)) await run('ufw', firewallRule(mcpPort()));
-}
-
 /** Takes back the rule for the service that is installed. */
 async function closeFirewall(): Promise<void> {
   if (!existsSync(UNIT_FILE)) return;
   const port = /NORV_NODE_MCP_PORT=(\d+)/.exec(readFileSync(UNIT_FILE, 'utf8'))?.[1] ?? 4318;
-  await run('ufw', ['delete', ...firewallRule(port)]);
-}
-
-function firewallRule(port: number | string): string[] {
-  return ['allow', 'in', 'on', 'docker0', 'to', 'any', 'port', String(port), 'proto', 'tcp'];
+  await disallowContainers(port);
 }

@@ -1,3 +1,4 @@
+import { CLAUDE_TOKEN, CLAUDE_TOKEN_PREFIX } from '@norv/shared/claude-token';
 import { isOwner } from '@norv/shared/people';
 import { HARNESS_IDS, type Harness } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
@@ -10,8 +11,6 @@ import type { Route } from '../router.ts';
 import { runtimeNow } from '../snapshot.ts';
 
 const CLAUDE_LOGIN = ['claude-login', 'CLAUDE_CODE_OAUTH_TOKEN'] as const;
-const CLAUDE_TOKEN_PREFIX = 'sk-ant-oat';
-const CLAUDE_TOKEN = new RegExp(`^${CLAUDE_TOKEN_PREFIX}[\\w-]{20,}$`);
 
 /** The limit for a provider's key, which becomes a value of the vault. */
 export const API_KEY = { max: 16_000, message: 'Wert ist zu lang (max. 16 000 Zeichen)' };

@@ -33,7 +33,7 @@ export const SERVER_BASE_DIR = '/opt/norv';
 export const DEFAULT_PORT = 4317;
 export const DEFAULT_RELAY_PORT = 7447;
 
-const SERVER_DATA_DIR = '/var/lib/norv';
+export const SERVER_DATA_DIR = '/var/lib/norv';
 
 export function macBaseDir(home = thisMachine().home): string {
   return join(home, 'Library', 'Application Support', 'Norv', 'norvd');

@@ -1,0 +1,88 @@
+/** Signs the daemon in to Claude with the token of a subscription, which is stored in its vault. */
+import { CLAUDE_TOKEN, CLAUDE_TOKEN_PREFIX } from '@norv/shared/claude-token';
+import { errorText } from '@norv/shared/errors';
+import type { RuntimeStatus } from '@norv/shared/records/state';
+import { helpLink } from '#services/installation/help-codes.ts';
+import type { Installation } from '#services/installation/record.ts';
+import { Api } from '../api.ts';
+import { foreign, gray } from '../output.ts';
+import { askSecret, note, say, wait } from './dialog.ts';
+
+const CHECK_MS = 120_000;
+const HELP = helpLink('D301');
+const HINT = `Auf deinem Mac/PC \`claude setup-token\` ausführen und das Token hier einfügen (Claude-Abo).
+Alternativ später in der App: Einstellungen → Modelle & Anmeldung → Claude.`;
+
+/** `present`: there was a login, and no token was given. `skipped`: there is neither. */
+export type ClaudeResult = 'present' | 'connected' | 'error' | 'skipped';
+
+/** Never fails. `given` is the token of the command line; with `yes`, nobody is asked for one. */
+export async function connectClaude(
+  installation: Installation,
+  given: string | undefined,
+  yes: boolean,
+): Promise<ClaudeResult> {
+  const api = new Api(installation);
+  const state = await api.get<RuntimeStatus>('/api/setup/claude').catch(() => null);
+  if (state && !state.claudeLoginMissing && given === undefined) {
+    const inVault = state.tokenSet ? ' (Token im Tresor)' : '';
+    say.ok(
+      state.name === 'claude-cli'
+        ? `Claude verbunden${inVault}`
+        : `Runtime ${foreign(state.name)} braucht keinen Claude-Login`,
+    );
+    return 'present';
+  }
+
+  const token = usableToken(given) || (yes ? '' : await askForToken());
+  if (!token) {
+    say.warn(
+      `Claude noch nicht verbunden — nachholen mit sudo norvd setup --claude-token … oder in der App. ${gray(HELP)}`,
+    );
+    return 'skipped';
+  }
+  try {
+    await api.post('/api/setup/claude-token', { token });
+  } catch (error) {
+    say.error(`Token nicht gespeichert: ${errorText(error)}  ${HELP}`);
+    return 'error';
+  }
+  return checkLogin(api);
+}
+
+function usableToken(given: string | undefined): string {
+  const token = given?.trim() ?? '';
+  if (given === undefined || CLAUDE_TOKEN.test(token)) return token;
+  say.warn(
+    `--claude-token sieht nicht nach einem Token aus \`claude setup-token\` aus (beginnt mit ${CLAUDE_TOKEN_PREFIX}) — übersprungen.`,
+  );
+  return '';
+}
+
+function askForToken(): Promise<string> {
+  note('Claude verbinden', HINT);
+  return askSecret('Token (leer = überspringen):', {
+    accepts: CLAUDE_TOKEN,
+    hint: `${CLAUDE_TOKEN_PREFIX}… (Ausgabe von claude setup-token)`,
+  });
+}
+
+async function checkLogin(api: Api): Promise<ClaudeResult> {
+  try {
+    await wait(
+      'Token im Tresor · prüfe Claude mit einem kurzen Testlauf',
+      async () => {
+        const path = '/api/setup/claude-check';
+        const { ok, message } = await api.post<{ ok: boolean; message?: string }>(path, {}, CHECK_MS);
+        if (!ok) throw new Error(message || 'keine Antwort');
+      },
+      { done: 'Claude verbunden', failed: 'Claude antwortet nicht' },
+    );
+    return 'connected';
+  } catch (error) {
+    say.error(
+      `${foreign(errorText(error))}\nToken prüfen (claude setup-token erneut) und sudo norvd setup wiederholen. ${HELP}`,
+    );
+    return 'error';
+  }
+}

@@ -1,0 +1,126 @@
+/**
+ * The dialogue of the setups. On a terminal it is drawn with the prompt kit. In a log or a pipe the same messages are
+ * plain lines, and nothing is asked there.
+ */
+import * as kit from '@clack/prompts';
+import { VERSION } from '@norv/shared/version';
+import { bold, error, gray, info, ok, print, printText, warn } from '../output.ts';
+
+const CANCELLED = 'Abgebrochen — nichts wurde verändert, was nicht schon angezeigt wurde.';
+const CANCELLED_CODE = 130;
+
+const isDrawn = () => process.stdout.isTTY === true;
+
+export function begin(title: string): void {
+  const line = `${bold(`norvd ${VERSION}`)} ${gray(`· ${title}`)}`;
+  if (isDrawn()) kit.intro(line);
+  else print(line);
+}
+
+export function end(text: string): void {
+  if (isDrawn()) kit.outro(text);
+  else print(text);
+}
+
+export const say = {
+  ok: (text: string) => (isDrawn() ? kit.log.success(text) : ok(text)),
+  warn: (text: string) => (isDrawn() ? kit.log.warn(text) : warn(text)),
+  info: (text: string) => (isDrawn() ? kit.log.info(text) : info(text)),
+  error: (text: string) => (isDrawn() ? kit.log.error(text) : error(text)),
+};
+
+export function note(title: string, text: string): void {
+  if (isDrawn()) kit.note(text, title);
+  else printText(`${title}\n${text}`);
+}
+
+/** Shows that something takes a while, then how it ended. Failures are passed on. */
+export async function wait<T>(
+  doing: string,
+  work: () => Promise<T>,
+  { done, failed }: { done: string; failed: string },
+): Promise<T> {
+  const spinner = isDrawn() ? startSpinner(doing) : plainSpinner(doing);
+  try {
+    const result = await work();
+    spinner.stop(done);
+    return result;
+  } catch (failure) {
+    spinner.error(failed);
+    throw failure;
+  }
+}
+
+function startSpinner(doing: string) {
+  // The kit ends the process with 0 when somebody presses Ctrl-C, and does not end it on a signal.
+  const setExitCode = (code: number) => {
+    if (code === 0) process.exitCode = CANCELLED_CODE;
+  };
+  process.on('exit', setExitCode);
+  const spinner = kit.spinner({
+    cancelMessage: CANCELLED,
+    errorMessage: doing,
+    onCancel: () => process.exit(CANCELLED_CODE),
+  });
+  spinner.start(doing);
+  const finish = (show: (text: string) => void) => (text: string) => {
+    process.off('exit', setExitCode);
+    show(text);
+  };
+  return { stop: finish(spinner.stop), error: finish(spinner.error) };
+}
+
+function plainSpinner(doing: string) {
+  info(`${doing} …`);
+  return { stop: ok, error };
+}
+
+interface Choice<T extends string> {
+  value: T;
+  label: string;
+  hint: string;
+}
+
+export async function choose<T extends string>(
+  message: string,
+  choices: readonly Choice<T>[],
+  initialValue?: T,
+): Promise<T> {
+  const options = choices as readonly Choice<string>[];
+  const settings = { message, options: [...options], showInstructions: false };
+  const answer = await kit.select<string>(initialValue ? { ...settings, initialValue } : settings);
+  return answered(answer) as T;
+}
+
+interface TextQuestion {
+  message: string;
+  placeholder: string;
+  accepts: RegExp;
+  /** What to say about an input that is not accepted. */
+  hint: string;
+}
+
+export async function askText({ accepts, hint, ...question }: TextQuestion): Promise<string> {
+  const validate = (text = '') => (accepts.test(text.trim()) ? undefined : hint);
+  return answered(await kit.text({ ...question, validate })).trim();
+}
+
+/** The input is not shown. Answers an empty text when the person skips the question. */
+export async function askSecret(
+  message: string,
+  { accepts, hint }: Pick<TextQuestion, 'accepts' | 'hint'>,
+): Promise<string> {
+  const validate = (text = '') => (!text.trim() || accepts.test(text.trim()) ? undefined : hint);
+  return (answered(await kit.password({ message, validate })) ?? '').trim();
+}
+
+export async function agrees(message: string): Promise<boolean> {
+  return answered(await kit.confirm({ message, active: 'Ja', inactive: 'Nein' }));
+}
+
+/** Ends the process when the person has cancelled the question. */
+function answered<T>(answer: T | typeof kit.CANCEL_SYMBOL): T {
+  if (!kit.isCancel(answer)) return answer as T;
+  kit.cancel(CANCELLED);
+  process.exit(CANCELLED_CODE);
+}

@@ -1,0 +1,53 @@
+import { existsSync, readFileSync, statfsSync } from 'node:fs';
+import { totalmem } from 'node:os';
+import { run } from '#services/installation/run-program.ts';
+import { CliError } from '../output.ts';
+import { say } from './dialog.ts';
+
+const MIN_FREE_GB = 20;
+/** Below this, the model that lets the memory find related words does not fit beside the agents. */
+export const MIN_MEMORY_GB = 3.5;
+
+export function memoryGb(): number {
+  return totalmem() / 2 ** 30;
+}
+
+/** Refuses a server without enough space, and warns of what else may get in the way. */
+export async function checkMachine(): Promise<void> {
+  const { id, name } = operatingSystem();
+  const memory = memoryGb();
+  const free = freeDiskGb();
+  if (id !== 'ubuntu' && id !== 'debian') {
+    say.warn(`${name} ist nicht getestet (Ubuntu 22.04/24.04, Debian 12/13).`);
+  }
+  if (memory < MIN_MEMORY_GB) {
+    say.warn(`Nur ${memory.toFixed(1)} GB RAM — empfohlen sind 8 GB, Minimum 4 GB.`);
+  }
+  if (free < MIN_FREE_GB) {
+    throw new CliError(`Nur ${free.toFixed(0)} GB frei, Norvd braucht mindestens ${MIN_FREE_GB} GB.`, 'D401');
+  }
+  const clock = await run('timedatectl', ['show', '-p', 'NTPSynchronized', '--value']);
+  if (clock.code === 0 && clock.out.trim() !== 'yes') {
+    say.warn('Uhrzeit ist nicht per NTP synchronisiert (timedatectl set-ntp true).');
+  }
+  say.ok(`${name} · ${process.arch} · ${memory.toFixed(0)} GB RAM · ${free.toFixed(0)} GB frei`);
+}
+
+function operatingSystem(): { id: string; name: string } {
+  try {
+    const text = readFileSync('/etc/os-release', 'utf8');
+    const value = (key: string) => new RegExp(`^${key}=["']?([^"'\\n]*)`, 'm').exec(text)?.[1];
+    return { id: value('ID') ?? 'unknown', name: value('PRETTY_NAME') || value('NAME') || 'Linux' };
+  } catch {
+    return { id: 'unknown', name: 'Linux' };
+  }
+}
+
+function freeDiskGb(): number {
+  try {
+    const { bavail, bsize } = statfsSync(existsSync('/var/lib') ? '/var/lib' : '/');
+    return (bavail * bsize) / 1e9;
+  } catch {
+    return 999;
+  }
+}

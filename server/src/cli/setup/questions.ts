@@ -1,0 +1,103 @@
+/** The three questions of a server's setup. An option or the previous setup answers them, too. */
+import { VISIBILITIES, type Visibility } from '#base/mode.ts';
+import type { EnvEntries } from '#services/installation/env-file.ts';
+import { type Args, str } from '../args.ts';
+import { CliError } from '../output.ts';
+import { askText, choose, say } from './dialog.ts';
+
+/** How the server is reached: under a domain, in a mesh VPN, or for a trial under its address. */
+export type Route = 'domain' | 'tailscale' | 'local';
+
+const EXAMPLE_DOMAIN = 'norv.example.org';
+const EXAMPLE_RELAY = 'wss://relay.example.org/relay';
+
+export async function askRoute(args: Args, yes: boolean, previous: EnvEntries): Promise<Route> {
+  if (str(args, 'domain')) return 'domain';
+  if (str(args, 'tailscale-key')) return 'tailscale';
+  // A domain from before Tailscale stays in the settings.
+  if (previous.NORV_TAILSCALE === 'on') return 'tailscale';
+  if (previous.NORV_DOMAIN || yes) return 'domain';
+  return choose('Wie soll Norvd erreichbar sein?', [
+    { value: 'domain', label: 'Eigene Domain', hint: `${EXAMPLE_DOMAIN}, mit HTTPS` },
+    { value: 'tailscale', label: 'Tailscale', hint: 'privat, keine offenen Ports' },
+    { value: 'local', label: 'Nur ausprobieren', hint: 'http://IP:4317, ohne Handy' },
+  ]);
+}
+
+export async function askDomain(args: Args, yes: boolean, previous: EnvEntries): Promise<string> {
+  const known = str(args, 'domain') || previous.NORV_DOMAIN;
+  if (known) return known.toLowerCase();
+  if (yes) {
+    throw new CliError(`Ohne Rückfragen braucht es --domain ${EXAMPLE_DOMAIN} (oder --tailscale-key).`);
+  }
+  const domain = await askText({
+    message: 'Domain:',
+    placeholder: EXAMPLE_DOMAIN,
+    accepts: /^[a-z0-9.-]{1,250}\.[a-z]{2,63}$/i,
+    hint: `z. B. ${EXAMPLE_DOMAIN}`,
+  });
+  return domain.toLowerCase();
+}
+
+export async function askVisibility(
+  args: Args,
+  yes: boolean,
+  previous: EnvEntries,
+  route: Route,
+): Promise<Visibility> {
+  const wished = str(args, 'visibility') || previous.NORV_VISIBILITY;
+  const known = VISIBILITIES.find((level) => level === wished);
+  if (wished && !known) throw new CliError('--visibility open|hidden|invisible');
+  if (route === 'local') return 'open';
+  if (known) return known;
+  if (yes) return 'hidden';
+  return choose(
+    'Wie sichtbar soll der Server sein?',
+    [
+      { value: 'open', label: 'Offen', hint: 'Web-App mit Anmeldung' },
+      {
+        value: 'hidden',
+        label: 'Verborgen',
+        hint: 'nur verschlüsselter Relay, keine Anmeldeseite (Empfehlung)',
+      },
+      { value: 'invisible', label: 'Unsichtbar', hint: 'keine offenen Ports, Relay an anderer Stelle' },
+    ],
+    'hidden',
+  );
+}
+
+/** The address of a relay elsewhere. Only an invisible server has to have one. */
+export async function askRelay(
+  args: Args,
+  yes: boolean,
+  previous: EnvEntries,
+  visibility: Visibility,
+): Promise<string | undefined> {
+  const known = str(args, 'relay') || previous.NORV_RELAY_EXTERNAL;
+  if (known || visibility !== 'invisible') return known;
+  if (yes) {
+    throw new CliError('Sichtbarkeit „unsichtbar“ braucht --relay wss://… (Relay an anderer Stelle).');
+  }
+  return askText({
+    message: 'Adresse des externen Relays:',
+    placeholder: EXAMPLE_RELAY,
+    accepts: /^wss:\/\/\S+$/,
+    hint: 'wss://…',
+  });
+}
+
+/** Today the data always lives on the server; the answer only tells when that will change. */
+export async function askDataHome(args: Args, yes: boolean, previous: EnvEntries): Promise<void> {
+  const known = str(args, 'data-home') || previous.NORV_DATA_HOME || (yes && 'server');
+  const home =
+    known ||
+    (await choose('Wo sollen deine Daten zu Hause sein?', [
+      { value: 'server', label: 'Auf diesem Server', hint: 'einfach, immer erreichbar' },
+      { value: 'device', label: 'Auf meinem Mac', hint: 'Server springt ein, wenn der Mac schläft' },
+    ]));
+  if (home === 'device') {
+    say.info(
+      'Mac als Datenheimat kommt mit Norvd 0.21 (Phase I5). Bis dahin liegen die Daten auf dem Server — wechseln geht später mit norvd home.',
+    );
+  }
+}

@@ -1,0 +1,24 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Installation } from '#services/installation/record.ts';
+import { Api } from '../api.ts';
+import { CliError } from '../output.ts';
+import { wait } from './dialog.ts';
+
+const LIMIT_MS = 120_000;
+const POLL_MS = 1500;
+
+/** Returns once the daemon answers. */
+export async function waitUntilReady(installation: Installation): Promise<void> {
+  const api = new Api(installation);
+  await wait(
+    'Warte auf norvd',
+    async () => {
+      for (const limit = Date.now() + LIMIT_MS; !(await api.isRunning()); await pause(POLL_MS)) {
+        if (Date.now() > limit) {
+          throw new CliError('norvd ist nach 2 Minuten nicht erreichbar — norvd logs', 'D201');
+        }
+      }
+    },
+    { done: 'norvd antwortet', failed: 'norvd antwortet nicht' },
+  );
+}

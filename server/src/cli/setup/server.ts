@@ -1,0 +1,181 @@
+/**
+ * Sets up a server, or adjusts one: the settings of the last time are the answers of this one. First everything is
+ * checked and asked, then the files are written, and then the stack is made to match them.
+ */
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import { type EnvEntries, writeEnv } from '#services/installation/env-file.ts';
+import { helpLink } from '#services/installation/help-codes.ts';
+import { isRoot } from '#services/installation/machine.ts';
+import { findInstallation, type Installation, SERVER_BASE_DIR } from '#services/installation/record.ts';
+import { run } from '#services/installation/run-program.ts';
+import { replacePrivate } from '#services/vault/private-file.ts';
+import { Api } from '../api.ts';
+import { type Args, str } from '../args.ts';
+import { printFindings, runChecks } from '../doctor/index.ts';
+import { closePorts } from '../firewall.ts';
+import { exchange } from '../http.ts';
+import { bold, CliError, gray, print, printText } from '../output.ts';
+import { printInvitation } from '../pair.ts';
+import { commandFile, replaceText, SYSTEMD_DIR } from '../places.ts';
+import { compose, dockerBin } from '../programs.ts';
+import { bringUpStack, profilesOf } from '../stack.ts';
+import { caddyfile, stackValues } from '../templates/caddy.ts';
+import { composeYml } from '../templates/compose.ts';
+import { systemdUnits } from '../templates/systemd.ts';
+import { connectClaude } from './claude.ts';
+import { begin, end, say, wait } from './dialog.ts';
+import { waitForDns } from './dns.ts';
+import { prepareDocker } from './docker.ts';
+import { checkMachine } from './machine.ts';
+import { keepOtherSettings, removeLocalService, removeRelayDatabase } from './other-services.ts';
+import { askDataHome, askDomain, askRelay, askRoute, askVisibility } from './questions.ts';
+import { waitUntilReady } from './ready.ts';
+import { lockRelay } from './relay-folder.ts';
+import { type Answers, entriesFor } from './server-settings.ts';
+import { setupServe, setupTailscale } from './tailscale.ts';
+
+const EMBEDDING_MODEL = 'qwen3-embedding:0.6b';
+const PULL_MS = 30 * 60_000;
+const OUTSIDE_MS = 20_000;
+const RELAY_WAIT_MS = 30_000;
+
+export async function serverSetup(args: Args, yes: boolean): Promise<void> {
+  if (!isRoot()) {
+    throw new CliError('norvd setup braucht Root-Rechte auf dem Server: sudo norvd setup');
+  }
+  begin('Server einrichten');
+  const found = findInstallation({});
+  const previous = found.kind === 'server' ? found.env : {};
+
+  await checkMachine();
+  await prepareDocker();
+  const answers = await askAnswers(args, yes, previous);
+  const entries = await entriesFor(args, previous, answers);
+  await removeLocalService();
+  if (!previous.NORV_RELAY_DB_PASSWORD) await removeRelayDatabase();
+  const wasRunning = found.kind === 'server' && (await new Api(found).isRunning());
+  const installation = writeFiles(entries);
+  const setupCode = writeSetupCode(installation, str(args, 'setup-code'));
+  say.ok(`Einstellungen in ${installation.configFile}`);
+
+  await pullImages(installation);
+  const warning = await closePorts(answers.route, answers.visibility, installation.port);
+  if (warning) say.warn(warning);
+  await installSecurityUpdates();
+  await installTimers();
+  await bringUpStack(installation, { silent: true });
+  // The daemon reads the code only when it starts.
+  if (setupCode && wasRunning) await compose(installation, ['restart', 'norvd'], { silent: true });
+  await waitUntilReady(installation);
+  if (answers.route === 'tailscale') await setupServe(installation.env);
+  if (profilesOf(installation.env).includes('memory')) {
+    await run(dockerBin(), ['exec', '-d', 'norv-ollama', 'ollama', 'pull', EMBEDDING_MODEL]);
+  }
+  const firewall = answers.route === 'local' ? `Firewall: 22, ${installation.port}` : 'Firewall an';
+  say.ok(`Dienst läuft · Backup täglich 03:30 · ${firewall}`);
+  if (answers.domain && answers.visibility === 'hidden') await checkFromOutside(answers.domain);
+
+  await connectClaude(installation, str(args, 'claude-token'), yes);
+  end(bold('Fertig.'));
+  await printNextSteps(installation, setupCode);
+  const findings = await runChecks(installation, { relayWaitMs: RELAY_WAIT_MS });
+  print();
+  printFindings(findings.filter(({ level }) => level !== 'ok'));
+}
+
+async function askAnswers(args: Args, yes: boolean, previous: EnvEntries): Promise<Answers> {
+  const route = await askRoute(args, yes, previous);
+  const domain = route === 'domain' ? await askDomain(args, yes, previous) : undefined;
+  if (domain) await waitForDns(domain);
+  if (route === 'tailscale') await setupTailscale(str(args, 'tailscale-key'));
+  const visibility = await askVisibility(args, yes, previous, route);
+  const relay = await askRelay(args, yes, previous, visibility);
+  await askDataHome(args, yes, previous);
+  return { route, domain, visibility, relay };
+}
+
+function writeFiles(entries: EnvEntries): Installation {
+  keepOtherSettings('server');
+  mkdirSync(SERVER_BASE_DIR, { recursive: true, mode: 0o755 });
+  const configFile = join(SERVER_BASE_DIR, 'norv.env');
+  writeEnv(configFile, entries);
+  replaceText(join(SERVER_BASE_DIR, 'compose.yml'), composeYml());
+  replaceText(join(SERVER_BASE_DIR, 'Caddyfile'), caddyfile(stackValues(entries)));
+
+  const installation = findInstallation({});
+  const { dataDir } = installation;
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  lockRelay(join(dataDir, 'relay'));
+  return installation;
+}
+
+function writeSetupCode({ dataDir }: Installation, code: string | undefined): string | undefined {
+  if (code === undefined) return undefined;
+  if (code.replace(/[^a-z0-9]/gi, '').length < 12) {
+    throw new CliError('--setup-code braucht mindestens 12 Zeichen.');
+  }
+  const text = JSON.stringify({ code, since: new Date().toISOString() });
+  replacePrivate(join(dataDir, 'setup-code.json'), text);
+  return code;
+}
+
+async function pullImages(installation: Installation): Promise<void> {
+  const { NORV_REGISTRY: registry, NORV_VERSION: version } = installation.env;
+  try {
+    await wait(
+      'Lade Images (norvd, computer, relay)',
+      async () => {
+        await compose(installation, ['pull', '--quiet'], { silent: true });
+        const image = `${registry}/norv-computer:${version}`;
+        await run(dockerBin(), ['pull', '-q', image], { timeout: PULL_MS });
+      },
+      { done: 'Images geladen', failed: 'Images konnten nicht geladen werden' },
+    );
+  } catch (error) {
+    throw new CliError(`docker compose pull: ${errorText(error)}`, 'D103');
+  }
+}
+
+async function installSecurityUpdates(): Promise<void> {
+  if ((await run('dpkg', ['-s', 'unattended-upgrades'])).code === 0) return;
+  const install =
+    'apt-get install -y -qq unattended-upgrades && dpkg-reconfigure -f noninteractive unattended-upgrades';
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  await run('sh', ['-c', install], { timeout: 5 * 60_000, env });
+}
+
+async function installTimers(): Promise<void> {
+  const units = systemdUnits(commandFile('server'));
+  for (const [name, text] of Object.entries(units)) replaceText(join(SYSTEMD_DIR, name), text);
+  await run('systemctl', ['daemon-reload']);
+  await run('systemctl', [
+    'enable',
+    '--now',
+    ...Object.keys(units).filter((name) => name.endsWith('.timer')),
+  ]);
+}
+
+async function checkFromOutside(domain: string): Promise<void> {
+  const answer = await exchange(`https://${domain}/api/state`, { timeoutMs: OUTSIDE_MS }).catch(() => null);
+  if (answer?.status === 404) return void say.ok('Von außen geprüft: nur /relay antwortet');
+  const said = answer ? `HTTP ${answer.status}` : 'keiner Verbindung';
+  say.warn(`Prüfung von außen: /api/state antwortet mit ${said} — norvd doctor (D207)`);
+}
+
+async function printNextSteps(installation: Installation, setupCode: string | undefined): Promise<void> {
+  if (setupCode) {
+    const limits = gray('(gilt bis zum ersten Gerät, höchstens 24 h)');
+    print(`Koppel dein erstes Gerät mit dem Einrichtungscode ${bold(setupCode)} ${limits}.`);
+  } else {
+    await printInvitation(installation);
+  }
+  print(gray('Weitere Geräte fügst du danach in der App hinzu: Einstellungen → Geräte'));
+  const keyFile = join(installation.dataDir, 'master.key');
+  print();
+  printText(
+    `${bold('Wichtig:')} Sichere den Master-Key (${keyFile}) — ohne ihn sind gespeicherte Zugänge verloren.`,
+  );
+  printText(gray(`  Anzeigen: sudo norvd backup --key   ·   Doku: ${helpLink('D501')}`), 2);
+}

@@ -1,6 +1,5 @@
 import { useEffect } from 'react';
 import { useSidebar } from '../ui/sidebar.tsx';
-import { hasSettings } from './settings/pages.ts';
 import { toggleSettings } from './settings/settings-host.tsx';
 
 /** The keys that work everywhere, also while the person types. */
@@ -11,7 +10,7 @@ export function Shortcuts({ onSearch }: { onSearch: () => void }) {
     const actions: Partial<Record<string, () => void>> = {
       k: onSearch,
       b: sidebar?.toggle,
-      ...(hasSettings() && { ',': toggleSettings }),
+      ',': toggleSettings,
     };
     const press = (event: KeyboardEvent) => {
       if (!(event.metaKey || event.ctrlKey) || event.altKey || event.repeat) return;

@@ -40,7 +40,7 @@ import { DepartmentIcon } from '../../widgets/departments.tsx';
 import { openNewRound } from '../../widgets/rounds.tsx';
 import { TaskStatusBadge } from '../../widgets/status.tsx';
 import { NAV_ICONS } from '../navigation.ts';
-import { hasSettings, SETTINGS_SECTIONS } from '../settings/pages.ts';
+import { SETTINGS_SECTIONS } from '../settings/pages.ts';
 import { openSettings, type SettingsPage } from '../settings-page.ts';
 import { revealDepartment } from './reveal-department.ts';
 
@@ -326,7 +326,6 @@ const SETTINGS: readonly { page: SettingsPage; label?: string; keywords: string 
 ];
 
 function settingsEntries({ users }: AppState): Entry[] {
-  if (!hasSettings()) return [];
   const pages = SETTINGS.filter(
     ({ page }) => isThere(`settings/${page}`) && (page !== 'people' || users !== undefined),
   );

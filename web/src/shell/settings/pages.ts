@@ -4,7 +4,6 @@ import { isThere } from '../../neighbours/screens.ts';
 import {
   AudioLinesIcon,
   BrainIcon,
-  EuroIcon,
   HardDriveIcon,
   type Icon,
   KeyRoundIcon,
@@ -16,11 +15,11 @@ import {
   SettingsIcon,
   ShieldIcon,
   SmartphoneIcon,
-  UserIcon,
   UsersIcon,
   ZapIcon,
 } from '../../ui/icons.ts';
 import type { SettingsPage } from '../settings-page.ts';
+import { COSTS_PAGE, PROFILE_PAGE } from './menu-pages.ts';
 
 export interface PageInfo {
   label: string;
@@ -32,9 +31,8 @@ export interface PageInfo {
 /** The pages of the settings, in the order of their navigation. */
 export const SETTINGS_SECTIONS: Readonly<Record<SettingsPage, PageInfo>> = {
   profile: {
-    label: 'Über dich',
+    ...PROFILE_PAGE,
     description: 'Wie dich deine Agenten nennen und was sie schon über dich wissen.',
-    icon: UserIcon,
   },
   people: {
     label: 'Menschen',
@@ -92,10 +90,9 @@ export const SETTINGS_SECTIONS: Readonly<Record<SettingsPage, PageInfo>> = {
     icon: BrainIcon,
   },
   costs: {
-    label: 'Kosten',
+    ...COSTS_PAGE,
     description:
       'Was deine Norvds diesen Monat gekostet haben, und die Kostengrenzen für das ganze Team. Gezählt wird der API-Gegenwert der Läufe (bei Abo, Codex und Grok geschätzt), nicht dein Abo-Kontingent.',
-    icon: EuroIcon,
   },
   'approval-log': {
     label: 'Protokoll',
@@ -122,11 +119,6 @@ export const SETTINGS_SECTIONS: Readonly<Record<SettingsPage, PageInfo>> = {
 };
 
 const PAGES = Object.keys(SETTINGS_SECTIONS) as SettingsPage[];
-
-/** Whether there is anything to open. Until then nothing offers the settings. */
-export function hasSettings(): boolean {
-  return PAGES.some((page) => isThere(`settings/${page}`));
-}
 
 /** The desktop app answers a shortcut while other programs are in front. */
 export function hasQuickCall(): boolean {

@@ -3,7 +3,6 @@ import { personInitials } from '../../client/rounds.ts';
 import { navItems, navigate, type Route } from '../../client/router.ts';
 import { useCostsVisible, useIsOwner, useOwnerName } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import { Avatar } from '../../ui/avatar.tsx';
 import { StatusDot } from '../../ui/badge.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -22,8 +21,8 @@ import { SidebarItem, useSidebar } from '../../ui/sidebar.tsx';
 import { setTheme, type Theme, useTheme } from '../../ui/theme.ts';
 import { type Palette, setPalette, usePalette } from '../../widgets/appearance.ts';
 import { NAV_ICONS, SIDEBAR_FOOTER_SECTIONS, useNavItems } from '../navigation.ts';
-import { hasSettings, SETTINGS_SECTIONS } from '../settings/pages.ts';
-import { openSettings, type SettingsPage } from '../settings-page.ts';
+import { COSTS_PAGE, PROFILE_PAGE } from '../settings/menu-pages.ts';
+import { openSettings } from '../settings-page.ts';
 import { type MonthCosts, monthCosts } from './costs.ts';
 import { useLeave } from './link.tsx';
 
@@ -115,10 +114,14 @@ function Places({ route }: { route: Route }) {
   const costsVisible = useCostsVisible();
   const sections = useNavItems(navItems).filter(({ section }) => SIDEBAR_FOOTER_SECTIONS.includes(section));
   const leave = useLeave();
-  if (sections.length === 0 && !hasSettings()) return null;
   return (
     <>
-      <SettingsEntry page="profile" />
+      <MenuItem
+        icon={<PROFILE_PAGE.icon aria-hidden />}
+        onSelect={() => leave(() => openSettings('profile'))}
+      >
+        {PROFILE_PAGE.label}
+      </MenuItem>
       {sections.map(({ section, label, icon }) => {
         const Icon = NAV_ICONS[icon];
         return (
@@ -132,25 +135,16 @@ function Places({ route }: { route: Route }) {
           </MenuItem>
         );
       })}
-      {hasSettings() && (
-        <MenuItem icon={<SettingsIcon aria-hidden />} shortcut="⌘," onSelect={() => leave(openSettings)}>
-          Einstellungen
+      <MenuItem icon={<SettingsIcon aria-hidden />} shortcut="⌘," onSelect={() => leave(openSettings)}>
+        Einstellungen
+      </MenuItem>
+      {costsVisible && (
+        <MenuItem icon={<COSTS_PAGE.icon aria-hidden />} onSelect={() => leave(() => openSettings('costs'))}>
+          {COSTS_PAGE.label}
         </MenuItem>
       )}
-      {costsVisible && <SettingsEntry page="costs" />}
       <MenuSeparator />
     </>
-  );
-}
-
-function SettingsEntry({ page }: { page: SettingsPage }) {
-  const leave = useLeave();
-  if (!isThere(`settings/${page}`)) return null;
-  const { icon: Icon, label } = SETTINGS_SECTIONS[page];
-  return (
-    <MenuItem icon={<Icon aria-hidden />} onSelect={() => leave(() => openSettings(page))}>
-      {label}
-    </MenuItem>
   );
 }
 

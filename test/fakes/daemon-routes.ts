@@ -3,6 +3,7 @@ import type { Card } from '../../shared/src/records/cards.ts';
 import type { Attachment, Message } from '../../shared/src/records/message.ts';
 import type { FakeDaemon, FakeRequest, Handler } from './daemon.ts';
 import { FakeFile, Refusal } from './daemon-answers.ts';
+import { harnessRoutes } from './daemon-harness.ts';
 import { findMessage } from './daemon-memory.ts';
 import { roundRoutes } from './daemon-rounds.ts';
 import { aChat, aMessage, anAttachment, newId } from './records.ts';
@@ -12,6 +13,7 @@ import { aChat, aMessage, anAttachment, newId } from './records.ts';
  */
 export const defaultRoutes: Record<string, Handler> = {
   ...roundRoutes,
+  ...harnessRoutes,
   'GET /api/health': () => ({ ok: true, version: '0.39.0', runtime: { name: 'mock', ready: true } }),
   'GET /api/version': () => ({ version: '0.39.0', api: 3, mode: 'local', visibility: 'open' }),
   'GET /api/devices/me': () => ({ access: 'local', device: null, route: 'direct' }),
@@ -19,8 +21,6 @@ export const defaultRoutes: Record<string, Handler> = {
   'GET /api/needs-you': (_, { state }) => state.needsYou,
   'GET /api/people': (_, { state }) => (state.app.users ?? []).map(({ id, name }) => ({ id, name })),
   'GET /api/live-artifacts': (_, { state }) => state.liveArtifacts,
-  'GET /api/harness': () => [],
-  'GET /api/harness/order': () => ({ order: ['claude', 'codex', 'grok'], disabled: [], available: [] }),
   'GET /api/missions': () => [],
 
   'GET /api/chats/:id/messages': messagePage,

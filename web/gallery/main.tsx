@@ -25,6 +25,7 @@ import { proposals } from './samples/proposals.ts';
 import { quiet } from './samples/quiet.ts';
 import { settings } from './samples/settings.ts';
 import { tasks } from './samples/tasks.ts';
+import { AgentSettings } from './sections/agent-settings.tsx';
 import { Buttons } from './sections/buttons.tsx';
 import { Cards, showWorkforce } from './sections/cards.tsx';
 import { Choices } from './sections/choices.tsx';
@@ -51,6 +52,7 @@ const SECTIONS: { id: string; title: string; view: () => ReactNode }[] = [
   { id: 'fields', title: 'Felder', view: Fields },
   { id: 'choices', title: 'Auswahl', view: Choices },
   { id: 'pickers', title: 'Auswahl von Agenten, Projekten und Ordnern', view: Pickers },
+  { id: 'agent-settings', title: 'Harness und Stimme eines Agenten', view: AgentSettings },
   { id: 'layers', title: 'Ebenen', view: Layers },
   { id: 'marks', title: 'Zeichen und Zustände', view: Marks },
   { id: 'figures', title: 'Figuren', view: Figures },
@@ -79,7 +81,7 @@ const SECTIONS: { id: string; title: string; view: () => ReactNode }[] = [
   { id: 'missions', title: 'Karten: Vorhaben', view: () => <Cards samples={missions} /> },
   {
     id: 'proposals',
-    title: 'Karten: Projekte, Runden, Skills, Vollmachten',
+    title: 'Karten: Projekte, Runden, Skills, Stimmen, Vollmachten',
     view: () => <Cards samples={proposals} />,
   },
 ];

@@ -28,6 +28,28 @@ const round = cardSamples('round-proposal', {
   status: 'open',
 });
 
+const voices = cardSamples('voices-proposal', {
+  entries: [
+    {
+      agentId: paula.id,
+      provider: 'elevenlabs',
+      voice: 'v1',
+      voiceName: 'Annegret — ruhige Erzählerin',
+      wish: { gender: 'female', character: ['calm', 'warm'] },
+    },
+    {
+      agentId: emil.id,
+      provider: 'openai-compatible:kokoro',
+      voice: 'v2',
+      voiceName: 'Bernd',
+      wish: { gender: 'male' },
+    },
+    { agentId: ida.id, provider: 'elevenlabs', voice: 'v3', voiceName: 'Clara', wish: {} },
+  ],
+  applied: [],
+  status: 'open',
+});
+
 const SKILL_MD = `---
 name: angebote
 description: Wenn jemand ein Angebot möchte.
@@ -183,6 +205,9 @@ export const proposals: CardSample[] = [
     status: 'outdated',
     hint: 'Veraltet — Details an den Einträgen. Lass den CEO neu vorschlagen.',
   }),
+  voices('Stimmen, eine übernommen', { applied: [emil.id] }),
+  voices('Stimmen übernommen', { applied: [paula.id, emil.id, ida.id], status: 'done' }),
+  voices('Stimmen verworfen', { status: 'dismissed' }),
   trust('Vollmacht'),
   trust('Vollmacht angelegt', { status: 'accepted' }),
   trust('Vollmacht abgelehnt', { status: 'dismissed' }),

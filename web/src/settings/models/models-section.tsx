@@ -34,7 +34,7 @@ function HarnessBlock({ info, state }: { info: HarnessInfo; state: HarnessStatus
   const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
   const names = agents.filter(({ harness }) => harness === info.id).map(({ name }) => name);
   return (
-    <div className="border-t border-line pt-6">
+    <div className="border-t border-line pt-6 pb-8">
       <SettingsGroup
         title={
           <span className="flex items-center gap-2">

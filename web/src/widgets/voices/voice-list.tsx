@@ -1,6 +1,6 @@
 import type { VoiceGender, VoiceInfo } from '@norv/shared/voice';
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { useMemo, useRef, useState } from 'react';
+import { memo, useDeferredValue, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { Button } from '../../ui/button.tsx';
 import { SearchInput } from '../../ui/field.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
@@ -35,11 +35,12 @@ export interface VoiceListProps {
 
 /** All voices of one provider, with a search. There can be thousands, so only the rows near the view are drawn. */
 export function VoiceList(props: VoiceListProps) {
-  const { provider, voices, language, isBusy, onTake } = props;
+  const { voices, language, isBusy, onTake } = props;
   const [search, setSearch] = useState('');
   const [gender, setGender] = useState<GenderFilter>('all');
   const [allLanguages, setAllLanguages] = useState(false);
-  const wanted = search.trim();
+  // The field shows each letter at once; the rows follow when there is time.
+  const wanted = useDeferredValue(search.trim());
 
   const searchable = useMemo(
     () =>
@@ -85,7 +86,7 @@ export function VoiceList(props: VoiceListProps) {
           <Spinner label="Stimmen werden geladen" />
         </div>
       ) : found.length > 0 ? (
-        <Rows {...props} key={`${provider} ${wanted} ${gender} ${allLanguages}`} found={found} />
+        <Rows {...props} found={found} />
       ) : (
         <div className="flex flex-wrap items-center gap-2 py-2 text-text-3">
           <span className="flex-1">Keine passende Stimme.</span>
@@ -107,15 +108,22 @@ function speaks({ languages }: VoiceInfo, language: string): boolean {
   return !languages?.length || languages.includes('multilingual') || languages.includes(language);
 }
 
-function Rows(props: VoiceListProps & { found: readonly VoiceInfo[] }) {
+/** Is not drawn again while somebody types and the same voices match. */
+const Rows = memo(function Rows(props: VoiceListProps & { found: readonly VoiceInfo[] }) {
   const { provider, found, currentVoice, sentence, isBusy, onTake } = props;
   const view = useRef<HTMLDivElement>(null);
   const virtualizer = useVirtualizer({
     count: found.length,
     getScrollElement: () => view.current,
     estimateSize: () => ROW_PX,
-    overscan: 6,
+    overscan: 3,
   });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other matches are read from their beginning
+  useLayoutEffect(() => {
+    view.current?.scrollTo({ top: 0 });
+  }, [found]);
+
   return (
     <div
       ref={view}
@@ -151,7 +159,7 @@ function Rows(props: VoiceListProps & { found: readonly VoiceInfo[] }) {
       </ul>
     </div>
   );
-}
+});
 
 function VoiceWords({ voice }: { voice: VoiceInfo }) {
   const details = joinWords(

@@ -1,0 +1,115 @@
+import type { HarnessOrderState } from '@norv/shared/harness';
+import type { Chat } from '@norv/shared/records/chat';
+import { expect, test } from 'vitest';
+import { WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { openPage, startWithPage } from './page.ts';
+import { openSettings } from './settings.ts';
+
+test('the owner orders the harnesses by keyboard, switches them off and stores a key', async () => {
+  const daemon = await startWithPage();
+  const order = async () => (await daemon.api<HarnessOrderState>('GET', '/api/harness/order')).body;
+  const [page, other] = [await openPage(daemon.url), await openPage(daemon.url)];
+  const [dialog, follower] = [
+    await openSettings(page, 'Modelle & Anmeldung'),
+    await openSettings(other, 'Modelle & Anmeldung'),
+  ];
+
+  const up = dialog.getByRole('button', { name: 'Codex nach oben' });
+  await up.focus();
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => (await order()).order).toEqual(['codex', 'claude', 'grok']);
+  const names = follower.getByRole('button', { name: /nach oben$/ });
+  const first = () => names.first().getAttribute('aria-label');
+  await expect.poll(first).toBe('Codex nach oben');
+  // Its row is the first now, and the focus is still there.
+  await expect.poll(() => up.getAttribute('aria-disabled')).toBe('true');
+  expect(await up.evaluate((button) => button === document.activeElement)).toBe(true);
+
+  await dialog.getByRole('switch', { name: 'Grok abschalten' }).click();
+  await follower.getByRole('switch', { name: 'Grok einschalten' }).waitFor();
+  await dialog.getByRole('switch', { name: 'Codex abschalten' }).click();
+  await expect.poll(async () => (await order()).disabled).toEqual(['grok', 'codex']);
+  await expect.poll(() => dialog.getByRole('switch', { name: 'Claude abschalten' }).isDisabled()).toBe(true);
+
+  const key = dialog.getByRole('textbox', { name: 'Grok-API-Key' });
+  await key.fill(' xai-0123456789abcdef ');
+  await key.press('Enter');
+  await page.getByText('Grok-API-Key liegt verschlüsselt im Tresor').waitFor();
+  await follower.getByText('Angemeldet mit API-Key').waitFor();
+});
+
+test('a load that began before a change does not bring the old state back', async () => {
+  const daemon = await startWithPage();
+  const page = await openPage(daemon.url);
+  const dialog = await openSettings(page, 'Modelle & Anmeldung');
+  const key = dialog.getByRole('textbox', { name: 'Codex-API-Key' });
+  await key.waitFor();
+  // The first load is answered by the daemon before the change, and reaches the page after it.
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  let held = 0;
+  await page.route(/\/api\/harness\?new=1$/, async (route) => {
+    const response = await route.fetch();
+    held += 1;
+    await released;
+    await route.fulfill({ response });
+  });
+  await dialog.getByRole('button', { name: 'Neu prüfen' }).click();
+  await expect.poll(() => held).toBe(1);
+  await key.fill('sk-0123456789abcdef');
+  await key.press('Enter');
+  const signedIn = dialog.getByText('Angemeldet mit API-Key');
+  await signedIn.waitFor();
+  const answered = page.waitForResponse(/\/api\/harness\?new=1$/);
+  release();
+  await answered;
+  await page.waitForTimeout(300);
+  expect(await signedIn.isVisible()).toBe(true);
+});
+
+test('amounts are read as Germans write them, and a reached limit refuses the next message', async () => {
+  const daemon = await startWithPage({ env: WITH_COMMAND_LINE });
+  const budget = async () =>
+    (await daemon.api<{ budgets: { monthlyEur: number } }>('GET', '/api/state')).body.budgets.monthlyEur;
+  const profile = { name: 'Ada', role: 'Hilft' };
+  const { chat } = (await daemon.api<{ chat: Chat }>('POST', '/api/agents', profile)).body;
+  const page = await openPage(daemon.url, { locale: 'en-US' });
+  const dialog = await openSettings(page, 'Kosten');
+  const field = dialog.getByRole('textbox', { name: 'Monatsbudget' });
+  const enter = async (text: string) => {
+    await field.click();
+    await page.keyboard.press('Control+a');
+    await page.keyboard.type(text);
+    await page.keyboard.press('Enter');
+  };
+  await enter('12,5');
+  await page.getByText('Kostengrenze: 12,50 € pro Monat').waitFor();
+  expect(await budget()).toBe(12.5);
+  await expect.poll(() => field.inputValue()).toBe('12,50');
+  await enter('1.000');
+  await expect.poll(budget).toBe(1000);
+  await enter('0');
+  await expect.poll(() => field.inputValue()).toBe('1000');
+
+  await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: '#tokens 900000 90000' });
+  await expect
+    .poll(
+      async () =>
+        (await daemon.api<{ costs: { monthEur: number } }>('GET', '/api/state')).body.costs.monthEur,
+    )
+    .toBeGreaterThan(1);
+  await enter('1');
+  await dialog.getByText('Erreicht — neue Läufe starten erst').waitFor();
+  const bar = dialog.getByRole('progressbar', { name: 'Anteil der Kostengrenze' });
+  expect(await bar.getAttribute('aria-valuenow')).toBe('100');
+  await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: 'Noch etwas' });
+  await page.keyboard.press('Escape');
+  await page.goto(`${daemon.url}/#/chats/${chat.id}`);
+  await page
+    .getByRole('main')
+    .getByText(/Die Kostengrenze ist erreicht/)
+    .first()
+    .waitFor();
+});

@@ -1,0 +1,15 @@
+import type { Locator, Page } from 'playwright-core';
+
+/** Opens the settings at a page and answers the dialog. */
+export async function openSettings(page: Page, name: string): Promise<Locator> {
+  const dialog = page.getByRole('dialog', { name: 'Einstellungen' });
+  if (!(await dialog.isVisible())) {
+    // The shortcut exists only once the page has started.
+    await page.getByRole('main').waitFor();
+    await page.keyboard.press('Control+,');
+  }
+  const entry = dialog.getByRole('navigation').getByRole('button', { name, exact: true });
+  await entry.click();
+  await dialog.getByRole('heading', { name, exact: true }).first().waitFor();
+  return dialog;
+}

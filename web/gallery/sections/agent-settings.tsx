@@ -1,0 +1,21 @@
+import { AgentHarnessPicker } from '../../src/widgets/harness/agent-harness-picker.tsx';
+import { AgentVoicePicker } from '../../src/widgets/voices/agent-voice-picker.tsx';
+import { Sample, Samples } from '../sample.tsx';
+import { emil, paula } from '../samples/workforce.ts';
+
+/** What a profile shows of an agent's harness and voice. */
+export function AgentSettings() {
+  return (
+    <Samples>
+      <Sample name="Harness, bereit" wide>
+        <AgentHarnessPicker agent={paula} />
+      </Sample>
+      <Sample name="Harness, nicht angemeldet" wide>
+        <AgentHarnessPicker agent={{ ...emil, harness: 'codex' }} />
+      </Sample>
+      <Sample name="Stimme" wide>
+        <AgentVoicePicker agent={paula} />
+      </Sample>
+    </Samples>
+  );
+}

@@ -1,0 +1,36 @@
+import type { AppUpdateState, ProfileKind } from '@norv/shared/desktop-bridge';
+import type { UpdateInfo } from '@norv/shared/records/state';
+import { useEffect, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { desktopBridge } from '../../client/http.ts';
+import { type ServerUpdate, serverUpdate } from './server-update.ts';
+
+export interface UpdateState {
+  /** The update of the desktop app; null while there is none. */
+  app: AppUpdateState | null;
+  server: ServerUpdate | null;
+  /** Downloads the app's update again. */
+  retry(): void;
+}
+
+/** What can be updated. Whatever can't be found out counts as up to date. */
+export function useUpdateState(): UpdateState {
+  const [app, setApp] = useState<AppUpdateState | null>(null);
+  const [kind, setKind] = useState<ProfileKind | null>();
+  const [info, setInfo] = useState<Partial<UpdateInfo> | null>(null);
+
+  useEffect(() => {
+    const bridge = desktopBridge();
+    bridge?.updateStatus?.().then(setApp, () => {});
+    const asked = bridge?.profileKind?.() ?? Promise.resolve(null);
+    asked.then(setKind, () => setKind(null));
+    api.update().then(setInfo, () => {});
+    return bridge?.onUpdate?.(setApp);
+  }, []);
+
+  return {
+    app: app && app.state !== 'none' ? app : null,
+    server: serverUpdate(info, kind),
+    retry: () => void desktopBridge()?.updateStatus?.({ retry: true }).then(setApp, () => {}),
+  };
+}

@@ -16,6 +16,8 @@ export function launch(): Promise<Browser> {
       '--disable-sync',
       '--no-first-run',
       '--enable-unsafe-swiftshader',
+      // A name of this machine that isn't "localhost": its pages have none of what browsers keep for https.
+      '--host-resolver-rules=MAP norvd.test 127.0.0.1',
       // A microphone that beeps, for whoever asks.
       '--use-fake-device-for-media-stream',
       '--use-fake-ui-for-media-stream',

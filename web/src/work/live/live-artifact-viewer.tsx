@@ -132,7 +132,8 @@ function PageFrame({ host, title }: { host: BridgeHost; title: string }) {
           title={title}
           sandbox={sandboxFor(frame.sealed)}
           referrerPolicy="no-referrer"
-          className="block size-full border-0"
+          // Without this a dark page without a background of its own would write white on the white behind it.
+          className="block size-full border-0 scheme-light"
         />
       )}
       {disconnected && (

@@ -122,7 +122,7 @@ function Arguments({ text }: { text: string }) {
         {whole ? text : cut(text, ARGUMENTS_MAX_CHARS)}
       </code>
       {!whole && (
-        <Button size="xs" variant="link" onClick={() => setWhole(true)}>
+        <Button variant="link" className="text-label" onClick={() => setWhole(true)}>
           … ganz zeigen
         </Button>
       )}

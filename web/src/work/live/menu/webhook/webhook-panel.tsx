@@ -102,7 +102,12 @@ export function WebhookPanel({ now }: { now: number }) {
           {mode === 'form' && form(hook)}
           {mode === 'target' && (
             <div className="text-label text-text-3">
-              <Button size="xs" variant="link" title="Ziel ändern" onClick={() => setMode('form')}>
+              <Button
+                variant="link"
+                title="Ziel ändern"
+                className="inline text-label underline underline-offset-2"
+                onClick={() => setMode('form')}
+              >
                 {hook.mode === 'append' ? 'hängt an' : 'ersetzt'} {hook.dataset}
               </Button>
               {` · heute ${hook.today}/${hook.maxPerDay}`}
@@ -125,7 +130,7 @@ function WebhookAddress({ url, onAsk }: { url: string; onAsk: (mode: Mode) => vo
     <div className="flex items-center gap-0.5 rounded-control border border-line-strong py-0.5 pr-0.5 pl-2.5">
       <code
         title="Webhook-URL — vollständig über „Kopieren“"
-        className="min-w-0 flex-1 truncate font-mono text-label"
+        className="min-w-0 flex-1 font-mono text-label wrap-anywhere"
       >
         {maskSecretUrl(url)}
       </code>

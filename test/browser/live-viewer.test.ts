@@ -1,0 +1,222 @@
+/** Live pages in the panel, on a running daemon whose agents build them. */
+
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Artifact } from '@norv/shared/records/artifact';
+import type { Chat } from '@norv/shared/records/chat';
+import type { LivePushRuleState, LiveTriggerState } from '@norv/shared/records/live';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { answered, messagesOf, ok } from '../daemon/stamina/site.ts';
+import { WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { openPage, startWithPage } from './page.ts';
+
+/** The object that the bridge gives a page, for code that Playwright runs there. */
+declare const norv: {
+  connected: boolean;
+  set(name: string, value: unknown): Promise<unknown>;
+  action(name: string, args?: unknown): Promise<unknown>;
+  instruct(text: string): Promise<unknown>;
+};
+
+const board = (heading: string) => `<!doctype html><title>Brett</title><h1>${heading}</h1>
+<input aria-label="Notiz"><ul></ul><script>
+norv.subscribe('karten', (cards) => {
+  document.querySelector('ul').textContent = (cards ?? []).join(', ');
+});
+</script>`;
+
+const SCHEMA = {
+  datasets: { karten: { writable: 'user' }, offen: {} },
+  actions: { los: { label: 'Karten sortieren', instruction: 'Sortiere', confirm: true } },
+};
+
+const saveStep = (values: object) =>
+  `#tool mcp__norv__artifact ${JSON.stringify({ title: 'Brett', kind: 'html', live: true, schema: SCHEMA, ...values })}`;
+
+/** A daemon with an agent and its live page. */
+async function start(env: Record<string, string> = {}) {
+  const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, ...env } });
+  const values = { name: 'Zähler', role: 'Zählt', level: 'L1' };
+  const { chat } = await ok<{ agent: Agent; chat: Chat }>(daemon, 'POST', '/api/agents', values);
+  const text = ['Bau ein Brett', saveStep({ content: board('Eins') })].join('\n');
+  await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text });
+  const pages = () => ok<Artifact[]>(daemon, 'GET', '/api/artifacts');
+  await expect.poll(async () => (await pages())[0]?.live).toBe(true);
+  const id = (await pages())[0]?.id ?? '';
+  return { daemon, chat, id, path: `/api/artifacts/${id}` };
+}
+
+/** Opens the page from the sidebar, and waits until it is connected. */
+async function openBoard(url: string): Promise<Page> {
+  const view = await openPage(url);
+  await view.getByRole('button', { name: 'Brett' }).first().click();
+  await connected(view);
+  return view;
+}
+
+const content = (view: Page) => view.frameLocator('iframe');
+
+function inFrame(view: Page) {
+  const frame = view.frames().find((one) => one.url().includes('/raw'));
+  if (!frame) throw new Error('The viewer has no frame yet');
+  return frame;
+}
+
+const connected = (view: Page) =>
+  expect.poll(() => inFrame(view).evaluate(() => norv.connected), { timeout: 30_000 }).toBe(true);
+
+const openMenu = (view: Page) => view.getByTitle('Datensätze').click();
+
+test('two windows share a board, its agent changes it, and what is typed in the page outlives all around it', async () => {
+  const { daemon, chat, id } = await start();
+  const [first, second] = [await openBoard(daemon.url), await openBoard(daemon.url)];
+  await inFrame(first).evaluate(() => norv.set('karten', ['Miete']));
+  await content(second).getByText('Miete').waitFor();
+  await second.getByRole('button', { name: 'Live · gerade eben' }).waitFor();
+
+  const note = content(second).getByLabel('Notiz');
+  await note.fill('halb');
+  const instruction = first.getByRole('textbox', { name: 'Zähler anweisen' });
+  await instruction.fill('Sag Hallo\n#say Hallo zusammen');
+  await instruction.press('Enter');
+  await second.getByText('Hallo zusammen').waitFor();
+  await second.emulateMedia({ colorScheme: 'dark' });
+  await expect
+    .poll(() => inFrame(second).evaluate(() => document.documentElement.dataset.theme))
+    .toBe('dark');
+  await openMenu(second);
+  await second.getByRole('heading', { name: 'Webhook' }).waitFor();
+  await second.keyboard.press('Escape');
+  expect(await note.inputValue()).toBe('halb');
+
+  const gate = join(daemon.dataDir, 'gate');
+  writeFileSync(gate, '');
+  const next = saveStep({ artifactId: id, content: board('Kosten') });
+  await instruction.fill(`@zähler Spalte Kosten ergänzen\n#while ${gate}\n${next}\n#say Spalte steht`);
+  await instruction.press('Enter');
+  await second.getByText(/^Zähler .+…$/).waitFor();
+  rmSync(gate);
+  await content(second).getByText('Kosten').waitFor();
+  await second.getByText('Spalte steht').waitFor();
+  const sent = (await messagesOf(daemon, chat.id)).map(({ text }) => text);
+  expect(sent.filter((text) => text.startsWith('Spalte Kosten ergänzen'))).toHaveLength(1);
+
+  await second.getByRole('combobox', { name: 'Fassung' }).click();
+  await second.getByRole('option', { name: 'v1' }).click();
+  await second.getByText('Alte Fassung v1 · Daten aktuell · Eingaben nur in v2').waitFor();
+  await content(second).getByText('Eins').waitFor();
+  await connected(second);
+  const refused = inFrame(second).evaluate(() => norv.set('karten', []).catch(({ message }) => message));
+  expect(await refused).toBe('Eingaben nur in der aktuellen Version (v2).');
+});
+
+test('a page that asks for much waits for the person, and on the wall it gets nothing', async () => {
+  const { daemon, chat, id } = await start();
+  const view = await openBoard(daemon.url);
+  const before = (await messagesOf(daemon, chat.id)).length;
+  const long = 'x'.repeat(2000);
+  const asked = await inFrame(view).evaluate(async (text) => {
+    const requests = [
+      () => norv.action('los', { text }),
+      () => norv.instruct(text),
+      () => norv.instruct('#say Verstanden'),
+      () => norv.action('los'),
+    ];
+    const answers: unknown[] = [];
+    for (const request of requests) answers.push(await request().catch(({ message }) => message));
+    return answers;
+  }, long);
+  expect(asked).toEqual([
+    ...Array(3).fill('Bestätigung im Viewer ausstehend'),
+    'Es liegt schon einiges zur Bestätigung vor.',
+  ]);
+  await view.getByText('Die Seite möchte: Karten sortieren · macht Zähler').waitFor();
+  for (const name of ['Ausführen', 'Senden']) {
+    await expect.poll(() => view.getByRole('button', { name, exact: true }).first().isVisible()).toBe(true);
+  }
+  expect(await messagesOf(daemon, chat.id)).toHaveLength(before);
+  await view.getByRole('button', { name: 'Nein' }).click();
+  await view.getByRole('button', { name: 'Verwerfen' }).first().click();
+  await view.getByRole('listitem').getByRole('button', { name: 'Senden' }).click();
+  await answered(daemon, chat.id, 'Verstanden');
+
+  const wall = await openPage(`${daemon.url}/#/kiosk/${id}`);
+  await content(wall).getByText('Eins').waitFor();
+  await connected(wall);
+  const refusals = inFrame(wall).evaluate(() =>
+    Promise.all(
+      [norv.set('karten', [1]), norv.action('los'), norv.instruct('Los')].map((request) =>
+        request.catch(({ message }) => message),
+      ),
+    ),
+  );
+  expect(await refusals).toEqual(Array(3).fill('Im Kiosk nur ansehen — Eingaben im Viewer.'));
+  expect(await wall.getByTitle('Datensätze').count()).toBe(0);
+});
+
+test('rules compare German numbers, come back unchanged, and their notice leads to the page', async () => {
+  const { daemon, chat, path } = await start();
+  const write = (value: number) => ok(daemon, 'PUT', `${path}/data/karten`, { value });
+  const triggers = async () =>
+    (await ok<{ triggers: LiveTriggerState[] }>(daemon, 'GET', `${path}/live`)).triggers.map(
+      ({ spec }) => spec,
+    );
+  const pushRules = async () =>
+    (await ok<LivePushRuleState[]>(daemon, 'GET', `${path}/push-rules`)).map(({ spec }) => spec);
+  const view = await openBoard(daemon.url);
+  const dialog = view.getByRole('dialog').last();
+  const value = dialog.getByLabel('Wert');
+  const save = dialog.getByRole('button', { name: /^(Anlegen|Speichern)$/ });
+
+  await openMenu(view);
+  await view.getByRole('button', { name: 'Trigger anlegen' }).click();
+  await dialog.getByLabel('Anweisung').fill('Melde dich\n---\n#say Das ist viel');
+  await dialog.getByLabel('Wann').click();
+  await view.getByRole('option', { name: 'Bedingung wird erfüllt' }).click();
+  await value.fill('viel');
+  await dialog.getByText('Hier gehört eine Zahl hin, z. B. 10 oder 1,5.').waitFor();
+  expect(await save.isDisabled()).toBe(true);
+  await value.fill('10.000');
+  await save.click();
+  await view.getByText('Trigger angelegt').waitFor();
+  const [trigger] = await triggers();
+  expect(trigger).toMatchObject({ when: { dataset: 'karten', op: '>', value: 10_000 } });
+
+  await openMenu(view);
+  await view.getByRole('button', { name: 'Push-Regel anlegen' }).click();
+  await dialog.getByLabel('Vergleich').click();
+  await view.getByRole('option', { name: 'kleiner als' }).click();
+  await value.fill('1,234');
+  await save.click();
+  await view.getByText('Push-Regel angelegt').waitFor();
+  const [rule] = await pushRules();
+  expect(rule).toMatchObject({ when: { dataset: 'karten', op: '<', value: 1.234 } });
+
+  for (const name of [/^Trigger .* ändern$/, /^Push-Regel .* ändern$/]) {
+    await openMenu(view);
+    await view.getByRole('button', { name }).click();
+    await save.click();
+    await view
+      .getByText(/^(Trigger|Push-Regel) geändert$/)
+      .first()
+      .waitFor();
+    await dialog.getByLabel('Wert').waitFor({ state: 'hidden' });
+  }
+  expect((await triggers())[0]?.when).toEqual(trigger?.when);
+  expect((await pushRules())[0]?.when).toEqual(rule?.when);
+
+  await write(11);
+  await write(1);
+  await view.getByRole('dialog').getByRole('button', { name: 'Schließen' }).click();
+  await view
+    .getByRole('listitem')
+    .filter({ hasText: 'Brett' })
+    .getByRole('button', { name: 'Öffnen' })
+    .click();
+  await connected(view);
+  expect((await messagesOf(daemon, chat.id)).filter(({ text }) => text.includes('Das ist viel'))).toEqual([]);
+  await write(10_001);
+  await answered(daemon, chat.id, 'Das ist viel');
+});

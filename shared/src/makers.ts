@@ -9,6 +9,12 @@ export const PRODUCT_URL = 'https://norvd.example';
 /** PLACEHOLDER. The documentation, without a trailing slash. Each help code has a page below `/help/`. */
 export const DOCS_URL = 'https://docs.norvd.example';
 
+/** Explains how to update a server. */
+export const UPDATE_GUIDE_URL = `${DOCS_URL}/update`;
+
+/** Where the desktop app can be downloaded by hand. */
+export const DOWNLOAD_URL = `${PRODUCT_URL}/download`;
+
 /** PLACEHOLDER. The server that publishes releases, without a trailing slash. */
 export const RELEASES_URL = 'https://releases.norvd.example';
 

@@ -11,7 +11,6 @@ const MISSING: ReadonlySet<Target> = new Set<Target>([
   'agents',
   'call',
   'quick-call',
-  'settings/connection',
   'settings/quick-call',
   'settings/security',
 ]);

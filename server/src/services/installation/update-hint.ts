@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fields, isRecord, parseJson } from '@norv/shared/json';
-import { DOCS_URL } from '@norv/shared/makers';
+import { UPDATE_GUIDE_URL } from '@norv/shared/makers';
 import type { UpdateInfo } from '@norv/shared/records/state';
 import { compareVersions, VERSION } from '@norv/shared/version';
 import { isServer } from '#base/mode.ts';
@@ -29,7 +29,7 @@ const looks = new Map<string, Look>();
 /** Never fails. What the nightly look has recorded counts; without it the release server is asked now and then. */
 export async function updateInfo(dataDir: string): Promise<UpdateInfo> {
   const found = (await recordedUpdate(dataDir)) ?? (await newestRelease());
-  return { ...found, current: VERSION, command: updateCommand(), docs: `${DOCS_URL}/update` };
+  return { ...found, current: VERSION, command: updateCommand(), docs: UPDATE_GUIDE_URL };
 }
 
 /** Without a configured channel, a pre-release looks for pre-releases. */

@@ -1,7 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import type { AppState } from '@norv/shared/records/state';
+import type { AppState, UpdateInfo } from '@norv/shared/records/state';
 import type { RunTiming } from '@norv/shared/records/timing';
 import { get, post } from './requests.ts';
 
@@ -18,6 +18,9 @@ export const system = {
   needsYou: () => get<Message[]>('/api/needs-you'),
   people: () => get<{ id: string; name: string | null }[]>('/api/people'),
   version: () => get<DaemonVersion>('/api/version'),
+  health: () => get<{ ok: true; version: string }>('/api/health'),
+  /** Whether a newer daemon can be installed. Daemons before there was `latest` answer only `available`. */
+  update: () => get<Partial<UpdateInfo>>('/api/update'),
   /** Describes the first agent; answers when the reception has made it. */
   onboarding: (text: string) => post<{ agent: Agent; chat: Chat }>('/api/onboarding', { text }),
   runTimings: (limit = 20) => get<RunTiming[]>(`/api/runs/timings?limit=${limit}`),

@@ -4,14 +4,7 @@ import { useState } from 'react';
 import { desktopBridge } from '../../client/http.ts';
 import { StatusDot } from '../../ui/badge.tsx';
 import { Button, IconButton } from '../../ui/button.tsx';
-import {
-  CheckIcon,
-  CopyIcon,
-  DownloadIcon,
-  ExternalLinkIcon,
-  RefreshCwIcon,
-  XIcon,
-} from '../../ui/icons.ts';
+import { CheckIcon, CopyIcon, DownloadIcon, ExternalLinkIcon, RefreshCwIcon, XIcon } from '../../ui/icons.ts';
 import { Progress } from '../../ui/progress.tsx';
 import { SidebarItem, useSidebar } from '../../ui/sidebar.tsx';
 import { useCopy } from '../../widgets/copy.ts';
@@ -66,7 +59,12 @@ export function UpdateNotice() {
         <p className="min-w-0 flex-1 text-ui font-medium">
           {app ? appTitle(app) : `Server-Update ${server?.version} verfügbar`}
         </p>
-        <IconButton size="xs" label="Bis zum nächsten Start ausblenden" className="-mt-1 -mr-1" onClick={hide}>
+        <IconButton
+          size="xs"
+          label="Bis zum nächsten Start ausblenden"
+          className="-mt-1 -mr-1"
+          onClick={hide}
+        >
           <XIcon aria-hidden />
         </IconButton>
       </header>
@@ -103,7 +101,11 @@ function AppUpdate({ app, onRetry }: { app: AppUpdateState; onRetry: () => void 
         variant="primary"
         size="sm"
         className="w-full"
-        onClick={() => void desktopBridge()?.updateInstall?.().catch(() => {})}
+        onClick={() =>
+          void desktopBridge()
+            ?.updateInstall?.()
+            .catch(() => {})
+        }
       >
         Jetzt aktualisieren
       </Button>

@@ -31,6 +31,9 @@ export function useUpdateState(): UpdateState {
   return {
     app: app && app.state !== 'none' ? app : null,
     server: serverUpdate(info, kind),
-    retry: () => void desktopBridge()?.updateStatus?.({ retry: true }).then(setApp, () => {}),
+    retry: () =>
+      void desktopBridge()
+        ?.updateStatus?.({ retry: true })
+        .then(setApp, () => {}),
   };
 }

@@ -12,6 +12,9 @@ const General = lazyView(
 const Departments = lazyView(
   async () => (await import('../../settings/departments/departments-section.tsx')).DepartmentsSection,
 );
+const Connection = lazyView(
+  async () => (await import('../../settings/connection/connection-section.tsx')).ConnectionSection,
+);
 const Devices = lazyView(
   async () => (await import('../../settings/devices/devices-section.tsx')).DevicesSection,
 );
@@ -45,6 +48,7 @@ export const SETTINGS_CONTENTS: Partial<Record<SettingsPage, () => ReactNode>> =
   people: () => <People />,
   general: () => <General />,
   departments: () => <Departments />,
+  connection: () => <Connection />,
   devices: () => <Devices />,
   'approval-log': () => <ApprovalLog />,
   rules: () => <Rules />,

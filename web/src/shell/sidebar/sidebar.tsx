@@ -8,8 +8,9 @@ import { SearchIcon } from '../../ui/icons.ts';
 import { Kbd } from '../../ui/kbd.tsx';
 import { Sidebar as Panel, SidebarGroup, SidebarItem, SidebarToggle, useSidebar } from '../../ui/sidebar.tsx';
 import { Skeleton } from '../../ui/skeleton.tsx';
+import { lazyView } from '../lazy-view.tsx';
 import { SIDEBAR_MAIN_SECTIONS, useNavItems } from '../navigation.ts';
-import { ViewBoundary } from '../view-boundary.tsx';
+import { OverlayBoundary, ViewBoundary } from '../view-boundary.tsx';
 import { AgentsGroup } from './agents-group.tsx';
 import { SidebarArtifacts } from './artifacts-group.tsx';
 import { CeoEntry } from './ceo-entry.tsx';
@@ -23,6 +24,10 @@ import { SidebarProfileMenu } from './profile-menu.tsx';
 import { SidebarProjects, SidebarProjectsMenu } from './projects-group.tsx';
 import { RoundsGroup } from './rounds-group.tsx';
 import { SidebarRunning } from './running-group.tsx';
+
+const UpdateNotice = lazyView(
+  async () => (await import('../../settings/update/update-notice.tsx')).UpdateNotice,
+);
 
 export interface SidebarProps {
   route: Route;
@@ -39,9 +44,14 @@ export const Sidebar = memo(function Sidebar({ route, onSearch }: SidebarProps) 
       header={<Header onSearch={ready ? onSearch : undefined} />}
       footer={
         ready && (
-          <ul>
-            <SidebarProfileMenu route={route} />
-          </ul>
+          <>
+            <OverlayBoundary>
+              <UpdateNotice />
+            </OverlayBoundary>
+            <ul>
+              <SidebarProfileMenu route={route} />
+            </ul>
+          </>
         )
       }
     >

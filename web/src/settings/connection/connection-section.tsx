@@ -1,0 +1,134 @@
+import type { DataInfo, ProfileKind } from '@norv/shared/desktop-bridge';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { bridgeErrorText } from '../../client/desktop.ts';
+import { desktopBridge } from '../../client/http.ts';
+import { useAppStore } from '../../client/store.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
+import { closeSettings } from '../../shell/settings-page.ts';
+import { Button } from '../../ui/button.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
+import { ToneBadge } from '../../widgets/status.tsx';
+import { type ServerUpdate, serverUpdate } from '../update/server-update.ts';
+import { thisMachineName } from './machine-words.ts';
+import { MoveToServerDialog } from './move-dialog.tsx';
+import { ResetDialog } from './reset-dialog.tsx';
+
+/**
+ * The settings page about where the daemon runs. In the desktop app, the local installation can be reset or moved from
+ * here; the dialogs are part of this chunk, because they go on while the daemon is stopped.
+ */
+export function ConnectionSection() {
+  const bridge = desktopBridge();
+  const info = useAnswer(() => bridge?.dataInfo?.());
+  const kind = useAnswer(() => bridge?.profileKind?.());
+  const canMoveData = info?.kind === 'local' && bridge?.resetLocal && bridge.migrationPair;
+  return (
+    <>
+      <PlaceGroup info={info ?? null} kind={kind} />
+      {canMoveData && <DataActions info={info} />}
+      {!bridge && (
+        <p className="text-ui text-text-3">
+          Zurücksetzen und Umzug auf einen Server gibt es in der Norvd-App für Mac und PC.
+        </p>
+      )}
+    </>
+  );
+}
+
+/**
+ * Asks the desktop app once, and not again after a reconnect: a dialog must keep its ground while the daemon is stopped.
+ * Undefined until the app has answered; null when it can't tell, or in a plain browser.
+ */
+function useAnswer<T>(ask: () => Promise<T | null> | undefined): T | null | undefined {
+  const [answer, setAnswer] = useState<T | null>();
+  const askOnce = useEffectEvent(ask);
+  useEffect(() => {
+    (askOnce() ?? Promise.resolve(null)).then(setAnswer, () => setAnswer(null));
+  }, []);
+  return answer;
+}
+
+function PlaceGroup({ info, kind }: { info: DataInfo | null; kind: ProfileKind | null | undefined }) {
+  const connected = useAppStore((state) => state.connected);
+  const { data: health } = useLoaded('health', api.health);
+  const { data: update } = useLoaded('update', api.update);
+  const isLocal = info?.kind === 'local';
+  const bridge = desktopBridge();
+
+  async function switchConnection(): Promise<void> {
+    closeSettings();
+    try {
+      await bridge?.switchConnection?.();
+    } catch (failure) {
+      toast.error(bridgeErrorText(failure));
+    }
+  }
+
+  return (
+    <SettingsGroup title="Wo Norvd läuft">
+      <SettingsList>
+        {info && <SettingsRow k="Ort">{placeText(info)}</SettingsRow>}
+        {isLocal && info.dataDir && (
+          <SettingsRow k="Datenordner">
+            <span title={info.dataDir} className="font-mono text-label">
+              {info.dataDir}
+            </span>
+          </SettingsRow>
+        )}
+        {!isLocal && <SettingsRow k="Adresse">{info?.address || location.host}</SettingsRow>}
+        <SettingsRow k="Verbindung">
+          <ToneBadge tone={connected ? 'done' : 'blocked'}>{connected ? 'verbunden' : 'getrennt'}</ToneBadge>
+        </SettingsRow>
+        <SettingsRow k="Version">{health?.version ? `v${health.version}` : '–'}</SettingsRow>
+      </SettingsList>
+      <UpdateLine update={serverUpdate(update, kind)} />
+      {bridge?.switchConnection && (
+        <Button className="mt-3" onClick={() => void switchConnection()}>
+          Verbindung wechseln…
+        </Button>
+      )}
+    </SettingsGroup>
+  );
+}
+
+function placeText({ kind, name, platform }: DataInfo): string {
+  if (kind === 'local') return platform === 'win32' ? 'Dieser PC' : 'Dieser Mac';
+  return `Server ${name}${kind === 'relay' ? ' · verborgen' : ''}`;
+}
+
+function UpdateLine({ update }: { update: ServerUpdate | null }) {
+  if (!update) return null;
+  return (
+    <p title={`Auf dem Server: ${update.command}`} className="mt-2 text-ui text-text-2">
+      Server-Update {update.version} verfügbar —{' '}
+      <code className="font-mono text-label wrap-anywhere">{update.command}</code>
+    </p>
+  );
+}
+
+function DataActions({ info }: { info: DataInfo }) {
+  const [dialog, setDialog] = useState<'move' | 'reset' | null>(null);
+  const close = () => setDialog(null);
+  return (
+    <>
+      <SettingsGroup
+        title="Auf einen Server umziehen"
+        description="Server koppeln und entscheiden, was mit Norvd auf diesem Rechner passiert: mitnehmen, behalten oder archivieren und löschen."
+        action={<Button onClick={() => setDialog('move')}>Umzug einrichten…</Button>}
+      />
+      <SettingsGroup
+        title="Zurücksetzen"
+        description={`Löscht Norvd auf ${thisMachineName(info.platform)}: Agenten, Chats, Projekte, Tresor. Vorher entsteht ein Archiv mit Master-Key unter ${info.archiveDir || 'Dokumente/Norv-Archiv'}.`}
+        action={
+          <Button variant="danger-ghost" onClick={() => setDialog('reset')}>
+            Zurücksetzen…
+          </Button>
+        }
+      />
+      {dialog === 'move' && <MoveToServerDialog info={info} onClose={close} />}
+      {dialog === 'reset' && <ResetDialog info={info} onClose={close} />}
+    </>
+  );
+}

@@ -1,0 +1,57 @@
+import type { DataResult } from '@norv/shared/desktop-bridge';
+import { desktopBridge } from '../../client/http.ts';
+import { Button } from '../../ui/button.tsx';
+import { FolderOpenIcon } from '../../ui/icons.ts';
+import { showInFolderLabel } from './machine-words.ts';
+
+export interface DataActionResultProps {
+  result: DataResult;
+  /** Above the archive's path. */
+  caption: string;
+  platform: string | undefined;
+}
+
+/** Where a reset or a move has put the former data. This is the only place that names the archive. */
+export function DataActionResult({ result, caption, platform }: DataActionResultProps) {
+  const { archive, keptDirs = [], hint } = result;
+  return (
+    <div className="grid gap-2 text-ui">
+      {archive && (
+        <>
+          <p className="text-pretty">{caption}</p>
+          <PathRow path={archive} platform={platform} />
+        </>
+      )}
+      {keptDirs.length > 0 && (
+        <>
+          <p className="mt-2">Frühere Backups und Stände (nicht im Archiv) liegen daneben:</p>
+          {keptDirs.map((path) => (
+            <PathRow key={path} path={path} platform={platform} />
+          ))}
+        </>
+      )}
+      {hint && <p className="text-label text-pretty text-text-3">{hint}</p>}
+    </div>
+  );
+}
+
+function PathRow({ path, platform }: { path: string; platform: string | undefined }) {
+  return (
+    <div className="flex flex-wrap items-center gap-2 rounded-control bg-quiet py-1 pr-1 pl-3">
+      <span title={path} className="min-w-40 flex-1 truncate font-mono text-label select-all">
+        {path}
+      </span>
+      <Button
+        size="sm"
+        onClick={() =>
+          void desktopBridge()
+            ?.showInFolder?.(path)
+            .catch(() => {})
+        }
+      >
+        <FolderOpenIcon aria-hidden />
+        {showInFolderLabel(platform)}
+      </Button>
+    </div>
+  );
+}

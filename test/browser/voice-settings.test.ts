@@ -4,11 +4,11 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { AgentVoice } from '@norv/shared/voice';
+import type { AgentVoice, VoiceWish } from '@norv/shared/voice';
 import { expect, onTestFinished, test } from 'vitest';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startSpeech } from '../fakes/speech.ts';
-import { openPage, startWithPage } from './page.ts';
+import { openPage, startFakeWithPage, startWithPage } from './page.ts';
 import { openSettings } from './settings.ts';
 
 test('a speech server is added, and its voices reach the agents', async () => {
@@ -82,4 +82,26 @@ test('a speech server is added, and its voices reach the agents', async () => {
   await expect
     .poll(async () => (await ask<AgentVoice>('GET', `/api/agents/${id}/voice`)).config?.voice)
     .toBe(voice.id);
+});
+
+test('of two quick presses on the wish neither is lost, and the last one is sent last', async () => {
+  const daemon = await startFakeWithPage();
+  const page = await openPage(`${daemon.url}/gallery/index.html?section=agent-settings`);
+  const wishes = () =>
+    daemon.requests
+      .filter(({ method }) => method === 'PUT')
+      .map(({ body }) => (body as { wish: VoiceWish }).wish);
+  const first = daemon.hold('PUT /api/agents/:id/voice');
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  await press('reif');
+  await first.arrived;
+  await press('deep');
+  const deep = page.getByRole('button', { name: 'deep', exact: true });
+  expect(await deep.getAttribute('aria-pressed')).toBe('true');
+  expect(wishes()).toHaveLength(1);
+  first.release();
+  await expect.poll(wishes).toEqual([
+    { gender: 'female', age: 'mature', character: ['warm'] },
+    { gender: 'female', age: 'mature', character: ['warm', 'deep'] },
+  ]);
 });

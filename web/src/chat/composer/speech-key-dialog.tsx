@@ -67,7 +67,7 @@ function OwnersDialog({ open, setOpen, onRecord }: SpeechKeyDialogProps) {
           type="password"
           code
           autoFocus
-          autoComplete="off"
+          autoComplete="new-password"
           placeholder="sk-proj-…"
           value={key}
           onChange={(event) => setKey(event.target.value)}

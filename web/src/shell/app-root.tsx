@@ -7,6 +7,7 @@ import { SidebarFrame } from '../ui/sidebar.tsx';
 import { ArtifactDialogHost } from '../work/artifacts/actions/artifact-dialog-host.tsx';
 import { ArtifactPanelHost } from '../work/artifacts/panel/artifact-panel-host.tsx';
 import { Connection, Unreachable } from './connection.tsx';
+import { lazyView } from './lazy-view.tsx';
 import { Loading } from './loading.tsx';
 import { MobileNav } from './mobile-nav.tsx';
 import { PaletteHost } from './palette/palette-host.tsx';
@@ -18,6 +19,10 @@ import { Sidebar } from './sidebar/sidebar.tsx';
 import { readSidebarCookie } from './sidebar/sidebar-cookie.ts';
 import { OverlayBoundary, ViewBoundary } from './view-boundary.tsx';
 
+const MemorySplitAssistant = lazyView(
+  async () => (await import('../work/memory/split-assistant.tsx')).MemorySplitAssistant,
+);
+
 /** Sections that have the window to themselves. */
 const ALONE: readonly Section[] = ['kiosk', 'quick-call'];
 
@@ -28,6 +33,7 @@ export function AppRoot({ onDrawn }: { onDrawn: () => void }) {
   const [palette, setPalette] = useState<boolean | null>(null);
   const openPalette = useCallback(() => setPalette(true), []);
   const ready = useAppStore(({ app }) => app !== null);
+  const splitsMemory = useAppStore(({ app }) => app?.memorySplit === 'pending');
 
   if (ALONE.includes(route.section) && isThere(route.section)) {
     // It lies over other programs, where a sign of loading would only be in the way.
@@ -50,6 +56,11 @@ export function AppRoot({ onDrawn }: { onDrawn: () => void }) {
       {palette !== null && (
         <OverlayBoundary>
           <PaletteHost open={palette} onOpenChange={setPalette} />
+        </OverlayBoundary>
+      )}
+      {splitsMemory && (
+        <OverlayBoundary>
+          <MemorySplitAssistant />
         </OverlayBoundary>
       )}
       <SettingsHost />

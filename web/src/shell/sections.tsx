@@ -17,6 +17,7 @@ const ComputerScreen = lazyView(
   async () => (await import('../agents/computers/computer-screen.tsx')).ComputerScreen,
 );
 const FilesScreen = lazyView(async () => (await import('../work/files/files-screen.tsx')).FilesScreen);
+const MemoryScreen = lazyView(async () => (await import('../work/memory/memory-screen.tsx')).MemoryScreen);
 const NeedsYouScreen = lazyView(
   async () => (await import('../chat/inbox/needs-you-screen.tsx')).NeedsYouScreen,
 );
@@ -30,6 +31,7 @@ const SCREENS: Partial<Record<Section, (id: string | undefined) => ReactNode>> =
   'needs-you': (id) => <NeedsYouScreen focusId={id} />,
   tasks: (id) => <TasksScreen taskId={id} />,
   files: (id) => <FilesScreen pathId={id} />,
+  memory: (id) => <MemoryScreen factId={id} />,
   computer: (id) => <ComputerScreen agentId={id} />,
   tools: (id) => <ToolsScreen tab={id} />,
   artifacts: () => <ArtifactsScreen />,

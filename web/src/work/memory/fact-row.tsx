@@ -174,13 +174,14 @@ function originText(state: ClientState, { sourceType, sourceRef, agentId }: Memo
   }
 }
 
-function scopeText(state: ClientState, { scope, agentId, projectId }: MemoryEntry): string {
+/** Knowledge of one person for all agents is called theirs, and nothing else. */
+function scopeText(state: ClientState, { scope, agentId, projectId, userId }: MemoryEntry): string | null {
   switch (scope) {
     case 'project':
       return `Projekt ${selectProject(state, projectId)?.name ?? ''}`.trim();
     case 'agent':
       return `nur ${agentName(state, agentId)}`;
     case 'norv':
-      return 'Gemeinsam';
+      return userId ? null : 'Gemeinsam';
   }
 }

@@ -5,9 +5,10 @@ import { useLoaded } from '../../client/use-loaded.ts';
 import { Button } from '../../ui/button.tsx';
 import { BrainIcon } from '../../ui/icons.ts';
 import { Skeleton } from '../../ui/skeleton.tsx';
-import { ErrorNote, SectionCard } from '../../widgets/page.tsx';
+import { SectionCard } from '../../widgets/page.tsx';
 import { FactDialogs } from './fact-dialogs.tsx';
 import { MemoryFactRow } from './fact-row.tsx';
+import { LoadFailure } from './list-states.tsx';
 import { useMemoryVersion } from './use-memory-version.ts';
 
 const SHOWN = 8;
@@ -23,12 +24,11 @@ export interface LongTermMemoryListProps {
 export function LongTermMemoryList(props: LongTermMemoryListProps) {
   const { agentId, projectId, title = 'Aus dem Langzeitgedächtnis' } = props;
   const filter: FactFilter = { ...(agentId && { agent: agentId }), ...(projectId && { project: projectId }) };
-  const {
-    data: facts,
-    error,
-    isLoading,
-    reload,
-  } = useLoaded(JSON.stringify(filter), async () => listOf(await api.facts(filter)), useMemoryVersion());
+  const { data: facts, ...load } = useLoaded(
+    JSON.stringify(filter),
+    async () => listOf(await api.facts(filter)),
+    useMemoryVersion(),
+  );
 
   return (
     <SectionCard
@@ -45,15 +45,8 @@ export function LongTermMemoryList(props: LongTermMemoryListProps) {
         </Button>
       }
     >
-      {error && (
-        <div className="grid justify-items-start gap-2">
-          <ErrorNote text={error} className="w-full" />
-          <Button size="sm" busy={isLoading} onClick={reload}>
-            Noch einmal
-          </Button>
-        </div>
-      )}
-      {!facts && !error && (
+      <LoadFailure {...load} />
+      {!facts && !load.error && (
         <div className="grid gap-2">
           <Skeleton className="h-4" />
           <Skeleton className="h-4 w-2/3" />
@@ -61,7 +54,7 @@ export function LongTermMemoryList(props: LongTermMemoryListProps) {
       )}
       {facts?.length === 0 && <p className="text-ui text-text-3">Noch nichts festgehalten.</p>}
       {facts && (
-        <FactDialogs onChanged={reload}>
+        <FactDialogs onChanged={load.reload}>
           <div className="divide-y divide-line">
             {facts.slice(0, SHOWN).map((fact) => (
               <MemoryFactRow key={fact.id} fact={fact} />

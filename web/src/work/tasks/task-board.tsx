@@ -30,7 +30,11 @@ export function TaskBoard({ tasks }: { tasks: readonly Task[] }) {
       {TASK_COLUMNS.map(({ id, label, statuses }) => {
         const shown = tasks.filter(({ status }) => statuses.includes(status));
         return (
-          <section key={id} aria-labelledby={`column-${id}`} className="flex w-72 flex-none flex-col">
+          <section
+            key={id}
+            aria-labelledby={`column-${id}`}
+            className="flex w-72 flex-none flex-col md:w-auto md:max-w-96 md:min-w-52 md:flex-1"
+          >
             <header className="flex flex-none items-center gap-2 px-1 pb-2">
               <h2 id={`column-${id}`} className="text-ui font-medium">
                 {label}

@@ -92,7 +92,7 @@ function Detail({ task, steps, messages, error, reload }: DetailProps) {
       <div className="flex min-h-0 flex-1">
         <div className="flex min-w-0 flex-1 flex-col">
           <MessageScroller label={wording('Verlauf des Auftrags', 'Verlauf der Hintergrundarbeit')}>
-            <div className="mx-auto grid w-full max-w-3xl gap-1 px-4 py-5">
+            <div className="mx-auto grid w-full max-w-3xl flex-1 content-start gap-1 px-4 py-5">
               <p className="flex items-center gap-2 text-ui text-text-2 lg:hidden">
                 <TaskStatusBadge status={status} className="flex-none" />
                 {isUnfinished(task) && task.step && <span className="truncate">{task.step}</span>}

@@ -66,7 +66,7 @@ export function TaskFollowUp({ task, agentName }: TaskFollowUpProps) {
             event.preventDefault();
             void send();
           }}
-          className="min-h-11 flex-1 border-0 bg-transparent px-4 py-2.5 text-read focus:shadow-none pointer-coarse:text-[1rem]/6"
+          className="min-h-11 flex-1 border-0 bg-transparent px-4 py-2.5 text-read placeholder:truncate focus:shadow-none pointer-coarse:text-[1rem]/6"
         />
         <IconButton
           label="Senden"

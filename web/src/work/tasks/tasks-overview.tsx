@@ -53,7 +53,12 @@ export function TasksOverview() {
         subtitle="Echte Arbeit mit Plan, Kosten und Ergebnis"
         actions={
           <>
-            <DepartmentFilter value={department} onChange={setDepartment} compact className="max-w-44" />
+            <DepartmentFilter
+              value={department}
+              onChange={setDepartment}
+              compact
+              className="w-44 max-md:w-32"
+            />
             {agents.length > 1 && (
               <Select
                 label="Nach Agent filtern"
@@ -64,7 +69,7 @@ export function TasksOverview() {
                   { value: ALL_AGENTS, label: 'Alle Agenten' },
                   ...agents.map(({ id, name }) => ({ value: id, label: name })),
                 ]}
-                className="max-w-40"
+                className="w-40 max-md:w-32"
               />
             )}
             <SegmentedChoice<View>

@@ -1,3 +1,4 @@
+import { plainMentions } from '@norv/shared/mentions';
 import type { Message } from '@norv/shared/records/message';
 import type { Step } from '@norv/shared/records/task';
 import { MessageCard } from '../../cards/message-card.tsx';
@@ -24,7 +25,8 @@ export function TaskMessageRow({ message }: { message: Message }) {
 
 function MessageContent({ message }: { message: Message }) {
   const agent = useAppStore((state) => selectAgent(state, message.agentId));
-  const { author, text, attachments = [], created, costEur } = message;
+  const { author, attachments = [], created, costEur } = message;
+  const text = plainMentions(message.text);
   if (author === 'system') return <p className="py-1 text-center text-label text-text-3">{text}</p>;
   if (author === 'human') {
     return (

@@ -1,0 +1,64 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { MemoryEntry } from '@norv/shared/records/memory';
+import { expect, onTestFinished, test } from 'vitest';
+import { openPage, startWithPage } from './page.ts';
+
+test('a half-typed correction stays while agents note facts, and is found afterwards', async () => {
+  const daemon = await startWithPage();
+  const note = (text: string) => daemon.api('POST', '/api/memory/facts', { text });
+  await note('Das Sommerfest ist am 12. Juni');
+  const page = await openPage(`${daemon.url}/#/memory`);
+  const search = page.getByRole('textbox', { name: 'Gedächtnis durchsuchen' });
+  await search.fill('Sommerfest');
+  const row = page.getByText('Das Sommerfest ist am 12. Juni');
+  await page.getByRole('radiogroup', { name: 'Wo gesucht wird' }).waitFor();
+  await row.waitFor();
+  await page.getByRole('button', { name: 'Aktionen' }).first().click();
+  await page.getByRole('menuitem', { name: 'Stimmt nicht…' }).click();
+  const field = page.getByRole('textbox', { name: 'Was stattdessen stimmt' });
+  await field.fill('Das Sommerfest ist am 19');
+
+  const reloaded = page.waitForResponse(/\/api\/memory\/search/);
+  for (const index of [1, 2, 3, 4, 5]) await note(`Notiz ${index} zum Sommerfest`);
+  await reloaded;
+  await field.press('End');
+  await field.pressSequentially('. Juni');
+  await page.getByRole('button', { name: 'Korrigieren' }).click();
+  await page.getByText('Das Sommerfest ist am 19. Juni').first().waitFor();
+  const facts = (await daemon.api<MemoryEntry[]>('GET', '/api/memory/facts')).body.map(({ text }) => text);
+  expect(facts).toContain('Das Sommerfest ist am 19. Juni');
+  expect(facts).not.toContain('Das Sommerfest ist am 12. Juni');
+});
+
+test('the split of the former memory sends nothing until its entries have loaded', async () => {
+  const dataDir = await mkdtemp(join(tmpdir(), 'norv-split-'));
+  onTestFinished(() => rm(dataDir, { recursive: true, force: true }));
+  await writeFile(join(dataDir, 'MEMORY.md'), '- Wir duzen uns\n- Mein Arzt heißt Weber\n');
+  const daemon = await startWithPage({ dataDir });
+  const page = await openPage('about:blank');
+  const sent: unknown[] = [];
+  page.on('request', (request) => {
+    if (request.method() === 'POST' && request.url().endsWith('/memory/split'))
+      sent.push(request.postDataJSON());
+  });
+  const refuse = /\/api\/memory\/split$/;
+  await page.route(refuse, (route) => route.fulfill({ status: 503, json: { error: 'Gerade nicht' } }));
+  await page.goto(`${daemon.url}/#/chats`);
+
+  const dialog = page.getByRole('dialog', { name: 'Gedächtnis aufteilen' });
+  await dialog.getByText('Gerade nicht').waitFor();
+  await page.unroute(refuse);
+  await dialog.getByRole('button', { name: 'Noch einmal' }).click();
+  await dialog
+    .getByRole('radiogroup', { name: 'Für wen: Wir duzen uns' })
+    .getByRole('radio', { name: 'Für alle' })
+    .click();
+  await dialog.getByText('1 für alle · 1 nur für mich').waitFor();
+  expect(sent).toEqual([]);
+  await dialog.getByRole('button', { name: 'Übernehmen' }).click();
+  await page.getByText('Gedächtnis aufgeteilt: 1 für alle, 1 nur für dich').waitFor();
+  await dialog.waitFor({ state: 'detached' });
+  expect(sent).toEqual([{ shared: ['line:0'] }]);
+});

@@ -1,0 +1,117 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Task } from '@norv/shared/records/task';
+import { expect, onTestFinished, test } from 'vitest';
+import { openDb } from '../../server/src/db/open.ts';
+import { Store } from '../../server/src/db/store/index.ts';
+import { WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { openPage, startWithPage } from './page.ts';
+
+const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;
+
+async function folder(): Promise<string> {
+  const path = await mkdtemp(join(tmpdir(), 'norv-tasks-'));
+  onTestFinished(() => rm(path, { recursive: true, force: true }));
+  return path;
+}
+
+test('a task is followed and steered in its detail, which stays whole after a long chat', async () => {
+  const dataDir = await folder();
+  const home = await folder();
+  const hold = join(home, 'hold');
+  await writeFile(hold, '');
+  const env = { ...WITH_COMMAND_LINE, FAKE_HOME: home };
+  const daemon = await startWithPage({ dataDir, env });
+  await daemon.api('PUT', '/api/view-settings', { tasks: true });
+  const hire = async (name: string) =>
+    (await daemon.api<{ agent: Agent }>('POST', '/api/agents', { name, role: 'Plant Reisen' })).body.agent;
+  const [ada, ben] = [await hire('Ada'), await hire('Ben')];
+  await daemon.api('PATCH', `/api/agents/${ada.id}`, { connectors: ['Mail'] });
+  const { body: round } = await daemon.api<Chat>('POST', '/api/groups', { memberIds: [ada.id, ben.id] });
+
+  const description = [
+    tool('Write', { file_path: 'hotels.md', content: 'Pension Alpenblick' }),
+    tool('mcp__claude_ai_Mail__send', { to: 'a@example.org', subject: 'Zimmer', body: 'Noch frei?' }),
+    `#while ${hold}`,
+  ].join('\n');
+  const order = tool('mcp__norv__create_task', { title: 'Hotel anfragen', description });
+  await daemon.api('POST', `/api/chats/${round.id}/messages`, {
+    text: `@Ada Frag bitte im Alpenblick an\n---\n${order}\n#say Mache ich.`,
+  });
+
+  const page = await openPage(`${daemon.url}/#/tasks`);
+  await page.getByRole('link', { name: /Hotel anfragen/ }).click();
+  const timeline = page.getByRole('region', { name: 'Verlauf des Auftrags' });
+  await timeline.getByText('Datei schreiben: hotels.md').waitFor();
+  await timeline.getByRole('button', { name: 'Erlauben', exact: true }).press('Enter');
+  await timeline.getByText('freigegeben').first().waitFor();
+
+  await page.getByRole('button', { name: 'Anhalten' }).press('Enter');
+  await page.getByRole('button', { name: 'Fortsetzen' }).waitFor();
+  await page.getByRole('button', { name: 'Zurück' }).click();
+  await page.getByRole('radio', { name: 'Board' }).click();
+  const column = (name: string) => page.getByRole('region', { name }).getByText('Hotel anfragen');
+  await column('Blockiert').click();
+  await rm(hold);
+  await page.getByRole('button', { name: 'Fortsetzen' }).press('Enter');
+  await timeline.getByText(/^Ohne Ergebnis beendet/).waitFor();
+  const result = tool('mcp__norv__report_result', { title: 'Ist raus', content: 'Das Hotel meldet sich.' });
+  const followUp = page.getByRole('textbox', { name: /^Hinweis an Ada/ });
+  await followUp.fill(`Schreib mir, was dabei herauskam\n---\n${result}`);
+  await followUp.press('Enter');
+  await timeline.getByText('Das Hotel meldet sich.', { exact: true }).waitFor();
+  await page.getByRole('button', { name: 'Zurück' }).click();
+  await column('Fertig').waitFor();
+
+  const [task] = (await daemon.api<Task[]>('GET', '/api/tasks')).body;
+  await daemon.kill();
+  const store = new Store(openDb(join(dataDir, 'norv.db')));
+  store.transaction(() => {
+    for (let count = 0; count < 600; count += 1) {
+      store.addMessage({ chatId: round.id, author: 'human', text: `Nachricht ${count}` });
+    }
+  });
+  store.db.close();
+  const again = await startWithPage({ dataDir, env });
+  const later = await openPage(`${again.url}/#/tasks/${task?.id}`);
+  await later.getByText(/^@Ada Frag bitte im Alpenblick an/).waitFor();
+  await later.getByText('Das Hotel meldet sich.', { exact: true }).waitFor();
+});
+
+test('a follow-up that is refused returns in front of what was typed since', async () => {
+  const home = await folder();
+  const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, FAKE_HOME: home } });
+  const hire = async (name: string) =>
+    (await daemon.api<{ chat: Chat }>('POST', '/api/agents', { name, role: 'Plant Reisen' })).body.chat;
+  const [ada] = [await hire('Ada'), await hire('Ben')];
+  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+  const order = { agent: 'Ben', title: 'Warten', brief: '#wait 600000', then: 'Ich sage Bescheid.' };
+  await daemon.api('POST', `/api/chats/${ada.id}/messages`, {
+    text: tool('mcp__norv__ask_colleague', order),
+  });
+  const tasks = async () => (await daemon.api<Task[]>('GET', '/api/tasks')).body;
+  await expect.poll(tasks).toHaveLength(1);
+
+  const page = await openPage(`${daemon.url}/#/tasks/${(await tasks())[0]?.id}`);
+  let answer = () => {};
+  const held = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await page.route('**/api/tasks/*/message', async (route) => {
+    await held;
+    await route.fulfill({ status: 503, json: { error: 'Gerade nicht' } });
+  });
+  const field = page.getByRole('textbox', { name: /^Hinweis an Ben/ });
+  await field.fill('Nimm das blaue Zimmer.');
+  await field.press('Enter');
+  await field.fill('Und Frühstück.');
+  answer();
+  await page.getByText('Gerade nicht').waitFor();
+  expect(await field.inputValue()).toBe('Nimm das blaue Zimmer.\nUnd Frühstück.');
+  await page.unroute('**/api/tasks/*/message');
+  await field.press('Enter');
+  await page.getByText('Gerade nicht').waitFor({ state: 'detached' });
+});

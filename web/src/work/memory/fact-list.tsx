@@ -1,0 +1,108 @@
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { listOf } from '../../client/http.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
+import { Button } from '../../ui/button.tsx';
+import { Input } from '../../ui/field.tsx';
+import { BrainIcon } from '../../ui/icons.ts';
+import { isEnter } from '../../ui/keys.ts';
+import { toast } from '../../ui/toast.tsx';
+import { EmptyState } from '../../widgets/page.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+import { MAX_FACT_LENGTH } from './fact-dialogs.tsx';
+import { MemoryFactRow } from './fact-row.tsx';
+import { ListSkeleton, LoadFailure } from './list-states.tsx';
+import { factFilter, type MemoryFilter } from './memory-filters.tsx';
+
+export interface FactListProps {
+  filter: MemoryFilter;
+  version: string;
+  /** The fact that the address names. */
+  highlightedId: string | undefined;
+  factsToday: number;
+  onChanged: () => void;
+}
+
+/** The facts that pass the filter, newest first, with a field to note one. */
+export function FactList({ filter, version, highlightedId, factsToday, onChanged }: FactListProps) {
+  const asked = factFilter(filter);
+  const { data, ...load } = useLoaded(
+    JSON.stringify(asked),
+    async () => listOf(await api.facts(asked)),
+    version,
+  );
+  const { from } = filter;
+  const facts = from ? data?.filter(({ validFrom }) => validFrom >= from) : data;
+  return (
+    <>
+      {factsToday > 0 && (
+        <p className="text-ui text-text-2">
+          Norvd hat sich heute {factsToday === 1 ? '1 Ding' : `${factsToday} Dinge`} gemerkt.
+        </p>
+      )}
+      <NoteField kind={filter.kind ?? 'fact'} onChanged={onChanged} />
+      <LoadFailure {...load} />
+      {!facts && !load.error && <ListSkeleton />}
+      {facts?.length === 0 && (
+        <EmptyState
+          icon={<BrainIcon aria-hidden />}
+          title="Noch keine Fakten"
+          text="Nach Gesprächen hält Norvd fest, was dauerhaft wichtig ist — Vorlieben, Entscheidungen, Ergebnisse. Suchen kannst du oben schon jetzt in allen Chats, Aufträgen und Artefakten."
+        />
+      )}
+      <div className="divide-y divide-line">
+        {facts?.map((fact) => (
+          <MemoryFactRow key={fact.id} fact={fact} highlighted={fact.id === highlightedId} />
+        ))}
+      </div>
+    </>
+  );
+}
+
+interface NoteFieldProps {
+  kind: NonNullable<MemoryFilter['kind']>;
+  onChanged: () => void;
+}
+
+/** Notes a fact for the person alone. */
+function NoteField({ kind, onChanged }: NoteFieldProps) {
+  const [text, setText] = useState('');
+  const [busy, setBusy] = useState(false);
+
+  async function note(): Promise<void> {
+    const fact = text.trim();
+    if (!fact || busy) return;
+    setBusy(true);
+    try {
+      await api.createFact({ text: fact, kind });
+      // What was typed meanwhile is another fact.
+      setText((now) => (now.trim() === fact ? '' : now));
+      toast.success('Gemerkt');
+      onChanged();
+    } catch (error) {
+      toastError(error);
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  return (
+    <div className="flex gap-2">
+      <Input
+        aria-label="Selbst etwas festhalten"
+        placeholder="Selbst etwas festhalten, z. B. „Rechnungen immer als XRechnung“"
+        maxLength={MAX_FACT_LENGTH}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={(event) => {
+          if (isEnter(event)) void note();
+        }}
+      />
+      {text.trim() && (
+        <Button variant="primary" busy={busy} onClick={() => void note()}>
+          Merken
+        </Button>
+      )}
+    </div>
+  );
+}

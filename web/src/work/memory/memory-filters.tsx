@@ -1,0 +1,124 @@
+import type { Agent } from '@norv/shared/records/agent';
+import { MEMORY_ENTRY_KINDS, type MemoryArea, type MemoryEntryKind } from '@norv/shared/records/memory';
+import { useId } from 'react';
+import type { FactFilter } from '../../client/api/memory.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { Select } from '../../ui/select.tsx';
+import { Switch } from '../../ui/switch.tsx';
+import { MEMORY_TYPE_LABELS } from '../../widgets/memory.tsx';
+import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
+
+/** Stands for no restriction in the selects, which can't have an empty value. */
+const ANY = '__all';
+const DAY_MS = 86_400_000;
+
+type SearchedArea = Exclude<MemoryArea, 'project'>;
+
+export interface MemoryFilter {
+  /** Only for searches. */
+  area: SearchedArea;
+  agentId: string | null;
+  kind: MemoryEntryKind | null;
+  days: number | null;
+  /** The moment at which the time range begins, fixed when it is chosen. */
+  from: string | null;
+  /** Also facts that newer ones have replaced. */
+  withOld: boolean;
+}
+
+export const NO_FILTER: MemoryFilter = {
+  area: 'all',
+  agentId: null,
+  kind: null,
+  days: null,
+  from: null,
+  withOld: false,
+};
+
+/** The part of the filter that facts and searches share, as the daemon takes it. */
+export function factFilter({ agentId, kind, withOld }: MemoryFilter): FactFilter {
+  return { ...(agentId && { agent: agentId }), ...(kind && { kind }), old: withOld };
+}
+
+const AREAS: readonly { value: SearchedArea; label: string }[] = [
+  { value: 'all', label: 'Alles' },
+  { value: 'facts', label: 'Fakten' },
+  { value: 'chats', label: 'Chats' },
+  { value: 'tasks', label: 'Aufträge' },
+  { value: 'artifacts', label: 'Artefakte' },
+];
+
+const TIME_RANGES = [
+  { value: ANY, label: 'Jederzeit' },
+  { value: '7', label: 'Letzte 7 Tage' },
+  { value: '30', label: 'Letzte 30 Tage' },
+  { value: '90', label: 'Letzte 90 Tage' },
+  { value: '365', label: 'Letztes Jahr' },
+];
+
+export interface MemoryFiltersProps {
+  filter: MemoryFilter;
+  onChange: (filter: MemoryFilter) => void;
+  /** Shows the choice of what is searched. */
+  isSearching: boolean;
+}
+
+export function MemoryFilters({ filter, onChange, isSearching }: MemoryFiltersProps) {
+  const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
+  const switchId = useId();
+  const change = (next: Partial<MemoryFilter>) => onChange({ ...filter, ...next });
+
+  return (
+    <div className="flex flex-wrap items-center gap-2">
+      {isSearching && (
+        <div className="max-w-full overflow-x-auto">
+          <SegmentedChoice
+            label="Wo gesucht wird"
+            size="sm"
+            value={filter.area}
+            options={AREAS}
+            onChange={(area) => change({ area })}
+            className="max-w-none"
+          />
+        </div>
+      )}
+      <Select
+        label="Agent"
+        size="sm"
+        value={filter.agentId ?? ANY}
+        onChange={(value) => change({ agentId: value === ANY ? null : value })}
+        options={[
+          { value: ANY, label: 'Alle Agenten' },
+          ...agents.map(({ id, name }) => ({ value: id, label: name })),
+        ]}
+        className="w-36"
+      />
+      <Select<MemoryEntryKind | typeof ANY>
+        label="Art"
+        size="sm"
+        value={filter.kind ?? ANY}
+        onChange={(value) => change({ kind: value === ANY ? null : value })}
+        options={[
+          { value: ANY, label: 'Alle Arten' },
+          ...MEMORY_ENTRY_KINDS.map((kind) => ({ value: kind, label: MEMORY_TYPE_LABELS[kind] })),
+        ]}
+        className="w-36"
+      />
+      <Select
+        label="Zeitraum"
+        size="sm"
+        value={filter.days === null ? ANY : String(filter.days)}
+        onChange={(value) => {
+          const days = value === ANY ? null : Number(value);
+          change({ days, from: days === null ? null : new Date(Date.now() - days * DAY_MS).toISOString() });
+        }}
+        options={TIME_RANGES}
+        className="w-36"
+      />
+      <span className="flex items-center gap-2 text-ui text-text-2">
+        <Switch id={switchId} checked={filter.withOld} onChange={(withOld) => change({ withOld })} />
+        <label htmlFor={switchId}>auch abgelöste</label>
+      </span>
+    </div>
+  );
+}

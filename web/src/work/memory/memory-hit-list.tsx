@@ -1,0 +1,122 @@
+import type { MemoryHit, MemorySearchReason } from '@norv/shared/records/memory';
+import { api } from '../../client/api/index.ts';
+import { listOf } from '../../client/http.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
+import { Badge } from '../../ui/badge.tsx';
+import { IconButton } from '../../ui/button.tsx';
+import { EllipsisIcon, SearchIcon, Trash2Icon } from '../../ui/icons.ts';
+import { DropdownMenu, MenuItem } from '../../ui/menu.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { isSafeLink } from '../../widgets/links.ts';
+import { MemorySourceIcon } from '../../widgets/memory.tsx';
+import { EmptyState } from '../../widgets/page.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+import { formatDay, MemoryFactRow } from './fact-row.tsx';
+import { ListSkeleton, LoadFailure } from './list-states.tsx';
+import { factFilter, type MemoryFilter } from './memory-filters.tsx';
+
+const REASONS: Partial<Record<string, string>> = {
+  vector: 'Bedeutung',
+  keyword: 'Stichwort',
+  substring: 'Teilwort',
+} satisfies Record<MemorySearchReason, string>;
+
+export interface MemoryHitListProps {
+  query: string;
+  filter: MemoryFilter;
+  version: string;
+  onChanged: () => void;
+}
+
+/** What the memory knows about a query. The hits stay while they are loaded again. */
+export function MemoryHitList({ query, filter, version, onChanged }: MemoryHitListProps) {
+  const options = {
+    ...factFilter(filter),
+    area: filter.area,
+    ...(filter.from && { from: filter.from }),
+  };
+  const { data: hits, ...load } = useLoaded(
+    JSON.stringify([query, options]),
+    async () => listOf(await api.searchMemory(query, options)),
+    version,
+  );
+  return (
+    <>
+      <LoadFailure {...load} />
+      {!hits && !load.error && <ListSkeleton />}
+      {hits?.length === 0 && (
+        <EmptyState
+          icon={<SearchIcon aria-hidden />}
+          title="Nichts gefunden"
+          text="Weder in Fakten noch in Chats, Aufträgen oder Artefakten."
+        />
+      )}
+      {hits && hits.length > 0 && (
+        <>
+          <div className="divide-y divide-line">
+            {hits.map((hit) =>
+              hit.memoryEntry ? (
+                <MemoryFactRow key={hit.chunkId} fact={hit.memoryEntry} />
+              ) : (
+                <HitRow key={hit.chunkId} hit={hit} onChanged={onChanged} />
+              ),
+            )}
+          </div>
+          <p className="text-label text-pretty text-text-3">
+            Gefunden über Bedeutung (Vektor), Stichwort (BM25) und Teilwort (Trigramm), zusammengeführt per
+            Reciprocal Rank Fusion. Stand {formatDay(Date.now())}.
+          </p>
+        </>
+      )}
+    </>
+  );
+}
+
+function HitRow({ hit, onChanged }: { hit: MemoryHit; onChanged: () => void }) {
+  const { chunkId, sourceType, heading, reasons, text, link } = hit;
+
+  async function forget(): Promise<void> {
+    try {
+      await api.forgetChunk(chunkId);
+      toast.success('Aus dem Gedächtnis entfernt');
+      onChanged();
+    } catch (error) {
+      toastError(error);
+    }
+  }
+
+  return (
+    <article className="flex items-start gap-3 py-3">
+      <div className="grid min-w-0 flex-1 gap-1">
+        <header className="flex flex-wrap items-center gap-x-2 gap-y-1">
+          <MemorySourceIcon type={sourceType} />
+          <h3 className="max-w-full truncate text-ui font-medium">{heading}</h3>
+          {reasons.map((reason) => (
+            <Badge key={reason}>{REASONS[reason] ?? reason}</Badge>
+          ))}
+        </header>
+        <p className="line-clamp-4 text-ui wrap-anywhere whitespace-pre-line text-text-2">{text}</p>
+        {isSafeLink(link) && (
+          <a
+            href={link}
+            className="w-fit text-label font-medium text-text-2 underline underline-offset-4 hover:text-text"
+          >
+            Öffnen
+          </a>
+        )}
+      </div>
+      <DropdownMenu
+        align="end"
+        trigger={
+          <IconButton label="Aktionen" size="sm">
+            <EllipsisIcon aria-hidden />
+          </IconButton>
+        }
+      >
+        <MenuItem destructive icon={<Trash2Icon aria-hidden />} onSelect={() => void forget()}>
+          Aus dem Gedächtnis entfernen
+        </MenuItem>
+      </DropdownMenu>
+    </article>
+  );
+}

@@ -1,0 +1,118 @@
+import { useEffect, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { useIsOwner } from '../../client/selectors.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
+import { isTouchScreen } from '../../client/viewport.ts';
+import { openMemoryImport } from '../../settings/profile/import/open.ts';
+import { openSettings } from '../../shell/settings-page.ts';
+import { IconButton } from '../../ui/button.tsx';
+import { SearchInput } from '../../ui/field.tsx';
+import { RefreshCwIcon, SettingsIcon, UploadIcon } from '../../ui/icons.ts';
+import { PageHeader } from '../../widgets/page.tsx';
+import { FactDialogs } from './fact-dialogs.tsx';
+import { FactList } from './fact-list.tsx';
+import { MemoryFactRow } from './fact-row.tsx';
+import { type MemoryFilter, MemoryFilters, NO_FILTER } from './memory-filters.tsx';
+import { MemoryHitList } from './memory-hit-list.tsx';
+import { statusText } from './memory-words.ts';
+import { useMemoryVersion } from './use-memory-version.ts';
+
+const SEARCH_DELAY_MS = 250;
+
+/** The section of what the workforce remembers: its facts, and a search through everything. */
+export function MemoryScreen({ factId }: { factId?: string | undefined }) {
+  const isOwner = useIsOwner();
+  const [text, setText] = useState('');
+  const [filter, setFilter] = useState<MemoryFilter>(NO_FILTER);
+  const [reloads, setReloads] = useState(0);
+  const query = useDelayed(text.trim());
+  // Every list on the screen loads again with either.
+  const version = `${useMemoryVersion()}/${reloads}`;
+  const { data: status } = useLoaded('status', api.memoryStatus, version);
+  const reload = () => setReloads((count) => count + 1);
+
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      <PageHeader
+        title="Gedächtnis"
+        subtitle={statusText(status)}
+        actions={
+          <>
+            <IconButton label="Aus anderen KI-Tools importieren" onClick={openMemoryImport}>
+              <UploadIcon aria-hidden />
+            </IconButton>
+            <IconButton label="Neu laden" onClick={reload}>
+              <RefreshCwIcon aria-hidden />
+            </IconButton>
+            {isOwner && (
+              <IconButton label="Gedächtnis-Einstellungen" onClick={() => openSettings('memory')}>
+                <SettingsIcon aria-hidden />
+              </IconButton>
+            )}
+          </>
+        }
+      />
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        <div className="mx-auto grid w-full max-w-3xl gap-4 px-4 py-5">
+          {isOwner && status?.hint && (
+            <button
+              type="button"
+              onClick={() => openSettings('memory')}
+              className="rounded-card border border-dashed border-line-strong px-3.5 py-2.5 text-left text-ui text-pretty text-text-2 hover:bg-quiet"
+            >
+              {status.hint}
+            </button>
+          )}
+          <SearchInput
+            label="Gedächtnis durchsuchen"
+            placeholder="Was wissen wir über …? (z. B. „Konkurrenzpreise Juli“)"
+            size="lg"
+            autoFocus={!isTouchScreen()}
+            maxLength={500}
+            value={text}
+            onChange={setText}
+          />
+          <MemoryFilters filter={filter} onChange={setFilter} isSearching={query !== ''} />
+          <FactDialogs onChanged={reload}>
+            {factId && <LinkedFact key={factId} factId={factId} version={version} />}
+            {query ? (
+              <MemoryHitList query={query} filter={filter} version={version} onChanged={reload} />
+            ) : (
+              <FactList
+                filter={filter}
+                version={version}
+                highlightedId={factId}
+                factsToday={status?.factsToday ?? 0}
+                onChanged={reload}
+              />
+            )}
+          </FactDialogs>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+/** The fact that a link leads to, above all others. Nothing when it is gone. */
+function LinkedFact({ factId, version }: { factId: string; version: string }) {
+  const { data } = useLoaded(factId, () => api.fact(factId), version);
+  if (!data) return null;
+  return (
+    <section aria-labelledby="linked-fact" className="rounded-card border border-line-strong px-4 pt-3 pb-1">
+      <h2 id="linked-fact" className="text-label font-medium text-text-3">
+        Verlinkter Fakt
+      </h2>
+      <MemoryFactRow fact={data.fact} highlighted />
+    </section>
+  );
+}
+
+/** A search text once the person pauses; an emptied field counts at once. */
+function useDelayed(text: string): string {
+  const [delayed, setDelayed] = useState(text);
+  useEffect(() => {
+    const timer = setTimeout(() => setDelayed(text), SEARCH_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [text]);
+  return text === '' ? '' : delayed;
+}

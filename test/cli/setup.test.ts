@@ -1,0 +1,178 @@
+import { newSecretKey, pubkeyOf } from '@norv/nostr/keys';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { type Box, canBox, openBox, until } from './box.ts';
+
+const ENV = '/opt/norv/norv.env';
+const DOMAIN = 'norv.example.org';
+const ADDRESS = '198.51.100.7';
+const DAEMON = 'http://172.17.0.1:4317';
+
+/** Answers every question of a resolver with one address. */
+const DNS = `
+  const socket = require('node:dgram').createSocket('udp4');
+  const record = Buffer.from([0xc0, 12, 0, 1, 0, 1, 0, 0, 0, 0, 0, 4, ${ADDRESS.replaceAll('.', ',')}]);
+  socket.on('message', (question, sender) => {
+    const head = Buffer.from([question[0], question[1], 0x81, 0x80, 0, 1, 0, 1, 0, 0, 0, 0]);
+    const name = question.subarray(12, question.indexOf(0, 12) + 5);
+    socket.send(Buffer.concat([head, name, record]), sender.port, sender.address);
+  });
+  socket.bind(53, '127.0.0.1', () => console.log('ready'));
+`;
+
+/** Stands in for the daemon's container, which Compose starts, restarts and removes. */
+const docker = ({ home, tool }: Box) => `#!/bin/sh
+is_running() { grep -q '^State:.[^Z]' /proc/$(cat ${home}/daemon.pid)/status; }
+start() {
+  NORV_RUNTIME=mock NORV_COMPUTER=off NORV_NOSTR=off NORV_PUSH=off setsid ${process.execPath} ${tool} run \\
+    >>${home}/daemon.log 2>&1 </dev/null &
+  echo $! >${home}/daemon.pid
+}
+stop() {
+  kill $(cat ${home}/daemon.pid)
+  while is_running; do sleep 0.1; done
+}
+case "$*" in
+  *" up -d "*) is_running || start ;;
+  *" restart norvd") stop; start ;;
+  *" down "*) stop ;;
+esac 2>/dev/null
+exec ${home}/bin/docker.log "$@"
+`;
+
+const NETWORK = `
+  ip link add wan type veth peer name gate
+  ip address add ${ADDRESS}/24 dev wan
+  ip link set wan up
+  ip link set gate up
+`;
+
+describe.runIf(canBox())('norvd setup', () => {
+  let box: Box;
+
+  beforeEach(async () => {
+    box = await openBox();
+    await box.run(['mv', `${box.home}/bin/docker`, `${box.home}/bin/docker.log`]);
+    box.write(`${box.home}/bin/docker`, docker(box), 0o755);
+    box.write('/etc/resolv.conf', 'nameserver 127.0.0.1\n');
+    expect(await box.run(['sh', '-ec', NETWORK])).toMatchObject({ code: 0 });
+    const dns = box.start([process.execPath, '-e', DNS]);
+    await new Promise((resolve) => dns.stdout?.once('data', resolve));
+  });
+
+  const setup = (...args: string[]) => box.norvd(['setup', ...args]);
+  const settings = () => box.read(ENV).split('\n');
+  const pair = async (code: string) => {
+    const body = JSON.stringify({
+      code,
+      deviceName: 'Handy',
+      platform: 'ios',
+      pubkey: pubkeyOf(newSecretKey()),
+    });
+    const headers = { 'content-type': 'application/json' };
+    return (await box.ask(`${DAEMON}/api/devices/pair`, { method: 'POST', headers, body })).status;
+  };
+
+  test('makes a server whose code pairs a device, and changes nothing the second time', async () => {
+    box.answer([{ call: '^sshd', out: 'port 2222\nlistenaddress 0.0.0.0:2200\n' }]);
+    const first = await setup('--yes', '--domain', DOMAIN);
+    expect(first).toMatchObject({ code: 0, err: '' });
+    expect(await pair(/Code: {3}(\S+)/.exec(first.out)?.[1] ?? '')).toBe(200);
+    const calls = box.calls().filter((call) => call.startsWith('ufw'));
+    const opened = calls.slice(0, calls.indexOf('ufw --force enable'));
+    expect(opened).toEqual(
+      expect.arrayContaining(['ufw allow 22/tcp', 'ufw allow 2222/tcp', 'ufw allow 2200/tcp']),
+    );
+    // Without a list of its own, the relay would admit everybody until the daemon has written one.
+    expect(box.read('/var/lib/norv/relay/settings.yaml')).toMatch(/whitelist:\n +- [0-9a-f]{64}\n/);
+
+    const before = box.read(ENV);
+    expect(await setup()).toMatchObject({ code: 0 });
+    expect(box.read(ENV)).toBe(before);
+    expect((await box.run(['stat', '-c', '%a', ENV])).out).toBe('600\n');
+
+    // The running daemon has to learn the new code, and Caddy its new file.
+    box.calls();
+    await setup('--visibility', 'open', '--setup-code', 'K7QM-2XWD-9RTA');
+    const stack = box.calls().flatMap((call) => / (restart \w+)$/.exec(call)?.[1] ?? []);
+    expect(stack).toEqual(['restart caddy', 'restart norvd']);
+    expect((await setup('--setup-code', 'kurz')).err).toBe('✗ --setup-code braucht mindestens 12 Zeichen.\n');
+  });
+
+  test('stays with Tailscale after a domain, and shows neither key nor token', async () => {
+    const [key, token] = ['tskey-auth-secret', `sk-ant-oat01-${'x'.repeat(30)}`];
+    await setup('--yes', '--domain', DOMAIN);
+    box.answer([{ call: '^tailscale up', code: 1, err: `invalid key: ${key}\n` }]);
+    const refused = await setup('--tailscale-key', key, '--claude-token', token);
+    expect([refused.code, refused.err]).toEqual([
+      1,
+      '✗ Tailscale-Anmeldung fehlgeschlagen: invalid key: …\n',
+    ]);
+    expect(box.calls().join('\n')).not.toContain(key);
+
+    const status = { BackendState: 'Running', Self: { DNSName: 'norv.tail.ts.net.' } };
+    box.answer([{ call: '^tailscale status', out: JSON.stringify(status) }]);
+    const { out, err } = await setup('--tailscale-key', key, '--claude-token', token);
+    expect(out).toContain('✓ Tailscale verbunden');
+    expect(out + err).not.toMatch(/tskey|xxxx/);
+    const search = `grep -rlE '${key}|${token}' /opt /etc /var/lib/norv; ls -d /tmp/norv-setup-*`;
+    expect((await box.run(['sh', '-c', search])).out).toBe('');
+
+    box.calls();
+    await setup();
+    expect(settings()).toEqual(
+      expect.arrayContaining([
+        'COMPOSE_PROFILES=memory',
+        `NORV_DOMAIN=${DOMAIN}`,
+        'NORV_RELAY_PUBLIC=wss://norv.tail.ts.net/relay',
+        'NORV_TAILSCALE=on',
+      ]),
+    );
+    expect(box.calls().join('\n')).toMatch(/ rm -sf caddy\n/);
+  });
+
+  test('never leaves a server and a local installation running beside each other', async () => {
+    await setup('--yes', '--domain', DOMAIN);
+    box.calls();
+    const unit = '/etc/systemd/system/norvd.service';
+    box.answer([{ call: '^ufw status', out: 'Status: active\n' }]);
+    const local = setup('--local');
+    await until(() => box.exists(unit));
+    // As the unit would.
+    await box.startDaemon();
+    expect(await local).toMatchObject({ code: 0, err: '' });
+    const calls = box.calls();
+    const order = [/ down /, /^systemctl disable --now norv-backup.timer/, /^systemctl restart norvd$/];
+    const places = order.map((pattern) => calls.findIndex((call) => pattern.test(call)));
+    expect(places).toEqual([...places].sort((a, b) => a - b));
+    expect(places).not.toContain(-1);
+    expect(calls).toContain('ufw allow in on docker0 to any port 4317 proto tcp');
+    const kept = (await box.run(['sh', '-c', 'stat -c "%a %n" /opt/norv/norv.env.bak-*'])).out;
+    expect(kept).toMatch(/^600 /);
+  });
+
+  test('prints a line for the main server that works there, and keeps its key', async () => {
+    const norvdPub = pubkeyOf(newSecretKey());
+    const line = async () => {
+      const { out } = await setup('--relay-only', '--norvd-pub', norvdPub, '--domain', DOMAIN);
+      return / {2}sudo norvd (visibility .*)/.exec(out)?.[1] ?? '';
+    };
+    const printed = await line();
+    expect(await line()).toBe(printed);
+    expect(box.read('/var/lib/norv/relay/settings.yaml')).toContain(`relay_url: wss://${DOMAIN}/relay\n`);
+    expect(await setup('--relay-only', '--norvd-pub', norvdPub.toUpperCase())).toMatchObject({ code: 1 });
+
+    const main = await openBox();
+    main.write(ENV, 'NORV_MODE=server\nCOMPOSE_PROFILES=web\n');
+    expect(await main.norvd(printed.split(' '))).toMatchObject({ code: 0, err: '' });
+    expect(main.read(ENV)).toContain(`NORV_RELAY_URL=wss://${DOMAIN}/relay\n`);
+  });
+
+  test('refuses before it writes anything when an answer is missing', async () => {
+    expect((await setup('--yes')).err).toContain('✗ Ohne Rückfragen braucht es --domain');
+    expect((await setup('--yes', '--domain', DOMAIN, '--visibility', 'invisible')).err).toContain(
+      '--relay wss://',
+    );
+    expect((await setup('--yes', '--relay-only')).err).toContain('--norvd-pub <64 Hex-Zeichen>');
+    expect(box.exists(ENV)).toBe(false);
+  });
+});

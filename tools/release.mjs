@@ -2,7 +2,7 @@
  * Makes a release of the present sources for the system on which this runs:
  *
  *   npm run release -- FOLDER [--sign KEY]   writes what the release server publishes into FOLDER
- *   npm run release -- FOLDER --image        writes the folder from which `docker build FOLDER` makes the daemon's image
+ *   npm run release -- FOLDER --images       writes the folders from which `docker build` makes the images of a server
  *
  * Run it on each system with the same FOLDER, and the packages add up. KEY is the secret key of minisign, whose public
  * half belongs into `shared/src/makers.ts`.
@@ -24,6 +24,7 @@ import {
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { parseArgs } from 'node:util';
+import { NOSTREAM_COMMIT } from '../server/src/cli/templates/compose.ts';
 import { RELEASE_KEY, RELEASES_URL } from '../shared/src/makers.ts';
 import { compareVersions, VERSION } from '../shared/src/version.ts';
 
@@ -49,22 +50,27 @@ const LOCAL_FILES = /\/oauth-defaults\.local\.json$|\.cjs\.map$/;
 
 const { positionals, values } = parseArgs({
   allowPositionals: true,
-  options: { sign: { type: 'string' }, image: { type: 'boolean' } },
+  options: { sign: { type: 'string' }, images: { type: 'boolean' } },
 });
 const [target] = positionals;
 if (!target || positionals.length > 1) {
-  console.error('npm run release -- FOLDER [--sign KEY | --image]');
+  console.error('npm run release -- FOLDER [--sign KEY | --images]');
   process.exit(2);
 }
 const folder = resolve(target);
 mkdirSync(folder, { recursive: true });
 
-if (values.image) {
-  rmSync(join(folder, 'norvd'), { recursive: true, force: true });
-  writePackage(join(folder, 'norvd'));
-  copyFileSync(join(ROOT, 'ops/norvd/Dockerfile'), join(folder, 'Dockerfile'));
-} else {
-  publish();
+if (values.images) writeImageFolders();
+else publish();
+
+/** The image of the agents' computers is built from `ops/computer` itself. */
+function writeImageFolders() {
+  for (const name of ['norvd', 'relay']) {
+    rmSync(join(folder, name), { recursive: true, force: true });
+    mkdirSync(join(folder, name));
+    fillIn(join('ops', name, 'Dockerfile'), join(folder, name, 'Dockerfile'));
+  }
+  writePackage(join(folder, 'norvd/package'));
 }
 
 function publish() {
@@ -85,7 +91,7 @@ function publish() {
     rmSync(work, { recursive: true, force: true });
   }
   writeChecksums(versionFolder);
-  for (const installer of ['install.sh', 'install.ps1']) writeInstaller(installer);
+  for (const name of ['install.sh', 'install.ps1']) fillIn(join('ops/install', name), join(folder, name));
   // Whoever gets pre-releases also gets the releases that follow them.
   const channels = VERSION.includes('-') ? ['beta'] : ['stable', 'beta'];
   for (const channel of channels) announce(channel);
@@ -166,14 +172,17 @@ function writeChecksums(versionFolder) {
   }
 }
 
-/** @param {string} name */
-function writeInstaller(name) {
-  const source = join(ROOT, 'ops/install', name);
-  if (!existsSync(source)) return;
-  const text = readFileSync(source, 'utf8')
+/**
+ * Copies a file with the makers' addresses in place of its placeholders.
+ * @param {string} source
+ * @param {string} destination
+ */
+function fillIn(source, destination) {
+  const text = readFileSync(join(ROOT, source), 'utf8')
     .replaceAll('__RELEASES_URL__', RELEASES_URL)
-    .replaceAll('__RELEASE_KEY__', RELEASE_KEY);
-  writeFileSync(join(folder, name), text);
+    .replaceAll('__RELEASE_KEY__', RELEASE_KEY)
+    .replaceAll('__NOSTREAM_COMMIT__', NOSTREAM_COMMIT);
+  writeFileSync(destination, text);
 }
 
 /** @param {string} channel */

@@ -1,11 +1,12 @@
 import type { Tool } from '@norv/shared/records/apps';
-import { useDeferredValue, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { ToolChanges } from '../../../client/api/apps.ts';
 import { Button } from '../../../ui/button.tsx';
 import { TriangleAlertIcon } from '../../../ui/icons.ts';
 import { ReadOnlyToolRow, ToolRow } from './tool-row.tsx';
 
-const NONE: readonly Tool[] = [];
+/** How many rows are added at a time, as the person scrolls: more than a screen full. */
+const STEP = 24;
 
 export interface ToolListProps {
   tools: readonly Tool[];
@@ -19,8 +20,7 @@ export function ToolList({ tools, quarantinedCount, onChange }: ToolListProps) {
   const [onlyQuarantined, setOnlyQuarantined] = useState(false);
   const isFiltered = onlyQuarantined && quarantinedCount > 0;
   const wanted = isFiltered ? tools.filter(({ status }) => status === 'quarantined') : tools;
-  // Hundreds of rows are drawn in small steps, after the dialog itself is there.
-  const shown = useDeferredValue(wanted, NONE);
+  const [limit, setLimit] = useState(STEP);
   return (
     <section className="grid gap-2">
       <header className="flex min-h-7 flex-wrap items-center gap-2">
@@ -46,14 +46,17 @@ export function ToolList({ tools, quarantinedCount, onChange }: ToolListProps) {
         </p>
       )}
       {tools.length > 0 && (
-        <ul className="overflow-hidden rounded-card border border-line">
-          {shown.map((tool) =>
-            onChange ? (
-              <ToolRow key={tool.id} tool={tool} onChange={onChange} />
-            ) : (
-              <ReadOnlyToolRow key={tool.id} tool={tool} />
-            ),
-          )}
+        <ul className="relative overflow-hidden rounded-card border border-line">
+          {wanted
+            .slice(0, limit)
+            .map((tool) =>
+              onChange ? (
+                <ToolRow key={tool.id} tool={tool} onChange={onChange} />
+              ) : (
+                <ReadOnlyToolRow key={tool.id} tool={tool} />
+              ),
+            )}
+          {wanted.length > limit && <EndMark key={limit} onNear={() => setLimit(limit + STEP)} />}
         </ul>
       )}
       <p className="text-label text-pretty text-text-3">
@@ -65,4 +68,19 @@ export function ToolList({ tools, quarantinedCount, onChange }: ToolListProps) {
       </p>
     </section>
   );
+}
+
+/** Covers the last screen of the list without catching clicks, and tells when a part of it comes into sight. */
+function EndMark({ onNear }: { onNear: () => void }) {
+  const mark = useRef<HTMLLIElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each step of the list has a mark of its own
+  useEffect(() => {
+    if (!mark.current) return;
+    const observer = new IntersectionObserver((changes) => {
+      if (changes.some(({ isIntersecting }) => isIntersecting)) onNear();
+    });
+    observer.observe(mark.current);
+    return () => observer.disconnect();
+  }, []);
+  return <li ref={mark} aria-hidden className="pointer-events-none absolute inset-x-0 bottom-0 h-[50rem]" />;
 }

@@ -1,0 +1,103 @@
+import type { CatalogApp } from '@norv/shared/records/apps';
+import type { SecretInfo } from '@norv/shared/records/vault';
+import { expect, test } from 'vitest';
+import { quoteCommand, splitCommand } from './command-words.ts';
+import { newVariable } from './env-variables.ts';
+import { type ConnectForm, connectionRequest, connectReducer, initialForm, isIncomplete } from './form.ts';
+
+const LINEAR: CatalogApp = {
+  id: 'linear',
+  name: 'Linear',
+  description: '',
+  category: 'Produktivität',
+  logo: null,
+  source: 'official',
+  docs: '',
+  featured: false,
+  available: true,
+  reason: null,
+  searchTerms: [],
+  hint: null,
+  transport: 'http',
+  target: '',
+  secrets: [{ key: 'LINEAR_API_KEY', label: 'Key', helpUrl: null, hint: null, optional: false }],
+  options: [],
+  auth: 'token',
+  oauth: null,
+  connectionCount: 0,
+};
+const [SECRET, OTHER] = ['LINEAR_API_KEY', 'WETTER_KEY'].map(
+  (key) => ({ id: `sec_${key}`, key }) as SecretInfo,
+) as [SecretInfo, SecretInfo];
+
+test.each([
+  [`npx -y "my pkg" ''`, ['npx', '-y', 'my pkg', '']],
+  [`  a\t'b "c"'d  `, ['a', 'b "c"d']],
+  [`uvx "offen bis zum Ende `, ['uvx', 'offen bis zum Ende ']],
+  ['', []],
+])('%j is split into words', (text, words) => {
+  expect(splitCommand(text)).toEqual(words);
+});
+
+test('quoted words come back as they were', () => {
+  const [command, ...args] = ['npx', '', 'a b', `it's "so"`, '$HOME', 'a\nb'] as const;
+  expect(splitCommand(quoteCommand({ command, args }))).toEqual([command, ...args]);
+});
+
+test('secrets of the vault that arrive late replace nothing that was typed', () => {
+  const preselect = { type: 'preselect', app: LINEAR, secrets: [SECRET, OTHER] } as const;
+  const form = initialForm(LINEAR, undefined);
+  expect(isIncomplete(form, LINEAR, false)).toBe(true);
+  const chosen = connectReducer(form, preselect);
+  expect(connectionRequest(chosen, LINEAR).secrets).toEqual({ LINEAR_API_KEY: { secretId: SECRET.id } });
+
+  const typed = connectReducer(form, { type: 'secret', key: 'LINEAR_API_KEY', entry: { value: 'neu' } });
+  expect(connectReducer(typed, preselect).secrets).toEqual({ LINEAR_API_KEY: { value: 'neu' } });
+});
+
+test('a found command takes known secrets only where it brings no value of its own', () => {
+  const variable = { secret: true, required: true, description: null };
+  const env = [
+    { ...variable, name: 'WETTER_KEY', value: null },
+    { ...variable, name: 'LINEAR_API_KEY', value: 'aus-der-readme' },
+  ];
+  const template = {
+    name: 'Wetter',
+    kind: 'command',
+    command: { command: 'npx', args: ['wetter'], env },
+  } as const;
+  const form = connectReducer(initialForm(undefined, undefined), {
+    type: 'apply',
+    template,
+    secrets: [SECRET, OTHER],
+  });
+  expect(connectionRequest(form, undefined).command?.env).toEqual([
+    { name: 'WETTER_KEY', value: null, secretId: OTHER.id, secret: true, required: true },
+    { name: 'LINEAR_API_KEY', value: 'aus-der-readme', secretId: null, secret: true, required: true },
+  ]);
+});
+
+test.each<[string, Partial<ConnectForm>, boolean]>([
+  ['a pasted text that was not read yet', { kind: 'paste', pasted: '{}' }, true],
+  ['an address without a token', { kind: 'url', url: 'https://a.example/mcp' }, false],
+  [
+    'a sign-in with an own OAuth app without its id',
+    { kind: 'url', url: 'https://a.example/mcp', access: 'oauth', usesOwnClient: true },
+    true,
+  ],
+  ['a command', { kind: 'command', command: 'npx x', variables: [newVariable()] }, false],
+  [
+    'a variable that begins with a digit',
+    { kind: 'command', command: 'npx x', variables: [newVariable({ name: '1A' })] },
+    true,
+  ],
+  [
+    'a required variable without a value',
+    { kind: 'command', command: 'npx x', variables: [newVariable({ name: 'A', required: true })] },
+    true,
+  ],
+])('%s is incomplete or not', (_, values, isMissing) => {
+  const form = { ...initialForm(undefined, undefined), ...values };
+  expect(isIncomplete(form, undefined, true)).toBe(isMissing);
+  if (values.kind === 'command') expect(isIncomplete(form, undefined, false)).toBe(true);
+});

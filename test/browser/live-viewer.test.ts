@@ -1,16 +1,19 @@
 /** Live pages in the panel, on a running daemon whose agents build them. */
 
 import { rmSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
+import type { Connection } from '@norv/shared/records/apps';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { Chat } from '@norv/shared/records/chat';
-import type { LivePushRuleState, LiveTriggerState } from '@norv/shared/records/live';
+import type { LiveDataset, LivePushRuleState, LiveTriggerState } from '@norv/shared/records/live';
+import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { answered, messagesOf, ok } from '../daemon/stamina/site.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { openPage, startWithPage } from './page.ts';
+import { blankPage, openPage, startWithPage } from './page.ts';
 
 /** The object that the bridge gives a page, for code that Playwright runs there. */
 declare const norv: {
@@ -23,7 +26,7 @@ declare const norv: {
 const board = (heading: string) => `<!doctype html><title>Brett</title><h1>${heading}</h1>
 <input aria-label="Notiz"><ul></ul><script>
 norv.subscribe('karten', (cards) => {
-  document.querySelector('ul').textContent = (cards ?? []).join(', ');
+  document.querySelector('ul').textContent = String(cards ?? '');
 });
 </script>`;
 
@@ -39,13 +42,13 @@ const saveStep = (values: object) =>
 async function start(env: Record<string, string> = {}) {
   const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, ...env } });
   const values = { name: 'Zähler', role: 'Zählt', level: 'L1' };
-  const { chat } = await ok<{ agent: Agent; chat: Chat }>(daemon, 'POST', '/api/agents', values);
+  const { agent, chat } = await ok<{ agent: Agent; chat: Chat }>(daemon, 'POST', '/api/agents', values);
   const text = ['Bau ein Brett', saveStep({ content: board('Eins') })].join('\n');
   await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text });
   const pages = () => ok<Artifact[]>(daemon, 'GET', '/api/artifacts');
   await expect.poll(async () => (await pages())[0]?.live).toBe(true);
   const id = (await pages())[0]?.id ?? '';
-  return { daemon, chat, id, path: `/api/artifacts/${id}` };
+  return { daemon, agent, chat, id, path: `/api/artifacts/${id}` };
 }
 
 /** Opens the page from the sidebar, and waits until it is connected. */
@@ -219,4 +222,129 @@ test('rules compare German numbers, come back unchanged, and their notice leads 
   expect((await messagesOf(daemon, chat.id)).filter(({ text }) => text.includes('Das ist viel'))).toEqual([]);
   await write(10_001);
   await answered(daemon, chat.id, 'Das ist viel');
+});
+
+/** The address under which the browser takes the daemon for another machine without https. */
+const overPlainHttp = (url: string) => url.replace('127.0.0.1', 'norvd.test');
+
+test('over plain http the secret addresses can be copied, and a withdrawn link is dead', async () => {
+  const { daemon, path } = await start({ NORV_LOCAL_HOSTS: 'norvd.test' });
+  const view = await openBoard(overPlainHttp(daemon.url));
+  expect(await view.evaluate('isSecureContext')).toBe(false);
+  const field = view.getByRole('textbox', { name: 'Zähler anweisen' });
+  /** Clicks a button that copies, and reads the clipboard as a person does: by pasting. */
+  const copied = async (button: string) => {
+    await view.getByRole('button', { name: button }).click();
+    await view.getByLabel('kopiert').waitFor();
+    await view.keyboard.press('Escape');
+    await field.fill('');
+    await field.press('Control+V');
+    return field.inputValue();
+  };
+
+  await openMenu(view);
+  await view.getByRole('button', { name: 'Einrichten…' }).click();
+  await view.getByRole('button', { name: 'Einrichten', exact: true }).click();
+  await view.getByText('Webhook eingerichtet').waitFor();
+  const menu = await view.getByRole('dialog', { name: 'Daten der Seite' }).innerHTML();
+  const hook = await copied('Webhook-URL kopieren');
+  expect(menu).toContain('/••••');
+  expect(menu).not.toContain(hook.split('/').at(-1));
+  const call = { method: 'POST', body: '"Strom"' };
+  expect((await fetch(hook.replace('norvd.test', '127.0.0.1'), call)).status).toBe(202);
+  await content(view).getByText('Strom').waitFor();
+
+  await openMenu(view);
+  await view.getByRole('button', { name: 'Teilen…' }).click();
+  await view.getByLabel('Name des Links').fill('Büro');
+  await view.getByLabel('Name des Links').press('Enter');
+  const link = await copied('Link „Büro“ kopieren');
+  const visitor = await openPage(link);
+  await visitor.frameLocator('iframe').getByText('Strom').waitFor();
+  await openMenu(view);
+  await view.getByRole('button', { name: 'Verwalten…' }).click();
+  await view.getByRole('button', { name: 'Link „Büro“ widerrufen' }).click();
+  await view.getByRole('button', { name: 'Widerrufen', exact: true }).last().click();
+  await view.getByText('Link „Büro“ widerrufen').waitFor();
+  expect((await visitor.reload())?.status()).toBe(404);
+  expect(await ok(daemon, 'GET', `${path}/links`)).toMatchObject({ links: [] });
+});
+
+const EVERYTHING = createRequire(import.meta.url).resolve(
+  '@modelcontextprotocol/server-everything/dist/index.js',
+);
+
+test('a person confirms exactly the source that they have read', async () => {
+  const { daemon, agent, chat, id, path } = await start();
+  const command = { command: process.execPath, args: [EVERYTHING, 'stdio'] };
+  const values = { name: 'Alles', command };
+  const { id: connection } = await ok<Connection>(daemon, 'POST', '/api/apps/connections', values);
+  await ok(daemon, 'POST', `/api/apps/connections/${connection}/check`);
+  await ok(daemon, 'PUT', `/api/agents/${agent.id}/apps/${connection}`, { scope: 'read' });
+  const save = async (message: string) => {
+    const source = { kind: 'app', tool: 'alles__echo', input: { message } };
+    const step = saveStep({
+      artifactId: id,
+      content: board(message),
+      schema: { datasets: { karten: { source } } },
+    });
+    await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text: `Neu\n${step}` });
+    await expect.poll(async () => (await dataset()).app?.input).toEqual({ message });
+  };
+  const dataset = () => ok<LiveDataset>(daemon, 'GET', `${path}/data/karten`);
+
+  await save('Alt');
+  const view = await openBoard(daemon.url);
+  const open = async () => {
+    await openMenu(view);
+    await view.getByRole('button', { name: 'Bestätigen…' }).click();
+  };
+  const confirm = view.getByRole('button', { name: 'Bestätigen', exact: true });
+  await open();
+  await save('Neu');
+  await view.getByText('"message": "Alt"').waitFor();
+  await confirm.click();
+  await confirm.waitFor({ state: 'hidden' });
+  expect(await dataset()).toMatchObject({ value: null, app: { state: 'pending', today: 0 } });
+  await open();
+  await view.getByText('"message": "Neu"').waitFor();
+  await confirm.click();
+  await content(view).getByText('Echo: Neu').waitFor();
+});
+
+test('a member of somebody else’s round sees the data and no control for them', async () => {
+  const { daemon, agent } = await start();
+  const { code, user } = await ok<{ code: PairingCode; user: { id: string } }>(daemon, 'POST', '/api/users', {
+    name: 'Mia',
+  });
+  const { token } = await daemon.pair({ secret: code.secret });
+  const round = await ok<Chat>(daemon, 'POST', '/api/groups', {
+    memberIds: [agent.id],
+    peopleIds: [user.id],
+  });
+  const triggers = {
+    neu: { label: 'Neue Karten', when: { dataset: 'karten', changed: true }, instruction: 'x' },
+  };
+  const step = saveStep({ title: 'Rundenbrett', content: board('Runde'), schema: { ...SCHEMA, triggers } });
+  await ok(daemon, 'POST', `/api/chats/${round.id}/messages`, {
+    text: `@Zähler bau es\n---\n${step}`,
+  });
+  await expect
+    .poll(async () => (await ok<Artifact[]>(daemon, 'GET', '/api/artifacts')).map(({ title }) => title))
+    .toContain('Rundenbrett');
+
+  const url = overPlainHttp(daemon.url);
+  const view = await blankPage();
+  await view.context().addCookies([{ name: 'norv_device', value: token, url }]);
+  const refused: string[] = [];
+  view.on('response', (response) => response.status() === 403 && refused.push(response.url()));
+  await view.goto(url);
+  await view.getByRole('button', { name: 'Rundenbrett' }).first().click();
+  await connected(view);
+  await openMenu(view);
+  await view.getByText('Neue Karten').waitFor();
+  const menu = view.getByRole('dialog', { name: 'Daten der Seite' });
+  expect(await menu.getByRole('heading').allTextContents()).toEqual(['Datensätze', 'Trigger']);
+  expect(await menu.getByRole('button').or(menu.getByRole('switch')).count()).toBe(0);
+  expect(refused).toEqual([]);
 });

@@ -44,6 +44,8 @@ export class FakeComputers implements Computers {
   secret: string | null = 'vnc-secret';
   /** The class of the window in front, on every computer. */
   window = 'Chromium';
+  /** Called with the new state of a computer, as the daemon's event reports it. */
+  onChange: (computer: Computer) => void = () => {};
   /** The result of every snapshot and screenshot. */
   picture: Buffer | null = null;
 
@@ -286,6 +288,7 @@ export class FakeComputers implements Computers {
   #set(key: string, change: Partial<Computer>): Computer {
     const computer = { ...this.info(key), ...change };
     this.#computers.set(key, computer);
+    this.onChange(computer);
     return computer;
   }
 

@@ -10,6 +10,7 @@ import type { PairingCode } from '@norv/shared/records/pairing';
 import type { SecretInfo } from '@norv/shared/records/vault';
 import { expect, onTestFinished, test } from 'vitest';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { playDesktop } from '../fakes/desktop-bridge.ts';
 import { startToolServer } from '../fakes/tool-server.ts';
 import { blankPage, openPage, startWithPage } from './page.ts';
 
@@ -180,4 +181,38 @@ test('a member sees a shared connection, and gets no control that the daemon wou
   await dialog.getByText('die richtet nur der Besitzer ein').waitFor();
   expect(await dialog.getByRole('button', { name: 'Starten & testen' }).isDisabled()).toBe(true);
   expect(refused).toEqual([]);
+});
+
+test('the desktop app offers the servers of the assistant on this Mac', async () => {
+  const daemon = await startWithPage();
+  const page = await blankPage();
+  const node = process.execPath;
+  const mcpServers = {
+    alles: { command: 'node', args: [EVERYTHING, 'stdio'] },
+    wetter: { command: 'node', args: ['wetter.js'], env: { WETTER_API_KEY: '<dein Schlüssel>' } },
+    'geheim\u202Egnp': { command: 'fehlt' },
+  };
+  const desktop = await playDesktop(page, {
+    claudeMcpAvailable: () => true,
+    claudeMcpConfig: () => ({
+      path: '/Users/ada/Library/Application Support/Claude/claude_desktop_config.json',
+      text: JSON.stringify({ mcpServers }),
+      resolved: { alles: node, wetter: node, 'geheim\u202Egnp': null },
+      error: null,
+    }),
+  });
+  await page.goto(`${daemon.url}/#/tools/apps`);
+  await page.getByRole('button', { name: 'Eigene App' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('radio', { name: 'Aus Claude' }).waitFor();
+  expect(desktop.calls.map(([name]) => name)).not.toContain('claudeMcpConfig');
+  await dialog.getByRole('radio', { name: 'Aus Claude' }).click();
+  await dialog.getByText('Fehlt noch: WETTER_API_KEY.').waitFor();
+  await dialog.getByText('geheim\\u202egnp', { exact: true }).waitFor();
+  await dialog.getByText('nicht übernehmbar').waitFor();
+  await dialog.getByRole('button', { name: '1 übernehmen & testen' }).click();
+
+  // With one server taken over, its own dialog follows.
+  await page.getByText('Verbindung übernommen').waitFor();
+  await dialog.getByText('get-env', { exact: true }).waitFor();
 });

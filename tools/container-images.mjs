@@ -63,22 +63,30 @@ export function buildImages({ computer, standIns }) {
   removeOlderTags(computer);
 }
 
-/**
- * A minimal Debian with this machine's package sources and apt options.
- * @param {string} folder
- */
+/** @param {string} folder */
 function makeDebianImage(folder) {
+  const archive = join(folder, 'debian.tar');
+  writeDebian(folder, archive);
+  const path = 'ENV PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin';
+  run('podman', ['import', '--change', path, archive, DEBIAN_IMAGE]);
+}
+
+/**
+ * Writes a minimal Debian with this machine's package sources and apt options, as an archive or into a folder.
+ * @param {string} work a folder for files that are needed meanwhile
+ * @param {string} target
+ * @param {string[]} packages
+ */
+export function writeDebian(work, target, packages = []) {
   const targets = run('apt-get', ['indextargets', '--no-release-info', '--format', '$(REPO_URI) $(RELEASE)']);
   const sources = [...new Set(targets.split('\n'))]
     .filter((line) => / bookworm(-updates|-security)?$/.test(line))
     .map((line) => `deb ${line} main`);
-  const options = join(folder, 'apt.conf');
+  const options = join(work, 'apt.conf');
   const dump = run('apt-config', ['dump', '--no-empty', 'Acquire']).split('\n');
   writeFileSync(options, dump.filter((line) => /^Acquire::(Check-|https?::|Retries)/i.test(line)).join('\n'));
-  const archive = join(folder, 'debian.tar');
-  run('mmdebstrap', ['--variant=minbase', `--aptopt=${options}`, 'bookworm', archive, ...sources]);
-  const path = 'ENV PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin';
-  run('podman', ['import', '--change', path, archive, DEBIAN_IMAGE]);
+  const include = packages.length > 0 ? [`--include=${packages.join(',')}`] : [];
+  run('mmdebstrap', ['--variant=minbase', `--aptopt=${options}`, ...include, 'bookworm', target, ...sources]);
 }
 
 /**

@@ -16,6 +16,7 @@ import { AGENT_CLI_CACHE, AGENT_CLI_PACKAGES, agentClisInstalled, canRunAgentCli
 import { findChromium } from './chromium.mjs';
 import { buildImages, CONTAINER_PROGRAMS, hasImage, imageNames } from './container-images.mjs';
 import { deploymentProgramsFetched, fetchDeploymentPrograms } from './deployment-programs.mjs';
+import { hasFreshMachine, makeFreshMachine } from './fresh-machine.mjs';
 import { findOnPath } from './programs.mjs';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
@@ -34,6 +35,7 @@ const AGENT_CLI_LOCK = join(tmpdir(), 'norv-prepare-agent-clis.lock');
  */
 export const DEBIAN_PACKAGES = {
   acl: ['setfacl'],
+  bsdutils: ['script'],
   chromium: ['chromium'],
   curl: ['curl'],
   'espeak-ng': ['espeak-ng'],
@@ -62,6 +64,7 @@ export const DEBIAN_PACKAGES = {
   unzip: ['unzip'],
   'util-linux': ['prlimit', 'setpriv', 'setsid', 'unshare'],
   weasyprint: ['/usr/lib/python3/dist-packages/weasyprint'],
+  'zbar-tools': ['zbarimg'],
 };
 
 /** What is built, from which files, and the file that tells when. */
@@ -121,6 +124,7 @@ async function prepareTests() {
     await runSteps(APT_LOCK, [
       { needed: () => missingDebianPackages().length > 0, run: installDebianPackages },
       { needed: () => !deploymentProgramsFetched(), run: fetchDeploymentPrograms },
+      { needed: () => !hasFreshMachine(), run: makeFreshMachine },
     ]);
   }
   await runSteps(AGENT_CLI_LOCK, [

@@ -136,14 +136,14 @@ interface EntryProps {
   children: ReactNode;
 }
 
-/** A long text scrolls by itself, so that its buttons stay in sight. */
+/** A long text scrolls by itself, so that its buttons stay in sight. Half a line shows that there is more. */
 function Entry({ avatar, buttons, children }: EntryProps) {
   return (
     <li className="flex items-start gap-2 px-3 py-1.5 text-ui">
       {avatar}
       <div
         ref={focusableWhileScrolling}
-        className="max-h-24 min-w-0 flex-1 overflow-y-auto py-0.5 whitespace-pre-wrap wrap-anywhere"
+        className="max-h-21 min-w-0 flex-1 overflow-y-auto py-0.5 whitespace-pre-wrap wrap-anywhere"
       >
         {children}
       </div>

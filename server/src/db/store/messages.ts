@@ -238,18 +238,9 @@ export const messages = {
     );
   },
 
-  /**
-   * What belongs to a task, by time: its own messages, and what its person wrote in the chat to add to it.
-   * Only the latter carry their attachments.
-   */
+  /** What belongs to a task, by time: its own messages, and what its person wrote in the chat to add to it. */
   messagesForTask(this: Store, task: string): Message[] {
-    const own = arrayStatement<MessageRow>(
-      this.db,
-      `${MESSAGE_SELECT} WHERE m.task_id = ? OR ${CARD_TASK} = ? ORDER BY m.created, m.rowid`,
-    )
-      .all(task, task)
-      .map((row) => toMessage(row));
-
+    const own = page(this, `(m.task_id = ? OR ${CARD_TASK} = ?)`, 'ASC', task, task, NO_LIMIT);
     const known = new Set(own.map((message) => message.id));
     const inputs = valueStatement<string | null>(
       this.db,
@@ -398,6 +389,9 @@ function readCard(json: string | null): Card | null {
   const card = parseJson(json);
   return isRecord(card) && typeof card.type === 'string' ? (card as unknown as Card) : null;
 }
+
+/** In SQLite a negative limit is none. */
+const NO_LIMIT = -1;
 
 /** A page with attachments, oldest first, whichever end of the chat it was taken from. */
 function page(store: Store, where: string, order: 'ASC' | 'DESC', ...params: SqlParams): Message[] {

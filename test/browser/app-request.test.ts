@@ -57,7 +57,9 @@ test.each(['phone', 'desktop'] as const)(
     });
     const cards = page.locator('[data-card]');
     // By keyboard, because a button that has just moved ignores the pointer for a moment.
-    const press = (name: string) => cards.getByRole('button', { name, exact: true }).press('Enter');
+    const ready = page.locator(':not([aria-busy])');
+    const press = (name: string) =>
+      cards.getByRole('button', { name, exact: true }).and(ready).press('Enter');
 
     await cards.getByText('Paula möchte Linear benutzen').waitFor();
     await cards.getByText('anna@firma.example', { exact: true }).waitFor();

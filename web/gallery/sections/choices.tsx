@@ -3,7 +3,7 @@ import { Checkbox } from '../../src/ui/checkbox.tsx';
 import { Field } from '../../src/ui/field.tsx';
 import { BotIcon, FolderIcon, LinkIcon } from '../../src/ui/icons.ts';
 import { RadioGroup } from '../../src/ui/radio-group.tsx';
-import { Select, SelectItem, SelectSeparator } from '../../src/ui/select.tsx';
+import { LazySelect, Select, SelectGroup, SelectItem, SelectSeparator } from '../../src/ui/select.tsx';
 import { Switch } from '../../src/ui/switch.tsx';
 import { ToggleGroup } from '../../src/ui/toggle-group.tsx';
 import { SegmentedChoice } from '../../src/widgets/segmented-choice.tsx';
@@ -42,6 +42,21 @@ export function Choices() {
           <SelectSeparator />
           <SelectItem value="none" label="Ohne Abteilung" />
         </Select>
+        <Select value="new" onChange={() => {}} label="Secret" size="sm" className="w-56">
+          <SelectItem value="new" label="Neuer Wert…" />
+          <SelectGroup label="Tresor">
+            <SelectItem value="linear" label="Linear — API-Key" />
+          </SelectGroup>
+        </Select>
+        <LazySelect
+          value="ask"
+          onChange={() => {}}
+          label="Regel"
+          size="sm"
+          display="immer fragen"
+          options={() => [{ value: 'ask', label: 'immer fragen' }]}
+          className="w-36"
+        />
         <Select value="" onChange={() => {}} label="Leer" placeholder="Bitte wählen" className="w-40" />
       </Sample>
       <Sample name="Eines von wenigen">

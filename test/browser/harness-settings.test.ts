@@ -56,6 +56,8 @@ test('a load that began before a change does not bring the old state back', asyn
     await released;
     await route.fulfill({ response });
   });
+  // Otherwise the load that follows the daemon's event would set it right.
+  await page.route(/\/api\/harness$/, (route) => route.abort());
   await dialog.getByRole('button', { name: 'Neu prüfen' }).click();
   await expect.poll(() => held).toBe(1);
   await key.fill('sk-0123456789abcdef');

@@ -1,4 +1,4 @@
-import type { CatalogApp } from '@norv/shared/records/apps';
+import type { AppTemplate, CatalogApp } from '@norv/shared/records/apps';
 import type { SecretInfo } from '@norv/shared/records/vault';
 import { expect, test } from 'vitest';
 import { quoteCommand, splitCommand } from './command-words.ts';
@@ -61,11 +61,11 @@ test('a found command takes known secrets only where it brings no value of its o
     { ...variable, name: 'WETTER_KEY', value: null },
     { ...variable, name: 'LINEAR_API_KEY', value: 'aus-der-readme' },
   ];
-  const template = {
+  const template: AppTemplate = {
     name: 'Wetter',
     kind: 'command',
     command: { command: 'npx', args: ['wetter'], env },
-  } as const;
+  };
   const form = connectReducer(initialForm(undefined, undefined), {
     type: 'apply',
     template,

@@ -388,7 +388,7 @@ test('only the first announcement with the right nonce is answered, and only ove
   expect(await inFrame().evaluate(() => 'norv' in window && norv.connected)).toBe(false);
 });
 
-test('the sidebar shows by itself when data have stayed away', async () => {
+test('sidebar and viewer show by themselves when data have stayed away', async () => {
   const { clock, url, save, write } = await start();
   const artifactId = await save('<p>Zahlen', { datasets: { open: { every: 60 } } });
   write(artifactId, 'open', 0);
@@ -397,8 +397,10 @@ test('the sidebar shows by itself when data have stayed away', async () => {
   await page.goto(url);
   await page.getByTitle('Brett — aktuell').waitFor();
   await page.clock.runFor(180_000);
-  await page.getByTitle('Brett — überfällig').waitFor();
+  await page.getByTitle('Brett — überfällig').click();
+  await page.getByRole('button', { name: /^Live · .+ · überfällig$/ }).waitFor();
   clock.now = new Date(clock.now.getTime() + 180_000);
   write(artifactId, 'open', 0);
   await page.getByTitle('Brett — aktuell').waitFor();
+  await page.getByRole('button', { name: 'Live · gerade eben' }).waitFor();
 });

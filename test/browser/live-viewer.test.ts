@@ -160,7 +160,8 @@ test('a page that asks for much waits for the person, and on the wall it gets no
 });
 
 test('rules compare German numbers, come back unchanged, and their notice leads to the page', async () => {
-  const { daemon, chat, path } = await start();
+  const { daemon, chat, id, path } = await start();
+  const wall = await openPage(`${daemon.url}/#/kiosk/${id}`);
   const write = (value: number) => ok(daemon, 'PUT', `${path}/data/karten`, { value });
   const triggers = async () =>
     (await ok<{ triggers: LiveTriggerState[] }>(daemon, 'GET', `${path}/live`)).triggers.map(
@@ -219,6 +220,7 @@ test('rules compare German numbers, come back unchanged, and their notice leads 
     .getByRole('button', { name: 'Öffnen' })
     .click();
   await connected(view);
+  expect(await wall.locator('[data-sonner-toast]').count()).toBe(0);
   expect((await messagesOf(daemon, chat.id)).filter(({ text }) => text.includes('Das ist viel'))).toEqual([]);
   await write(10_001);
   await answered(daemon, chat.id, 'Das ist viel');

@@ -77,6 +77,8 @@ function Surroundings({ host, artifact, version, latest, focusInstruct, children
   const [menuOpen, setMenuOpen] = useState(false);
   const [dialog, setDialog] = useState<{ key: number; content: LiveDialog } | null>(null);
   const openedDialogs = useRef(0);
+  /** A request may end after the person has closed its dialog and opened another one, which then stays. */
+  const closeDialog = (key: number) => setDialog((current) => (current?.key === key ? null : current));
   const maintainerName = team.maintainer?.name;
   const scope = useMemo(
     (): LiveScope => ({
@@ -113,7 +115,9 @@ function Surroundings({ host, artifact, version, latest, focusInstruct, children
         />
       </div>
       <OverlayBoundary>
-        {dialog && <LiveDialogs key={dialog.key} dialog={dialog.content} onClose={() => setDialog(null)} />}
+        {dialog && (
+          <LiveDialogs key={dialog.key} dialog={dialog.content} onClose={() => closeDialog(dialog.key)} />
+        )}
       </OverlayBoundary>
     </LiveScopeContext>
   );

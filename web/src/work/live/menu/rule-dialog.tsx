@@ -1,8 +1,8 @@
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { Button } from '../../../ui/button.tsx';
 import { Dialog } from '../../../ui/dialog.tsx';
 import { toast } from '../../../ui/toast.tsx';
-import { toastError } from '../../../widgets/toast-error.ts';
+import { useActions } from '../../../widgets/use-actions.ts';
 
 export interface RuleDialogProps {
   title: string;
@@ -20,18 +20,12 @@ export interface RuleDialogProps {
 /** The frame of the editors for triggers and push rules. */
 export function RuleDialog(props: RuleDialogProps) {
   const { title, description, isNew, canSave, saved, onSave, onClose, children } = props;
-  const [busy, setBusy] = useState(false);
+  const actions = useActions();
 
   async function save(): Promise<void> {
-    setBusy(true);
-    try {
-      await onSave();
-      toast.success(saved);
-      onClose();
-    } catch (error) {
-      toastError(error);
-      setBusy(false);
-    }
+    if (!(await actions.run('save', onSave))) return;
+    toast.success(saved);
+    onClose();
   }
 
   return (
@@ -43,7 +37,7 @@ export function RuleDialog(props: RuleDialogProps) {
       footer={
         <>
           <Button onClick={onClose}>Abbrechen</Button>
-          <Button variant="primary" disabled={!canSave} busy={busy} onClick={() => void save()}>
+          <Button variant="primary" disabled={!canSave} busy={actions.isBusy} onClick={() => void save()}>
             {isNew ? 'Anlegen' : 'Speichern'}
           </Button>
         </>

@@ -5,7 +5,7 @@ import { formatRelative } from '../../../../client/format.ts';
 import { Button, IconButton } from '../../../../ui/button.tsx';
 import { ExternalLinkIcon, Trash2Icon } from '../../../../ui/icons.ts';
 import { toast } from '../../../../ui/toast.tsx';
-import { toastError } from '../../../../widgets/toast-error.ts';
+import { useActions } from '../../../../widgets/use-actions.ts';
 import { CopySecretButton } from '../copy-secret-button.tsx';
 import { InPlaceQuestion } from '../in-place-question.tsx';
 import { isHttpUrl, maskSecretUrl } from '../secret-url.ts';
@@ -19,18 +19,10 @@ export interface ShareLinkRowProps {
 export function ShareLinkRow({ artifactId, link, onInfo }: ShareLinkRowProps) {
   const { id, name, url, datasets, unshared } = link;
   const [asking, setAsking] = useState(false);
-  const [busy, setBusy] = useState(false);
+  const actions = useActions();
 
   async function change(request: () => Promise<ArtifactShareInfo>, done: string): Promise<void> {
-    setBusy(true);
-    try {
-      onInfo(await request());
-      toast.success(done);
-    } catch (error) {
-      toastError(error);
-    } finally {
-      setBusy(false);
-    }
+    if (await actions.run(done, async () => onInfo(await request()))) toast.success(done);
   }
 
   return (
@@ -72,7 +64,7 @@ export function ShareLinkRow({ artifactId, link, onInfo }: ShareLinkRowProps) {
           <span className="min-w-0 wrap-anywhere">Neu im Artefakt, nicht geteilt: {unshared.join(', ')}</span>
           <Button
             size="xs"
-            busy={busy}
+            busy={actions.isBusy}
             onClick={() =>
               void change(
                 () => api.shareArtifactLinkDatasets(artifactId, id, unshared),
@@ -89,7 +81,7 @@ export function ShareLinkRow({ artifactId, link, onInfo }: ShareLinkRowProps) {
           question="Widerrufen? Wer ihn hat, sieht danach nichts mehr."
           confirmLabel="Widerrufen"
           destructive
-          busy={busy}
+          busy={actions.isBusy}
           onConfirm={() =>
             void change(() => api.revokeArtifactLink(artifactId, id), `Link „${name}“ widerrufen`)
           }

@@ -9,7 +9,7 @@ import { Input } from '../../../../ui/field.tsx';
 import { isEnter } from '../../../../ui/keys.ts';
 import { toast } from '../../../../ui/toast.tsx';
 import { LoadingSkeleton } from '../../../../widgets/page.tsx';
-import { toastError } from '../../../../widgets/toast-error.ts';
+import { useActions } from '../../../../widgets/use-actions.ts';
 import { useLiveScope } from '../../scope.ts';
 import { LoadFailure } from '../section.tsx';
 import { ShareLinkRow } from './share-link-row.tsx';
@@ -70,21 +70,15 @@ function ShareLinks({ info, onInfo }: ShareLinksProps) {
 function NewLink({ info: { links, max }, onInfo }: ShareLinksProps) {
   const { artifact } = useLiveScope();
   const [name, setName] = useState('');
-  const [busy, setBusy] = useState(false);
+  const actions = useActions();
   const isFull = links.length >= max;
 
   async function create(): Promise<void> {
-    if (busy || isFull) return;
-    setBusy(true);
-    try {
-      onInfo(await api.createArtifactLink(artifact.id, name.trim()));
-      setName('');
-      toast.success('Link angelegt');
-    } catch (error) {
-      toastError(error);
-    } finally {
-      setBusy(false);
-    }
+    if (isFull) return;
+    const request = async () => onInfo(await api.createArtifactLink(artifact.id, name.trim()));
+    if (!(await actions.run('create', request))) return;
+    setName('');
+    toast.success('Link angelegt');
   }
 
   return (
@@ -102,7 +96,7 @@ function NewLink({ info: { links, max }, onInfo }: ShareLinksProps) {
           }}
           className="min-w-40 flex-1"
         />
-        <Button variant="primary" disabled={isFull} busy={busy} onClick={() => void create()}>
+        <Button variant="primary" disabled={isFull} busy={actions.isBusy} onClick={() => void create()}>
           Link anlegen
         </Button>
       </div>

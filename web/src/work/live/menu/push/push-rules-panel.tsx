@@ -7,7 +7,7 @@ import { Button, IconButton } from '../../../../ui/button.tsx';
 import { cx } from '../../../../ui/cx.ts';
 import { PencilIcon, PlusIcon, Trash2Icon } from '../../../../ui/icons.ts';
 import { toast } from '../../../../ui/toast.tsx';
-import { toastError } from '../../../../widgets/toast-error.ts';
+import { useActions } from '../../../../widgets/use-actions.ts';
 import { useLiveScope } from '../../scope.ts';
 import { pushRuleStateText } from '../../state-texts.ts';
 import { RuleLine } from '../rule-line.tsx';
@@ -18,6 +18,8 @@ export function PushRulesPanel({ now }: { now: number }) {
   const { artifact, openDialog } = useLiveScope();
   const { id } = artifact;
   const { data: rules, error, reload, replace } = useLoaded(id, () => api.pushRules(id));
+
+  const actions = useActions();
 
   // A notice also brings the new state of all rules.
   const follow = useEffectEvent(replace);
@@ -30,12 +32,8 @@ export function PushRulesPanel({ now }: { now: number }) {
   );
 
   async function remove({ name, label }: LivePushRuleState): Promise<void> {
-    try {
-      replace(await api.deletePushRule(id, name));
-      toast.success(`Push „${label}“ gelöscht`);
-    } catch (failure) {
-      toastError(failure);
-    }
+    const isGone = await actions.run(name, async () => replace(await api.deletePushRule(id, name)));
+    if (isGone) toast.success(`Push „${label}“ gelöscht`);
   }
 
   return (

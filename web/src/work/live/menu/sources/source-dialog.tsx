@@ -1,13 +1,12 @@
 import { sourceTakt } from '@norv/shared/live/rules';
 import type { LiveAppSourceState } from '@norv/shared/records/live';
-import { useState } from 'react';
 import { api } from '../../../../client/api/index.ts';
 import { Button } from '../../../../ui/button.tsx';
 import { Dialog } from '../../../../ui/dialog.tsx';
 import { focusableWhileScrolling } from '../../../../ui/scroll-focus.ts';
 import { toast } from '../../../../ui/toast.tsx';
 import { DetailLine } from '../../../../widgets/card-parts.tsx';
-import { toastError } from '../../../../widgets/toast-error.ts';
+import { useActions } from '../../../../widgets/use-actions.ts';
 import { useLiveScope } from '../../scope.ts';
 
 const CLASSIFIED_BY_LABELS = {
@@ -29,20 +28,17 @@ export interface SourceDialogProps {
 /** Lets the person confirm what the daemon will fetch from an app by itself. */
 export function SourceDialog({ name, source, onClose }: SourceDialogProps) {
   const { artifact } = useLiveScope();
-  const [busy, setBusy] = useState(false);
+  const actions = useActions();
 
   async function approve(): Promise<void> {
-    setBusy(true);
-    try {
+    await actions.run('approve', async () => {
       const dataset = await api.approveSource(artifact.id, name, source.hash);
       if (dataset?.freshness === 'error') {
         toast.error(`Bestätigt — aber der Abruf ist gescheitert: ${dataset.error || 'Fehler'}`);
       } else {
         toast.success(`Quelle „${name}“ bestätigt — Norvd holt die Daten ab jetzt selbst.`);
       }
-    } catch (error) {
-      toastError(error);
-    }
+    });
     // Also after a refusal: what the dialog shows can't be approved any more, and the menu has the new state.
     onClose();
   }
@@ -57,7 +53,7 @@ export function SourceDialog({ name, source, onClose }: SourceDialogProps) {
       footer={
         <>
           <Button onClick={onClose}>Abbrechen</Button>
-          <Button variant="primary" busy={busy} onClick={() => void approve()}>
+          <Button variant="primary" busy={actions.isBusy} onClick={() => void approve()}>
             Bestätigen
           </Button>
         </>

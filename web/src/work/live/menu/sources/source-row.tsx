@@ -1,6 +1,5 @@
 import { freshSince, sourceTakt } from '@norv/shared/live/rules';
 import type { LiveAppSourceState, LiveDataset, LiveFreshness } from '@norv/shared/records/live';
-import { useState } from 'react';
 import { api } from '../../../../client/api/index.ts';
 import { formatRelative } from '../../../../client/format.ts';
 import { Button, IconButton } from '../../../../ui/button.tsx';
@@ -8,7 +7,7 @@ import { cx } from '../../../../ui/cx.ts';
 import { RefreshCwIcon } from '../../../../ui/icons.ts';
 import { toast } from '../../../../ui/toast.tsx';
 import { FRESHNESS_LABELS, FRESHNESS_TONES } from '../../../../widgets/live.ts';
-import { toastError } from '../../../../widgets/toast-error.ts';
+import { useActions } from '../../../../widgets/use-actions.ts';
 import { useLiveScope } from '../../scope.ts';
 import { sourceStateText } from '../../state-texts.ts';
 import { DatasetLine } from '../dataset-row.tsx';
@@ -27,20 +26,13 @@ export interface LiveSourceRowProps {
 /** A dataset that the daemon fetches from a connected app. */
 export function LiveSourceRow({ dataset, source, freshness, now }: LiveSourceRowProps) {
   const { artifact, canManage, openDialog } = useLiveScope();
-  const [busy, setBusy] = useState(false);
+  const actions = useActions();
   const { name } = dataset;
   const waiting = isWaiting(source);
 
   async function refresh(): Promise<void> {
-    setBusy(true);
-    try {
-      const fresh = await api.refreshSource(artifact.id, name);
-      if (fresh?.freshness === 'error') toast.error(`„${name}“: ${fresh.error || 'Fehler beim Abruf'}`);
-    } catch (error) {
-      toastError(error);
-    } finally {
-      setBusy(false);
-    }
+    const fresh = await api.refreshSource(artifact.id, name);
+    if (fresh?.freshness === 'error') toast.error(`„${name}“: ${fresh.error || 'Fehler beim Abruf'}`);
   }
 
   return (
@@ -55,8 +47,8 @@ export function LiveSourceRow({ dataset, source, freshness, now }: LiveSourceRow
               size="xs"
               label={`„${name}“ aktualisieren`}
               tooltip="Aktualisieren — ruft nur die feste Abfrage auf, ohne Agenten-Lauf"
-              busy={busy}
-              onClick={() => void refresh()}
+              busy={actions.isBusy}
+              onClick={() => void actions.run('refresh', refresh)}
             >
               <RefreshCwIcon aria-hidden />
             </IconButton>

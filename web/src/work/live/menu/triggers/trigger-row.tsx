@@ -1,5 +1,4 @@
 import type { LiveTriggerState } from '@norv/shared/records/live';
-import { useState } from 'react';
 import { api } from '../../../../client/api/index.ts';
 import { selectAgent, useMyUserId } from '../../../../client/selectors.ts';
 import { useAppStore } from '../../../../client/store.ts';
@@ -8,7 +7,7 @@ import { cx } from '../../../../ui/cx.ts';
 import { PencilIcon, Trash2Icon } from '../../../../ui/icons.ts';
 import { Switch } from '../../../../ui/switch.tsx';
 import { Tooltip } from '../../../../ui/tooltip.tsx';
-import { toastError } from '../../../../widgets/toast-error.ts';
+import { useActions } from '../../../../widgets/use-actions.ts';
 import { useLiveScope } from '../../scope.ts';
 import { triggerStateText } from '../../state-texts.ts';
 import { RuleLine } from '../rule-line.tsx';
@@ -80,19 +79,8 @@ export function LiveTriggerRow({ trigger, now }: LiveTriggerRowProps) {
 /** Switching on also approves a trigger that wakes somebody else than the maintainer, in the version shown here. */
 function TriggerSwitch({ trigger }: { trigger: LiveTriggerState }) {
   const { artifact } = useLiveScope();
-  const [busy, setBusy] = useState(false);
+  const actions = useActions();
   const { name, label, paused, needsApproval, rule } = trigger;
-
-  async function change(on: boolean): Promise<void> {
-    setBusy(true);
-    try {
-      await api.pauseTrigger(artifact.id, name, !on, rule);
-    } catch (error) {
-      toastError(error);
-    } finally {
-      setBusy(false);
-    }
-  }
 
   const hint = needsApproval
     ? 'Weckt einen anderen als den Pfleger — einschalten gibt ihn frei'
@@ -105,9 +93,7 @@ function TriggerSwitch({ trigger }: { trigger: LiveTriggerState }) {
         <Switch
           label={`Trigger „${label}“`}
           checked={!paused && !needsApproval}
-          onChange={(on) => {
-            if (!busy) void change(on);
-          }}
+          onChange={(on) => void actions.run(name, () => api.pauseTrigger(artifact.id, name, !on, rule))}
         />
       </span>
     </Tooltip>

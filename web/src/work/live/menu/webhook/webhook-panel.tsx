@@ -6,7 +6,7 @@ import { useLoaded } from '../../../../client/use-loaded.ts';
 import { Button, IconButton } from '../../../../ui/button.tsx';
 import { RotateCwIcon, Trash2Icon } from '../../../../ui/icons.ts';
 import { toast } from '../../../../ui/toast.tsx';
-import { toastError } from '../../../../widgets/toast-error.ts';
+import { useActions } from '../../../../widgets/use-actions.ts';
 import { useLiveScope } from '../../scope.ts';
 import { CopySecretButton } from '../copy-secret-button.tsx';
 import { InPlaceQuestion } from '../in-place-question.tsx';
@@ -24,23 +24,16 @@ export function WebhookPanel({ now }: { now: number }) {
   // In an object, because a loaded null means that there is no webhook.
   const loaded = useLoaded(id, async () => ({ hook: await api.artifactHook(id) }));
   const [mode, setMode] = useState<Mode>('target');
-  const [busy, setBusy] = useState(false);
+  const actions = useActions();
   const hook = loaded.data?.hook;
   const ownDatasets = Object.entries(artifact.schema?.datasets ?? {}).flatMap(([name, { source }]) =>
     source ? [] : [name],
   );
 
   async function change(request: () => Promise<ArtifactHookInfo | null>, done: string): Promise<void> {
-    setBusy(true);
-    try {
-      loaded.replace({ hook: await request() });
-      setMode('target');
-      toast.success(done);
-    } catch (error) {
-      toastError(error);
-    } finally {
-      setBusy(false);
-    }
+    if (!(await actions.run(done, async () => loaded.replace({ hook: await request() })))) return;
+    setMode('target');
+    toast.success(done);
   }
 
   const form = (target: WebhookTarget) => (
@@ -48,7 +41,7 @@ export function WebhookPanel({ now }: { now: number }) {
       initial={target}
       datasets={ownDatasets}
       isNew={!hook}
-      busy={busy}
+      busy={actions.isBusy}
       onSave={(chosen) => void change(() => api.setArtifactHook(id, chosen), 'Webhook eingerichtet')}
       onCancel={() => setMode('target')}
     />
@@ -79,7 +72,7 @@ export function WebhookPanel({ now }: { now: number }) {
             <InPlaceQuestion
               question="Neue URL? Die alte geht danach nicht mehr."
               confirmLabel="Neu erzeugen"
-              busy={busy}
+              busy={actions.isBusy}
               onConfirm={() => void change(() => api.rotateArtifactHook(id), 'Neue Webhook-URL erzeugt')}
               onCancel={() => setMode('target')}
             />
@@ -89,7 +82,7 @@ export function WebhookPanel({ now }: { now: number }) {
               question="Webhook entfernen? Die URL geht danach nicht mehr."
               confirmLabel="Entfernen"
               destructive
-              busy={busy}
+              busy={actions.isBusy}
               onConfirm={() =>
                 void change(async () => {
                   await api.deleteArtifactHook(id);

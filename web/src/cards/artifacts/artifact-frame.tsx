@@ -1,5 +1,6 @@
 import type { ArtifactKind } from '@norv/shared/records/artifact';
 import { ARTIFACT_SANDBOX } from '@norv/shared/sandbox';
+import { useEffect, useState } from 'react';
 import { MarkdownFilePreview } from '../../work/artifacts/markdown-file-preview.tsx';
 import { guardFocus } from './guard-focus.ts';
 
@@ -29,8 +30,26 @@ export function ArtifactFrame({ kind, url, title, compact = false }: ArtifactFra
       />
     );
   }
+  return <Thumbnail key={url} url={url} title={title} />;
+}
+
+/** Pages often focus a field of theirs when they have loaded. In a hidden frame that has no effect. */
+const REVEAL_AFTER_LOAD_MS = 300;
+/** A page whose pictures are slow is shown before it has loaded. */
+const REVEAL_AT_LATEST_MS = 3000;
+
+function Thumbnail({ url, title }: { url: string; title: string }) {
+  const [isLoaded, setIsLoaded] = useState(false);
+  const [isShown, setIsShown] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setIsShown(true), isLoaded ? REVEAL_AFTER_LOAD_MS : REVEAL_AT_LATEST_MS);
+    return () => clearTimeout(timer);
+  }, [isLoaded]);
   return (
-    <span className="block size-full overflow-hidden bg-[white]">
+    <span
+      className="block size-full overflow-hidden bg-[white]"
+      style={{ contentVisibility: isShown ? 'visible' : 'hidden' }}
+    >
       {/* Pages are made for a screen, so they are laid out at twice the size of the box and scaled down. */}
       <iframe
         ref={guardFocus}
@@ -38,8 +57,8 @@ export function ArtifactFrame({ kind, url, title, compact = false }: ArtifactFra
         title={title}
         sandbox={THUMBNAIL_SANDBOX}
         referrerPolicy="no-referrer"
-        loading="lazy"
         tabIndex={-1}
+        onLoad={() => setIsLoaded(true)}
         className="pointer-events-none h-[200%] w-[200%] origin-top-left scale-50 border-0"
       />
     </span>

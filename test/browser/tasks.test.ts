@@ -67,6 +67,8 @@ test('a task is followed and steered in its detail, which stays whole after a lo
   await column('Fertig').waitFor();
 
   const [task] = (await daemon.api<Task[]>('GET', '/api/tasks')).body;
+  const picture = join(home, 'hotel.jpg');
+  await writeFile(picture, await page.screenshot({ type: 'jpeg' }));
   await daemon.kill();
   const store = new Store(openDb(join(dataDir, 'norv.db')));
   store.transaction(() => {
@@ -74,11 +76,17 @@ test('a task is followed and steered in its detail, which stays whole after a lo
       store.addMessage({ chatId: round.id, author: 'human', text: `Nachricht ${count}` });
     }
   });
+  store.addScreen({ taskId: task?.id ?? null, agentId: ada.id, title: 'Hotelseite', path: picture });
   store.db.close();
   const again = await startWithPage({ dataDir, env });
   const later = await openPage(`${again.url}/#/tasks/${task?.id}`);
   await later.getByText(/^@Ada Frag bitte im Alpenblick an/).waitFor();
   await later.getByText('Das Hotel meldet sich.', { exact: true }).waitFor();
+  const strip = later.getByRole('region', { name: 'Screenshots' });
+  const width = () => strip.locator('img').evaluate((image) => (image as HTMLImageElement).naturalWidth);
+  await expect.poll(width).toBe(1440);
+  await strip.getByRole('button').click();
+  await later.getByRole('dialog').getByText('Hotelseite').first().waitFor();
 });
 
 test('a follow-up that is refused returns in front of what was typed since', async () => {

@@ -1,4 +1,5 @@
 import type { FileEntry } from '@norv/shared/records/files';
+import { TASK_STATUSES } from '@norv/shared/records/task';
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { type ReactNode, useRef } from 'react';
 import { api } from '../../client/api/index.ts';
@@ -23,6 +24,7 @@ import {
   UsersIcon,
 } from '../../ui/icons.ts';
 import { DropdownMenu, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
+import { taskStatusInfo } from '../../widgets/status.tsx';
 import { folderRoute } from './folder-route.ts';
 
 export interface FileListProps {
@@ -101,7 +103,7 @@ function FileRow({ entry, isSelected, onChoose, onDelete }: FileRowProps) {
   const link = isFolder
     ? { href: routeHash(folderRoute(path)) }
     : { href: api.filesUrl(path), target: '_blank', rel: 'noopener' };
-  const ownHint = !entry.protected && hint;
+  const ownHint = !entry.protected && hint && germanHint(hint);
   return (
     <div
       className={cx(
@@ -201,6 +203,13 @@ function FileMenu({ entry, title, link, onDelete }: FileMenuProps) {
       </MenuItem>
     </DropdownMenu>
   );
+}
+
+/** The daemon names a task's state as it is stored: "Auftrag · done". */
+function germanHint(hint: string): string {
+  const [, status] = /^Auftrag · (\w+)$/.exec(hint) ?? [];
+  const known = TASK_STATUSES.find((one) => one === status);
+  return known ? `Auftrag · ${taskStatusInfo[known].label}` : hint;
 }
 
 function sizeOf({ kind, size, count }: FileEntry): string {

@@ -41,6 +41,7 @@ export function DataTable(props: DataTableProps) {
   const above = drawn[0]?.start ?? 0;
   const below = rows.getTotalSize() - (drawn.at(-1)?.end ?? 0);
   const hasNumbers = firstRowNumber !== undefined;
+  const totalWidth = widths.reduce((sum, width) => sum + width, 0);
 
   return (
     <section
@@ -52,7 +53,9 @@ export function DataTable(props: DataTableProps) {
     >
       <table
         aria-rowcount={rowCount}
-        className="w-max min-w-full table-fixed border-separate border-spacing-0 text-ui tabular-nums"
+        // Fixed, so that columns keep their width while other rows are drawn.
+        style={{ width: `calc(${totalWidth}ch + ${widths.length * 1.5 + (hasNumbers ? 4 : 0)}rem)` }}
+        className="table-fixed border-separate border-spacing-0 text-ui tabular-nums"
       >
         <colgroup>
           {hasNumbers && <col style={{ width: '4rem' }} />}

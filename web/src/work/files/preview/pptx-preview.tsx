@@ -49,7 +49,7 @@ function SlideCard({ slide, number }: { slide: PptxSlide; number: number }) {
       </header>
       <SlideLines lines={lines.filter(({ column }) => column === undefined)} />
       {hasColumns && (
-        <div className="grid gap-3 max-md:divide-y max-md:divide-line md:grid-cols-2">
+        <div className="grid gap-3 max-md:divide-y max-md:divide-line max-md:*:not-first:pt-3 md:grid-cols-2">
           {columns.map((column, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: left and right
             <SlideLines key={index} lines={column} />

@@ -2,7 +2,7 @@ import { freshSince, staleAt } from '@norv/shared/live/rules';
 import type { LiveDataset, LiveDatasetSpec, LiveFreshness, LiveSchema } from '@norv/shared/records/live';
 import { liveFreshness } from '../../widgets/live.ts';
 
-/** What the schema says about a dataset. Agents choose the names, so they may be those of inherited properties. */
+/** The schema entry of a dataset. Agents choose the names, so one may be that of an inherited property. */
 export function datasetSpec(
   schema: LiveSchema | null | undefined,
   name: string,

@@ -8,7 +8,7 @@ export interface AgentReply {
 
 const KEPT_REPLIES = 3;
 
-/** What the agents last said after their work on an artifact: one sentence of each, the newest last. */
+/** The last reply of each agent after its work on an artifact, the newest last. */
 export function useAgentReplies(artifactId: string) {
   const [replies, setReplies] = useState<readonly AgentReply[]>([]);
   useEffect(

@@ -13,7 +13,7 @@ export type LiveDialog =
   | { kind: 'source'; name: string; source: LiveAppSourceState }
   | { kind: 'links' };
 
-/** What the menu and the dialogs of one live page share. */
+/** The values that the menu and the dialogs of one live page share. */
 export interface LiveScope {
   artifact: Artifact;
   /** The person may create, change and approve what happens with the page. */

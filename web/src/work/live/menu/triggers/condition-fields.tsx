@@ -13,7 +13,7 @@ export interface ConditionFieldsProps {
   hint: string;
 }
 
-/** What is compared, how, and with what. */
+/** The fields of a condition: which value is compared, how, and with what. */
 export function ConditionFields({ form: { path, op, value }, onChange, hint }: ConditionFieldsProps) {
   const lacksNumber = comparesNumbers(op) && parseConditionValue(value, op) === undefined;
 

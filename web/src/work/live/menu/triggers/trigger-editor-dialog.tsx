@@ -155,7 +155,7 @@ const DATASET_HINTS: Partial<Record<LiveTriggerKind, string>> = {
     'Bei jeder echten Änderung — der Agent bekommt mit, was sich geändert hat. Was er selbst schreibt, weckt ihn nicht.',
 };
 
-/** What each kind of trigger needs to know. */
+/** The fields that only one kind of trigger has. */
 function OccasionFields({ form, schema, onChange }: OccasionFieldsProps) {
   const { kind } = form;
   if (kind === 'schedule') {

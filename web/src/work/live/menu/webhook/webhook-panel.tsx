@@ -14,7 +14,7 @@ import { maskSecretUrl } from '../secret-url.ts';
 import { LoadFailure, MenuSection, SectionNote } from '../section.tsx';
 import { WebhookForm, type WebhookTarget } from './webhook-form.tsx';
 
-/** What stands in place of the line about the webhook's target. */
+/** The part shown under the address: the webhook's target, the form that changes it, or a question. */
 type Mode = 'target' | 'form' | 'renew' | 'remove';
 
 /** The secret address through which other services write into one dataset. */

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { newSecretKey, pubkeyOf } from '@norv/nostr/keys';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { type Box, canBox, openBox, until } from './box.ts';
@@ -165,6 +166,33 @@ describe.runIf(canBox())('norvd setup', () => {
     main.write(ENV, 'NORV_MODE=server\nCOMPOSE_PROFILES=web\n');
     expect(await main.norvd(printed.split(' '))).toMatchObject({ code: 0, err: '' });
     expect(main.read(ENV)).toContain(`NORV_RELAY_URL=wss://${DOMAIN}/relay\n`);
+  });
+
+  test('makes a Mac run the daemon, or only the tool, and can be repeated', async () => {
+    const env = { NODE_OPTIONS: `--import ${join(import.meta.dirname, '../fakes/macos.mjs')}` };
+    const mac = (...args: string[]) => box.norvd(['setup', '--yes', ...args], { env });
+    const base = `${box.home}/Library/Application Support/Norv/norvd`;
+    box.answer([{ call: '^sw_vers', out: '13.6\n' }]);
+    expect((await mac()).err).toBe('✗ macOS 13.6 — Norvd braucht macOS 14 oder neuer.\n');
+    expect(box.exists(base)).toBe(false);
+
+    box.answer([
+      { call: '^sw_vers', out: '14.0\n' },
+      { call: '^launchctl print', code: 113 },
+    ]);
+    expect((await mac('--server-url', 'x')).out).toContain('Norv.app → „Mit meinem Server verbinden“');
+    expect(box.read(`${base}/norv.env`)).toContain('NORV_ROLE=client\n');
+
+    // As the agent would.
+    await box.startDaemon({ NORV_DATA_DIR: `${box.home}/.norv` });
+    await mac();
+    const second = await mac();
+    expect([second.err, second.out]).toEqual(['', expect.stringContaining('norvd läuft als Dienst')]);
+    const loads = box.calls().filter((call) => /^launchctl (bootout|bootstrap)/.test(call));
+    expect(loads.map((call) => call.split(' ')[1])).toEqual(['bootout', 'bootstrap', 'bootout', 'bootstrap']);
+    expect(box.read(`${box.home}/Library/LaunchAgents/io.ostrel.norvd.plist`)).toContain(
+      `${base}/package/bin/norvd`,
+    );
   });
 
   test('refuses before it writes anything when an answer is missing', async () => {

@@ -49,12 +49,15 @@ export interface SettingsGroupProps {
 export function SettingsGroup({ title, description, action, children }: SettingsGroupProps) {
   return (
     <section className="mb-8 last:mb-0">
-      <header className="mb-3 flex items-start gap-4">
-        <div className="min-w-0 flex-1">
-          <h3 className="text-head font-semibold">{title}</h3>
-          {description && <p className="mt-0.5 text-pretty text-ui text-text-3">{description}</p>}
-        </div>
-        {action}
+      {/* On a phone the description has the whole width, below title and control. */}
+      <header className="mb-3 grid grid-cols-[1fr_auto] items-start gap-x-4 gap-y-0.5">
+        <h3 className="min-w-0 self-center text-head font-semibold sm:self-start">{title}</h3>
+        {description && (
+          <p className="row-start-2 max-sm:col-span-2 max-sm:mt-1 text-pretty text-ui text-text-3">
+            {description}
+          </p>
+        )}
+        {action && <div className="col-start-2 row-start-1 sm:row-span-2">{action}</div>}
       </header>
       {children}
     </section>

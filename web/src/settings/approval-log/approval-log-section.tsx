@@ -6,7 +6,7 @@ import { emptyList, useAppStore } from '../../client/store.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
 import { Button } from '../../ui/button.tsx';
 import { cx } from '../../ui/cx.ts';
-import { Field, Input } from '../../ui/field.tsx';
+import { Input } from '../../ui/field.tsx';
 import { DownloadIcon } from '../../ui/icons.ts';
 import { Select, type SelectOption } from '../../ui/select.tsx';
 import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
@@ -89,22 +89,24 @@ function LogFilter({ filter, onChange }: LogFilterProps) {
       value={filter[name] || ANY}
       onChange={(value) => change(name, value)}
       options={options}
-      className="min-w-36 flex-1"
     />
   );
   const day = (name: 'from' | 'to', label: string) => (
-    <Field label={label} className="flex min-w-36 flex-1 items-center gap-2 [&>label]:mb-0">
+    // biome-ignore lint/a11y/noLabelWithoutControl: the field is inside
+    <label className="flex items-center gap-2 text-ui text-text-2">
+      {label}
       <Input
         type="date"
         size="sm"
         value={filter[name] ?? ''}
         onChange={(event) => change(name, event.target.value)}
+        className="min-w-0 flex-1"
       />
-    </Field>
+    </label>
   );
 
   return (
-    <div className="mb-4 flex flex-wrap gap-2">
+    <div className="mb-4 grid gap-2 sm:grid-cols-3">
       {select('agentId', 'Norvd', [
         { value: ANY, label: 'Alle Norvds' },
         ...agents.map(({ id, name }) => ({ value: id, label: name })),

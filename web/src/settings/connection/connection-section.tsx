@@ -122,7 +122,7 @@ function DataActions({ info }: { info: DataInfo }) {
         title="Zurücksetzen"
         description={`Löscht Norvd auf ${thisMachineName(info.platform)}: Agenten, Chats, Projekte, Tresor. Vorher entsteht ein Archiv mit Master-Key unter ${info.archiveDir || 'Dokumente/Norv-Archiv'}.`}
         action={
-          <Button variant="danger-ghost" onClick={() => setDialog('reset')}>
+          <Button className="text-danger" onClick={() => setDialog('reset')}>
             Zurücksetzen…
           </Button>
         }

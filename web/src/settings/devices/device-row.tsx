@@ -2,6 +2,9 @@ import type { DeviceCapabilities } from '@norv/shared/computer-use/settings';
 import type { Device, NodeInfo } from '@norv/shared/records/devices';
 import { api } from '../../client/api/index.ts';
 import { formatShortDate } from '../../client/format.ts';
+import { byId } from '../../client/lookup.ts';
+import { useMyUserId } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
 import { Badge } from '../../ui/badge.tsx';
 import { IconButton } from '../../ui/button.tsx';
 import {
@@ -33,6 +36,7 @@ export interface DeviceRowProps {
 /** A paired device. The list follows the daemon, also after a revocation here. */
 export function DeviceRow({ device, node }: DeviceRowProps) {
   const { id, name, platform, thisDevice, push, pushSettings } = device;
+  const person = useOtherPerson(device);
   const PlatformIcon = PLATFORM_ICONS[platform] ?? LaptopIcon;
   const actions = useActions();
 
@@ -52,7 +56,7 @@ export function DeviceRow({ device, node }: DeviceRowProps) {
           {thisDevice && <Badge>dieses Gerät</Badge>}
           {node && <Badge title="Agenten mit Arbeitsort Mac/automatisch laufen dort">Knoten verbunden</Badge>}
         </p>
-        <p className="text-label text-text-3">{deviceText(device)}</p>
+        <p className="text-label text-text-3">{[person, deviceText(device)].filter(Boolean).join(' · ')}</p>
         {node && <p className="text-label text-text-3">{helperText(node.capabilities)}</p>}
       </div>
       {push && (
@@ -79,6 +83,14 @@ export function DeviceRow({ device, node }: DeviceRowProps) {
       </ConfirmButton>
     </div>
   );
+}
+
+/** Whose device it is, when that isn't the person themselves: the owner sees everybody's. */
+function useOtherPerson({ userId }: Device): string | null {
+  const me = useMyUserId();
+  const users = useAppStore(({ app }) => app?.users);
+  if (!userId || userId === me) return null;
+  return byId(users, userId)?.name ?? 'anderer Mensch';
 }
 
 /** "zuletzt 05.03. · unterwegs · Mitteilungen: alle" */

@@ -51,7 +51,8 @@ export function SettingsFrame({ pages, page, onChoose, currentRef, children }: S
     <div className="flex h-full min-h-0 flex-col md:flex-row">
       <nav
         aria-label="Einstellungen"
-        className="flex flex-none gap-0.5 overflow-auto border-line bg-side p-2 max-md:border-b max-md:pr-12 md:w-56 md:flex-col md:border-r"
+        // The dialog's cross stands beside the strip of a narrow screen.
+        className="flex flex-none gap-0.5 overflow-auto border-line p-2 max-md:mr-12 md:w-56 md:flex-col md:border-r md:bg-side"
       >
         <h2 className="px-2 pt-2 pb-3 text-head font-semibold max-md:hidden">Einstellungen</h2>
         {pages.map((id) => {
@@ -78,7 +79,7 @@ export function SettingsFrame({ pages, page, onChoose, currentRef, children }: S
           );
         })}
       </nav>
-      <section className="flex min-h-0 min-w-0 flex-1 flex-col">
+      <section className="flex min-h-0 min-w-0 flex-1 flex-col border-line max-md:border-t">
         <header className="flex-none border-b border-line px-5 py-4 md:px-6 md:pr-14">
           <h2 className="text-read font-semibold">{label}</h2>
           <p className="mt-0.5 text-pretty text-ui text-text-3">{description}</p>

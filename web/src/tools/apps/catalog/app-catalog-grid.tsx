@@ -14,30 +14,37 @@ export function AppCatalogGrid({ apps, onChoice }: AppCatalogGridProps) {
   return (
     <div className="grid gap-3 sm:grid-cols-2 lg:grid-cols-3">
       {apps.map((app) => (
-        <button
+        <div
           key={app.id}
-          type="button"
-          aria-label={app.name}
-          onClick={() => onChoice(app)}
           className={cx(
-            'flex flex-col gap-2.5 rounded-card border border-line bg-raised p-3.5 text-left outline-none [content-visibility:auto] [contain-intrinsic-block-size:auto_7rem]',
-            'hover:border-line-strong hover:bg-quiet focus-visible:outline-2 focus-visible:outline-focus',
-            !app.available && 'opacity-60 hover:opacity-100 focus-visible:opacity-100',
+            'relative flex flex-col gap-2.5 rounded-card border border-line bg-raised p-3.5 [content-visibility:auto] [contain-intrinsic-block-size:auto_7rem]',
+            'hover:border-line-strong hover:bg-quiet',
+            !app.available && 'opacity-60 focus-within:opacity-100 hover:opacity-100',
           )}
         >
-          <span className="flex w-full items-center gap-3">
-            <BrandLogo name={app.name} logo={app.logo} />
-            <span className="grid min-w-0 flex-1">
-              <span className="truncate text-head font-medium">{app.name}</span>
+          <div className="flex items-center gap-3">
+            <span aria-hidden className="contents">
+              <BrandLogo name={app.name} logo={app.logo} />
+            </span>
+            <div className="grid min-w-0 flex-1">
+              {/* The whole card is the place to click. */}
+              <button
+                type="button"
+                title={badgeOf(app)?.title}
+                onClick={() => onChoice(app)}
+                className="truncate text-left text-head font-medium outline-none after:absolute after:inset-0 after:rounded-card focus-visible:after:outline-2 focus-visible:after:outline-focus"
+              >
+                {app.name}
+              </button>
               <span className="truncate text-label text-text-3">
                 {app.category}
                 {PLACES[app.transport]}
               </span>
-            </span>
+            </div>
             <CatalogBadge app={app} />
-          </span>
-          <span className="line-clamp-2 text-ui text-pretty text-text-2">{app.description}</span>
-        </button>
+          </div>
+          <p className="line-clamp-2 text-ui text-pretty text-text-2">{app.description}</p>
+        </div>
       ))}
     </div>
   );
@@ -49,21 +56,35 @@ const PLACES: Record<CatalogApp['transport'], string> = {
   internal: ' · eingebaut',
 };
 
+interface Badge {
+  label: string;
+  title?: string;
+  isDone?: boolean;
+  hasKey?: boolean;
+}
+
 function CatalogBadge({ app }: { app: CatalogApp }) {
-  if (app.connectionCount > 0) {
-    return (
-      <ToneBadge tone="done" title="Klicken, um ein weiteres Konto zu verbinden">
-        {app.connectionCount > 1 ? `${app.connectionCount} Konten` : 'verbunden'}
-      </ToneBadge>
-    );
-  }
-  if (!app.available) return <ToneBadge>gesperrt</ToneBadge>;
-  if (app.auth !== 'oauth') return null;
-  const needsOwnApp = app.oauth?.ownApp === 'required';
+  const badge = badgeOf(app);
+  if (!badge) return null;
   return (
-    <ToneBadge title={needsOwnApp ? 'Anmeldung mit eigener OAuth-App' : 'Anmeldung mit einem Klick'}>
-      <KeyRoundIcon aria-hidden />
-      {needsOwnApp ? 'eigene App' : 'Anmelden'}
+    <ToneBadge tone={badge.isDone ? 'done' : 'neutral'}>
+      {badge.hasKey && <KeyRoundIcon aria-hidden />}
+      {badge.label}
     </ToneBadge>
   );
+}
+
+function badgeOf({ connectionCount, available, auth, oauth }: CatalogApp): Badge | null {
+  if (connectionCount > 0) {
+    return {
+      label: connectionCount > 1 ? `${connectionCount} Konten` : 'verbunden',
+      title: 'Klicken, um ein weiteres Konto zu verbinden',
+      isDone: true,
+    };
+  }
+  if (!available) return { label: 'gesperrt' };
+  if (auth !== 'oauth') return null;
+  return oauth?.ownApp === 'required'
+    ? { label: 'eigene App', title: 'Anmeldung mit eigener OAuth-App', hasKey: true }
+    : { label: 'Anmelden', title: 'Anmeldung mit einem Klick', hasKey: true };
 }

@@ -47,7 +47,11 @@ export function CatalogSection({ catalog, onConnect, onDetail, onCustom }: Catal
       }
     >
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is for fields */}
-      <div role="group" aria-label="Kategorie" className="-mx-1 mb-4 flex gap-1 overflow-x-auto p-1">
+      <div
+        role="group"
+        aria-label="Kategorie"
+        className="-mx-1 mb-4 flex gap-1 overflow-x-auto p-1 sm:flex-wrap"
+      >
         {chips.map(({ value, label }) => (
           <Button
             key={value}

@@ -64,7 +64,7 @@ export function ConnectionDetailDialog({ id, onClose, onAddAccount }: Connection
             <BrandLogo name={name} logo={connection.logo} size="sm" />
           </span>
           <span className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-1 self-center">
-            <span className="min-w-0 wrap-anywhere">{name}</span>
+            <span className="min-w-0 wrap-anywhere max-xs:line-clamp-2">{name}</span>
             <ConnectionStatusBadge connection={connection} />
             <SharedBadge connection={connection} />
           </span>
@@ -162,7 +162,7 @@ function Footer({ connection, actions, onClose }: FooterProps) {
       >
         <Button variant="danger-ghost" className="mr-auto">
           <Trash2Icon aria-hidden />
-          Entfernen
+          <span className="max-xs:sr-only">Entfernen</span>
         </Button>
       </ConfirmButton>
       {status === 'active' ? (
@@ -186,7 +186,7 @@ function Footer({ connection, actions, onClose }: FooterProps) {
       )}
       <Button busy={isTesting} onClick={() => void test()}>
         {!isTesting && <RotateCwIcon aria-hidden />}
-        Testen & aktualisieren
+        <span className="max-xs:sr-only">Testen & aktualisieren</span>
       </Button>
     </ClickGuard>
   );

@@ -45,17 +45,22 @@ export const ToolRow = memo(function ToolRow({ tool, onChange }: ToolRowProps) {
           <ChevronRightIcon aria-hidden className={cx('flex-none', isOpen && 'rotate-90')} />
           <span className="min-w-0 truncate font-mono text-label">{name}</span>
           {title && title !== name && (
-            <span className="min-w-0 shrink-[2] truncate text-label text-text-3">{title}</span>
+            <span className="min-w-0 shrink-[2] truncate text-label text-text-3 max-sm:hidden">{title}</span>
           )}
         </button>
         <RiskBadge tool={tool} />
         {isQuarantined ? (
-          <Button size="sm" aria-label={`${name} freigeben`} onClick={() => change({ status: 'active' })}>
+          <Button
+            size="sm"
+            className="ml-auto"
+            aria-label={`${name} freigeben`}
+            onClick={() => change({ status: 'active' })}
+          >
             <CheckIcon aria-hidden />
             Freigeben
           </Button>
         ) : (
-          <span className="flex gap-1.5">
+          <span className="flex max-w-full flex-wrap gap-1.5">
             <LazySelect<Effect>
               size="sm"
               label={`Effekt von ${name}: ${EFFECT_LABEL[effect]}`}
@@ -127,9 +132,10 @@ interface ToolDetailsProps {
 }
 
 function ToolDetails({ tool, onChange }: ToolDetailsProps) {
-  const { description, firstSeen, effectManual, status } = tool;
+  const { name, title, description, firstSeen, effectManual, status } = tool;
   return (
     <div className="grid gap-1.5 pr-3 pb-3 pl-8 text-label text-text-2">
+      {title && title !== name && <p className="font-medium wrap-anywhere sm:hidden">{title}</p>}
       <p className="max-h-60 overflow-auto whitespace-pre-wrap wrap-anywhere">{description || '—'}</p>
       <p className="flex flex-wrap items-center gap-x-3 text-text-3">
         zuerst gesehen {formatShortDate(firstSeen)}

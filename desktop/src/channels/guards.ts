@@ -1,0 +1,144 @@
+import { parseUrl } from '@norv/server/base/url';
+import type { Page, PlatformName, Sender } from '../platform/index.ts';
+
+/** What the guards look at. Read it anew for each request, because a switch of the connection changes it at once. */
+export interface GuardState {
+  platform: PlatformName;
+  /** The origin that the main window is meant to show. */
+  targetOrigin: string;
+  /** The address of the daemon on this computer. */
+  localUrl: string;
+  /** The address of the interface's development server, when the app only shows that one. */
+  developmentUrl: string | null;
+  /** Null without a main window. */
+  mainPage: Page | null;
+  /** Null without a quick-call panel. */
+  panelPage: Page | null;
+  /** Whether the active connection is the daemon on this computer. */
+  isLocalActive: boolean;
+}
+
+export type Guard =
+  /** No check: the handler looks at the sender itself. */
+  | 'anyone'
+  /** The daemon's interface in any window of the app. */
+  | 'interface'
+  /** The daemon's interface in the main window. */
+  | 'main frame'
+  /** The same, unless the app only shows a development server. */
+  | 'trusted'
+  /** The interface of the daemon on this computer. The only guard that fails with a message. */
+  | 'local'
+  /** As `local`, on a Mac, and in development too: for the configuration of the desktop assistant. */
+  | 'assistant'
+  | 'start page'
+  | 'panel'
+  /** The main window or the panel. */
+  | 'own window';
+
+/** The name of the file with the app's own start page. */
+export const START_PAGE = 'start.html';
+
+/** Paths whose pages agents can fill: files, artifacts and the view of a computer. */
+const UNTRUSTED_PATH = /^\/(api|file|computer)\//;
+
+const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]'];
+
+/** Null for an address without an origin that could be compared, such as a file's. */
+export function originOf(address: string | null): string | null {
+  const origin = parseUrl(address)?.origin;
+  return origin && origin !== 'null' ? origin : null;
+}
+
+export function hasOrigin(address: string, origin: string | null): boolean {
+  return origin !== null && originOf(address) === originOf(origin);
+}
+
+/** Whether agents can't have made the page at this address. False for an address that can't be parsed. */
+export function isTrustedPath(address: string): boolean {
+  const url = parseUrl(address);
+  return url !== null && !UNTRUSTED_PATH.test(url.pathname);
+}
+
+export function isLoopback(url: URL): boolean {
+  return LOOPBACK_HOSTS.includes(url.hostname);
+}
+
+export function isStartPage(address: string): boolean {
+  const url = parseUrl(address);
+  return url?.protocol === 'file:' && url.pathname.endsWith(`/${START_PAGE}`);
+}
+
+/** Whether the sender may use a channel with this guard. For `local`, `localRefusal` says why it may not. */
+export function isAllowed(guard: Guard, sender: Sender, state: GuardState): boolean {
+  switch (guard) {
+    case 'anyone':
+      return true;
+    case 'interface':
+      // The bridge is never given to embedded frames and agents' pages, so a request from there is forged.
+      return (
+        sender.isMainFrame && hasOrigin(sender.address, state.targetOrigin) && isTrustedPath(sender.address)
+      );
+    case 'main frame':
+      return isMainFrame(sender, state);
+    case 'trusted':
+      return isTrusted(sender, state);
+    case 'local':
+      return localRefusal(sender, state) === null;
+    case 'assistant':
+      return (
+        state.platform === 'darwin' &&
+        isMainFrame(sender, state) &&
+        showsLocalDaemon(sender, state) &&
+        (state.developmentUrl !== null || state.isLocalActive)
+      );
+    case 'start page':
+      return sender.isMainFrame && isStartPage(sender.address);
+    case 'panel':
+      return isOwnPage(state.panelPage, sender, state);
+    case 'own window':
+      return isOwnPage(state.panelPage, sender, state) || isOwnPage(state.mainPage, sender, state);
+  }
+}
+
+/** Why the sender may not start data actions on this computer; null when it may. */
+export function localRefusal(sender: Sender, state: GuardState): string | null {
+  if (!isTrusted(sender, state)) return 'Nicht verfügbar';
+  if (!state.isLocalActive || !showsLocalDaemon(sender, state)) return 'Nur für Norvd auf diesem Mac/PC.';
+  return null;
+}
+
+function isMainFrame(sender: Sender, state: GuardState): boolean {
+  return (
+    sender.isMainFrame &&
+    state.mainPage !== null &&
+    sender.page === state.mainPage &&
+    (hasOrigin(sender.address, state.targetOrigin) || hasOrigin(sender.address, state.developmentUrl)) &&
+    isTrustedPath(sender.address)
+  );
+}
+
+function isTrusted(sender: Sender, state: GuardState): boolean {
+  return state.developmentUrl === null && isMainFrame(sender, state);
+}
+
+function isOwnPage(page: Page | null, sender: Sender, state: GuardState): boolean {
+  return (
+    page !== null &&
+    sender.page === page &&
+    sender.isMainFrame &&
+    hasOrigin(sender.address, state.targetOrigin) &&
+    isTrustedPath(sender.address)
+  );
+}
+
+/**
+ * Whether both the sender and the window's target are the daemon on this computer. The active connection alone doesn't
+ * tell: while the app switches to the local daemon, the server's page is still open.
+ */
+function showsLocalDaemon(sender: Sender, state: GuardState): boolean {
+  const development = parseUrl(state.developmentUrl);
+  if (state.developmentUrl !== null && !(development && isLoopback(development))) return false;
+  const local = originOf(state.developmentUrl ?? state.localUrl);
+  return local !== null && originOf(sender.address) === local && originOf(state.targetOrigin) === local;
+}

@@ -216,3 +216,16 @@ test('the desktop app offers the servers of the assistant on this Mac', async ()
   await page.getByText('Verbindung übernommen').waitFor();
   await dialog.getByText('get-env', { exact: true }).waitFor();
 });
+
+test('a connection that was removed elsewhere says so and leaves the list', async () => {
+  const daemon = await startWithPage();
+  const values = { name: 'Notiz', url: 'http://127.0.0.1:9/mcp' };
+  const { id } = (await daemon.api<Connection>('POST', '/api/apps/connections', values)).body;
+  const page = await openPage(`${daemon.url}/#/tools/apps`);
+  const row = page.getByRole('button', { name: /Notiz/ });
+  await row.waitFor();
+  await daemon.api('DELETE', `/api/apps/connections/${id}`);
+  await row.click();
+  await page.getByText('Verbindung nicht gefunden').waitFor();
+  await page.getByText('Noch keine App verbunden.').waitFor();
+});

@@ -91,7 +91,7 @@ test('the page says that the daemon is gone, stays usable, and is right again on
   await daemon.stop();
   await banner.waitFor();
   await page.keyboard.press('Control+k');
-  await page.getByRole('dialog', { name: 'Befehlspalette' }).getByText('Marta').waitFor();
+  await page.getByRole('dialog', { name: 'Befehlspalette' }).getByText('Marta', { exact: true }).waitFor();
   await page.keyboard.press('Escape');
 
   daemon.state.needsYou = [approval('Mail an Lindt'), approval('Termin absagen')];

@@ -70,12 +70,7 @@ function CsvTable({ text, isCut, title }: { text: string; isCut: boolean; title:
             })}
           </tr>
         }
-        renderRow={(index) =>
-          widths.map((_, column) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a column is its place
-            <DataCell key={column} text={rows[index]?.[column] ?? ''} />
-          ))
-        }
+        renderCell={(row, column) => <DataCell key={column} text={rows[row]?.[column] ?? ''} />}
       />
       <PreviewFooter>
         {isCut || rows.length >= CSV_PREVIEW_MAX_ROWS

@@ -1,12 +1,15 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type ReactNode, useRef } from 'react';
+import { memo, type ReactNode, useRef } from 'react';
 import { cx } from '../../../ui/cx.ts';
 
-/** Rows of one line each, in rem. */
+// All sizes are in rem, so that the table grows with the reader's text.
 const ROW_HEIGHT = 2;
+const CHARACTER_WIDTH = 0.5;
+const CELL_PADDING = 1.5;
+const NUMBERS_WIDTH = 4;
 
-const MIN_WIDTH = 5;
-const MAX_WIDTH = 40;
+const MIN_LENGTH = 5;
+const MAX_LENGTH = 40;
 /** Rows that decide how wide the columns are. */
 const MEASURED_ROWS = 200;
 
@@ -16,32 +19,41 @@ const MAX_CELL_LENGTH = 1000;
 export interface DataTableProps {
   /** The accessible name. */
   label: string;
-  /** By column, in characters; from `measureColumns`. */
+  /** The width of each column, from `measureColumns`. */
   widths: readonly number[];
   /** Header rows, which stay in view. */
   head: ReactNode;
   rowCount: number;
-  /** The cells of a row. */
-  renderRow: (index: number) => ReactNode;
+  /** A `DataCell` with the column as its key. */
+  renderCell: (row: number, column: number) => ReactNode;
   /** Shows row numbers in a column that stays in view. */
   firstRowNumber?: number;
 }
 
-/** A table of any length. Only the rows near the viewport are drawn, each one line high. */
+/** A table of any size. Only the cells near the viewport are drawn, each one line high. */
 export function DataTable(props: DataTableProps) {
-  const { label, widths, head, rowCount, renderRow, firstRowNumber } = props;
+  const { label, widths, head, rowCount, renderCell, firstRowNumber } = props;
   const scroller = useRef<HTMLDivElement>(null);
+  const getScrollElement = () => scroller.current;
   const rows = useVirtualizer({
     count: rowCount,
-    getScrollElement: () => scroller.current,
-    estimateSize: () => ROW_HEIGHT * Number.parseFloat(getComputedStyle(document.documentElement).fontSize),
-    overscan: 15,
+    getScrollElement,
+    estimateSize: () => ROW_HEIGHT * rootFontSize(),
+    overscan: 10,
   });
-  const drawn = rows.getVirtualItems();
-  const above = drawn[0]?.start ?? 0;
-  const below = rows.getTotalSize() - (drawn.at(-1)?.end ?? 0);
+  const columns = useVirtualizer({
+    horizontal: true,
+    count: widths.length,
+    getScrollElement,
+    estimateSize: (index) => (widths[index] ?? 0) * rootFontSize(),
+    overscan: 3,
+  });
+  const drawnRows = rows.getVirtualItems();
+  const drawnColumns = columns.getVirtualItems();
+  const above = drawnRows[0]?.start ?? 0;
+  const below = rows.getTotalSize() - (drawnRows.at(-1)?.end ?? 0);
   const hasNumbers = firstRowNumber !== undefined;
-  const totalWidth = widths.reduce((sum, width) => sum + width, 0);
+  const width = widths.reduce((sum, one) => sum + one, hasNumbers ? NUMBERS_WIDTH : 0);
 
   return (
     <section
@@ -53,38 +65,68 @@ export function DataTable(props: DataTableProps) {
     >
       <table
         aria-rowcount={rowCount}
-        // Fixed, so that columns keep their width while other rows are drawn.
-        style={{ width: `calc(${totalWidth}ch + ${widths.length * 1.5 + (hasNumbers ? 4 : 0)}rem)` }}
+        aria-colcount={widths.length}
+        style={{ width: `${width}rem` }}
         className="table-fixed border-separate border-spacing-0 text-ui tabular-nums"
       >
         <colgroup>
-          {hasNumbers && <col style={{ width: '4rem' }} />}
-          {widths.map((width, index) => (
+          {hasNumbers && <col style={{ width: `${NUMBERS_WIDTH}rem` }} />}
+          {widths.map((one, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a column is its place
-            <col key={index} style={{ width: `calc(${width}ch + 1.5rem)` }} />
+            <col key={index} style={{ width: `${one}rem` }} />
           ))}
         </colgroup>
         <thead className="sticky top-0 z-1 bg-side">{head}</thead>
         <tbody>
           {above > 0 && <tr aria-hidden style={{ height: above }} />}
-          {drawn.map(({ index }) => (
-            <tr key={index} aria-rowindex={index + 1} className="h-8 hover:bg-quiet">
-              {hasNumbers && (
-                <th
-                  scope="row"
-                  className="sticky left-0 border-r border-b border-line bg-side px-2 text-right font-normal text-label text-text-3"
-                >
-                  {index + firstRowNumber}
-                </th>
-              )}
-              {renderRow(index)}
-            </tr>
+          {drawnRows.map(({ index }) => (
+            <Row
+              key={index}
+              index={index}
+              number={hasNumbers ? index + firstRowNumber : undefined}
+              first={drawnColumns[0]?.index ?? 0}
+              last={drawnColumns.at(-1)?.index ?? -1}
+              columnCount={widths.length}
+              renderCell={renderCell}
+            />
           ))}
           {below > 0 && <tr aria-hidden style={{ height: below }} />}
         </tbody>
       </table>
     </section>
   );
+}
+
+interface RowProps extends Pick<DataTableProps, 'renderCell'> {
+  index: number;
+  number: number | undefined;
+  /** The first and last column that are drawn; an empty cell spans those at either side. */
+  first: number;
+  last: number;
+  columnCount: number;
+}
+
+const Row = memo(function Row({ index, number, first, last, columnCount, renderCell }: RowProps) {
+  const right = columnCount - 1 - last;
+  return (
+    <tr aria-rowindex={index + 1} className="h-8 hover:bg-quiet">
+      {number !== undefined && (
+        <th
+          scope="row"
+          className="sticky left-0 border-r border-b border-line bg-side px-2 text-right font-normal text-label text-text-3"
+        >
+          {number}
+        </th>
+      )}
+      {first > 0 && <td aria-hidden colSpan={first} className="border-b border-line" />}
+      {Array.from({ length: last - first + 1 }, (_, offset) => renderCell(index, first + offset))}
+      {right > 0 && <td aria-hidden colSpan={right} className="border-b border-line" />}
+    </tr>
+  );
+});
+
+function rootFontSize(): number {
+  return Number.parseFloat(getComputedStyle(document.documentElement).fontSize);
 }
 
 export interface DataCellProps {
@@ -107,16 +149,15 @@ export function DataCell({ text, hint, alignRight, className }: DataCellProps) {
   );
 }
 
-/** Column widths in characters that fit the first rows; there are `count` columns. */
+/** The widths of `count` columns in rem, so that the first rows fit into them. */
 export function measureColumns(rows: readonly (readonly string[])[], count: number): number[] {
-  const widths = new Array<number>(count).fill(MIN_WIDTH);
+  const lengths = new Array<number>(count).fill(MIN_LENGTH);
   for (const row of rows.slice(0, MEASURED_ROWS)) {
     row.forEach((cell, column) => {
-      if (column < count)
-        widths[column] = Math.min(MAX_WIDTH, Math.max(widths[column] ?? 0, cell.length + 1));
+      if (column < count) lengths[column] = Math.max(lengths[column] ?? 0, cell.length + 1);
     });
   }
-  return widths;
+  return lengths.map((length) => Math.min(MAX_LENGTH, length) * CHARACTER_WIDTH + CELL_PADDING);
 }
 
 /** Under a table: its size, and what is missing in it. */

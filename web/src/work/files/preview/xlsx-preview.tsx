@@ -52,21 +52,18 @@ function SheetTable({ sheet: { name, rows, formulas, truncated } }: { sheet: She
   }, [rows]);
   const hasFormulas = Object.keys(formulas).length > 0;
 
-  function cells(row: number) {
-    return widths.map((_, column) => {
-      const text = rows[row]?.[column] ?? '';
-      const formula = formulas[`${row}:${column}`];
-      return (
-        <DataCell
-          // biome-ignore lint/suspicious/noArrayIndexKey: a column is its place
-          key={column}
-          text={text}
-          hint={formula}
-          alignRight={text.length < 50 && NUMERIC_CELL.test(text)}
-          className={formula && 'underline decoration-dotted underline-offset-4'}
-        />
-      );
-    });
+  function renderCell(row: number, column: number) {
+    const text = rows[row]?.[column] ?? '';
+    const formula = formulas[`${row}:${column}`];
+    return (
+      <DataCell
+        key={column}
+        text={text}
+        hint={formula}
+        alignRight={text.length < 50 && NUMERIC_CELL.test(text)}
+        className={formula && 'underline decoration-dotted underline-offset-4'}
+      />
+    );
   }
 
   return (
@@ -76,7 +73,7 @@ function SheetTable({ sheet: { name, rows, formulas, truncated } }: { sheet: She
         widths={widths}
         firstRowNumber={2}
         rowCount={rows.length - 1}
-        renderRow={(index) => cells(index + 1)}
+        renderCell={(row, column) => renderCell(row + 1, column)}
         head={
           <>
             <tr className="h-7 text-label text-text-3">
@@ -99,7 +96,7 @@ function SheetTable({ sheet: { name, rows, formulas, truncated } }: { sheet: She
               >
                 1
               </th>
-              {cells(0)}
+              {widths.map((_, column) => renderCell(0, column))}
             </tr>
           </>
         }

@@ -4,8 +4,11 @@ import type { Locator, Page } from 'playwright-core';
 export async function openSettings(page: Page, name: string): Promise<Locator> {
   const dialog = page.getByRole('dialog', { name: 'Einstellungen' });
   if (!(await dialog.isVisible())) {
-    // The shortcut exists only once the page has started.
-    await page.getByRole('main').waitFor();
+    // The costs show once the page is connected. Only then does the shortcut surely work.
+    await page
+      .getByText(/diesen Monat/)
+      .first()
+      .waitFor();
     await page.keyboard.press('Control+,');
   }
   const entry = dialog.getByRole('navigation').getByRole('button', { name, exact: true });

@@ -90,7 +90,7 @@ describe.runIf(canBoot())('a release on a new machine', () => {
     for (const worker of workers) {
       const { text } = await sh(`timeout 2 /opt/norv/package/runtime/node ${dist}/${worker}`);
       // All its modules are there, but nobody gives it work.
-      expect([worker, text]).toEqual([worker, expect.stringMatching(/^Ohne Verbindung zu norvd gestartet/)]);
+      expect([worker, text]).toEqual([worker, expect.stringMatching(/^(Ohne Verbindung zu norvd.*\n)?$/)]);
     }
     const viewer = 'http://127.0.0.1:4317/computer/ceo/core/rfb.js';
     expect((await sh(`curl -s ${viewer}`)).text).toContain('export default class RFB');

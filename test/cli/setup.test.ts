@@ -78,7 +78,9 @@ describe.runIf(canBox())('norvd setup', () => {
     const first = await setup('--yes', '--domain', DOMAIN);
     expect(first).toMatchObject({ code: 0, err: '' });
     expect(await pair(/Code: {3}(\S+)/.exec(first.out)?.[1] ?? '')).toBe(200);
-    const calls = box.calls().filter((call) => call.startsWith('ufw'));
+    const calls = box.calls();
+    // A database that an earlier installation has left knows only that one's password.
+    expect(calls).toContain('docker.log volume rm norv_relay-db');
     const opened = calls.slice(0, calls.indexOf('ufw --force enable'));
     expect(opened).toEqual(
       expect.arrayContaining(['ufw allow 22/tcp', 'ufw allow 2222/tcp', 'ufw allow 2200/tcp']),
@@ -89,10 +91,10 @@ describe.runIf(canBox())('norvd setup', () => {
     const before = box.read(ENV);
     expect(await setup()).toMatchObject({ code: 0 });
     expect(box.read(ENV)).toBe(before);
+    expect(box.calls()).not.toContain('docker.log volume rm norv_relay-db');
     expect((await box.run(['stat', '-c', '%a', ENV])).out).toBe('600\n');
 
     // The running daemon has to learn the new code, and Caddy its new file.
-    box.calls();
     await setup('--visibility', 'open', '--setup-code', 'K7QM-2XWD-9RTA');
     const stack = box.calls().flatMap((call) => / (restart \w+)$/.exec(call)?.[1] ?? []);
     expect(stack).toEqual(['restart caddy', 'restart norvd']);

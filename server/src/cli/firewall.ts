@@ -32,7 +32,8 @@ export async function closePorts(route: Route, visibility: Visibility, port: num
 
 /** The ports of every SSH server: without theirs, nobody could sign in to this machine again. */
 async function sshPorts(): Promise<string[]> {
-  const { out } = await run('sshd', ['-T']);
+  // Some versions print nothing when their settings depend on the connection and none is named.
+  const { out } = await run('sshd', ['-T', '-C', 'user=root,host=localhost,addr=127.0.0.1']);
   const configured = out.matchAll(/^(?:port |listenaddress .*:)(\d+)$/gim);
   return [...new Set(['22', ...[...configured].map(([, port = '']) => port)])];
 }

@@ -38,7 +38,7 @@ export async function macSetup(args: Args, yes: boolean, preset: 'server' | 'loc
   const previous = readEnv(join(base, 'norv.env'));
   const norvdBin = join(base, 'package/bin/norvd');
   linkCommand(norvdBin);
-  if (role === 'connect') connectToServer(base, previous);
+  if (role === 'connect') await connectToServer(base, previous);
   else await installDaemon(args, yes, { base, previous, norvdBin });
 }
 
@@ -59,7 +59,12 @@ function linkCommand(norvdBin: string): void {
   symlinkSync(norvdBin, link);
 }
 
-function connectToServer(base: string, previous: EnvEntries): void {
+async function connectToServer(base: string, previous: EnvEntries): Promise<void> {
+  const agentFile = launchAgentFile(DAEMON_LABEL);
+  if (existsSync(agentFile)) {
+    await unloadLaunchAgent(DAEMON_LABEL);
+    rmSync(agentFile);
+  }
   writeEnv(join(base, 'norv.env'), {
     ...previous,
     ...releaseSource(previous),

@@ -4,16 +4,16 @@ import { toastError } from './toast-error.ts';
 export interface Actions {
   isBusy: boolean;
   /**
-   * Runs one action and resolves to whether it went through. A failure is shown as a toast. While an action is running,
-   * others are refused without a word, because their buttons are disabled.
+   * Runs one action and resolves to whether it went through. A failure is passed to `onError`. While an action is
+   * running, others are refused without a word, because their buttons are disabled.
    */
   run(name: string, action: () => Promise<unknown>): Promise<boolean>;
   /** The state of an action's button: busy while its action runs, and disabled while another one does. */
   button(name: string): { busy: boolean; disabled: boolean };
 }
 
-/** The actions of a screen on which only one may run at a time. */
-export function useActions(): Actions {
+/** The actions of a screen on which only one may run at a time. Failures are shown as toasts by default. */
+export function useActions(onError: (error: unknown) => void = toastError): Actions {
   const [running, setRunning] = useState<string | null>(null);
   const isRunning = useRef(false);
   return {
@@ -26,7 +26,7 @@ export function useActions(): Actions {
         await action();
         return true;
       } catch (error) {
-        toastError(error);
+        onError(error);
         return false;
       } finally {
         isRunning.current = false;

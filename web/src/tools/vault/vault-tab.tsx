@@ -1,5 +1,97 @@
-import { EmptyState } from '../../widgets/page.tsx';
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import type { VaultListing } from '../../client/api/vault.ts';
+import { useIsOwner } from '../../client/selectors.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
+import { OverlayBoundary } from '../../shell/view-boundary.tsx';
+import { Button } from '../../ui/button.tsx';
+import { Alert } from '../../ui/card.tsx';
+import { KeyRoundIcon, LockIcon, PlusIcon } from '../../ui/icons.ts';
+import { EmptyState, ErrorNote, LoadingSkeleton } from '../../widgets/page.tsx';
+import { ToolsIntro, ToolsSection } from '../../widgets/tools.tsx';
+import { NewSecretDialog } from './new-secret-dialog.tsx';
+import { SecretRow } from './secret-row.tsx';
 
+/** The secrets of the vault: where each is used and when it was. The owner renews, deletes and adds them. */
 export function VaultTab() {
-  return <EmptyState title="Den Tresor gibt es in diesem norvd noch nicht." />;
+  const isOwner = useIsOwner();
+  const { data, error, reload } = useLoaded('vault', api.vault);
+  const [openId, setOpenId] = useState<string | null>(null);
+  const [isAdding, setIsAdding] = useState(false);
+  if (!data) return error === null ? <LoadingSkeleton /> : <ErrorNote text={error} />;
+
+  const { secrets, key } = data;
+  return (
+    <>
+      <ToolsIntro>
+        {isOwner
+          ? 'Zugangsdaten, AES-256-verschlüsselt in der Datenbank. Werte lassen sich nur setzen, nie wieder anzeigen. Jede Nutzung steht im Protokoll.'
+          : 'Zugangsdaten, AES-256-verschlüsselt in der Datenbank. Den gemeinsamen Tresor verwaltet der Besitzer — du siehst hier nur deine eigenen Secrets.'}
+      </ToolsIntro>
+      {isOwner && <MasterKeyNote masterKey={key} />}
+      <ToolsSection
+        title="Secrets"
+        trailing={
+          isOwner && (
+            <Button onClick={() => setIsAdding(true)}>
+              <PlusIcon aria-hidden />
+              Neu
+            </Button>
+          )
+        }
+      >
+        {secrets.length === 0 ? (
+          <EmptyState
+            icon={<KeyRoundIcon aria-hidden />}
+            title={isOwner ? 'Tresor ist leer' : 'Keine eigenen Secrets'}
+            text={
+              isOwner
+                ? 'Secrets entstehen meist automatisch, wenn du eine App verbindest.'
+                : 'Die gemeinsamen Zugangsdaten verwaltet der Besitzer.'
+            }
+            className="rounded-card border border-dashed border-line-strong"
+          />
+        ) : (
+          <ul className="divide-y divide-line rounded-card border border-line bg-raised">
+            {secrets.map((secret) => (
+              <SecretRow
+                key={secret.id}
+                secret={secret}
+                open={secret.id === openId}
+                onToggle={() => setOpenId(secret.id === openId ? null : secret.id)}
+                reload={reload}
+              />
+            ))}
+          </ul>
+        )}
+      </ToolsSection>
+      <ErrorNote text={error} />
+      <OverlayBoundary>
+        {isAdding && (
+          <NewSecretDialog
+            onClose={() => setIsAdding(false)}
+            onDone={() => {
+              setIsAdding(false);
+              reload();
+            }}
+          />
+        )}
+      </OverlayBoundary>
+    </>
+  );
+}
+
+/** Tells where the key to all secrets lies, so that the owner backs it up apart from them. */
+function MasterKeyNote({ masterKey }: { masterKey: VaultListing['key'] }) {
+  const { source, path } = masterKey;
+  return (
+    <Alert icon={<LockIcon aria-hidden />} className="mb-6">
+      Master-Key: {source === 'env' && 'aus '}
+      <code className="font-mono text-label wrap-anywhere">
+        {source === 'env' ? 'NORV_SECRETS_MASTER_KEY' : path}
+      </code>
+      . Sichere ihn getrennt von der Datenbank. Ohne ihn sind die Secrets nach einer Wiederherstellung nicht
+      lesbar.
+    </Alert>
+  );
 }

@@ -1,0 +1,33 @@
+import { errorText } from '@norv/shared/errors';
+import { useEffect, useRef, useState } from 'react';
+import { toastError } from '../widgets/toast-error.ts';
+import { type Actions, useActions } from '../widgets/use-actions.ts';
+
+export interface FormActions extends Actions {
+  /** Why the last action failed, for an `ErrorNote` in the form. The next action clears it. */
+  error: string | null;
+}
+
+/** `useActions` for a form that shows its failures itself. Once the form is closed, a failure becomes a toast. */
+export function useFormActions(): FormActions {
+  const [error, setError] = useState<string | null>(null);
+  const isOpen = useRef(false);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
+  const actions = useActions((failure) => {
+    if (isOpen.current) setError(errorText(failure));
+    else toastError(failure);
+  });
+  return {
+    ...actions,
+    error,
+    run(name, action) {
+      setError(null);
+      return actions.run(name, action);
+    },
+  };
+}

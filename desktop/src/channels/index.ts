@@ -18,7 +18,7 @@ import {
 /** Arguments come from a page, so a handler checks them before it uses them. */
 type Handler<Answer> = (sender: Sender, ...args: unknown[]) => Answer;
 type RequestHandler<Answer> = Handler<
-  Answer extends undefined ? Promise<void> | void : Promise<Answer> | Answer
+  [Answer] extends [undefined] ? Promise<void> | void : Promise<Answer> | Answer
 >;
 
 export class Channels {

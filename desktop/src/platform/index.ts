@@ -145,15 +145,16 @@ export interface Page {
   paste(): void;
   /** Replaces the rule for windows that the page opens. Without a rule none opens. */
   setWindowOpenRule(rule: (request: WindowOpenRequest) => WindowOptions | null): void;
-  /** Called for each window that the rule allowed. */
-  onWindowOpened(listener: (window: AppWindow) => void): void;
+  /** Called for each window that the rule allowed, with the options that it gave. */
+  onWindowOpened(listener: (window: AppWindow, options: WindowOptions) => void): void;
   /** Called before a navigation or redirect that the page itself causes. False cancels it. */
   onNavigate(listener: (navigation: Navigation) => boolean): void;
   /** Called when the main frame begins to load another document, and not for a change of the fragment. */
   onNewDocument(listener: () => void): void;
   /** Called when the main frame's document is parsed. */
   onDocumentReady(listener: () => void): void;
-  onLoaded(listener: () => void): void;
+  /** Returns the function that ends the subscription. */
+  onLoaded(listener: () => void): () => void;
   /** Called before the menu and the page see a key. True withholds it from both. */
   onKey(listener: (key: KeyInput) => boolean): void;
   onConsole(listener: (line: string) => void): void;
@@ -231,8 +232,11 @@ export interface Cookies {
 }
 
 export interface Dialogs {
-  /** Resolves to the number of the pressed button. Belongs to the window, if there is one. */
-  ask(window: AppWindow | null, question: Question): Promise<number>;
+  /**
+   * Resolves to the number of the pressed button. The dialog belongs to the window, if there is one. The signal closes
+   * it, as far as the system can.
+   */
+  ask(window: AppWindow | null, question: Question, signal?: AbortSignal): Promise<number>;
   /** Shows a text that the person can only close. */
   showError(title: string, text: string): void;
   /** Resolves to the folder's path, or null when the person cancels. */
@@ -299,8 +303,11 @@ export interface SystemServices {
 }
 
 export interface Updater {
-  /** Called once before the first check. Updates are then downloaded as soon as they are found. */
-  configure(options: { channel: 'latest' | 'beta' }): void;
+  /**
+   * Called once before the first check. `feed` is the folder with the releases and a list per channel. Updates are
+   * downloaded as soon as they are found, and never to an older version.
+   */
+  configure(options: { feed: string; channel: 'latest' | 'beta' }): void;
   check(): Promise<void>;
   /** Quits the app and installs the downloaded update. */
   install(): void;

@@ -1,0 +1,307 @@
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fields } from '@norv/shared/json';
+import { RELEASES_URL } from '@norv/shared/makers';
+import type { VersionInfo } from '@norv/shared/version';
+import { START_PAGE } from './channels/guards.ts';
+import { push } from './channels/index.ts';
+import type { AppWindow } from './platform/index.ts';
+import type {
+  Bridge,
+  BridgeOptions,
+  Children,
+  ConnectionProfile,
+  LocalDaemon,
+  ProfileStore,
+  QuickCall,
+} from './services.ts';
+import { NO_ORIGIN, type Shell } from './shell.ts';
+
+export interface OpenerParts {
+  profiles: () => ProfileStore;
+  daemon: LocalDaemon;
+  createBridge: (options: BridgeOptions) => Bridge;
+  children: Children;
+  quickCall: () => QuickCall | null;
+  buildWindow: () => AppWindow;
+  buildMenu: () => void;
+  resolvePendingImport: (profile: ConnectionProfile) => Promise<ConnectionProfile>;
+  checkVersion: (profile: ConnectionProfile, info: VersionInfo) => void;
+}
+
+/** How a person installs the daemon on Windows, where the app never starts one. */
+export const WINDOWS_INSTALL = `irm ${RELEASES_URL}/install.ps1 | iex`;
+
+const HEALTH = '/api/health';
+const START_SECONDS = 90;
+const DEVELOPMENT_SECONDS = 120;
+const VERSION_MS = 8000;
+const BRIDGE_PORT = 4327;
+/** The cookie with which a server recognises this device. */
+const DEVICE_COOKIE = 'norv_device';
+
+/**
+ * Opens connections in the main window. Of several openings the latest one wins: it aborts the others, which then stop
+ * at their next step, without a dialog, and take back what they started.
+ */
+export class Opener {
+  readonly #shell: Shell;
+  readonly #parts: OpenerParts;
+  #opening = new AbortController();
+  #bridge: Bridge | null = null;
+  /** A pairing link that waits for the start page. */
+  invitation: string | null = null;
+
+  constructor(shell: Shell, parts: OpenerParts) {
+    this.#shell = shell;
+    this.#parts = parts;
+  }
+
+  /** The main window, or a new one. */
+  window(): AppWindow {
+    const { mainWindow } = this.#shell;
+    return mainWindow && !mainWindow.isDestroyed() ? mainWindow : this.#parts.buildWindow();
+  }
+
+  /** Opens what the app should show when it starts, and when it is activated without a window. */
+  async openNorv(): Promise<void> {
+    const { daemon, profiles, buildMenu } = this.#parts;
+    const window = this.window();
+    const opening = this.#begin();
+    if (this.#shell.settings.developmentUrl) return this.#openDevelopment(window, opening);
+
+    const store = profiles();
+    if (!store.active() && !this.invitation && (await this.#hasLocalNorv(daemon))) {
+      if (opening.aborted) return;
+      this.createLocalProfile();
+    }
+    if (opening.aborted) return;
+    buildMenu();
+    const active = store.active();
+    if (!active || this.invitation) await this.showStart(window);
+    else await this.openProfile(active, window);
+  }
+
+  /** Creates the connection to the daemon on this computer, which becomes the active one. */
+  createLocalProfile(): ConnectionProfile {
+    return this.#parts.profiles().create({
+      name: this.#shell.platform.name === 'win32' ? 'Dieser PC' : 'Dieser Mac',
+      kind: 'local',
+      address: this.#shell.settings.localUrl,
+      route: 'direct',
+      relay: null,
+      norvdPub: null,
+      deviceId: null,
+      token: null,
+      sk: null,
+      pairedAt: new Date().toISOString(),
+    });
+  }
+
+  async showStart(window = this.window()): Promise<void> {
+    const opening = this.#begin();
+    this.#stopBridge();
+    this.#parts.children.syncNode(null, null);
+    this.#shell.targetOrigin = new URL(this.#shell.settings.localUrl).origin;
+    this.#parts.quickCall()?.preload(null);
+    await window.page.loadFile(this.#shell.file(START_PAGE));
+    if (opening.aborted || !this.invitation) return;
+    push(window.page, 'norv:start-invitation', this.invitation);
+    this.invitation = null;
+  }
+
+  /** Never rejects: a failure is shown in a dialog, which leads to another attempt or to the start page. */
+  async openProfile(profile: ConnectionProfile, window = this.window()): Promise<void> {
+    const opening = this.#begin();
+    const isOver = () => opening.aborted || window.isDestroyed();
+    this.#stopBridge();
+    // From here on the old page can use no channel.
+    this.#shell.targetOrigin = NO_ORIGIN;
+    try {
+      await this.#showLoading(window);
+      if (isOver()) return;
+      await this.#connect(profile, window, isOver);
+    } catch (error) {
+      if (isOver()) return;
+      this.#stopBridge();
+      this.#parts.children.syncNode(null, null);
+      await this.#reportFailure(profile, error, window, opening);
+    }
+  }
+
+  /** Switches to a stored connection. */
+  async activate(profile: ConnectionProfile): Promise<void> {
+    this.#parts.profiles().activate(profile.id);
+    this.buildMenu();
+    await this.openProfile(profile);
+  }
+
+  /** Deletes a connection with all its secrets. The server isn't told. */
+  async removeProfile({ id, kind, address }: ConnectionProfile): Promise<void> {
+    this.#parts.profiles().remove(id);
+    if (kind === 'server') await this.#shell.platform.cookies.remove(new URL(address).origin, DEVICE_COOKIE);
+    this.buildMenu();
+  }
+
+  /** Shows the active connection, or the start page when there is none. */
+  async openActive(): Promise<void> {
+    const active = this.#parts.profiles().active();
+    await (active ? this.openProfile(active) : this.showStart());
+  }
+
+  /** Call this whenever a connection was added, removed or activated. */
+  buildMenu(): void {
+    this.#parts.buildMenu();
+  }
+
+  /** Ends everything that belongs to the shown connection, when the app quits. */
+  stop(): void {
+    this.#opening.abort();
+    this.#stopBridge();
+  }
+
+  #begin(): AbortSignal {
+    this.#opening.abort();
+    this.#opening = new AbortController();
+    if (this.#shell.isQuitting) this.#opening.abort();
+    return this.#opening.signal;
+  }
+
+  #stopBridge(): void {
+    this.#bridge?.stop();
+    this.#bridge = null;
+  }
+
+  async #openDevelopment(window: AppWindow, opening: AbortSignal): Promise<void> {
+    const address = this.#shell.settings.developmentUrl ?? '';
+    const { origin } = new URL(address);
+    await this.#showLoading(window);
+    await this.#parts.daemon.waitFor(origin + HEALTH, DEVELOPMENT_SECONDS);
+    if (opening.aborted || window.isDestroyed()) return;
+    await window.page.load(address);
+    this.#parts.quickCall()?.preload(origin);
+  }
+
+  async #hasLocalNorv(daemon: LocalDaemon): Promise<boolean> {
+    const { dataDir, localUrl } = this.#shell.settings;
+    return existsSync(join(dataDir, 'norv.db')) || daemon.responds(localUrl + HEALTH);
+  }
+
+  async #showLoading(window: AppWindow): Promise<void> {
+    const html = await readFile(this.#shell.file('loading.html'), 'utf8');
+    await window.page.load(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`);
+  }
+
+  async #connect(given: ConnectionProfile, window: AppWindow, isOver: () => boolean): Promise<void> {
+    const { children, profiles, quickCall, resolvePendingImport } = this.#parts;
+    const store = profiles();
+    children.stopOtherNode(store, given);
+    const profile = given.pendingImportId ? await resolvePendingImport(given) : given;
+    if (isOver()) return;
+
+    const origin = await this.#reach(profile, isOver);
+    if (isOver() || origin === null) return;
+    children.syncNode(store, profile);
+    this.#shell.targetOrigin = origin;
+    await window.page.load(origin);
+    if (!isOver()) quickCall()?.preload(origin);
+  }
+
+  /** Resolves to the origin that the window shows for the connection, or to null when the opening is over. */
+  #reach(profile: ConnectionProfile, isOver: () => boolean): Promise<string | null> {
+    if (profile.kind === 'local') return this.#reachLocal(isOver);
+    return profile.route === 'nostr'
+      ? this.#reachHidden(profile, isOver)
+      : this.#reachDirect(profile, isOver);
+  }
+
+  async #reachLocal(isOver: () => boolean): Promise<string | null> {
+    const { daemon } = this.#parts;
+    const { localUrl, port, dataDir } = this.#shell.settings;
+    if (await daemon.responds(localUrl + HEALTH)) return localUrl;
+    if (isOver()) return null;
+    if (this.#shell.platform.name === 'win32')
+      throw new Error(`Auf diesem PC läuft Norvd noch nicht. Einrichten: ${WINDOWS_INSTALL}`);
+    daemon.nudgeDocker();
+    daemon.start();
+    if (await daemon.waitFor(localUrl + HEALTH, START_SECONDS)) return localUrl;
+    throw new Error(
+      `norvd hat nach ${START_SECONDS} s nicht geantwortet (Port ${port}).\n\nLog: ${join(dataDir, 'norvd-app.log')}`,
+    );
+  }
+
+  async #reachDirect(profile: ConnectionProfile, isOver: () => boolean): Promise<string | null> {
+    const { origin } = new URL(profile.address);
+    const token = this.#parts.profiles().token(profile);
+    if (token) await this.#shell.platform.cookies.set({ origin, name: DEVICE_COOKIE, value: token });
+    if (isOver()) return null;
+    const info = await fetch(`${origin}/api/version`, { signal: AbortSignal.timeout(VERSION_MS) })
+      .then((response) => response.json())
+      .catch(() => null);
+    if (isOver()) return null;
+    if (info === null) throw new Error(`${origin} ist gerade nicht erreichbar.`);
+    this.#parts.checkVersion(profile, readVersion(info));
+    return origin;
+  }
+
+  async #reachHidden(profile: ConnectionProfile, isOver: () => boolean): Promise<string | null> {
+    const { createBridge, profiles, checkVersion } = this.#parts;
+    const bridge = createBridge({
+      webDir: join(this.#shell.platform.app.rootDir, 'web/dist'),
+      relay: profile.relay ?? '',
+      norvdPub: profile.norvdPub ?? '',
+      sk: profiles().sk(profile) ?? '',
+      port: BRIDGE_PORT,
+      address: profile.address.startsWith('https:') ? profile.address : null,
+    });
+    this.#bridge = bridge;
+    try {
+      await bridge.start();
+      if (isOver()) return null;
+      const { origin, secret } = bridge;
+      await this.#shell.platform.cookies.set({ origin, name: 'norv_bridge', value: secret });
+      const info = await bridge.version().catch(() => null);
+      if (isOver()) return null;
+      if (info === null) throw new Error(`Der Server antwortet nicht über den Relay (${profile.relay}).`);
+      checkVersion(profile, readVersion(info));
+      return origin;
+    } finally {
+      // A newer opening has stopped the Bridge while it was still starting, which is too early.
+      if (isOver()) bridge.stop();
+    }
+  }
+
+  async #reportFailure(
+    profile: ConnectionProfile,
+    error: unknown,
+    window: AppWindow,
+    opening: AbortSignal,
+  ): Promise<void> {
+    const answer = await this.#shell.platform.dialogs.ask(
+      window,
+      {
+        kind: 'warning',
+        message: `Keine Verbindung zu „${profile.name}“`,
+        detail: error instanceof Error ? error.message : String(error),
+        buttons: ['Erneut versuchen', 'Verbindung wechseln', 'Beenden'],
+        defaultButton: 0,
+        cancelButton: 2,
+      },
+      opening,
+    );
+    if (opening.aborted) return;
+    if (answer === 0) await this.openProfile(profile, window);
+    else if (answer === 1) await this.showStart(window);
+    else this.#shell.platform.app.quit();
+  }
+}
+
+/** Takes from a daemon's answer what is compared. */
+function readVersion(info: unknown): VersionInfo {
+  const { version, api } = fields(info);
+  return {
+    version: typeof version === 'string' ? version : null,
+    api: typeof api === 'number' ? api : null,
+  };
+}

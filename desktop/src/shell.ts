@@ -1,0 +1,61 @@
+import { join } from 'node:path';
+import type { GuardState } from './channels/guards.ts';
+import { Channels } from './channels/index.ts';
+import type { AppWindow, Page, Platform, Question } from './platform/index.ts';
+import { type AppSettings, readSettings } from './settings.ts';
+
+/** An origin that no page can have. While a connection is being switched, no page may use a channel. */
+export const NO_ORIGIN = 'https://switching.invalid';
+
+/** The state of the main process that its parts share. */
+export class Shell {
+  readonly platform: Platform;
+  readonly settings: AppSettings;
+  readonly channels: Channels;
+  /** Only pages of this origin count as the app's own. */
+  targetOrigin: string;
+  mainWindow: AppWindow | null = null;
+  /** Set once the app begins to quit. From then on nothing loads a page, starts a process or shows a dialog. */
+  isQuitting = false;
+  /** Whether shortcuts go to an agent's computer. */
+  capturesKeys = false;
+  /** Files and folders that data actions made. Pages may have them shown in the file manager. */
+  readonly revealablePaths = new Set<string>();
+  /** Set by the start-up, once connections and quick call exist. */
+  isLocalActive: () => boolean = () => false;
+  panelPage: () => Page | null = () => null;
+
+  constructor(platform: Platform, env: NodeJS.ProcessEnv) {
+    this.platform = platform;
+    this.settings = readSettings(platform.app.packaged, env);
+    this.targetOrigin = new URL(this.settings.developmentUrl ?? this.settings.localUrl).origin;
+    this.channels = new Channels(platform.channels, () => this.guardState());
+  }
+
+  guardState(): GuardState {
+    return {
+      platform: this.platform.name,
+      targetOrigin: this.targetOrigin,
+      localUrl: this.settings.localUrl,
+      developmentUrl: this.settings.developmentUrl,
+      mainPage: this.mainPage(),
+      panelPage: this.panelPage(),
+      isLocalActive: this.isLocalActive(),
+    };
+  }
+
+  mainPage(): Page | null {
+    return this.mainWindow && !this.mainWindow.isDestroyed() ? this.mainWindow.page : null;
+  }
+
+  /** The path of a file that the build made for the app. */
+  file(name: string): string {
+    return join(this.platform.app.filesDir, name);
+  }
+
+  /** Asks on the main window, or in a window of its own without one. */
+  ask(question: Question): Promise<number> {
+    const window = this.mainWindow?.isDestroyed() ? null : this.mainWindow;
+    return this.platform.dialogs.ask(window, question);
+  }
+}

@@ -1,0 +1,76 @@
+import { DOCS_URL } from '@norv/shared/makers';
+import { push } from '../channels/index.ts';
+import { type Opener, WINDOWS_INSTALL } from '../opener.ts';
+import type { Page } from '../platform/index.ts';
+import { type ConnectionProfile, type LocalDaemon, type ProfileStore, profileKind } from '../services.ts';
+import type { Shell } from '../shell.ts';
+
+/** The main process's side of the start page, and the interface's way back to it. */
+export class StartPage {
+  readonly #opener: Opener;
+  /** The connection that the page's last step opens. */
+  #done: ConnectionProfile | null = null;
+
+  constructor(shell: Shell, opener: Opener, profiles: () => ProfileStore, daemon: LocalDaemon) {
+    this.#opener = opener;
+    const { channels, platform, settings } = shell;
+    const isWindows = platform.name === 'win32';
+    const guide = `${DOCS_URL}/getting-started/${isWindows ? 'windows' : 'server'}`;
+
+    channels.handle('norv:start-info', () => ({
+      platform: platform.name,
+      invitation: opener.invitation,
+      hasProfiles: hasProfiles(profiles),
+    }));
+    channels.handle('norv:start-guide', () => platform.system.openOutside(guide));
+    channels.handle('norv:start-local', async (sender) => {
+      if (isWindows && !(await daemon.responds(`${settings.localUrl}/api/health`))) {
+        platform.system.openOutside(guide);
+        throw new Error(`Auf diesem PC läuft Norvd noch nicht. In PowerShell einrichten: ${WINDOWS_INSTALL}`);
+      }
+      const store = profiles();
+      const existing = store.list().find(({ kind }) => kind === 'local');
+      if (existing) store.activate(existing.id);
+      const profile = existing ?? opener.createLocalProfile();
+      opener.buildMenu();
+      this.finish(sender.page, profile);
+    });
+    channels.handle('norv:start-open', async () => {
+      const done = this.#done;
+      this.#done = null;
+      // The window shows its own progress, so the page doesn't wait for the end.
+      void (done ? opener.openProfile(done) : opener.openActive());
+    });
+    channels.handle('norv:connection-switch', () => void opener.showStart());
+    channels.handle('norv:profile-kind', () => {
+      const active = settings.developmentUrl ? null : profiles().active();
+      return active ? profileKind(active) : null;
+    });
+    channels.handle('norv:migration-open', (_sender, id) => {
+      const profile = profiles()
+        .list()
+        .find((one) => one.id === id && one.kind === 'server');
+      if (!profile) throw new Error('Server-Verbindung nicht gefunden — bitte neu koppeln.');
+      void opener.activate(profile);
+    });
+  }
+
+  /** A connection was made on the start page. The page shows that, and opens it when the person asks. */
+  finish(page: Page, profile: ConnectionProfile): void {
+    if (page.isDestroyed()) {
+      void this.#opener.openProfile(profile);
+      return;
+    }
+    this.#done = profile;
+    push(page, 'norv:start-done', { name: profile.name, kind: profile.kind });
+  }
+}
+
+/** False when the connections can't be read: the page then begins with its welcome. */
+function hasProfiles(profiles: () => ProfileStore): boolean {
+  try {
+    return profiles().list().length > 0;
+  } catch {
+    return false;
+  }
+}

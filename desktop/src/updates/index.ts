@@ -1,0 +1,128 @@
+import type { AppUpdateState } from '@norv/shared/desktop-bridge';
+import { RELEASES_URL } from '@norv/shared/makers';
+import { hasOrigin } from '../channels/guards.ts';
+import { push } from '../channels/index.ts';
+import type { UpdateEvent, Updater } from '../platform/index.ts';
+import type { Shell } from '../shell.ts';
+
+const INTERVAL_MS = 4 * 60 * 60_000;
+const ERROR_MAX = 300;
+
+/**
+ * Keeps the app current. An update is downloaded in the background and installed when the app quits, or earlier when
+ * the person asks for it in the interface. A release server that can't be reached is no error that people see.
+ */
+export class Updates {
+  readonly #shell: Shell;
+  #state: AppUpdateState = { state: 'none', version: null, percent: null, error: null };
+  #updater: Promise<Updater> | null = null;
+  #hasChecked = false;
+  /** Whether a page shows the state. No system notification is needed then. */
+  #isWatched = false;
+
+  constructor(shell: Shell) {
+    this.#shell = shell;
+    shell.channels.handle('norv:update-status', (_sender, options) => {
+      this.#isWatched = true;
+      const retry =
+        typeof options === 'object' && options !== null && 'retry' in options && options.retry === true;
+      if (retry && this.#state.state === 'error') {
+        this.#report({ state: 'available', percent: 0, error: null });
+        void this.check(true);
+      }
+      return this.#state;
+    });
+    shell.channels.handle('norv:update-install', () => this.#install());
+  }
+
+  /** Checks at once, every four hours, and when the computer wakes. */
+  watch(): void {
+    void this.check(false);
+    setInterval(() => void this.check(true), INTERVAL_MS).unref();
+    this.#shell.platform.power.onWake(() => void this.check(true));
+  }
+
+  /** Never rejects. Without `now`, only the first call of the app's run checks. */
+  async check(now: boolean): Promise<void> {
+    if (!this.#shell.platform.app.packaged || (!now && this.#hasChecked)) return;
+    this.#hasChecked = true;
+    try {
+      const updater = await this.#load();
+      if (this.#state.state !== 'downloading' && this.#state.state !== 'ready') await updater.check();
+    } catch (error) {
+      this.#fail(error);
+    }
+  }
+
+  /** Loads the updater once. After a failure the next call tries again. */
+  #load(): Promise<Updater> {
+    this.#updater ??= this.#shell.platform.loadUpdater().then(
+      (updater) => {
+        const isPreRelease = this.#shell.platform.app.version.includes('-');
+        updater.onEvent((event) => this.#follow(event));
+        updater.configure({ feed: `${RELEASES_URL}/app`, channel: isPreRelease ? 'beta' : 'latest' });
+        return updater;
+      },
+      (error) => {
+        this.#updater = null;
+        throw error;
+      },
+    );
+    return this.#updater;
+  }
+
+  #follow(event: UpdateEvent): void {
+    const known = this.#state.version;
+    if (event.type === 'error') this.#fail(event.error);
+    else if (event.type === 'none')
+      this.#report({ state: 'none', version: null, percent: null, error: null });
+    else if (event.type === 'available')
+      this.#report({ state: 'available', version: event.version, percent: 0, error: null });
+    else if (event.type === 'progress')
+      this.#report({ state: 'downloading', percent: Math.round(event.percent) || 0 });
+    else {
+      this.#report({ state: 'ready', version: event.version ?? known, percent: 100, error: null });
+      this.#notify();
+    }
+  }
+
+  #notify(): void {
+    if (this.#isWatched) return;
+    const { version } = this.#state;
+    const update = version ? `Version ${version}` : 'Das Update';
+    this.#shell.platform.system.notify(
+      'Norvd-Update bereit',
+      `${update} wird beim nächsten Beenden installiert.`,
+    );
+  }
+
+  /** Only a known update can fail for the person; everything else is no news. */
+  #fail(error: unknown): void {
+    const message = errorText(error);
+    console.warn('[norv-app] Update-Prüfung', message);
+    if (this.#state.version) this.#report({ state: 'error', error: message.slice(0, ERROR_MAX) });
+    else this.#report({ state: 'none', percent: null, error: null });
+  }
+
+  async #install(): Promise<boolean> {
+    if (this.#state.state !== 'ready' || !this.#updater) return false;
+    try {
+      (await this.#updater).install();
+      return true;
+    } catch (error) {
+      this.#report({ state: 'error', error: errorText(error).slice(0, ERROR_MAX) });
+      return false;
+    }
+  }
+
+  #report(change: Partial<AppUpdateState>): void {
+    this.#state = { ...this.#state, ...change };
+    const page = this.#shell.mainPage();
+    if (page && hasOrigin(page.address(), this.#shell.targetOrigin))
+      push(page, 'norv:update-event', this.#state);
+  }
+}
+
+function errorText(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

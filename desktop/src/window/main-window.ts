@@ -1,0 +1,47 @@
+import type { AppWindow, WindowOptions } from '../platform/index.ts';
+import type { Shell } from '../shell.ts';
+import { captureKeys } from './key-capture.ts';
+import type { PageRules } from './page-rules.ts';
+import { insetTitleBar } from './title-bar.ts';
+
+/** How the interface's pages are shown, in the main window and in others. */
+export function mainPageOptions(
+  shell: Shell,
+): Pick<WindowOptions, 'bridgeScript' | 'spellcheck' | 'pdfViewer'> {
+  return { bridgeScript: shell.file('bridge.js'), spellcheck: true, pdfViewer: true };
+}
+
+/** Creates the main window. It shows nothing yet. */
+export function buildMainWindow(shell: Shell, rules: PageRules, onClosed: () => void): AppWindow {
+  const { platform, settings } = shell;
+  const window = platform.windows.create({
+    ...mainPageOptions(shell),
+    width: 1440,
+    height: 920,
+    minWidth: 380,
+    minHeight: 480,
+    title: settings.appName,
+    icon: shell.file('icon.png'),
+    showWhenReady: true,
+    // The interface's own colours behind its surfaces, so that nothing flashes.
+    backgroundColor: platform.system.prefersDark() ? '#050505' : '#ececec',
+    insetControls: { x: 18, y: 13 },
+  });
+  shell.mainWindow = window;
+  rules.guardMainWindow(window);
+  captureKeys(shell, window.page);
+  if (platform.name === 'darwin') insetTitleBar(window);
+  if (settings.isDevelopment) forwardCallLogs(window);
+  window.onClosed(() => {
+    if (shell.mainWindow === window) shell.mainWindow = null;
+    onClosed();
+  });
+  return window;
+}
+
+/** Prints what the quick call logs in a page, for its developers. */
+export function forwardCallLogs({ page }: AppWindow): void {
+  page.onConsole((line) => {
+    if (line.includes('[zuruf]')) console.log(`[web] ${line}`);
+  });
+}

@@ -90,7 +90,7 @@ function HitRow({ hit, onChanged }: { hit: MemoryHit; onChanged: () => void }) {
       <div className="grid min-w-0 flex-1 gap-1">
         <header className="flex flex-wrap items-center gap-x-2 gap-y-1">
           <MemorySourceIcon type={sourceType} />
-          <h3 className="max-w-full truncate text-ui font-medium">{heading}</h3>
+          <h2 className="max-w-full truncate text-ui font-medium">{heading}</h2>
           {reasons.map((reason) => (
             <Badge key={reason}>{REASONS[reason] ?? reason}</Badge>
           ))}

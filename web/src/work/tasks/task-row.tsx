@@ -61,7 +61,10 @@ export const TaskRow = memo(function TaskRow({ task, withoutProject }: TaskRowPr
           <MonoNumber className="w-16 text-right">{formatEuro(task.costEur)}</MonoNumber>
         </CostsOnly>
       </span>
-      <TaskStatusBadge status={task.status} className="flex-none" />
+      {/* As wide as the longest state, so that the figures stand below each other. */}
+      <span className="flex flex-none lg:w-32">
+        <TaskStatusBadge status={task.status} />
+      </span>
     </a>
   );
 });

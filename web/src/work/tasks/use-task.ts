@@ -38,7 +38,8 @@ export function useOpenedTask(taskId: string): OpenedTask {
   // A supplement is a message of the chat to which only a step points.
   const referenced = useMemo(() => steps.flatMap(({ ref }) => (ref ? [ref] : [])), [steps]);
   const missing = own ? referenced.filter((id) => !byId(own, id) && !byId(chat, id)) : [];
-  const { error, reload } = useLoaded(taskId, () => loadTask(taskId), `${listed === undefined} ${missing}`);
+  const isGone = known !== undefined && listed === undefined;
+  const { error, reload } = useLoaded(taskId, () => loadTask(taskId), `${isGone} ${missing}`);
 
   const origin = useOrigin(task, own, chat);
   const messages = useMemo(() => {

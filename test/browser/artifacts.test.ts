@@ -22,6 +22,9 @@ interface SavedPage {
 const page = (body: string) =>
   `<!doctype html><html lang="de"><title>Seite</title><body>${body}</body></html>`;
 
+/** Lets the stand-in for the command line save a page. */
+const saveStep = (input: SavedPage) => `#tool mcp__norv__artifact ${JSON.stringify(input)}`;
+
 /** A daemon with an agent that saves pages with its own tool. */
 async function startScene() {
   const daemon = await startWithPage({ env: WITH_COMMAND_LINE });
@@ -29,8 +32,7 @@ async function startScene() {
   const { agent, chat } = (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values))
     .body;
   const save = async (...pages: SavedPage[]) => {
-    const steps = pages.map((input) => `#tool mcp__norv__artifact ${JSON.stringify(input)}`);
-    await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: ['Bitte.', ...steps].join('\n') });
+    await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: pages.map(saveStep).join('\n') });
   };
   const artifacts = async () => (await daemon.api<Artifact[]>('GET', '/api/artifacts')).body;
   return { daemon, agent, chat, save, artifacts };
@@ -38,11 +40,11 @@ async function startScene() {
 
 /** A way to the daemon that the test can cut, while the daemon goes on. */
 async function startCuttableProxy(daemonUrl: string) {
-  const { hostname, port } = new URL(daemonUrl);
+  let target = new URL(daemonUrl);
   const sockets = new Set<Socket>();
   let isCut = false;
   const server = createServer((client) => {
-    const daemon = connect(Number(port), hostname);
+    const daemon = connect(Number(target.port), target.hostname);
     for (const [from, to] of [
       [client, daemon],
       [daemon, client],
@@ -68,7 +70,8 @@ async function startCuttableProxy(daemonUrl: string) {
       isCut = true;
       for (const socket of sockets) socket.destroy();
     },
-    restore() {
+    restore(url = target.href) {
+      target = new URL(url);
       isCut = false;
     },
   };
@@ -218,7 +221,7 @@ test('"Ändern lassen…" leaves the focus in the instruction line, and closing 
 });
 
 test('a kiosk shows a version that was saved while it was cut off, also after a restart of the daemon', async () => {
-  const { daemon, save, artifacts } = await startScene();
+  const { daemon, chat, save, artifacts } = await startScene();
   await save({ title: 'Tafel', content: page('<h1>Eins</h1>') });
   await expect.poll(async () => (await artifacts())[0]?.version).toBe(1);
   const id = (await artifacts())[0]?.id;
@@ -234,7 +237,19 @@ test('a kiosk shows a version that was saved while it was cut off, also after a 
   await shown.getByText('Zwei').waitFor();
 
   proxy.cut();
-  await daemon.api('DELETE', `/api/artifacts/${id}`);
+  await daemon.kill();
+  const next = await startWithPage({ dataDir: daemon.dataDir, env: WITH_COMMAND_LINE });
+  await next.api('POST', `/api/chats/${chat.id}/messages`, {
+    text: saveStep({ title: 'Tafel', content: page('<h1>Drei</h1>') }),
+  });
+  await expect
+    .poll(async () => (await next.api<Artifact[]>('GET', '/api/artifacts')).body[0]?.version)
+    .toBe(3);
+  proxy.restore(next.url);
+  await shown.getByText('Drei').waitFor();
+
+  proxy.cut();
+  await next.api('DELETE', `/api/artifacts/${id}`);
   proxy.restore();
   await view.getByText('Dieses Artefakt wurde gelöscht.').waitFor();
 });

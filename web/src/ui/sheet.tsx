@@ -12,8 +12,8 @@ export interface SheetProps {
   trigger?: ReactElement;
   side?: 'left' | 'right' | 'bottom';
   title: ReactNode;
-  /** Read out after the title, and not shown. */
-  description?: string | undefined;
+  /** The id of the element in it that is read out after the title. */
+  describedBy?: string;
   /** For sheets that bring a header of their own: the title is read out only, and there is no cross. */
   bare?: boolean;
   size?: 'md' | 'lg' | 'xl';
@@ -23,7 +23,7 @@ export interface SheetProps {
 
 /** A panel that slides in from an edge and covers the page while it is open. */
 export function Sheet(props: SheetProps) {
-  const { side = 'right', size = 'md', title, description, bare, className, children } = props;
+  const { side = 'right', size = 'md', title, bare, className, children } = props;
   const focusReturn = useFocusReturn();
   return (
     <Radix.Root open={props.open} onOpenChange={props.onOpenChange}>
@@ -31,7 +31,7 @@ export function Sheet(props: SheetProps) {
       <Radix.Portal>
         <Radix.Overlay className="ui-scrim" />
         <Radix.Content
-          {...(description ? {} : { 'aria-describedby': undefined })}
+          aria-describedby={props.describedBy}
           data-side={side}
           data-size={size}
           className={cx('ui-layer ui-sheet', className)}
@@ -51,7 +51,6 @@ export function Sheet(props: SheetProps) {
               </Radix.Close>
             </header>
           )}
-          {description && <Radix.Description className="sr-only">{description}</Radix.Description>}
           <div className="ui-sheet-body">{children}</div>
         </Radix.Content>
       </Radix.Portal>

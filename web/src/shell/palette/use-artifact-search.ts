@@ -3,7 +3,6 @@ import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { listOf } from '../../client/http.ts';
 import { emptyList } from '../../client/store.ts';
-import { isThere } from '../../neighbours/screens.ts';
 
 const ARTIFACT_SEARCH_LIMIT = 8;
 const PAUSE_MS = 150;
@@ -13,7 +12,6 @@ export function useArtifactSearch(search: string): readonly Artifact[] {
   const [found, setFound] = useState<readonly Artifact[]>(emptyList);
   const query = search.trim();
   useEffect(() => {
-    if (!isThere('artifacts')) return;
     let current = true;
     const timer = setTimeout(async () => {
       const answer = api.artifacts({ q: query, limit: ARTIFACT_SEARCH_LIMIT }).then(listOf);

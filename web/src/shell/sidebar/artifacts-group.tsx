@@ -4,7 +4,6 @@ import { formatRelative } from '../../client/format.ts';
 import { openViewer } from '../../client/loaders.ts';
 import type { Route } from '../../client/router.ts';
 import { emptyMap, useAppStore } from '../../client/store.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import { StatusDot } from '../../ui/badge.tsx';
 import { IconButton } from '../../ui/button.tsx';
 import { EllipsisIcon, LayoutTemplateIcon, PinIcon } from '../../ui/icons.ts';
@@ -26,23 +25,19 @@ const SIDEBAR_LIVE_LIMIT = 5;
 export function SidebarArtifacts({ route, folded }: { route: Route; folded?: boolean }) {
   const summaries = useAppStore(({ liveArtifacts }) => liveArtifacts ?? emptyMap);
   const live = useMemo(() => listedArtifacts(Object.values(summaries)), [summaries]);
-  const hasList = isThere('artifacts');
   const rows = folded ? [] : live;
-  if (rows.length === 0 && !hasList) return null;
   return (
     <SidebarGroup label={live.length > 0 ? 'Live' : 'Artefakte'}>
       {rows.map((summary) => (
         <SidebarLiveArtifactRow key={summary.artifactId} summary={summary} />
       ))}
-      {hasList && (
-        <SidebarLink
-          to={{ section: 'artifacts' }}
-          label="Alle Artefakte"
-          icon={<LayoutTemplateIcon aria-hidden />}
-          active={route.section === 'artifacts'}
-          className={live.length > 0 ? '[&>.ui-side-item]:text-text-3' : undefined}
-        />
-      )}
+      <SidebarLink
+        to={{ section: 'artifacts' }}
+        label="Alle Artefakte"
+        icon={<LayoutTemplateIcon aria-hidden />}
+        active={route.section === 'artifacts'}
+        className={live.length > 0 ? '[&>.ui-side-item]:text-text-3' : undefined}
+      />
     </SidebarGroup>
   );
 }

@@ -69,7 +69,10 @@ export const ArtifactGalleryCard = memo(function ArtifactGalleryCard({
           {agent && <AgentAvatar agent={agent} size="xs" status={false} />}
           <span className="truncate">
             {agent?.name ?? 'Agent'}
-            {live && ' pflegt'} · <time title={formatDateTime(updated)}>{formatRelative(updated, now)}</time>
+            {live && ' pflegt'}
+          </span>
+          <span className="flex-none">
+            · <time title={formatDateTime(updated)}>{formatRelative(updated, now)}</time>
             <span className="max-lg:hidden"> · {artifactKindLabels[kind]}</span>
           </span>
         </p>
@@ -106,7 +109,7 @@ function LiveBadge({
   return (
     <span
       title={label ?? 'Live'}
-      className="absolute top-2 left-2 flex items-center gap-1.5 rounded-control border border-line bg-raised px-2 py-0.5 text-label font-medium text-text"
+      className="absolute bottom-2 left-2 flex items-center gap-1.5 rounded-control border border-line bg-raised px-2 py-0.5 text-label font-medium text-text"
     >
       <StatusDot
         key={summary?.updated}

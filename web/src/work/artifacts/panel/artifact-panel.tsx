@@ -48,6 +48,7 @@ export function ArtifactPanel({ descriptor, frame }: ArtifactPanelProps) {
             label="Fassung"
             size="sm"
             value={String(version)}
+            display={`v${version}`}
             onChange={(next) => setChoice({ descriptor, version: Number(next) })}
             options={versions.toReversed().map((one) => ({
               value: String(one.version),

@@ -4,8 +4,10 @@ import { IconButton } from '../../../ui/button.tsx';
 import { Maximize2Icon, Minimize2Icon, XIcon } from '../../../ui/icons.ts';
 import { ArtifactKindIcon } from '../../../widgets/artifacts.tsx';
 
-/** The panel's width, which the sheet around it keeps. */
+/** What the sheet around the panel keeps. */
 export interface PanelFrame {
+  /** For the element with title and subtitle, by which the sheet is described. */
+  headingId: string;
   isWide: boolean;
   toggleWide: () => void;
 }
@@ -31,7 +33,7 @@ export function PanelHeader({ kind, kindLabel, title, subtitle, frame, children 
         <span className="flex-none text-text-3 max-sm:hidden">
           <ArtifactKindIcon kind={kind} />
         </span>
-        <div className="min-w-0">
+        <div id={frame.headingId} className="min-w-0">
           <h2 className="truncate text-head font-semibold">
             {title}
             {kindLabel && <span className="font-normal text-text-3"> · {kindLabel}</span>}

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useId, useState } from 'react';
 import { closeViewer } from '../../../client/loaders.ts';
 import { useAppStore, type Viewer } from '../../../client/store.ts';
 import { cx } from '../../../ui/cx.ts';
@@ -19,13 +19,15 @@ export function PanelSheet() {
 
   const key = shown && panelKey(shown);
   const isWide = key !== null && wideKey === key;
-  const frame: PanelFrame = { isWide, toggleWide: () => setWideKey(isWide ? null : key) };
+  const headingId = useId();
+  const frame: PanelFrame = { headingId, isWide, toggleWide: () => setWideKey(isWide ? null : key) };
   return (
     <Sheet
       bare
       open={viewer !== null}
       onOpenChange={(open) => open || closeViewer()}
-      title={shown?.type === 'file' ? shown.title : 'Artefakt'}
+      title={shown?.type === 'file' ? 'Datei' : 'Artefakt'}
+      describedBy={headingId}
       className={cx('max-md:w-full', isWide ? 'w-full' : 'w-[min(1000px,72vw)]')}
     >
       {shown?.type === 'file' && <FilePanel key={key} file={shown} frame={frame} />}

@@ -92,7 +92,8 @@ describe.runIf(canBoot())('a release on a new machine', () => {
       // All its modules are there, but nobody gives it work.
       expect([worker, text]).toEqual([worker, expect.stringMatching(/^(Ohne Verbindung zu norvd.*\n)?$/)]);
     }
-    const viewer = 'http://127.0.0.1:4317/computer/ceo/core/rfb.js';
+    const { agent } = await api('POST', '/api/agents', { name: 'Ada', role: 'Assistenz' });
+    const viewer = `http://127.0.0.1:4317/computer/${agent.id}/core/rfb.js`;
     expect((await sh(`curl -s ${viewer}`)).text).toContain('export default class RFB');
   });
 

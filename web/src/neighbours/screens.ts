@@ -12,7 +12,6 @@ const MISSING: ReadonlySet<Target> = new Set<Target>([
   'call',
   'quick-call',
   'settings/quick-call',
-  'settings/security',
 ]);
 
 /**

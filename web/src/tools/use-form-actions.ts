@@ -6,6 +6,7 @@ import { type Actions, useActions } from '../widgets/use-actions.ts';
 export interface FormActions extends Actions {
   /** Why the last action failed, for an `ErrorNote` in the form. The next action clears it. */
   error: string | null;
+  setError: (error: string | null) => void;
 }
 
 /** `useActions` for a form that shows its failures itself. Once the form is closed, a failure becomes a toast. */
@@ -25,6 +26,7 @@ export function useFormActions(): FormActions {
   return {
     ...actions,
     error,
+    setError,
     run(name, action) {
       setError(null);
       return actions.run(name, action);

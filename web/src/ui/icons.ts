@@ -41,6 +41,7 @@ export { default as DumbbellIcon } from 'lucide-react/icons/dumbbell';
 export { default as EllipsisIcon } from 'lucide-react/icons/ellipsis';
 export { default as EuroIcon } from 'lucide-react/icons/euro';
 export { default as ExternalLinkIcon } from 'lucide-react/icons/external-link';
+export { default as EyeIcon } from 'lucide-react/icons/eye';
 export { default as FileIcon } from 'lucide-react/icons/file';
 export { default as FileArchiveIcon } from 'lucide-react/icons/file-archive';
 export { default as FileCodeIcon } from 'lucide-react/icons/file-code';

@@ -4,7 +4,7 @@ import { cx } from '../ui/cx.ts';
 export interface SegmentedChoiceProps<Value extends string> {
   label: string;
   value: Value;
-  options: readonly { value: Value; label: ReactNode; title?: string }[];
+  options: readonly { value: Value; label: ReactNode; title?: string; disabled?: boolean }[];
   /** Also for a click on what is chosen already. */
   onChange: (value: Value) => void;
   size?: 'default' | 'sm';
@@ -23,8 +23,10 @@ export function SegmentedChoice<Value extends string>(props: SegmentedChoiceProp
     const step = STEPS[event.key];
     if (!step) return;
     event.preventDefault();
-    const next = (Math.max(chosen, 0) + step + options.length) % options.length;
-    const option = options[next];
+    const count = options.length;
+    const others = options.map((_, index) => (Math.max(chosen, 0) + step * (index + 1) + count) % count);
+    const next = others.find((index) => !options[index]?.disabled);
+    const option = next !== undefined && options[next];
     if (!option) return;
     onChange(option.value);
     event.currentTarget.querySelectorAll('button')[next]?.focus();
@@ -46,7 +48,7 @@ export function SegmentedChoice<Value extends string>(props: SegmentedChoiceProp
           role="radio"
           aria-checked={index === chosen}
           tabIndex={index === Math.max(chosen, 0) ? 0 : -1}
-          disabled={disabled}
+          disabled={disabled || option.disabled}
           title={option.title}
           onClick={() => onChange(option.value)}
           className="ui-segment"

@@ -7,6 +7,7 @@ import type {
   SkillTrust,
   SkillVisibility,
 } from '@norv/shared/records/skills';
+import { SKILLS_SH_NAME } from '@norv/shared/skills-directory';
 import type { ReactNode } from 'react';
 import { Badge } from '../ui/badge.tsx';
 import { LockIcon, UsersIcon } from '../ui/icons.ts';
@@ -35,7 +36,7 @@ export const SKILL_SOURCE_TYPE_LABELS: Record<SkillSource, string> = {
 /** Where a proposed skill comes from. */
 export const SKILL_SOURCE_LABELS: Record<SkillProposalItem['source'], string> = {
   catalog: 'Katalog',
-  'skills-sh': 'Skill-Verzeichnis',
+  'skills-sh': SKILLS_SH_NAME,
   installed: 'schon installiert',
   draft: 'aus deinen Aufträgen',
 };

@@ -1,5 +1,10 @@
 import type { SecretAccess, SecretInfo } from '@norv/shared/records/vault';
-import type { WebLogin, WebLoginList, WebLoginLogEntry } from '@norv/shared/web-logins/records';
+import type {
+  WebLogin,
+  WebLoginLevel,
+  WebLoginList,
+  WebLoginLogEntry,
+} from '@norv/shared/web-logins/records';
 import { type Done, get, patch, post, put, remove } from './requests.ts';
 
 /** What the person keeps, and where the key to it comes from. */
@@ -15,6 +20,21 @@ export interface NewSecret {
   description?: string | null;
 }
 
+/** What can be changed about a web login. The daemon checks it all again. */
+export interface WebLoginFields {
+  username: string;
+  level: WebLoginLevel;
+  /** Without one, or with an empty text, the domain's own page. */
+  loginUrl?: string;
+  extraHosts: string[];
+  agentIds: string[];
+}
+
+export interface NewWebLogin extends WebLoginFields {
+  domain: string;
+  password: string;
+}
+
 export const vault = {
   vault: () => get<VaultListing>('/api/vault'),
   createSecret: (secret: NewSecret) => post<SecretInfo>('/api/vault', secret),
@@ -26,8 +46,8 @@ export const vault = {
   secretAccesses: (secretId: string) => get<SecretAccess[]>(`/api/vault/${secretId}/accesses`),
 
   webLogins: () => get<WebLoginList>('/api/web-logins'),
-  createWebLogin: (login: object) => post<WebLogin>('/api/web-logins', login),
-  updateWebLogin: (loginId: string, changes: object) =>
+  createWebLogin: (login: NewWebLogin) => post<WebLogin>('/api/web-logins', login),
+  updateWebLogin: (loginId: string, changes: WebLoginFields) =>
     patch<WebLogin>(`/api/web-logins/${loginId}`, changes),
   setWebLoginPassword: (loginId: string, password: string) =>
     put<WebLogin>(`/api/web-logins/${loginId}/password`, { password }),

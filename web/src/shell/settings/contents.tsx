@@ -34,6 +34,9 @@ const Costs = lazyView(async () => (await import('../../settings/costs/costs-sec
 const PublicLinks = lazyView(
   async () => (await import('../../settings/public-links/public-links-section.tsx')).PublicLinksSection,
 );
+const Security = lazyView(
+  async () => (await import('../../settings/security/security-section.tsx')).SecuritySection,
+);
 
 /**
  * The content of each page, a chunk of its own. It builds itself from `SettingsGroup`, and goes elsewhere with
@@ -57,5 +60,6 @@ export const SETTINGS_CONTENTS: Partial<Record<SettingsPage, () => ReactNode>> =
   voices: () => <Voices />,
   memory: () => <Memory />,
   costs: () => <Costs />,
+  security: () => <Security />,
   'public-links': () => <PublicLinks />,
 };

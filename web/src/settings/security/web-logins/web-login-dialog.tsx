@@ -1,0 +1,251 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { SecretAccessResult } from '@norv/shared/records/vault';
+import { neverReason, normalizeDomain } from '@norv/shared/web-logins/domains';
+import {
+  WEB_LOGIN_LEVEL_HINT,
+  WEB_LOGIN_LEVEL_LABEL,
+  WEB_LOGIN_LEVELS,
+  WEB_LOGIN_PASSWORD_MIN,
+  WEB_LOGIN_PASSWORD_SHORT,
+  type WebLogin,
+  type WebLoginLevel,
+} from '@norv/shared/web-logins/records';
+import { useId, useMemo, useState } from 'react';
+import { api } from '../../../client/api/index.ts';
+import type { WebLoginFields } from '../../../client/api/vault.ts';
+import { useLoaded } from '../../../client/use-loaded.ts';
+import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
+import { Button } from '../../../ui/button.tsx';
+import { Alert } from '../../../ui/card.tsx';
+import { Dialog } from '../../../ui/dialog.tsx';
+import { Field, FieldGroup, Input, Textarea } from '../../../ui/field.tsx';
+import { ChevronRightIcon, TriangleAlertIcon } from '../../../ui/icons.ts';
+import { RadioGroup } from '../../../ui/radio-group.tsx';
+import { ChoiceChips } from '../../../widgets/pickers/choice-chips.tsx';
+import { useActions } from '../../../widgets/use-actions.ts';
+import { useLoginAgents } from './agents.ts';
+import { formatLoginTime } from './format.ts';
+import { WebLoginRisk } from './web-login-risk.tsx';
+
+const SHOWN_LOG_ENTRIES = 8;
+
+const LEVELS = WEB_LOGIN_LEVELS.map((level) => ({
+  value: level,
+  label: WEB_LOGIN_LEVEL_LABEL[level],
+  text: WEB_LOGIN_LEVEL_HINT[level],
+}));
+
+const WEB_LOGIN_RESULT_LABELS: Record<SecretAccessResult, string> = {
+  ok: 'angemeldet',
+  error: 'fehlgeschlagen',
+  denied: 'abgelehnt',
+  'no-access': 'kein Zugang',
+  '2fa': 'zweiter Faktor nötig',
+  missing: 'Passwort fehlt',
+};
+
+export interface WebLoginDialogProps {
+  /** Null for a new entry. */
+  login: WebLogin | null;
+  onClose: () => void;
+  /** Called after each change that the daemon has stored, also when a later part of the save fails. */
+  onChanged: () => void;
+}
+
+/** Adds or changes a login for a website. The password can only be set, never shown. */
+export function WebLoginDialog({ login, onClose, onChanged }: WebLoginDialogProps) {
+  const form = useId();
+  const agents = useLoginAgents();
+  const actions = useActions();
+  const [domain, setDomain] = useState(login?.domain ?? '');
+  const [username, setUsername] = useState(login?.username ?? '');
+  const [password, setPassword] = useState('');
+  const [level, setLevel] = useState<WebLoginLevel>(login?.level ?? 'approval');
+  const [loginUrl, setLoginUrl] = useState(login?.loginUrl ?? '');
+  const [extraHosts, setExtraHosts] = useState(login?.extraHosts.join(', ') ?? '');
+  const [agentIds, setAgentIds] = useState<readonly string[]>(login?.agentIds ?? []);
+
+  const host = normalizeDomain(domain);
+  const refusal = host && neverReason(host);
+  const isTooShort = password !== '' && password.length < WEB_LOGIN_PASSWORD_MIN;
+  const isComplete = username.trim() !== '' && (login !== null || (host !== null && password !== ''));
+  const canSave = isComplete && !refusal && !isTooShort;
+
+  const fields: WebLoginFields = {
+    username,
+    level,
+    extraHosts: extraHosts.split(/[\s,]+/).filter(Boolean),
+    // The daemon refuses agents that are archived by now, and they can't be seen here to be taken out.
+    agentIds: agentIds.filter((agentId) => agents.some(({ id }) => id === agentId)),
+  };
+
+  async function store(): Promise<void> {
+    if (!login) {
+      await api.createWebLogin({ ...fields, domain, password, ...(loginUrl && { loginUrl }) });
+      onChanged();
+      return;
+    }
+    await api.updateWebLogin(login.id, { ...fields, loginUrl });
+    onChanged();
+    if (!password) return;
+    await api.setWebLoginPassword(login.id, password);
+    onChanged();
+  }
+
+  async function save(): Promise<void> {
+    if (!canSave || !(await actions.run('save', store))) return;
+    setPassword('');
+    onClose();
+  }
+
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => open || onClose()}
+      // The save has two parts, and its outcome has to be seen.
+      locked={actions.isBusy}
+      size="lg"
+      title={login ? `${login.domain} bearbeiten` : 'Web-Login hinzufügen'}
+      description="Das Passwort lässt sich nur neu setzen, nie anzeigen."
+      footer={
+        <>
+          <Button disabled={actions.isBusy} onClick={onClose}>
+            Abbrechen
+          </Button>
+          <Button type="submit" form={form} variant="primary" busy={actions.isBusy} disabled={!canSave}>
+            Speichern
+          </Button>
+        </>
+      }
+    >
+      <form
+        id={form}
+        className="grid gap-5"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void save();
+        }}
+      >
+        {!login && (
+          <Field label="Domain">
+            <Input
+              spellCheck={false}
+              autoComplete="off"
+              autoCapitalize="none"
+              inputMode="url"
+              placeholder="beispiel.de"
+              value={domain}
+              onChange={(event) => setDomain(event.target.value)}
+            />
+          </Field>
+        )}
+        {refusal && (
+          <Alert live tone="blocked" icon={<TriangleAlertIcon aria-hidden />}>
+            {refusal}
+          </Alert>
+        )}
+        <Field label="Benutzername oder E-Mail">
+          <Input
+            spellCheck={false}
+            autoComplete="off"
+            autoCapitalize="none"
+            value={username}
+            onChange={(event) => setUsername(event.target.value)}
+          />
+        </Field>
+        <Field
+          label={login ? 'Neues Passwort (leer lassen = unverändert)' : 'Passwort'}
+          error={isTooShort && WEB_LOGIN_PASSWORD_SHORT}
+        >
+          <Input
+            type="password"
+            autoComplete="new-password"
+            value={password}
+            onChange={(event) => setPassword(event.target.value)}
+          />
+        </Field>
+        <FieldGroup label="Stufe">
+          <RadioGroup label="Stufe" value={level} onChange={setLevel} options={LEVELS} />
+        </FieldGroup>
+        <FieldGroup label="Diese Norvds dürfen sich anmelden">
+          <AgentChips agents={agents} selection={agentIds} onChange={setAgentIds} />
+        </FieldGroup>
+        <details className="group">
+          <summary className="flex w-fit list-none items-center gap-1 rounded-small text-ui text-text-2 hover:text-text [&::-webkit-details-marker]:hidden">
+            <ChevronRightIcon aria-hidden className="size-3.5 transition-transform group-open:rotate-90" />
+            Erweitert: Login-Adresse und weitere Domains
+          </summary>
+          <div className="mt-3 grid gap-4">
+            <Field label="Login-Adresse">
+              <Input
+                spellCheck={false}
+                autoComplete="off"
+                autoCapitalize="none"
+                placeholder="https://beispiel.de/login (nur https, auf der Domain)"
+                value={loginUrl}
+                onChange={(event) => setLoginUrl(event.target.value)}
+              />
+            </Field>
+            <Field
+              label="Weitere Domains"
+              hint="Nur auf diesen Domains füllt Norvd das Passwort ein. Leitet die Seite woanders hin, bricht die Anmeldung ab."
+            >
+              <Textarea
+                rows={1}
+                spellCheck={false}
+                autoCapitalize="none"
+                placeholder="Weitere Domains der Anmeldeseite, z. B. anmeldung.example"
+                value={extraHosts}
+                onChange={(event) => setExtraHosts(event.target.value)}
+              />
+            </Field>
+          </div>
+        </details>
+        <WebLoginRisk />
+        {login && <LoginLog loginId={login.id} agents={agents} />}
+      </form>
+    </Dialog>
+  );
+}
+
+interface AgentChipsProps {
+  agents: readonly Agent[];
+  selection: readonly string[];
+  onChange: (agentIds: string[]) => void;
+}
+
+function AgentChips({ agents, selection, onChange }: AgentChipsProps) {
+  const chips = useMemo(
+    () =>
+      agents.map((agent) => ({
+        id: agent.id,
+        name: agent.name,
+        icon: <AgentAvatar agent={agent} size="xs" status={false} />,
+      })),
+    [agents],
+  );
+  if (chips.length === 0) return <p className="text-ui text-text-3">Keine Norvds.</p>;
+  return <ChoiceChips label="Norvds" chips={chips} selection={selection} onChange={onChange} />;
+}
+
+/** The latest sign-ins on the site. A failed load counts as an empty log. */
+function LoginLog({ loginId, agents }: { loginId: string; agents: readonly Agent[] }) {
+  const { data } = useLoaded(`web login ${loginId}`, () => api.webLoginLog(loginId));
+  const entries = data?.entries.slice(0, SHOWN_LOG_ENTRIES) ?? [];
+  if (entries.length === 0) return null;
+  return (
+    <FieldGroup label="Letzte Anmeldungen">
+      <ul className="grid gap-1 text-label text-text-2">
+        {entries.map(({ id, result, agentId, time }) => (
+          <li key={id} className="flex justify-between gap-3">
+            <span className="min-w-0 truncate">
+              {WEB_LOGIN_RESULT_LABELS[result]}
+              {agentId && ` · ${agents.find((agent) => agent.id === agentId)?.name ?? 'Norvd'}`}
+            </span>
+            <span className="flex-none text-text-3">{formatLoginTime(time)}</span>
+          </li>
+        ))}
+      </ul>
+    </FieldGroup>
+  );
+}

@@ -1,0 +1,101 @@
+import type { Skill } from '@norv/shared/records/skills';
+import { useState } from 'react';
+import { api } from '../../../client/api/index.ts';
+import { formatShortDate } from '../../../client/format.ts';
+import { Button } from '../../../ui/button.tsx';
+import { DownloadIcon, ExternalLinkIcon, GitBranchIcon, RefreshCwIcon } from '../../../ui/icons.ts';
+import { toast } from '../../../ui/toast.tsx';
+import { isSafeLink } from '../../../widgets/links.ts';
+import { TEAM_SKILL_LOCKED } from '../../../widgets/tools.tsx';
+import { useActions } from '../../../widgets/use-actions.ts';
+import { shortCommit, shortRepository } from '../commit.ts';
+
+export interface SkillGitSourceProps {
+  skill: Skill;
+  /** Called when the daemon knows something new about the skill. */
+  onNew: () => void;
+  locked: boolean;
+}
+
+/** Where a skill from a repository comes from, and whether there is something newer. */
+export function SkillGitSource({ skill, onNew, locked }: SkillGitSourceProps) {
+  const { id, sourceLink, sourceBranch, sourceRef, updateCommit } = skill;
+  const actions = useActions();
+  /** By the last check in this dialog. */
+  const [isCurrent, setIsCurrent] = useState(false);
+
+  const check = () =>
+    actions.run('check', async () => {
+      const { current } = await api.checkSkillUpdate(id);
+      setIsCurrent(current);
+      if (current) toast.success('Auf dem neuesten Stand');
+      onNew();
+    });
+
+  const update = () =>
+    actions.run('update', async () => {
+      const updated = await api.updateSkill(id);
+      const state = updated.sourceRef ? shortCommit(updated.sourceRef) : 'neuesten Stand';
+      toast.success(`Aktualisiert auf ${state} (Rev. ${updated.revision})`);
+      onNew();
+    });
+
+  const { repository, folder } = placeOf(skill);
+  const button = { size: 'sm', disabled: locked, title: locked ? TEAM_SKILL_LOCKED : undefined } as const;
+  return (
+    <div className="flex flex-wrap items-center gap-3 rounded-card border border-line px-3 py-2.5">
+      <GitBranchIcon aria-hidden className="flex-none text-text-3" />
+      <div className="grid min-w-0 flex-[1_1_12rem] gap-0.5">
+        {isSafeLink(sourceLink) ? (
+          <a
+            href={sourceLink}
+            target="_blank"
+            rel="noreferrer"
+            className="inline-flex min-w-0 items-center gap-1.5 font-mono text-label underline-offset-2 hover:underline"
+          >
+            <span className="min-w-0 wrap-anywhere">
+              {shortRepository(repository)}
+              {folder !== '.' && `/${folder}`}
+            </span>
+            <ExternalLinkIcon aria-hidden className="flex-none" />
+          </a>
+        ) : (
+          <span className="font-mono text-label wrap-anywhere">{repository}</span>
+        )}
+        <p className="text-label text-text-3">
+          {sourceBranch ?? 'Standard-Branch'} · Commit{' '}
+          <span className="font-mono">{sourceRef ? shortCommit(sourceRef) : '—'}</span>
+          {newsOf(skill, isCurrent)}
+        </p>
+      </div>
+      {updateCommit ? (
+        <Button {...button} busy={actions.isBusy} onClick={() => void update()}>
+          {!actions.isBusy && <DownloadIcon aria-hidden />}
+          Aktualisieren
+        </Button>
+      ) : (
+        <Button {...button} busy={actions.isBusy} onClick={() => void check()}>
+          {!actions.isBusy && <RefreshCwIcon aria-hidden />}
+          Update prüfen
+        </Button>
+      )}
+    </div>
+  );
+}
+
+/** The repository's address and the folder in it, which are stored with a "#" between them. */
+function placeOf({ sourceLocation }: Skill): { repository: string; folder: string } {
+  const location = sourceLocation ?? '';
+  const end = location.lastIndexOf('#');
+  return end < 0
+    ? { repository: location, folder: '.' }
+    : { repository: location.slice(0, end), folder: location.slice(end + 1) };
+}
+
+/** What the last check found, and when it was. */
+function newsOf({ updateCommit, updateChecked }: Skill, isCurrent: boolean): string {
+  if (updateCommit) return ` · neu: ${shortCommit(updateCommit)}`;
+  return [isCurrent && ' · aktuell', updateChecked && ` · geprüft ${formatShortDate(updateChecked)}`]
+    .filter(Boolean)
+    .join('');
+}

@@ -1,0 +1,173 @@
+import { errorText } from '@norv/shared/errors';
+import type { SkillsShHit } from '@norv/shared/records/skills';
+import { SKILLS_SH_DEFAULT, SKILLS_SH_NAME } from '@norv/shared/skills-directory';
+import { type ReactNode, useEffect, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { formatShortCount } from '../../client/format.ts';
+import { Button } from '../../ui/button.tsx';
+import { SearchInput } from '../../ui/field.tsx';
+import { ExternalLinkIcon, PlusIcon, SearchIcon } from '../../ui/icons.ts';
+import { toast } from '../../ui/toast.tsx';
+import { isSafeLink } from '../../widgets/links.ts';
+import { ErrorNote, LoadingSkeleton } from '../../widgets/page.tsx';
+import { ToneBadge } from '../../widgets/status.tsx';
+import { DashedNote, ToolsSection } from '../../widgets/tools.tsx';
+import { useActions } from '../../widgets/use-actions.ts';
+
+const SHORTEST_QUERY = 2;
+const TYPING_PAUSE_MS = 400;
+const MOST_HITS = 12;
+
+interface Answer {
+  q: string;
+  /** Null while they are loaded. */
+  hits: readonly SkillsShHit[] | null;
+  error: string | null;
+}
+
+const NOTHING: Answer = { q: '', hits: null, error: null };
+
+export interface SkillDirectorySearchProps {
+  /** Gets the id of the new skill in the library. */
+  onAdded: (skillId: string) => void;
+}
+
+/** Searches the public directory of skills and adds hits to the library. All texts of a hit come from strangers. */
+export function SkillDirectorySearch({ onAdded }: SkillDirectorySearchProps) {
+  const [text, setText] = useState('');
+  const [answer, setAnswer] = useState(NOTHING);
+  const actions = useActions();
+  const q = text.trim();
+  const isSearching = q.length >= SHORTEST_QUERY;
+
+  useEffect(() => {
+    if (!isSearching) {
+      setAnswer(NOTHING);
+      return;
+    }
+    let isCurrent = true;
+    const settle = (result: Partial<Answer>) => {
+      if (isCurrent) setAnswer({ ...NOTHING, q, ...result });
+    };
+    const timer = setTimeout(() => {
+      settle({});
+      api.searchSkills(q).then(
+        (hits) => settle({ hits }),
+        (error: unknown) => settle({ hits: [], error: errorText(error) }),
+      );
+    }, TYPING_PAUSE_MS);
+    return () => {
+      isCurrent = false;
+      clearTimeout(timer);
+    };
+  }, [q, isSearching]);
+
+  const add = (hit: SkillsShHit) =>
+    actions.run(hit.id, async () => {
+      const [added] = await api.skillsShImport(hit.id);
+      toast.success(`${added?.name ?? hit.name} hinzugefügt — schalte ihn im Agenten-Profil frei.`);
+      const skillId = added?.id ?? 'ok';
+      setAnswer((now) => ({
+        ...now,
+        hits: now.hits?.map((other) => (other.id === hit.id ? { ...other, skillId } : other)) ?? null,
+      }));
+      if (added) onAdded(added.id);
+    });
+
+  return (
+    <ToolsSection
+      title={
+        <span className="flex items-center gap-2">
+          <SearchIcon aria-hidden className="flex-none text-text-3" />
+          Auf {SKILLS_SH_NAME} finden
+        </span>
+      }
+      trailing={
+        <SearchInput
+          size="sm"
+          label={`Auf ${SKILLS_SH_NAME} suchen`}
+          placeholder="z. B. image, pdf, seo…"
+          value={text}
+          onChange={setText}
+          className="w-64 max-sm:w-full"
+        />
+      }
+    >
+      {isSearching ? (
+        <Hits
+          answer={answer}
+          row={(hit) => (
+            <Hit key={hit.id} hit={hit} button={actions.button(hit.id)} onAdd={() => void add(hit)} />
+          )}
+        />
+      ) : (
+        <p className="max-w-2xl text-ui text-pretty text-text-3">
+          Offenes Verzeichnis mit Skills aus öffentlichen GitHub-Repos. Übernommen wird der aktuelle Commit —
+          Updates holst du bewusst. Einen Link von{' '}
+          <a
+            href={SKILLS_SH_DEFAULT}
+            target="_blank"
+            rel="noreferrer"
+            className="underline underline-offset-2"
+          >
+            {SKILLS_SH_NAME}
+          </a>{' '}
+          kannst du auch unter „Aus Git“ einfügen.
+        </p>
+      )}
+    </ToolsSection>
+  );
+}
+
+function Hits({ answer, row }: { answer: Answer; row: (hit: SkillsShHit) => ReactNode }) {
+  const { q, hits, error } = answer;
+  if (error) return <ErrorNote text={error} />;
+  if (!hits) return <LoadingSkeleton />;
+  if (hits.length === 0) {
+    return (
+      <DashedNote>
+        Nichts auf {SKILLS_SH_NAME} zu „{q}“.
+      </DashedNote>
+    );
+  }
+  return <ul className="grid gap-2">{hits.slice(0, MOST_HITS).map(row)}</ul>;
+}
+
+interface HitProps {
+  hit: SkillsShHit;
+  button: { busy: boolean; disabled: boolean };
+  onAdd: () => void;
+}
+
+function Hit({ hit, button, onAdd }: HitProps) {
+  const { name, source, installs, skillId, link } = hit;
+  const linkTitle = `Auf ${SKILLS_SH_NAME} ansehen`;
+  return (
+    <li className="flex items-center gap-3 rounded-card border border-line bg-raised p-3 max-xs:flex-wrap">
+      <div className="grid min-w-0 flex-1 gap-0.5">
+        <p className="flex min-w-0 items-center gap-1.5">
+          <span className="truncate text-head font-medium" title={name}>
+            {name}
+          </span>
+          {skillId && <ToneBadge tone="done">in der Bibliothek</ToneBadge>}
+        </p>
+        <p className="truncate text-label text-text-3">
+          <span className="font-mono">{source}</span> · {formatShortCount(installs)} Installationen
+        </p>
+      </div>
+      <div className="flex flex-none items-center gap-1">
+        {isSafeLink(link) && (
+          <Button asChild size="sm" variant="ghost">
+            <a href={link} target="_blank" rel="noreferrer" aria-label={linkTitle} title={linkTitle}>
+              <ExternalLinkIcon aria-hidden />
+            </a>
+          </Button>
+        )}
+        <Button size="sm" {...button} {...(skillId && { disabled: true })} onClick={onAdd}>
+          {!skillId && !button.busy && <PlusIcon aria-hidden />}
+          {skillId ? 'Da' : 'Hinzufügen'}
+        </Button>
+      </div>
+    </li>
+  );
+}

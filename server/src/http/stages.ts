@@ -57,6 +57,12 @@ export function requestStages(http: HttpContext, router: Router): Stage[] {
       path: /^\/(api(?!\/(health|version)$)|computer)\//,
       take: (exchange) => refuseStrangers(exchange, http),
     },
+    // The same return page once more: the desktop app reaches a hidden server only below `/api/`.
+    {
+      method: 'GET',
+      path: /^\/api\/oauth\/callback$/,
+      take: (exchange) => taken(oauthReturn(exchange, http)),
+    },
     { take: (exchange) => rawFiles(exchange, http) },
     {
       path: /^\/computer\/([^/]+)\/(.*)$/,

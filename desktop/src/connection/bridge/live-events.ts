@@ -1,0 +1,193 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { EventBatch, HelloAnswer } from '@norv/nostr/messages';
+import { fields, isRecord } from '@norv/shared/json';
+import { WebSocket } from 'ws';
+
+/** The last known state of the server. */
+interface ServerState {
+  version: string | null;
+  /** Changes when the daemon restarts. */
+  boot: string | null;
+  /** The number of the latest event that the pages have. */
+  seq: number;
+}
+
+/** An event as it is sent to a page. */
+interface Frame {
+  seq: number;
+  text: string;
+}
+
+/**
+ * Answers to the app's greetings come every 30 s. After a longer silence the computer has slept or the relay has lost
+ * messages, and the server may have sent events to nobody.
+ */
+const SILENCE_MS = 45_000;
+/** Events that were sent just before an answer may arrive after it. */
+const ON_THEIR_WAY_MS = 2_000;
+/** A page that has left this much unread is cut off. */
+const UNREAD_MAX_BYTES = 64 * 1024 * 1024;
+/** The code for closing a socket whose client should connect again. */
+const RECONNECT = 1012;
+
+/**
+ * The sockets on which the interface follows a hidden server's events. The interface loads everything anew when its
+ * socket reconnects, and at no other time. So the sockets are closed whenever events may have been lost for good.
+ */
+export class LiveEvents {
+  readonly hello: ServerState = { version: null, boot: null, seq: 0 };
+  /** With the frames that have to wait until a socket has got the events before them. */
+  readonly sockets = new Map<WebSocket, Frame[] | null>();
+  /** Resolves to the body of the server's answer to a GET. */
+  readonly #ask: (path: string) => Promise<unknown>;
+  #greetedAt = 0;
+  #linkWasLost = false;
+  #isCatchingUp = false;
+  /** Batches that arrive while missed events are being fetched. */
+  #held: EventBatch[] | null = null;
+
+  constructor(ask: (path: string) => Promise<unknown>) {
+    this.#ask = ask;
+  }
+
+  /** With `since` in the query, the socket first gets the events after that number. */
+  async accept(socket: WebSocket, query: URLSearchParams): Promise<void> {
+    socket.on('error', () => socket.terminate());
+    socket.on('close', () => this.sockets.delete(socket));
+    socket.send(JSON.stringify({ type: 'hello', ...this.hello }));
+    const since = query.get('since');
+    this.sockets.set(socket, since === null ? null : []);
+    if (since !== null) await this.#replay(socket, since, query.get('boot') ?? '');
+  }
+
+  /** Sends one message to every page. */
+  broadcast(message: Record<string, unknown> & { seq: number }): void {
+    const frame = { seq: message.seq, text: JSON.stringify(message) };
+    for (const [socket, waiting] of this.sockets) {
+      if (waiting) waiting.push(frame);
+      else send(socket, frame.text);
+    }
+  }
+
+  /** The relay can't be reached at the moment. */
+  loseLink(): void {
+    this.#linkWasLost = true;
+  }
+
+  /** The server has answered a greeting, which also says that it sends events to this device again. */
+  greeted({ version, boot, seq }: HelloAnswer): void {
+    const silence = Date.now() - this.#greetedAt;
+    const mayHaveGap = this.#greetedAt > 0 && (this.#linkWasLost || silence > SILENCE_MS);
+    const isFirst = this.hello.boot === null;
+    this.#greetedAt = Date.now();
+    this.#linkWasLost = false;
+    this.hello.version = version;
+    if (!isFirst && boot !== this.hello.boot) this.#restarted(boot, seq);
+    else if (isFirst || mayHaveGap) {
+      this.hello.boot = boot;
+      this.hello.seq = Math.max(this.hello.seq, seq);
+      if (mayHaveGap) this.#reconnectPages();
+    } else if (seq > this.hello.seq) void this.#catchUp(seq);
+  }
+
+  receive(batch: EventBatch): void {
+    const { boot, events } = batch;
+    if (this.hello.boot !== null && boot !== this.hello.boot) {
+      this.#restarted(boot, seqOf(events.at(-1)));
+      return;
+    }
+    this.hello.boot = boot;
+    if (this.#held) this.#held.push(batch);
+    else this.#deliver(events);
+  }
+
+  stop(): void {
+    for (const socket of this.sockets.keys()) socket.terminate();
+    this.#held = null;
+  }
+
+  #deliver(events: readonly unknown[]): void {
+    for (const numbered of events) {
+      const seq = seqOf(numbered);
+      const { event } = fields(numbered);
+      if (!isRecord(event)) continue;
+      this.hello.seq = Math.max(this.hello.seq, seq);
+      this.broadcast({ ...event, seq });
+      // The server has left out events for a device that was too slow.
+      if (event.type === 'reload') this.#reconnectPages();
+    }
+  }
+
+  #restarted(boot: string, seq: number): void {
+    this.hello.boot = boot;
+    this.hello.seq = seq;
+    this.#held = null;
+    this.broadcast({ type: 'reload', seq });
+    this.#reconnectPages();
+  }
+
+  #reconnectPages(): void {
+    for (const socket of this.sockets.keys()) socket.close(RECONNECT);
+    this.sockets.clear();
+  }
+
+  /** Fetches events whose batch was lost on its way. `seq` is the number up to which there are some. */
+  async #catchUp(seq: number): Promise<void> {
+    if (this.#isCatchingUp) return;
+    this.#isCatchingUp = true;
+    try {
+      const { boot } = this.hello;
+      await wait(ON_THEIR_WAY_MS);
+      if (boot !== this.hello.boot || this.hello.seq >= seq) return;
+      const held: EventBatch[] = [];
+      this.#held = held;
+      const answer = await this.#missed(String(this.hello.seq), boot ?? '');
+      // After a restart the numbers begin anew.
+      if (this.#held !== held) return;
+      this.#held = null;
+      if (answer.events) {
+        this.#deliver(answer.events);
+        this.hello.seq = Math.max(this.hello.seq, answer.seq);
+      } else this.#reconnectPages();
+      for (const { events } of held) this.#deliver(events.filter((one) => seqOf(one) > answer.seq));
+    } finally {
+      this.#isCatchingUp = false;
+    }
+  }
+
+  async #replay(socket: WebSocket, since: string, boot: string): Promise<void> {
+    const { seq, events } = await this.#missed(since, boot);
+    const waiting = this.sockets.get(socket);
+    if (!waiting) return;
+    for (const numbered of events ?? []) {
+      const { event } = fields(numbered);
+      if (isRecord(event)) send(socket, JSON.stringify({ ...event, seq: seqOf(numbered) }));
+    }
+    if (!events) send(socket, JSON.stringify({ type: 'reload', seq }));
+    for (const frame of waiting) if (frame.seq > seq) send(socket, frame.text);
+    this.sockets.set(socket, null);
+  }
+
+  /**
+   * The events after a number, and the number up to which they reach. `events` is null when the server doesn't have them
+   * any more, and with the number 0 when it can't be reached.
+   */
+  async #missed(since: string, boot: string): Promise<{ seq: number; events: unknown[] | null }> {
+    const query = new URLSearchParams({ since, boot });
+    const answer = fields(await this.#ask(`/api/events?${query}`).catch(() => null));
+    if (typeof answer.boot === 'string') this.hello.boot ??= answer.boot;
+    const events = answer.reload === false && Array.isArray(answer.events) ? answer.events : null;
+    return { seq: seqOf(answer), events };
+  }
+}
+
+function send(socket: WebSocket, text: string): void {
+  if (socket.readyState !== WebSocket.OPEN) return;
+  if (socket.bufferedAmount > UNREAD_MAX_BYTES) socket.terminate();
+  else socket.send(text);
+}
+
+function seqOf(numbered: unknown): number {
+  const { seq } = fields(numbered);
+  return typeof seq === 'number' ? seq : 0;
+}

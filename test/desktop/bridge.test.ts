@@ -1,0 +1,69 @@
+/** The interface of a hidden server, as the desktop app shows it: through the Bridge, with only the relay between. */
+import { join } from 'node:path';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Page } from 'playwright-core';
+import { expect, inject, test } from 'vitest';
+import { blankPage } from '../browser/page.ts';
+import { WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { pairOverRelay, startBridge, startHiddenServer } from './hidden-server.ts';
+
+const webDir = () => join(inject('installation'), 'web/dist');
+
+/** A new agent's chat in a page that shows a hidden server. */
+async function openHidden(env: Record<string, string> = {}) {
+  const server = await startHiddenServer(env);
+  const window = await startBridge(await pairOverRelay(server.relay), { webDir: webDir() });
+  expect(await window.bridge.version()).toMatchObject({ mode: 'server' });
+  const { chat } = await window.call<{ chat: Chat }>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' });
+  const page = await blankPage();
+  await page.context().addCookies([window.cookie]);
+  await page.goto(`${window.bridge.origin}/#/chats/${chat.id}`);
+  await page.locator('textarea').waitFor();
+  return { ...server, ...window, page, chat };
+}
+
+async function say(page: Page, text: string): Promise<void> {
+  await page.locator('textarea').fill(text);
+  await page.locator('textarea').press('Enter');
+}
+
+test('a person chats, sends a photo and decides a card', async () => {
+  const { page, bridge, ask } = await openHidden();
+  await page
+    .locator('input[type=file]')
+    .setInputFiles([{ name: 'bild.png', mimeType: 'image/png', buffer: await page.screenshot() }]);
+  await say(page, 'Was ist das?');
+  await page.getByText('Verstanden: „Was ist das?“. (Mock-Antwort)', { exact: true }).waitFor();
+  const picture = page.locator('img[src^="/api/attachments/"]');
+  const width = () => picture.evaluate((image) => (image as HTMLImageElement).naturalWidth);
+  await expect.poll(width).toBe(1440);
+
+  await say(page, 'Schick dem Kunden eine Mail');
+  await page.getByRole('button', { name: 'Erlauben', exact: true }).click();
+  await page.getByText(/^Mail ist raus/).waitFor();
+
+  for (const path of ['/', '/api/state', '/api/version', '/oauth/callback', '/computer/a/view', '/x.js']) {
+    const answer = await fetch(bridge.origin + path);
+    expect([path, answer.status, await answer.text()]).toEqual([path, 403, 'Nur für das Norvd-Fenster.']);
+  }
+  const foreign = { method: 'POST', headers: { origin: 'http://127.0.0.1:1' } };
+  expect((await ask('/api/agents', foreign)).status).toBe(403);
+  expect((await ask('/computer/a/view')).status).toBe(501);
+  expect((await ask('/%E0%A4%A')).status).toBe(400);
+});
+
+test('what an agent wrote while the relay was away, or before a restart, is in the page by itself', async () => {
+  const { page, relay, daemon, restart } = await openHidden(WITH_COMMAND_LINE);
+  await say(page, 'Erzähl\n---\n#say Anfang\n#wait 4000\n#say und Ende');
+  await page.getByText('Anfang').waitFor();
+  await relay.stop();
+  await new Promise((resolve) => setTimeout(resolve, 6000));
+  await relay.restart();
+  await page.getByText('Anfang und Ende').waitFor();
+
+  await daemon.kill();
+  const next = await restart();
+  expect(next.url).toBeTruthy();
+  await say(page, 'Noch da?\n---\n#say Immer noch');
+  await page.getByText('Immer noch', { exact: true }).waitFor();
+});

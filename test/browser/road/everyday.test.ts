@@ -3,7 +3,7 @@ import type { Locator } from 'playwright-core';
 import { expect } from 'vitest';
 import { type Road, road } from './road.ts';
 import type { Walker } from './walker.ts';
-import { aPdf, attach, goToChat, LONG_NAME, search, sidebar } from './ways.ts';
+import { aPdf, attach, goToChat, LONG_NAME, openSettings, search, sidebar } from './ways.ts';
 
 road('a day with the agents', 'tablet-light-keyboard', async (road) => {
   const daemon = await road.start();
@@ -99,8 +99,11 @@ async function aRound(person: Walker): Promise<void> {
 
 async function inbox(road: Road, person: Walker): Promise<void> {
   const { page } = person;
-  // The switch for it is on a page of the settings that doesn't exist yet.
-  await road.daemon.api('PUT', '/api/view-settings', { tasks: true });
+  const settings = await openSettings(person, 'Allgemein');
+  await person.press(settings.getByRole('switch', { name: 'Aufträge und Braucht dich anzeigen' }));
+  await settings.getByRole('switch', { name: 'Aufträge und Braucht dich anzeigen', checked: true }).waitFor();
+  await person.check('settings');
+  await page.keyboard.press('Escape');
   await goToChat(person, LONG_NAME);
   await person.say('Nimm bitte Opus');
   await page.getByText('du musst nur noch bestätigen.').waitFor();

@@ -9,11 +9,14 @@ const SECOND = 'Eilig ist nur der letzte.';
 
 road('the first start', 'phone-light-touch', async (road) => {
   await road.start();
-  const person = await road.open();
+  const person = await road.open('/', { tour: true });
   const { page } = person;
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   const chat = page.getByRole('region', { name: 'Nachrichten' });
 
+  await page.getByRole('dialog', { name: 'Deine Agenten' }).waitFor();
+  await person.check('tour');
+  for (const name of ['Weiter', 'Weiter', 'Weiter', 'Los geht’s']) await person.press(button(name));
   await page
     .getByRole('heading', { name: 'Hallo, ich bin dein CEO. Wie heißt du — und woran arbeiten wir?' })
     .waitFor();
@@ -42,6 +45,7 @@ road('the first start', 'phone-light-touch', async (road) => {
   await road.stop('SIGINT');
   const daemon = await road.startAgain(WITH_COMMAND_LINE);
   road.expectFailure(SESSION_MISSING);
+  // The tour came once and doesn't come again.
   await page.reload();
   const { request, goOn } = heldAnswer(daemon, FIRST, SECOND);
   await person.say(request);

@@ -3,6 +3,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Locator } from 'playwright-core';
 import { expect } from 'vitest';
 import { road } from './road.ts';
+import { openSettings } from './ways.ts';
 
 road('a mail needs an approval', 'desktop-dark-keyboard', async (road) => {
   await road.start();
@@ -91,18 +92,16 @@ road('a mail needs an approval', 'desktop-dark-keyboard', async (road) => {
 
   const sent = (await messages()).flatMap(({ text }) => /^Mail ist raus: „(.*)“/.exec(text)?.[1] ?? []);
   expect(sent).toEqual(['Sofort', 'Nach dem Neustart', 'Spät']);
-  const log = await road.daemon.api<{ rows: unknown[] }>('GET', '/api/approvals/log');
-  const approved = (to: string) => ({
-    title: `Mail senden an ${to}`,
-    status: 'approved',
-    agentName: 'Paula',
-  });
-  expect(log.body.rows).toMatchObject([
-    { status: 'rejected', rationale: 'Erst nächste Woche' },
-    approved('carla@example.com'),
-    approved('ben@example.com'),
-    approved('anna@example.com'),
+  const log = await openSettings(person, 'Protokoll');
+  await log.getByText('Begründung: Erst nächste Woche').waitFor();
+  expect(await log.locator('.ui-badge').allInnerTexts()).toEqual([
+    'abgelehnt',
+    ...Array(3).fill('freigegeben'),
   ]);
+  for (const name of ['anna', 'ben', 'carla']) {
+    await log.getByText(`Mail senden an ${name}@example.com`).waitFor();
+  }
+  await person.check('log');
 });
 
 /** Without scrolling, and with nothing in front of it. */

@@ -1,13 +1,12 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import type { PairingCode } from '@norv/shared/records/pairing';
-import type { AppState, User } from '@norv/shared/records/state';
+import type { AppState } from '@norv/shared/records/state';
 import { expect } from 'vitest';
 import { FROM_OUTSIDE } from '../../daemon/start.ts';
 import { road } from './road.ts';
 import type { Walker } from './walker.ts';
-import { aPdf, attach, goToChat, search } from './ways.ts';
+import { aPdf, attach, goToChat, openSettings, search } from './ways.ts';
 import { tapWire, type Wire } from './wire.ts';
 
 /** Words that only one of the two may ever get. */
@@ -33,20 +32,25 @@ road('two people', 'phone-dark-touch', async (road) => {
   const ownersWire = await tapWire(daemon.url);
   const owner = await road.open(ownersWire.url);
 
+  const people = await openSettings(owner, 'Menschen');
+  await owner.press(people.getByRole('button', { name: 'Mensch einladen' }));
+  await owner.write(owner.page.getByRole('textbox', { name: 'Name' }), 'Mara Lindt');
+  await owner.press(owner.page.getByRole('button', { name: 'Einladen', exact: true }));
+  const invitation = owner.page.getByRole('dialog', { name: 'Mara Lindt ist eingeladen' });
+  const pairingCode = (await invitation.getByText(/^\d{3} \d{3}$/).innerText()).replace(' ', '');
+  await owner.check('invitation');
+
   // She comes through a proxy: at the machine itself she would be the owner, paired or not.
-  const { body: invited } = await daemon.api<{ user: User; code: PairingCode }>('POST', '/api/users', {
-    name: 'Mara Lindt',
-  });
   road.expectFailure(/status of 401 .*\/api\/devices\/me\)/);
   road.expectFailure(/status of 403 .*\/api\/devices\/pair\)/);
   const membersWire = await tapWire(daemon.url, FROM_OUTSIDE);
   const member = await road.open(membersWire.url);
   const code = member.page.getByRole('textbox', { name: 'Code' });
-  await member.write(code, invited.code.code === '000000' ? '111111' : '000000');
+  await member.write(code, pairingCode === '000000' ? '111111' : '000000');
   await member.page.getByRole('alert').getByText('Code ungültig oder abgelaufen').waitFor();
   await member.check('wrong code');
   expect(membersWire.answers().join()).not.toMatch(/Buchhaltung|Ada Berger/);
-  await member.write(code, invited.code.code);
+  await member.write(code, pairingCode);
 
   // Her first screen is the list of her chats on a phone, and otherwise the CEO's greeting.
   const main = member.page.getByRole('main');
@@ -55,10 +59,12 @@ road('two people', 'phone-dark-touch', async (road) => {
     .or(main.getByRole('heading', { name: 'Hallo Mara,' }))
     .waitFor();
   await member.check('first screen');
-  expect((await ask<AppState>(member, 'GET', '/api/state')).body.me).toEqual({
-    userId: invited.user.id,
-    role: 'member',
-  });
+  const { me } = (await ask<AppState>(member, 'GET', '/api/state')).body;
+  expect(me).toMatchObject({ role: 'member' });
+  await owner.press(invitation.getByRole('button', { name: 'Fertig' }));
+  await people.getByText(/^1 Gerät/).waitFor();
+  await owner.check('people');
+  await owner.page.keyboard.press('Escape');
   await goToChat(member, 'Paula');
   await goToChat(owner, 'Paula');
 
@@ -82,7 +88,10 @@ road('two people', 'phone-dark-touch', async (road) => {
   road.expectFailure(/status of 401 |WebSocket connection .* HTTP Authentication failed/);
   await owner.page.goto(`${ownersWire.url}/#/chats`);
   await owner.page.getByText('Direktnachrichten').waitFor();
-  await daemon.api('DELETE', `/api/users/${invited.user.id}`);
+  const team = await openSettings(owner, 'Menschen');
+  await owner.press(team.getByRole('button', { name: 'Mara Lindt: Menü' }));
+  await owner.press(owner.page.getByRole('menuitem', { name: 'Entfernen…' }));
+  await owner.press(owner.page.getByRole('button', { name: 'Entfernen', exact: true }));
   await member.page.getByRole('heading', { name: 'Diesen Browser verbinden' }).waitFor();
   await owner.page.getByText('Direktnachrichten').waitFor({ state: 'detached' });
 

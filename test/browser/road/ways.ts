@@ -23,6 +23,16 @@ export async function search(person: Walker, text: string): Promise<Locator> {
   return palette;
 }
 
+/** Opens a page of the settings, through the command palette. */
+export async function openSettings(person: Walker, name: string): Promise<Locator> {
+  const palette = await search(person, 'Einstellungen');
+  await person.press(palette.getByRole('option', { name: /^Einstellungen/ }).first());
+  const dialog = person.page.getByRole('dialog', { name: 'Einstellungen' });
+  await person.press(dialog.getByRole('button', { name, exact: true }));
+  await dialog.getByRole('heading', { name, level: 2 }).waitFor();
+  return dialog;
+}
+
 /** Goes to a chat by its name, through the command palette. */
 export async function goToChat(person: Walker, name: string): Promise<void> {
   const palette = await search(person, name);

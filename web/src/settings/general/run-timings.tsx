@@ -21,6 +21,7 @@ export function RunTimingsGroup() {
     >
       <section
         aria-label="Antwortzeiten"
+        data-scrolls-sideways
         ref={focusableWhileScrolling}
         className="overflow-x-auto rounded-card border border-line bg-raised"
       >

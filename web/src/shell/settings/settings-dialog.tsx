@@ -51,6 +51,7 @@ export function SettingsFrame({ pages, page, onChoose, currentRef, children }: S
     <div className="flex h-full min-h-0 flex-col md:flex-row">
       <nav
         aria-label="Einstellungen"
+        data-scrolls-sideways
         // The dialog's cross stands beside the strip of a narrow screen.
         className="flex flex-none gap-0.5 overflow-auto border-line p-2 max-md:mr-12 md:w-56 md:flex-col md:border-r md:bg-side"
       >

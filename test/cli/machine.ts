@@ -35,13 +35,19 @@ export function canBoot(): boolean {
   return canBox() && hasPrograms('podman', '/usr/sbin/runc', 'mmdebstrap') && hasFreshMachine();
 }
 
+const open = new Set<() => void>();
+
+afterAll(() => {
+  for (const close of open) close();
+});
+
 /** Boots the machine, on which `folder` is served under `RELEASES`. */
 export async function bootMachine(folder: string): Promise<Machine> {
   const podman = (...args: string[]) => execFileSync('podman', args, { env, encoding: 'utf8' }).trim();
   const options = ['--systemd=always', '--network', 'none', '--rootfs', `${FRESH_MACHINE}:O`];
   const id = podman('run', '-d', ...options, '/sbin/init');
   let server: ReturnType<typeof spawn> | undefined;
-  afterAll(() => {
+  open.add(() => {
     server?.kill();
     podman('rm', '-f', '-t', '0', id);
   });

@@ -4,6 +4,7 @@ import { AgentMultiPicker } from '../../src/widgets/pickers/agent-multi-picker.t
 import { AgentPicker } from '../../src/widgets/pickers/agent-picker.tsx';
 import { ChoiceTile } from '../../src/widgets/pickers/choice-tile.tsx';
 import { DepartmentBadge } from '../../src/widgets/pickers/department-badge.tsx';
+import { DepartmentPicker } from '../../src/widgets/pickers/department-picker.tsx';
 import { ProjectBreadcrumb } from '../../src/widgets/pickers/project-breadcrumb.tsx';
 import { ProjectPicker } from '../../src/widgets/pickers/project-picker.tsx';
 import { RemoteFolderBrowser } from '../../src/widgets/pickers/remote-folder-browser.tsx';
@@ -25,6 +26,12 @@ export function Pickers() {
       </Sample>
       <Sample name="Ein Projekt">
         <ProjectPicker label="Übergeordnetes Projekt" value={parent} onChange={setParent} />
+      </Sample>
+      <Sample name="Die Abteilung eines Agenten">
+        <DepartmentPicker label="Abteilung" target={{ agentId: emil.id }} value={emil.departmentId} />
+      </Sample>
+      <Sample name="Die Abteilung eines Projekts">
+        <DepartmentPicker label="Abteilung" target={{ projectId: website.id }} value={null} />
       </Sample>
       <Sample name="Mehrere Agenten">
         <AgentMultiPicker selection={members} onChange={setMembers} exclude={lead} />

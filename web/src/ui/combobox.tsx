@@ -1,10 +1,10 @@
 import { Command as Cmdk } from 'cmdk';
 import { Popover as Radix } from 'radix-ui';
 import { type ReactNode, useMemo, useState } from 'react';
-import { matchScore } from './command.tsx';
+import { CommandSeparator, matchScore } from './command.tsx';
 import { cx } from './cx.ts';
 import { useFieldProps } from './field.tsx';
-import { CheckIcon, ChevronsUpDownIcon, SearchIcon } from './icons.ts';
+import { CheckIcon, ChevronsUpDownIcon, PlusIcon, SearchIcon } from './icons.ts';
 
 export interface ComboboxOption {
   value: string;
@@ -16,6 +16,14 @@ export interface ComboboxOption {
   icon?: ReactNode;
   /** How deep it stands below the entries around it. */
   level?: number;
+}
+
+/** An entry at the end of the list that makes something new from the typed text. */
+export interface ComboboxCreation {
+  /** What the entry says for a text, or null where it isn't offered. The text is trimmed and not empty. */
+  label: (text: string) => string | null;
+  /** Makes it. The list stays open with its text until this resolves, and closes when it resolves to true. */
+  create: (text: string) => Promise<boolean>;
 }
 
 export interface ComboboxProps {
@@ -30,6 +38,7 @@ export interface ComboboxProps {
   search: string;
   /** What stands there when nothing matches. */
   noMatch: string;
+  creation?: ComboboxCreation | undefined;
   /** The accessible name, where neither a `Field` nor a label gives one. */
   label?: string | undefined;
   id?: string | undefined;
@@ -66,6 +75,7 @@ export function Combobox(props: ComboboxProps) {
           align="start"
           sideOffset={4}
           collisionPadding={8}
+          data-region="floating"
           className="ui-layer ui-popover ui-combobox"
           data-flush=""
         >
@@ -75,6 +85,7 @@ export function Combobox(props: ComboboxProps) {
               setOpen(false);
               onChange(next);
             }}
+            close={() => setOpen(false)}
           />
         </Radix.Content>
       </Radix.Portal>
@@ -83,8 +94,12 @@ export function Combobox(props: ComboboxProps) {
 }
 
 /** Stands only while it is open, so each search begins anew. */
-function Choices({ value, onChange, options, search, noMatch }: ComboboxProps) {
+function Choices(props: ComboboxProps & { close: () => void }) {
+  const { value, onChange, options, search, noMatch, creation, close } = props;
   const [text, setText] = useState('');
+  const [isCreating, setIsCreating] = useState(false);
+  const wanted = text.trim();
+  const newLabel = wanted && creation?.label(wanted);
   const found = useMemo(() => findOptions(options, text), [options, text]);
   return (
     <Cmdk label={search} loop shouldFilter={false} vimBindings={false} defaultValue={itemKey(value)}>
@@ -112,6 +127,25 @@ function Choices({ value, onChange, options, search, noMatch }: ComboboxProps) {
             </span>
           </Cmdk.Item>
         ))}
+        {creation && newLabel && (
+          <>
+            {found.length > 0 && <CommandSeparator />}
+            <Cmdk.Item
+              value="+"
+              disabled={isCreating}
+              onSelect={async () => {
+                setIsCreating(true);
+                const isDone = await creation.create(wanted);
+                setIsCreating(false);
+                if (isDone) close();
+              }}
+              className="ui-menu-item ui-command-item"
+            >
+              <PlusIcon aria-hidden />
+              <span className="ui-menu-label">{newLabel}</span>
+            </Cmdk.Item>
+          </>
+        )}
       </Cmdk.List>
     </Cmdk>
   );

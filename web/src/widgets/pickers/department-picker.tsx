@@ -1,0 +1,123 @@
+import { departmentOptions, departmentPath, inheritedDepartmentId } from '@norv/shared/departments';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Department, Project } from '@norv/shared/records/project';
+import { useMemo } from 'react';
+import { api } from '../../client/api/index.ts';
+import { byId } from '../../client/lookup.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { Combobox, type ComboboxOption } from '../../ui/combobox.tsx';
+import {
+  DepartmentIcon,
+  INHERIT_VALUE,
+  NO_DEPARTMENT_VALUE,
+  NoDepartmentIcon,
+  useDepartments,
+} from '../departments.tsx';
+import { toastError } from '../toast-error.ts';
+
+/** What is put into the department. A project without one inherits, an agent without one has none. */
+export type DepartmentTarget = { agentId: string } | { projectId: string };
+
+export interface DepartmentPickerProps {
+  target: DepartmentTarget;
+  /** The id of the current department. */
+  value: string | null | undefined;
+  disabled?: boolean;
+  /** Of the button, for a label that points at it. */
+  id?: string;
+  /** The accessible name, where neither a `Field` nor a label gives one. */
+  label?: string;
+  className?: string;
+}
+
+/** Chooses the department of an agent or a project, or makes a new one. Saves each choice at once. */
+export function DepartmentPicker({ target, value, ...control }: DepartmentPickerProps) {
+  const departments = useDepartments();
+  const inherited = useInheritedPath('projectId' in target ? target.projectId : null);
+  const isProject = 'projectId' in target;
+  const fallback = isProject ? `Erben${inherited && ` (${inherited})`}` : 'Ohne Abteilung';
+  const none = isProject ? INHERIT_VALUE : NO_DEPARTMENT_VALUE;
+  const current = byId(departments, value);
+
+  const options = useMemo((): ComboboxOption[] => {
+    const fallbackOption: ComboboxOption = {
+      value: none,
+      keywords: fallback,
+      label: fallback,
+      icon: <NoDepartmentIcon aria-hidden />,
+    };
+    const own = departmentOptions(departments).map(
+      (department): ComboboxOption => ({
+        value: department.id,
+        keywords: `${departmentPath(department.id, departments)} ${department.id}`,
+        label: department.name,
+        icon: <DepartmentIcon department={department} />,
+        level: byId(departments, department.parentId) ? 1 : 0,
+      }),
+    );
+    return none === INHERIT_VALUE ? [fallbackOption, ...own] : [...own, fallbackOption];
+  }, [departments, fallback, none]);
+
+  return (
+    <Combobox
+      {...control}
+      value={current?.id ?? none}
+      onChange={(id) => void putInto(target, id === none ? null : id)}
+      options={options}
+      search="Abteilung suchen oder anlegen…"
+      noMatch="Keine Abteilung gefunden."
+      isEmpty={!current}
+      creation={{
+        label: (text) => (hasName(departments, text) ? null : `Neue Abteilung „${text}“`),
+        create: (name) => createFor(target, name),
+      }}
+      display={
+        <>
+          {current ? (
+            <DepartmentIcon department={current} className="flex-none" />
+          ) : (
+            <NoDepartmentIcon aria-hidden className="flex-none text-text-3" />
+          )}
+          <span className="truncate">{current ? departmentPath(current.id, departments) : fallback}</span>
+        </>
+      }
+    />
+  );
+}
+
+/** The path of the department that a project takes from its parent or its lead; empty where there is none. */
+function useInheritedPath(projectId: string | null): string {
+  const departments = useDepartments();
+  const projects = useAppStore<readonly Project[]>(({ app }) => app?.projects ?? emptyList);
+  const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
+  const project = byId(projects, projectId);
+  const id = project && inheritedDepartmentId(project, projects, agents);
+  return byId(departments, id) ? departmentPath(id, departments) : '';
+}
+
+function hasName(departments: readonly Department[], text: string): boolean {
+  const wanted = text.toLocaleLowerCase('de');
+  return departments.some(({ name }) => name.toLocaleLowerCase('de') === wanted);
+}
+
+/** Resolves to whether the daemon took it. A refusal is shown. */
+async function putInto(target: DepartmentTarget, departmentId: string | null): Promise<boolean> {
+  try {
+    if ('agentId' in target) await api.updateAgent(target.agentId, { departmentId });
+    else await api.updateProject(target.projectId, { departmentId });
+    return true;
+  } catch (error) {
+    toastError(error);
+    return false;
+  }
+}
+
+async function createFor(target: DepartmentTarget, name: string): Promise<boolean> {
+  try {
+    const department = await api.createDepartment({ name });
+    return await putInto(target, department.id);
+  } catch (error) {
+    toastError(error);
+    return false;
+  }
+}

@@ -1,0 +1,268 @@
+import {
+  AUDIO_HEADER_BYTES,
+  type CallClientMessage,
+  type CallServerMessage,
+  type SessionKind,
+} from '@norv/shared/call/protocol';
+import { MicrophoneCapture, type MicrophoneEvent, type Recording } from './microphone.ts';
+import { CallAudioPlayer } from './player.ts';
+
+/** Voiced speech over the agent's answer that pauses it. */
+const BARGE_IN_VOICED_MS = 300;
+/** How long the daemon may take to answer `paused`. */
+const PAUSE_WATCHDOG_MS = 6000;
+/** Speech that is quieter than this share of the agent's own sound is its echo. */
+const ECHO_LEVEL_RATIO = 0.35;
+
+/** Codes with which a call's socket closes. All others are faults. */
+export const CallClose = {
+  /** The call was hung up. */
+  hungUp: 1000,
+  /** The daemon can't be reached, or refuses the call. */
+  unreachable: 1006,
+  /** The same person called this agent from another window. */
+  takenOver: 4002,
+  /** A quick call during a full call with the same agent. */
+  busy: 4009,
+} as const;
+
+export interface CallClientOptions {
+  agentId: string;
+  /** Without one it is a full call. */
+  kind?: Extract<SessionKind, 'quick-call'>;
+  /** The person holds a key while speaking. */
+  holdToTalk?: boolean;
+  /** Keeps what the microphone hears until the daemon is ready, and processes it then. */
+  holdUntilReady?: boolean;
+  /** Sound that was recorded before the microphone's first block, which began at this time. */
+  preroll?: (firstBlockAt: number) => Recording | undefined;
+  /** Asked whenever speech begins; false drops it. */
+  acceptSpeech?: () => boolean;
+  /** Gets every message of the daemon, after the client has acted on it. */
+  onMessage: (message: CallServerMessage) => void;
+  /** The socket closed, and not through `close`. */
+  onClose: (event: { code: number }) => void;
+  /** The microphone can't be opened. The call goes on without it. */
+  onMicError: (error: unknown) => void;
+  onSpeechStart?: () => void;
+  /** An utterance was too short to be words. */
+  onSpeechDiscarded?: () => void;
+  /** The microphone heard the agent's own voice. */
+  onEcho?: () => void;
+}
+
+/**
+ * The page's end of a voice call. It connects and opens the microphone at once, and ends with `close`. Speech goes out as
+ * utterances; over an answer it pauses the playback, and the daemon decides whether that was an interruption.
+ */
+export class CallClient {
+  readonly player = new CallAudioPlayer();
+  readonly mic = new MicrophoneCapture((event) => this.#hear(event));
+  /** Turns of which nothing more will be heard. */
+  readonly finishedTurns = new Set<number>();
+  /** The microphone's level, 0 to 1. */
+  levelIn = 0;
+  /** An utterance is being sent. */
+  talking = false;
+
+  readonly #options: CallClientOptions;
+  readonly #socket: WebSocket;
+  /** The playback waits for the daemon's answer to `paused`. */
+  #paused = false;
+  #watchdog: ReturnType<typeof setTimeout> | undefined;
+  /** The running utterance has paused the playback already. */
+  #hasBarged = false;
+  #closed = false;
+
+  constructor(options: CallClientOptions) {
+    this.#options = options;
+    this.#socket = new WebSocket(callUrl(options));
+    this.#socket.binaryType = 'arraybuffer';
+    this.#socket.onmessage = ({ data }) => this.#receive(data);
+    this.#socket.onclose = (event) => {
+      if (!this.#closed) options.onClose(event);
+    };
+    this.mic.hold = options.holdToTalk ?? false;
+    this.mic.held = options.holdUntilReady ?? false;
+    this.player.resume();
+    this.mic.start().then(
+      () => this.#unlock(),
+      (error: unknown) => {
+        if (!this.#closed) options.onMicError(error);
+      },
+    );
+    window.addEventListener('pointerdown', this.#unlock);
+    window.addEventListener('keydown', this.#unlock);
+  }
+
+  /** The socket is open. */
+  get open(): boolean {
+    return this.#socket.readyState === WebSocket.OPEN;
+  }
+
+  /** How loud the agent is, 0 to 1. */
+  get levelOut(): number {
+    return this.player.level();
+  }
+
+  /** Changes between holding a key to talk and speaking at any time. */
+  set holdToTalk(hold: boolean) {
+    this.mic.hold = hold;
+  }
+
+  /** Dropped while the socket isn't open. */
+  send(message: CallClientMessage): void {
+    if (this.open) this.#socket.send(JSON.stringify(message));
+  }
+
+  /** The key for talking is down. An answer that is audible ends. */
+  pressToTalk(): void {
+    if (this.player.isPlaying()) {
+      this.send({ type: 'interrupt', heard: this.player.heard() });
+      this.#endPause(() => this.player.stop());
+    }
+    this.mic.press();
+  }
+
+  releaseToTalk(): void {
+    this.mic.releaseKey();
+  }
+
+  /** Hangs up, and releases microphone and sound. */
+  close(): void {
+    if (this.#closed) return;
+    this.#closed = true;
+    window.removeEventListener('pointerdown', this.#unlock);
+    window.removeEventListener('keydown', this.#unlock);
+    clearTimeout(this.#watchdog);
+    if (this.open) this.send({ type: 'hang-up' });
+    else this.#socket.close();
+    this.mic.stop();
+    this.player.close();
+  }
+
+  readonly #unlock = (): void => {
+    if (!this.#closed) this.player.resume();
+  };
+
+  #receive(data: string | ArrayBuffer): void {
+    if (this.#closed) return;
+    if (typeof data !== 'string') {
+      const header = new DataView(data);
+      const samples = new Int16Array(data, AUDIO_HEADER_BYTES);
+      this.player.audio(header.getUint32(0, true), header.getUint32(4, true), samples);
+      return;
+    }
+    const message: CallServerMessage = JSON.parse(data);
+    this.#act(message);
+    this.#options.onMessage(message);
+    if (message.type !== 'ready' || !this.mic.held) return;
+    this.mic.release(this.#options.preroll?.(this.mic.firstBlockAt ?? Date.now()));
+  }
+
+  #act(message: CallServerMessage): void {
+    const { player, finishedTurns } = this;
+    switch (message.type) {
+      case 'ready':
+        player.browser = message.voice === null;
+        player.language = message.language || 'de';
+        break;
+      case 'voice':
+        player.browser = message.voice === null;
+        break;
+      case 'text':
+        if (message.role === 'agent' && message.turn === 0) finishedTurns.delete(0);
+        break;
+      case 'sentence':
+        if (message.turn !== player.turnNr) {
+          finishedTurns.delete(message.turn);
+          if (this.#paused) this.#endPause(() => player.stop());
+        }
+        player.sentence(message.turn, message.sentence, message.text, message.browser ?? false);
+        break;
+      case 'sentence-end':
+        player.sentenceEnd(message.turn, message.sentence);
+        break;
+      case 'turn-end':
+        finishedTurns.add(message.turn);
+        break;
+      case 'continue':
+        this.#endPause(() => player.next());
+        break;
+      case 'cancel':
+        this.#endPause(() => player.stop(message.turn));
+        finishedTurns.add(message.turn);
+    }
+  }
+
+  #endPause(then: () => void): void {
+    clearTimeout(this.#watchdog);
+    this.#paused = false;
+    then();
+  }
+
+  #hear(event: MicrophoneEvent): void {
+    switch (event.type) {
+      case 'level':
+        this.levelIn = event.level;
+        break;
+      case 'pcm':
+        if (this.talking && this.open) this.#socket.send(event.pcm);
+        break;
+      case 'start':
+        this.#beginSpeech();
+        break;
+      case 'voiced':
+        if (event.ms >= BARGE_IN_VOICED_MS) this.#bargeIn();
+        break;
+      case 'end':
+        if (this.talking) this.#endSpeech(event.durationMs, event.short);
+    }
+  }
+
+  #beginSpeech(): void {
+    const { mic, player } = this;
+    const isAudible = player.isPlaying();
+    if (isAudible && !mic.hold && mic.rawLevel < ECHO_LEVEL_RATIO * this.levelOut) {
+      mic.dismiss();
+      this.#options.onEcho?.();
+      return;
+    }
+    if (this.#options.acceptSpeech?.() === false) {
+      mic.dismiss();
+      return;
+    }
+    this.talking = true;
+    this.#hasBarged = false;
+    this.send({ type: 'speech-start' });
+    this.#options.onSpeechStart?.();
+    if (isAudible) player.duck(true);
+  }
+
+  #bargeIn(): void {
+    if (!this.talking || this.#paused || this.#hasBarged || !this.player.isPlaying()) return;
+    this.#hasBarged = true;
+    this.#paused = true;
+    this.player.pause();
+    this.#watchdog = setTimeout(() => this.#endPause(() => this.player.stop()), PAUSE_WATCHDOG_MS);
+    this.send({ type: 'paused', heard: this.player.heard() });
+  }
+
+  /** While the playback is paused even a short utterance is sent, because the daemon has to decide the pause. */
+  #endSpeech(durationMs: number, isShort: boolean): void {
+    this.talking = false;
+    if (!this.#paused) this.player.duck(false);
+    if (isShort && !this.#paused) {
+      this.send({ type: 'speech-discard' });
+      this.#options.onSpeechDiscarded?.();
+      return;
+    }
+    this.send({ type: 'speech-end', durationMs, ...(this.mic.hold && { manual: true }) });
+  }
+}
+
+function callUrl({ agentId, kind }: CallClientOptions): string {
+  const scheme = location.protocol === 'https:' ? 'wss' : 'ws';
+  const query = kind ? `?mode=${kind}` : '';
+  return `${scheme}://${location.host}/api/agents/${encodeURIComponent(agentId)}/call${query}`;
+}

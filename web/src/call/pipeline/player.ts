@@ -1,0 +1,222 @@
+import { heardText, type Sentence } from './heard.ts';
+import { CALL_PCM_RATE, rootMeanSquare } from './pcm.ts';
+
+/** Subtitles run this far ahead of the sound. */
+const SUBTITLE_LEAD_S = 0.12;
+/** How loud the agent is while the person speaks. */
+const DUCK_GAIN = 0.25;
+const DUCK_TIME_S = 0.012;
+/** Sound that follows a gap begins a little later, so that the next frame arrives in time. */
+const START_DELAY_S = 0.03;
+const ANALYSER_SIZE = 512;
+const LEVEL_GAIN = 4;
+
+/**
+ * Plays the agent's answer and knows which part of it the person has heard. A call without a voice of a provider is
+ * spoken by the browser. All methods may be called at any time, also while the browser blocks sound.
+ */
+export class CallAudioPlayer {
+  /** The browser speaks. Sentences say so themselves; this decides what counts as audible and loud. */
+  browser = false;
+  /** ISO 639-1 code, for the browser's voice. */
+  language = 'de';
+  /** The turn whose sentences and sound are taken. */
+  turnNr = -1;
+
+  readonly #context = new AudioContext();
+  readonly #gain = this.#context.createGain();
+  readonly #analyser = this.#context.createAnalyser();
+  readonly #samples = new Float32Array(ANALYSER_SIZE);
+  readonly #synthesis: SpeechSynthesis | undefined = globalThis.speechSynthesis;
+  readonly #sources = new Set<AudioBufferSourceNode>();
+  /** Utterances that were given to the browser. It forgets their events when nothing else refers to them. */
+  readonly #utterances = new Set<SpeechSynthesisUtterance>();
+  readonly #speaking = new Set<SpeechSynthesisUtterance>();
+  /** Sentences that the browser speaks when the sound before them is over. */
+  #unspoken: Sentence[] = [];
+  #voice: SpeechSynthesisVoice | undefined;
+  /** When all sound will have been played, on the clock of the context. */
+  #nextStartTime = 0;
+  /** Of the current turn, by number and in the order of their announcement. */
+  #sentences = new Map<number, Sentence>();
+  readonly #dismissed = new Set<number>();
+  /** What was heard of the turns that were stopped. */
+  readonly #frozen = new Map<number, string>();
+  #paused = false;
+
+  constructor() {
+    this.#analyser.fftSize = ANALYSER_SIZE;
+    this.#gain.connect(this.#analyser).connect(this.#context.destination);
+    this.#synthesis?.addEventListener('voiceschanged', this.#chooseVoice);
+    this.#chooseVoice();
+  }
+
+  /** Browsers allow sound only after a click or a key: call this after each. */
+  resume(): void {
+    if (!this.#paused) this.#wake();
+  }
+
+  /** Announces a sentence. `browser`: no sound will come, and the browser speaks it. */
+  sentence(turn: number, number: number, text: string, browser: boolean): void {
+    // Every call begins with turn 0, so it cannot stay dismissed.
+    if (turn === 0 && this.#dismissed.delete(0)) {
+      this.#frozen.delete(0);
+      this.turnNr = -1;
+    }
+    if (this.#dismissed.has(turn)) return;
+    if (turn !== this.turnNr) {
+      this.turnNr = turn;
+      this.#sentences = new Map();
+    }
+    const sentence: Sentence = { text, duration: 0, done: false, browser };
+    this.#sentences.set(number, sentence);
+    if (!browser) return;
+    this.#unspoken.push(sentence);
+    this.#speakWaiting();
+  }
+
+  /** All sound of the sentence has come. */
+  sentenceEnd(turn: number, number: number): void {
+    const sentence = turn === this.turnNr ? this.#sentences.get(number) : undefined;
+    if (sentence) sentence.done = true;
+  }
+
+  /** Plays 16-bit PCM behind all that came before. */
+  audio(turn: number, number: number, samples: Int16Array): void {
+    if (samples.length === 0 || turn !== this.turnNr || this.#dismissed.has(turn)) return;
+    const buffer = this.#context.createBuffer(1, samples.length, CALL_PCM_RATE);
+    buffer.copyToChannel(
+      Float32Array.from(samples, (sample) => sample / 32_768),
+      0,
+    );
+    const source = this.#context.createBufferSource();
+    source.buffer = buffer;
+    source.connect(this.#gain);
+    source.onended = () => {
+      this.#sources.delete(source);
+      this.#speakWaiting();
+    };
+    const start = Math.max(this.#context.currentTime + START_DELAY_S, this.#nextStartTime);
+    source.start(start);
+    this.#sources.add(source);
+    this.#nextStartTime = start + buffer.duration;
+    const sentence = this.#sentences.get(number);
+    if (!sentence) return;
+    sentence.start ??= start;
+    sentence.duration = this.#nextStartTime - sentence.start;
+  }
+
+  /** The agent is audible, or paused in the middle of an answer. */
+  isPlaying(): boolean {
+    if (this.browser && (this.#speaking.size > 0 || this.#synthesis?.speaking)) return true;
+    return !this.blocked && this.#context.currentTime < this.#nextStartTime - 0.01;
+  }
+
+  /** The browser allows no sound before the next click or key. */
+  get blocked(): boolean {
+    return this.#context.state === 'suspended' && !this.#paused;
+  }
+
+  /** Makes the agent quieter while the person speaks. */
+  duck(on: boolean): void {
+    this.#gain.gain.setTargetAtTime(on ? DUCK_GAIN : 1, this.#context.currentTime, DUCK_TIME_S);
+  }
+
+  pause(): void {
+    this.#paused = true;
+    if (this.#utterances.size > 0) this.#synthesis?.pause();
+    void this.#context.suspend().catch(() => {});
+  }
+
+  /** Goes on after `pause`, at full volume. */
+  next(): void {
+    this.#paused = false;
+    this.duck(false);
+    this.#wake();
+  }
+
+  /** Silences everything, and takes nothing more of the given turn. */
+  stop(turn = this.turnNr): void {
+    if (turn === this.turnNr && !this.#dismissed.has(turn)) this.#frozen.set(turn, this.heard());
+    this.#dismissed.add(turn);
+    for (const source of this.#sources) {
+      source.onended = null;
+      source.stop();
+    }
+    this.#sources.clear();
+    this.#nextStartTime = 0;
+    this.#unspoken = [];
+    if (this.#utterances.size > 0) this.#synthesis?.cancel();
+    this.#utterances.clear();
+    this.#speaking.clear();
+    this.#paused = false;
+    this.#wake();
+    this.#gain.gain.cancelScheduledValues(0);
+    this.#gain.gain.setValueAtTime(1, this.#context.currentTime);
+  }
+
+  /** How loud the agent is now, 0 to 1. The browser's own voice can't be measured, so a pulse stands for it. */
+  level(): number {
+    if (this.#speaking.size > 0) {
+      return this.#paused ? 0 : 0.25 + 0.2 * Math.abs(Math.sin(performance.now() / 90));
+    }
+    this.#analyser.getFloatTimeDomainData(this.#samples);
+    return Math.min(1, LEVEL_GAIN * rootMeanSquare(this.#samples));
+  }
+
+  /** The text of the current turn that the person has heard by now, up to the last whole word. */
+  heard({ subtitle = false } = {}): string {
+    if (this.#dismissed.has(this.turnNr)) return this.#frozen.get(this.turnNr) ?? '';
+    const clock = this.#context.currentTime + (subtitle ? SUBTITLE_LEAD_S : 0);
+    return heardText([...this.#sentences.values()], clock, subtitle);
+  }
+
+  close(): void {
+    if (this.#context.state === 'closed') return;
+    this.#synthesis?.removeEventListener('voiceschanged', this.#chooseVoice);
+    this.stop();
+    void this.#context.close().catch(() => {});
+  }
+
+  /** Resumes also a context that looks as if it ran: a `suspend` may still be on its way. */
+  #wake(): void {
+    if (this.#context.state !== 'closed') void this.#context.resume().catch(() => {});
+    this.#synthesis?.resume();
+  }
+
+  /** Gives sentences to the browser's voice. Sound that still plays would be spoken over. */
+  #speakWaiting(): void {
+    if (this.#sources.size > 0) return;
+    for (const sentence of this.#unspoken.splice(0)) this.#speak(sentence);
+  }
+
+  #speak(sentence: Sentence): void {
+    if (!this.#synthesis) return;
+    const utterance = new SpeechSynthesisUtterance(sentence.text);
+    utterance.lang = this.language;
+    if (!this.#voice?.lang.startsWith(this.language)) this.#chooseVoice();
+    if (this.#voice) utterance.voice = this.#voice;
+    utterance.onstart = () => {
+      if (!this.#utterances.has(utterance)) return;
+      sentence.chars = 0;
+      this.#speaking.add(utterance);
+    };
+    utterance.onboundary = ({ charIndex }) => {
+      sentence.chars = charIndex;
+    };
+    const end = () => {
+      sentence.chars = sentence.text.length;
+      sentence.done = true;
+      this.#speaking.delete(utterance);
+      this.#utterances.delete(utterance);
+    };
+    utterance.onend = end;
+    utterance.onerror = end;
+    this.#utterances.add(utterance);
+    this.#synthesis.speak(utterance);
+  }
+
+  readonly #chooseVoice = (): void => {
+    this.#voice = this.#synthesis?.getVoices().find(({ lang }) => lang.startsWith(this.language));
+  };
+}

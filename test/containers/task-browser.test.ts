@@ -99,7 +99,7 @@ async function withPaula(more: Record<string, string> = {}, settings: object = {
 
 describe.runIf(hasContainers())('a task with a browser', () => {
   test('asks for a takeover, gets the note, and leaves pictures', async () => {
-    const { daemon, agent, get, post, computer, sh, startTask, answers, toolServers } = await withPaula();
+    const { daemon, get, post, sh, startTask, answers, toolServers } = await withPaula();
     const site = await startSite();
     const question = own('ask_question', { question: 'Dieses Konto?', screen: { text: 'Geschäftskonto' } });
     const task = await startTask(
@@ -111,13 +111,50 @@ describe.runIf(hasContainers())('a task with a browser', () => {
     );
     await task.until({ status: 'waiting', step: 'braucht dich am Bildschirm: Bitte den Code eintippen' });
 
-    await computer('takeover');
-    const page = await openPage(`${daemon().url}/computer/${agent.id}/view?view_only=0`);
-    await site.clickField(page);
-    await page.keyboard.type('Code 4711');
-    await expect.poll(() => site.state.text).toBe('Code 4711');
+    // As the agent does before it asks: the browser's address field has the focus at first.
+    const clickField = async () => {
+      await sh('DISPLAY=:1 xdotool mousemove 400 390 mousemove 400 400 click 1');
+      return site.state.fieldClicked;
+    };
+    await expect.poll(clickField, { ...PATIENCE, interval: 1000 }).toBe('yes');
+
+    // From the card in the chat to the screen, where the first key already arrives.
+    const { chatId } = await task.card('takeover');
+    const page = await openPage(`${daemon().url}/#/chats/${chatId}`, {
+      permissions: ['clipboard-read', 'clipboard-write'],
+    });
+    await page.getByRole('button', { name: 'Bildschirm übernehmen' }).click();
+    await page.getByText('Du steuerst — der Agent wartet.').waitFor();
+    const view = page.frameLocator('iframe');
+    await view.locator('#status').waitFor({ state: 'hidden' });
+    const keyboard = await page.context().newCDPSession(page);
+    for (const key of 'Grüße €') {
+      // `type` would insert letters without a key on a US keyboard, and press nothing.
+      await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
+      await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', key });
+    }
+    await expect.poll(() => site.state.text, PATIENCE).toBe('Grüße €');
+    await page.keyboard.press('Control+a');
+    // The view gives a copy up when the computer is too slow, and a person would then press the key again.
+    const copy = async () => {
+      await page.keyboard.press('Control+c');
+      await page.waitForTimeout(5000);
+      return page.evaluate(() => navigator.clipboard.readText());
+    };
+    await expect.poll(copy, PATIENCE).toBe('Grüße €');
+    await page.evaluate(() => navigator.clipboard.writeText('Code 4711'));
+    await page.keyboard.press('Control+v');
+    await expect.poll(() => site.state.text, PATIENCE).toBe('Code 4711');
+    await view.locator('body').evaluate(() => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File(['abc'], 'Ausweis.txt'));
+      window.dispatchEvent(new DragEvent('drop', { dataTransfer, cancelable: true }));
+    });
+    await view.getByText('„Ausweis.txt“ liegt in Downloads › Eingefügt').waitFor();
     await sh('echo geheim | DISPLAY=:1 xclip -selection clipboard -i >/dev/null 2>&1');
-    await computer('hand-back', { note: 'Ist drin' });
+    await page.getByLabel('Notiz für den Agenten').fill('Ist drin');
+    await page.getByRole('button', { name: 'Zurückgeben' }).click();
+    await page.locator('iframe[src$="view_only=1"]').waitFor();
     expect(await sh('DISPLAY=:1 xclip -selection clipboard -o 2>/dev/null; true')).toBe('');
 
     const { id, card } = await task.card('question');

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import {
+  changedFields,
+  type Edits,
+  editField,
+  isOvertaken,
+  noteSaved,
+  settleEdits,
+  withEdits,
+} from './edits.ts';
+
+interface Form {
+  role: string;
+  effort: string;
+}
+
+const saved: Form = { role: 'Rechnet', effort: 'low' };
+const typed = editField<Form, 'role'>({}, saved, 'role', 'Rechnet Äpfel');
+
+test('a typed field stays while others follow their saved value, and only it is sent', () => {
+  const now = { role: 'Rechnet', effort: 'high' };
+  expect(withEdits(settleEdits(typed, now), now)).toEqual({ role: 'Rechnet Äpfel', effort: 'high' });
+  expect(changedFields(typed)).toEqual({ role: 'Rechnet Äpfel' });
+  expect(isOvertaken(typed, now)).toBe(false);
+  expect(isOvertaken(typed, { ...now, role: 'Zählt' })).toBe(true);
+});
+
+test('a field follows its saved value again once both are equal', () => {
+  const elsewhere = { ...saved, role: 'Rechnet Äpfel' };
+  const settled = settleEdits(typed, elsewhere);
+  expect(withEdits(settled, { ...saved, role: 'Zählt' }).role).toBe('Zählt');
+  expect(editField(typed, saved, 'role', 'Rechnet')).toEqual({});
+});
+
+const sent = { role: 'Rechnet Äpfel ' };
+const stored = { role: 'Rechnet Äpfel' };
+const editing: Edits<Form> = editField<Form, 'role'>({}, saved, 'role', sent.role);
+
+test.each([
+  ['the answer comes first', saved],
+  ['the new record comes first', { ...saved, ...stored }],
+])('after a save the stored value shows and nothing is left to save: %s', (_, now) => {
+  const after = noteSaved(editing, { sent, stored, before: saved, now });
+  expect(withEdits(after, now).role).toBe('Rechnet Äpfel');
+  expect(changedFields(after)).toEqual({});
+  expect(settleEdits(after, { ...saved, ...stored })).toEqual({});
+});
+
+test('what is typed during a save stays to be saved, without a warning about the own change', () => {
+  const typedOn = editField(editing, saved, 'role', 'Rechnet Äpfel und Birnen');
+  const after = noteSaved(typedOn, { sent, stored, before: saved, now: saved });
+  for (const now of [saved, { ...saved, ...stored }]) {
+    const settled = settleEdits(after, now);
+    expect(changedFields(settled)).toEqual({ role: 'Rechnet Äpfel und Birnen' });
+    expect(isOvertaken(settled, now)).toBe(false);
+  }
+  expect(isOvertaken(settleEdits(after, { ...saved, role: 'Zählt' }), { ...saved, role: 'Zählt' })).toBe(
+    true,
+  );
+});

@@ -38,9 +38,7 @@ export function DataActionResult({ result, caption, platform }: DataActionResult
 function PathRow({ path, platform }: { path: string; platform: string | undefined }) {
   return (
     <div className="flex flex-wrap items-center gap-2 rounded-control bg-quiet py-1 pr-1 pl-3">
-      <span title={path} className="min-w-40 flex-1 truncate font-mono text-label select-all">
-        {path}
-      </span>
+      <span className="min-w-40 flex-1 py-1 font-mono text-label wrap-anywhere select-all">{path}</span>
       <Button
         size="sm"
         onClick={() =>

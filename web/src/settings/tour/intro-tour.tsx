@@ -82,7 +82,7 @@ export function IntroTour() {
         </span>
       }
       description={<span className="block min-h-24 text-center text-pretty">{card.text}</span>}
-      className="[&_.ui-dialog-title]:w-full"
+      className="[&>.ui-dialog-header]:pr-(--padding)"
       footer={
         <div className="flex w-full flex-wrap items-center gap-2">
           <Button variant="ghost" onClick={finish}>

@@ -1,0 +1,201 @@
+/**
+ * The daemon of this computer. One that answers already is only used. Otherwise the app starts one as its child, which
+ * ends with the app. Moving and resetting the data stop the whole installation for a while, also when it is a service.
+ */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { createWriteStream, existsSync, mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { launchAgentFile, loadLaunchAgent, unloadLaunchAgent } from '@norv/server/cli/launchd';
+import { DAEMON_LABEL } from '@norv/server/cli/templates/launchd';
+import { runCommand } from './run-command.ts';
+import { nodeForNorvd } from './runtime.ts';
+import { findBin, fixPath } from './search-path.ts';
+
+export interface LocalNorvdOptions {
+  /** The folder of the installation, with `server/dist`. */
+  rootDir: string;
+  dataDir: string;
+  port: number;
+  /** The operating system. */
+  platform: string;
+  /** What the daemon gets in addition to the app's environment. */
+  environment: Record<string, string>;
+  isQuitting: () => boolean;
+  /** Shows a text that the person can only close. */
+  showError: (title: string, text: string) => void;
+}
+
+const RESPONSE_MS = 1500;
+const POLL_MS = 400;
+const KILL_MS = 4000;
+const STOP_MS = 15_000;
+const DOCKER_MS = 4000;
+
+export class LocalNorvd {
+  readonly #options: LocalNorvdOptions;
+  readonly #health: string;
+  /** The daemon that this app has started. */
+  #child: ChildProcess | null = null;
+  /** How many callers wait for a daemon to answer. */
+  #waiting = 0;
+  /** Why the child has ended, until the person is told. */
+  #endReason: string | null = null;
+
+  constructor(options: LocalNorvdOptions) {
+    this.#options = options;
+    this.#health = `http://127.0.0.1:${options.port}/api/health`;
+    // The terminal in which the app was started may be closed before the daemon's last line.
+    for (const own of [process.stdout, process.stderr]) own.on('error', () => {});
+  }
+
+  get logFile(): string {
+    return join(this.#options.dataDir, 'norvd-app.log');
+  }
+
+  fixPath(): void {
+    fixPath();
+  }
+
+  /** Starts the container runtime if none runs. The daemon notices it by itself, so nobody has to wait. */
+  nudgeDocker(): void {
+    if (this.#options.platform !== 'darwin') return;
+    const { NORV_DOCKER_BIN } = process.env;
+    const docker = NORV_DOCKER_BIN || findBin('docker') || join(homedir(), '.orbstack/bin/docker');
+    // The daemon then uses the same command.
+    if (!NORV_DOCKER_BIN && existsSync(docker)) process.env.NORV_DOCKER_BIN = docker;
+    void runCommand(docker, ['info'], { timeoutMs: DOCKER_MS }).then(({ code }) => {
+      if (code !== 0 && !this.#options.isQuitting()) startContainerRuntime();
+    });
+  }
+
+  /**
+   * Starts the daemon, unless the app's own still runs. Throws when there is no Node for it. When the daemon ends by
+   * itself, the person is told.
+   */
+  start(): void {
+    if (this.#child) return;
+    const { rootDir, dataDir, port, environment } = this.#options;
+    const node = nodeForNorvd(rootDir);
+    mkdirSync(dataDir, { recursive: true });
+    this.#endReason = null;
+    const log = createWriteStream(this.logFile, { flags: 'a' });
+    // A full disk must not end the app.
+    log.on('error', () => {});
+    log.write(`\n── ${new Date().toISOString()} Norvd-App startet norvd ──\n`);
+    const child = spawn(node, [join(rootDir, 'server/dist/main.mjs')], {
+      cwd: rootDir,
+      env: { ...process.env, ...environment, NORV_PORT: String(port), NORV_DATA_DIR: dataDir },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    for (const [from, to] of [
+      [child.stdout, process.stdout],
+      [child.stderr, process.stderr],
+    ] as const) {
+      from.on('data', (text) => {
+        log.write(text);
+        to.write(text);
+      });
+    }
+    child.on('close', () => log.end());
+    child.on('error', (error) => this.#ended(child, error.message));
+    child.on('exit', (code, signal) => this.#ended(child, signal ?? `Code ${code}`));
+    this.#child = child;
+  }
+
+  /** Ends the app's own daemon, if there is one. */
+  stop(): void {
+    const child = this.#child;
+    this.#child = null;
+    if (!child) return;
+    child.kill('SIGTERM');
+    const timer = setTimeout(() => child.kill('SIGKILL'), KILL_MS).unref();
+    child.once('exit', () => clearTimeout(timer));
+  }
+
+  /** Whether a GET of the address is answered with success in time. */
+  async responds(address: string, limitMs = RESPONSE_MS): Promise<boolean> {
+    try {
+      const response = await fetch(address, { signal: AbortSignal.timeout(limitMs) });
+      await response.body?.cancel();
+      return response.ok;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Resolves to whether the address answers before the seconds are over. Ends early when the app quits. */
+  async waitFor(address: string, seconds: number): Promise<boolean> {
+    this.#waiting++;
+    let answers = false;
+    for (const limit = Date.now() + seconds * 1000; Date.now() < limit; await wait(POLL_MS)) {
+      if (this.#options.isQuitting()) break;
+      answers = await this.responds(address);
+      if (answers) break;
+    }
+    this.#waiting--;
+    void this.#reportEnd();
+    return answers;
+  }
+
+  /** Stops the installation, also when it runs as a service. Its port may still be taken when it doesn't obey. */
+  async stopLocalNorvd(): Promise<void> {
+    this.stop();
+    // The caller looks whether the daemon has ended, and tells the person.
+    if (this.#hasService()) await unloadLaunchAgent(DAEMON_LABEL).catch(() => {});
+    const limit = Date.now() + STOP_MS;
+    while (Date.now() < limit && (await this.responds(this.#health, 800))) await wait(POLL_MS);
+  }
+
+  /** Brings the installation back after a data action that failed. Does nothing without data, or when it runs. */
+  async restartLocalNorvd(): Promise<void> {
+    const { dataDir, platform } = this.#options;
+    if (!existsSync(join(dataDir, 'norv.db')) || (await this.responds(this.#health))) return;
+    if (this.#hasService()) {
+      // Nothing can be loaded under a label whose service is still ending.
+      await unloadLaunchAgent(DAEMON_LABEL);
+      await loadLaunchAgent(DAEMON_LABEL);
+    } else if (platform !== 'win32') this.start();
+  }
+
+  /** Only the installation in the usual folder has the service. */
+  #hasService(): boolean {
+    const { platform, dataDir } = this.#options;
+    const isUsual = resolve(dataDir) === resolve(homedir(), '.norv');
+    return platform === 'darwin' && isUsual && existsSync(launchAgentFile(DAEMON_LABEL));
+  }
+
+  #ended(child: ChildProcess, reason: string): void {
+    // A child that was stopped or replaced was expected to end.
+    if (this.#child !== child) return;
+    this.#child = null;
+    this.#endReason = reason;
+    void this.#reportEnd();
+  }
+
+  /**
+   * Tells the person that the child has ended. When a service was just starting, the child has met its lock and ended
+   * at once. That is no failure as soon as the service answers, so the message waits as long as an opening does.
+   */
+  async #reportEnd(): Promise<void> {
+    const reason = this.#endReason;
+    if (reason === null || this.#waiting > 0) return;
+    this.#endReason = null;
+    if ((await this.responds(this.#health)) || this.#options.isQuitting()) return;
+    this.#options.showError(
+      'norvd wurde beendet',
+      `norvd ist unerwartet beendet (${reason}).\n\nLog: ${this.logFile}`,
+    );
+  }
+}
+
+function startContainerRuntime(): void {
+  const orb = findBin('orb');
+  const app = ['OrbStack', 'Docker'].find((name) => existsSync(`/Applications/${name}.app`));
+  if (!orb && !app) return;
+  const [command, args] = orb ? [orb, ['start']] : ['open', ['-ga', app ?? '']];
+  spawn(command, args, { detached: true, stdio: 'ignore' })
+    .on('error', () => {})
+    .unref();
+}

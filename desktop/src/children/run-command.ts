@@ -1,0 +1,42 @@
+import { execFile } from 'node:child_process';
+import { errorText } from '@norv/shared/errors';
+
+export interface CommandResult {
+  /** 0 for success; 1 also when the command could not run, took too long or printed too much. */
+  code: number;
+  out: string;
+  /** What the command complained about, or else why it failed. */
+  err: string;
+}
+
+export interface CommandOptions {
+  timeoutMs?: number;
+  env?: NodeJS.ProcessEnv;
+  cwd?: string;
+}
+
+const OUTPUT_MAX_BYTES = 16 * 1024 * 1024;
+
+/** Runs an outside command without a shell. Never rejects. */
+export function runCommand(
+  command: string,
+  args: readonly string[],
+  { timeoutMs = 120_000, env = process.env, cwd }: CommandOptions = {},
+): Promise<CommandResult> {
+  return new Promise((resolve) => {
+    const options = {
+      timeout: timeoutMs,
+      env,
+      cwd,
+      maxBuffer: OUTPUT_MAX_BYTES,
+      encoding: 'utf8',
+      windowsHide: true,
+    } as const;
+    const child = execFile(command, args, options, (error, out, err) => {
+      const code = error ? (typeof error.code === 'number' && error.code) || 1 : 0;
+      resolve({ code, out, err: err || (error ? errorText(error) : '') });
+    });
+    // A command that asks something must not wait for an answer that nobody can give.
+    child.stdin?.on('error', () => {}).end();
+  });
+}

@@ -5,6 +5,7 @@
  *   node tools/prepare.mjs          packages
  *   node tools/prepare.mjs build    packages, daemon and web interface
  *   node tools/prepare.mjs test     packages, and the Debian packages and other programs that the tests need
+ *   node tools/prepare.mjs desktop  packages, daemon and web interface, and the desktop app's own packages
  */
 import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
@@ -97,11 +98,14 @@ const BUILDS = [
   },
 ];
 
-/** @param {'packages' | 'build' | 'test'} goal */
+/** @param {'packages' | 'build' | 'test' | 'desktop'} goal */
 export async function prepare(goal) {
   await runSteps(CHECKOUT_LOCK, [
     { needed: () => !packagesInstalled(), run: installPackages },
-    ...(goal === 'build'
+    ...(goal === 'test' || goal === 'desktop'
+      ? [{ needed: () => !packagesInstalled('desktop'), run: installDesktopPackages }]
+      : []),
+    ...(goal === 'build' || goal === 'desktop'
       ? BUILDS.map((build) => ({ needed: () => isStale(build), run: () => runBuild(build) }))
       : []),
   ]);
@@ -158,9 +162,9 @@ async function runSteps(lock, steps) {
  * Compares what is installed with the lock file, package by package. Times would not do: adding a package touches
  * both files.
  */
-function packagesInstalled() {
-  const wanted = packagesIn('package-lock.json');
-  const installed = packagesIn('node_modules/.package-lock.json');
+function packagesInstalled(folder = '.') {
+  const wanted = packagesIn(join(folder, 'package-lock.json'));
+  const installed = packagesIn(join(folder, 'node_modules/.package-lock.json'));
   if (!wanted || !installed) return false;
   return Object.entries(wanted).every(([path, entry]) => {
     if (!path.startsWith('node_modules/') && !path.includes('/node_modules/')) return true;
@@ -188,6 +192,11 @@ function installPackages() {
     CFLAGS: '-O2',
     JOBS: 'max',
   });
+}
+
+/** Electron's package brings its types and downloads the program only when that is started. */
+function installDesktopPackages() {
+  run('npm', ['ci', '--prefix', 'desktop', '--no-audit', '--no-fund', '--loglevel=error']);
 }
 
 /** @param {typeof BUILDS[number]} build */
@@ -324,7 +333,7 @@ function stop(sentence) {
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const goal = process.argv[2] ?? 'packages';
-  if (goal !== 'packages' && goal !== 'build' && goal !== 'test')
-    stop(`Unbekannt: ${goal}. Möglich: build, test`);
+  if (goal !== 'packages' && goal !== 'build' && goal !== 'test' && goal !== 'desktop')
+    stop(`Unbekannt: ${goal}. Möglich: build, test, desktop`);
   await prepare(goal);
 }

@@ -1,12 +1,13 @@
 import { join } from 'node:path';
 import { hasOrigin } from './channels/guards.ts';
+import type { Profile, ProfileRecord } from './connection/profiles.ts';
 import type { Opener } from './opener.ts';
 import type { MenuEntry } from './platform/index.ts';
-import type { ConnectionProfile, ProfileStore } from './services.ts';
+
 import { NO_ORIGIN, type Shell } from './shell.ts';
 
 /** The application menu. Build it anew whenever a connection is added, removed or activated. */
-export function applicationMenu(shell: Shell, opener: Opener, store: ProfileStore | null): MenuEntry[] {
+export function applicationMenu(shell: Shell, opener: Opener, store: Profile | null): MenuEntry[] {
   const { system } = shell.platform;
   const { dataDir } = shell.settings;
   return [
@@ -43,7 +44,7 @@ export function applicationMenu(shell: Shell, opener: Opener, store: ProfileStor
   ];
 }
 
-function connectionEntries(shell: Shell, opener: Opener, store: ProfileStore | null): MenuEntry[] {
+function connectionEntries(shell: Shell, opener: Opener, store: Profile | null): MenuEntry[] {
   const profiles = store?.list() ?? [];
   const active = store?.active();
   return [
@@ -62,7 +63,7 @@ function connectionEntries(shell: Shell, opener: Opener, store: ProfileStore | n
   ];
 }
 
-async function removeConnection(shell: Shell, opener: Opener, profile: ConnectionProfile): Promise<void> {
+async function removeConnection(shell: Shell, opener: Opener, profile: ProfileRecord): Promise<void> {
   const answer = await shell.ask({
     kind: 'warning',
     message: `Verbindung zu „${profile.name}“ entfernen?`,
@@ -77,7 +78,7 @@ async function removeConnection(shell: Shell, opener: Opener, profile: Connectio
   await opener.openActive();
 }
 
-function label({ name, kind, route }: ConnectionProfile): string {
+function label({ name, kind, route }: ProfileRecord): string {
   if (kind === 'local') return name;
   return `${name}  · ${route === 'nostr' ? 'verborgen' : 'Server'}`;
 }

@@ -6,28 +6,21 @@ import { RELEASES_URL } from '@norv/shared/makers';
 import type { VersionInfo } from '@norv/shared/version';
 import { START_PAGE } from './channels/guards.ts';
 import { push } from './channels/index.ts';
+import type { LocalNorvd } from './children/local-norvd.ts';
+import { COOKIE as BRIDGE_COOKIE, Bridge } from './connection/bridge/index.ts';
+import type { Profile, ProfileRecord } from './connection/profiles.ts';
 import type { AppWindow } from './platform/index.ts';
-import type {
-  Bridge,
-  BridgeOptions,
-  Children,
-  ConnectionProfile,
-  LocalDaemon,
-  ProfileStore,
-  QuickCall,
-} from './services.ts';
+import type { Children } from './services.ts';
 import { NO_ORIGIN, type Shell } from './shell.ts';
 
 export interface OpenerParts {
-  profiles: () => ProfileStore;
-  daemon: LocalDaemon;
-  createBridge: (options: BridgeOptions) => Bridge;
+  profiles: () => Profile;
+  daemon: LocalNorvd;
   children: Children;
-  quickCall: () => QuickCall | null;
   buildWindow: () => AppWindow;
   buildMenu: () => void;
-  resolvePendingImport: (profile: ConnectionProfile) => Promise<ConnectionProfile>;
-  checkVersion: (profile: ConnectionProfile, info: VersionInfo) => void;
+  resolvePendingImport: (profile: ProfileRecord) => Promise<ProfileRecord>;
+  checkVersion: (profile: ProfileRecord, info: VersionInfo) => void;
 }
 
 /** How a person installs the daemon on Windows, where the app never starts one. */
@@ -84,7 +77,7 @@ export class Opener {
   }
 
   /** Creates the connection to the daemon on this computer, which becomes the active one. */
-  createLocalProfile(): ConnectionProfile {
+  createLocalProfile(): ProfileRecord {
     return this.#parts.profiles().create({
       name: this.#shell.platform.name === 'win32' ? 'Dieser PC' : 'Dieser Mac',
       kind: 'local',
@@ -104,7 +97,7 @@ export class Opener {
     this.#stopBridge();
     this.#parts.children.syncNode(null, null);
     this.#shell.targetOrigin = new URL(this.#shell.settings.localUrl).origin;
-    this.#parts.quickCall()?.preload(null);
+    this.#shell.quickCall?.preload(null);
     await window.page.loadFile(this.#shell.file(START_PAGE));
     if (opening.aborted || !this.invitation) return;
     push(window.page, 'norv:start-invitation', this.invitation);
@@ -112,7 +105,7 @@ export class Opener {
   }
 
   /** Never rejects: a failure is shown in a dialog, which leads to another attempt or to the start page. */
-  async openProfile(profile: ConnectionProfile, window = this.window()): Promise<void> {
+  async openProfile(profile: ProfileRecord, window = this.window()): Promise<void> {
     const opening = this.#begin();
     const isOver = () => opening.aborted || window.isDestroyed();
     this.#stopBridge();
@@ -131,14 +124,14 @@ export class Opener {
   }
 
   /** Switches to a stored connection. */
-  async activate(profile: ConnectionProfile): Promise<void> {
+  async activate(profile: ProfileRecord): Promise<void> {
     this.#parts.profiles().activate(profile.id);
     this.buildMenu();
     await this.openProfile(profile);
   }
 
   /** Deletes a connection with all its secrets. The server isn't told. */
-  async removeProfile({ id, kind, address }: ConnectionProfile): Promise<void> {
+  async removeProfile({ id, kind, address }: ProfileRecord): Promise<void> {
     this.#parts.profiles().remove(id);
     if (kind === 'server') await this.#shell.platform.cookies.remove(new URL(address).origin, DEVICE_COOKIE);
     this.buildMenu();
@@ -180,10 +173,10 @@ export class Opener {
     await this.#parts.daemon.waitFor(origin + HEALTH, DEVELOPMENT_SECONDS);
     if (opening.aborted || window.isDestroyed()) return;
     await window.page.load(address);
-    this.#parts.quickCall()?.preload(origin);
+    this.#shell.quickCall?.preload(origin);
   }
 
-  async #hasLocalNorv(daemon: LocalDaemon): Promise<boolean> {
+  async #hasLocalNorv(daemon: LocalNorvd): Promise<boolean> {
     const { dataDir, localUrl } = this.#shell.settings;
     return existsSync(join(dataDir, 'norv.db')) || daemon.responds(localUrl + HEALTH);
   }
@@ -193,8 +186,8 @@ export class Opener {
     await window.page.load(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`);
   }
 
-  async #connect(given: ConnectionProfile, window: AppWindow, isOver: () => boolean): Promise<void> {
-    const { children, profiles, quickCall, resolvePendingImport } = this.#parts;
+  async #connect(given: ProfileRecord, window: AppWindow, isOver: () => boolean): Promise<void> {
+    const { children, profiles, resolvePendingImport } = this.#parts;
     const store = profiles();
     children.stopOtherNode(store, given);
     const profile = given.pendingImportId ? await resolvePendingImport(given) : given;
@@ -205,11 +198,11 @@ export class Opener {
     children.syncNode(store, profile);
     this.#shell.targetOrigin = origin;
     await window.page.load(origin);
-    if (!isOver()) quickCall()?.preload(origin);
+    if (!isOver()) this.#shell.quickCall?.preload(origin);
   }
 
   /** Resolves to the origin that the window shows for the connection, or to null when the opening is over. */
-  #reach(profile: ConnectionProfile, isOver: () => boolean): Promise<string | null> {
+  #reach(profile: ProfileRecord, isOver: () => boolean): Promise<string | null> {
     if (profile.kind === 'local') return this.#reachLocal(isOver);
     return profile.route === 'nostr'
       ? this.#reachHidden(profile, isOver)
@@ -231,7 +224,7 @@ export class Opener {
     );
   }
 
-  async #reachDirect(profile: ConnectionProfile, isOver: () => boolean): Promise<string | null> {
+  async #reachDirect(profile: ProfileRecord, isOver: () => boolean): Promise<string | null> {
     const { origin } = new URL(profile.address);
     const token = this.#parts.profiles().token(profile);
     if (token) await this.#shell.platform.cookies.set({ origin, name: DEVICE_COOKIE, value: token });
@@ -245,9 +238,9 @@ export class Opener {
     return origin;
   }
 
-  async #reachHidden(profile: ConnectionProfile, isOver: () => boolean): Promise<string | null> {
-    const { createBridge, profiles, checkVersion } = this.#parts;
-    const bridge = createBridge({
+  async #reachHidden(profile: ProfileRecord, isOver: () => boolean): Promise<string | null> {
+    const { profiles, checkVersion } = this.#parts;
+    const bridge = new Bridge({
       webDir: join(this.#shell.platform.app.rootDir, 'web/dist'),
       relay: profile.relay ?? '',
       norvdPub: profile.norvdPub ?? '',
@@ -260,7 +253,7 @@ export class Opener {
       await bridge.start();
       if (isOver()) return null;
       const { origin, secret } = bridge;
-      await this.#shell.platform.cookies.set({ origin, name: 'norv_bridge', value: secret });
+      await this.#shell.platform.cookies.set({ origin, name: BRIDGE_COOKIE, value: secret });
       const info = await bridge.version().catch(() => null);
       if (isOver()) return null;
       if (info === null) throw new Error(`Der Server antwortet nicht über den Relay (${profile.relay}).`);
@@ -273,7 +266,7 @@ export class Opener {
   }
 
   async #reportFailure(
-    profile: ConnectionProfile,
+    profile: ProfileRecord,
     error: unknown,
     window: AppWindow,
     opening: AbortSignal,

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { GuardState } from './channels/guards.ts';
 import { Channels } from './channels/index.ts';
 import type { AppWindow, Page, Platform, Question } from './platform/index.ts';
+import type { QuickCall } from './services.ts';
 import { type AppSettings, readSettings } from './settings.ts';
 
 /** An origin that no page can have. While a connection is being switched, no page may use a channel. */
@@ -21,9 +22,10 @@ export class Shell {
   capturesKeys = false;
   /** Files and folders that data actions made. Pages may have them shown in the file manager. */
   readonly revealablePaths = new Set<string>();
-  /** Set by the start-up, once connections and quick call exist. */
+  /** Created once the platform is ready. */
+  quickCall: QuickCall | null = null;
+  /** Set by the start-up, once the connections can be read. */
   isLocalActive: () => boolean = () => false;
-  panelPage: () => Page | null = () => null;
 
   constructor(platform: Platform, env: NodeJS.ProcessEnv) {
     this.platform = platform;
@@ -39,7 +41,7 @@ export class Shell {
       localUrl: this.settings.localUrl,
       developmentUrl: this.settings.developmentUrl,
       mainPage: this.mainPage(),
-      panelPage: this.panelPage(),
+      panelPage: this.quickCall?.page() ?? null,
       isLocalActive: this.isLocalActive(),
     };
   }

@@ -2,7 +2,7 @@ import { type Browser, chromium } from 'playwright-core';
 import { findChromium } from '../../tools/chromium.mjs';
 
 /** The system's Chromium, for the tests and the bench. */
-export function launch(): Promise<Browser> {
+export function launch(moreArguments: readonly string[] = []): Promise<Browser> {
   return chromium.launch({
     executablePath: findChromium(),
     // Chromium refuses to start as root with its sandbox on; everybody else keeps it.
@@ -21,6 +21,7 @@ export function launch(): Promise<Browser> {
       // A microphone that beeps, for whoever asks.
       '--use-fake-device-for-media-stream',
       '--use-fake-ui-for-media-stream',
+      ...moreArguments,
     ],
   });
 }

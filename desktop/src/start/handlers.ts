@@ -1,17 +1,19 @@
 import { DOCS_URL } from '@norv/shared/makers';
 import { push } from '../channels/index.ts';
+import type { LocalNorvd } from '../children/local-norvd.ts';
+import type { Profile, ProfileRecord } from '../connection/profiles.ts';
 import { type Opener, WINDOWS_INSTALL } from '../opener.ts';
 import type { Page } from '../platform/index.ts';
-import { type ConnectionProfile, type LocalDaemon, type ProfileStore, profileKind } from '../services.ts';
+import { profileKind } from '../services.ts';
 import type { Shell } from '../shell.ts';
 
 /** The main process's side of the start page, and the interface's way back to it. */
 export class StartPage {
   readonly #opener: Opener;
   /** The connection that the page's last step opens. */
-  #done: ConnectionProfile | null = null;
+  #done: ProfileRecord | null = null;
 
-  constructor(shell: Shell, opener: Opener, profiles: () => ProfileStore, daemon: LocalDaemon) {
+  constructor(shell: Shell, opener: Opener, profiles: () => Profile, daemon: LocalNorvd) {
     this.#opener = opener;
     const { channels, platform, settings } = shell;
     const isWindows = platform.name === 'win32';
@@ -56,7 +58,7 @@ export class StartPage {
   }
 
   /** A connection was made on the start page. The page shows that, and opens it when the person asks. */
-  finish(page: Page, profile: ConnectionProfile): void {
+  finish(page: Page, profile: ProfileRecord): void {
     if (page.isDestroyed()) {
       void this.#opener.openProfile(profile);
       return;
@@ -67,7 +69,7 @@ export class StartPage {
 }
 
 /** False when the connections can't be read: the page then begins with its welcome. */
-function hasProfiles(profiles: () => ProfileStore): boolean {
+function hasProfiles(profiles: () => Profile): boolean {
   try {
     return profiles().list().length > 0;
   } catch {

@@ -1,10 +1,9 @@
-import { fields } from '@norv/shared/json';
-import type { ConnectionProfile, ImportClient, ProfileStore } from '../services.ts';
+import { relayPubkey } from '@norv/nostr/invitation';
+import { fetchSummary, importStatus, importTarget } from '../connection/move-client.ts';
+import type { Profile, ProfileRecord } from '../connection/profiles.ts';
 import type { Shell } from '../shell.ts';
 
 const SUMMARY_MS = 5000;
-
-type Result = { state: 'done' | 'unknown' } | { state: 'failed'; error: string };
 
 /**
  * Settles a data move whose end the app hasn't seen. The import brings a new token, which is valid only once the server
@@ -13,35 +12,26 @@ type Result = { state: 'done' | 'unknown' } | { state: 'failed'; error: string }
  */
 export async function resolvePendingImport(
   shell: Shell,
-  store: ProfileStore,
-  client: ImportClient,
-  profile: ConnectionProfile,
-): Promise<ConnectionProfile> {
+  store: Profile,
+  profile: ProfileRecord,
+): Promise<ProfileRecord> {
   try {
-    await settle(shell, store, client, profile);
+    await settle(shell, store, profile);
   } catch (error) {
     console.warn('[norv-app] Vorgemerkter Import', error instanceof Error ? error.message : error);
   }
   return store.list().find(({ id }) => id === profile.id) ?? profile;
 }
 
-async function settle(
-  shell: Shell,
-  store: ProfileStore,
-  client: ImportClient,
-  profile: ConnectionProfile,
-): Promise<void> {
+async function settle(shell: Shell, store: Profile, profile: ProfileRecord): Promise<void> {
   const { id, address, route, relay, pendingImportId } = profile;
   const sk = store.sk(profile);
-  const withPending = client.target({ address, route, sk, token: store.pendingToken(profile) });
-  const withCurrent = client.target({ address, route, sk, token: store.token(profile) });
-  if (!withPending || !withCurrent) return;
+  const withPending = importTarget({ address, route, sk, token: store.pendingToken(profile) });
+  const withCurrent = importTarget({ address, route, sk, token: store.token(profile) });
+  if (!withPending || !withCurrent || !pendingImportId) return;
 
-  const summary = await client
-    .summary(withPending, SUMMARY_MS)
-    .catch(() => client.summary(withCurrent, SUMMARY_MS))
-    .catch(() => null);
-  const result = readResult(summary, pendingImportId);
+  const sources = [withPending, withCurrent].map((target) => () => fetchSummary(target, SUMMARY_MS));
+  const result = await importStatus(sources, pendingImportId);
   if (result.state === 'failed') {
     store.clearPendingToken(id);
     void shell.ask({
@@ -57,12 +47,6 @@ async function settle(
   store.commitPendingToken(id);
   if (route !== 'nostr' && !relay) return;
   // The server has taken over the relay identity of the moved installation.
-  const norvdPub = await client.relayKey(address);
+  const norvdPub = await relayPubkey(address);
   if (norvdPub) store.update(id, { norvdPub });
-}
-
-function readResult(summary: unknown, importId: string | null | undefined): Result {
-  const last = fields(fields(summary).lastImport);
-  if (!importId || last.id !== importId) return { state: 'unknown' };
-  return last.error ? { state: 'failed', error: String(last.error) } : { state: 'done' };
 }

@@ -1,6 +1,7 @@
 import { API_VERSION, type VersionInfo, versionGap } from '@norv/shared/version';
+import type { Profile, ProfileRecord } from '../connection/profiles.ts';
 import type { Question } from '../platform/index.ts';
-import type { ConnectionProfile, ProfileStore } from '../services.ts';
+
 import type { Shell } from '../shell.ts';
 import type { Updates } from './index.ts';
 
@@ -10,9 +11,9 @@ import type { Updates } from './index.ts';
  */
 export function checkVersion(
   shell: Shell,
-  store: ProfileStore,
+  store: Profile,
   updates: Updates,
-  profile: ConnectionProfile,
+  profile: ProfileRecord,
   server: VersionInfo,
 ): void {
   store.update(profile.id, { serverVersion: server.version ?? null });

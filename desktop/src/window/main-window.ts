@@ -12,7 +12,7 @@ export function mainPageOptions(
 }
 
 /** Creates the main window. It shows nothing yet. */
-export function buildMainWindow(shell: Shell, rules: PageRules, onClosed: () => void): AppWindow {
+export function buildMainWindow(shell: Shell, rules: PageRules): AppWindow {
   const { platform, settings } = shell;
   const window = platform.windows.create({
     ...mainPageOptions(shell),
@@ -34,7 +34,8 @@ export function buildMainWindow(shell: Shell, rules: PageRules, onClosed: () => 
   if (settings.isDevelopment) forwardCallLogs(window);
   window.onClosed(() => {
     if (shell.mainWindow === window) shell.mainWindow = null;
-    onClosed();
+    // The hidden panel would keep the app alive. On a Mac the app stays open anyway.
+    if (platform.name !== 'darwin') shell.quickCall?.destroy();
   });
   return window;
 }

@@ -34,6 +34,11 @@ export class PageRules {
   constructor(shell: Shell) {
     this.#shell = shell;
     shell.platform.windows.onPage((page) => this.#guardPage(page));
+    // Only the Mac's main window has no title bar.
+    shell.channels.handleSynchronous(
+      'norv:title-bar-inset',
+      ({ page }) => shell.platform.name === 'darwin' && page === shell.mainPage(),
+    );
     shell.channels.handleSynchronous('norv:oauth-frame', () => this.#signInFrameName);
     shell.channels.handle('norv:oauth-close', () => {
       for (const window of [...this.#signInWindows]) window.close();
@@ -70,7 +75,7 @@ export class PageRules {
   }
 
   #isOwnPage(page: Page | null): boolean {
-    return page !== null && (page === this.#shell.mainPage() || page === this.#shell.panelPage());
+    return page !== null && (page === this.#shell.mainPage() || page === this.#shell.quickCall?.page());
   }
 
   async #askMediaAccess(devices: readonly ('microphone' | 'camera')[]): Promise<boolean> {

@@ -16,7 +16,14 @@ const TITLE_BAR_CSS = `
 }
 :root:has([role='dialog'], [data-overlay='fullscreen']) #norv-title-bar { display: none; }
 [data-region='floating'] { -webkit-app-region: no-drag; }
-[data-region='frame'] { box-sizing: border-box; padding-top: var(--norv-title-bar); background: var(--side); }
+[data-region='frame'] { box-sizing: border-box; padding-top: var(--norv-title-bar); }
+[data-region='frame']::before {
+  content: '';
+  position: fixed;
+  inset: 0 0 auto;
+  height: var(--norv-title-bar);
+  background: var(--side);
+}
 @media (min-width: 768px) {
   [data-region='sidebar'] { height: auto; }
 }

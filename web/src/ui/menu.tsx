@@ -34,6 +34,7 @@ export function DropdownMenu(props: DropdownMenuProps) {
           sideOffset={6}
           collisionPadding={8}
           onCloseAutoFocus={props.onCloseAutoFocus}
+          data-region="floating"
           className={cx('ui-layer ui-menu', props.className)}
         >
           <MenuContext value="dropdown">{props.children}</MenuContext>
@@ -59,6 +60,7 @@ export function ContextMenu({ target, onOpenChange, onCloseAutoFocus, children }
         <Context.Content
           collisionPadding={8}
           onCloseAutoFocus={onCloseAutoFocus}
+          data-region="floating"
           className="ui-layer ui-menu"
         >
           <MenuContext value="context">{children}</MenuContext>
@@ -148,6 +150,7 @@ export function MenuSub({ label, icon, disabled, children }: MenuSubProps) {
             setOpen(false);
             trigger.current?.focus();
           }}
+          data-region="floating"
           className="ui-layer ui-menu"
         >
           {children}

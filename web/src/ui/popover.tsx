@@ -33,6 +33,7 @@ export function Popover(props: PopoverProps) {
           collisionPadding={8}
           onEscapeKeyDown={ignoreSearch}
           data-flush={props.flush || undefined}
+          data-region="floating"
           className={cx('ui-layer ui-popover', props.className)}
         >
           {props.children}

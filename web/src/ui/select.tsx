@@ -70,7 +70,13 @@ export function Select<Value extends string>({
         <ChevronDownIcon aria-hidden className="ui-select-chevron" />
       </Radix.Trigger>
       <Radix.Portal>
-        <Radix.Content position="popper" sideOffset={4} collisionPadding={8} className="ui-layer ui-menu">
+        <Radix.Content
+          position="popper"
+          sideOffset={4}
+          collisionPadding={8}
+          data-region="floating"
+          className="ui-layer ui-menu"
+        >
           <Radix.Viewport>
             {options?.map((option) => (
               <SelectItem key={option.value} {...option} />

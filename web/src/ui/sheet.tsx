@@ -33,6 +33,7 @@ export function Sheet(props: SheetProps) {
         <Radix.Content
           aria-describedby={props.describedBy}
           data-side={side}
+          data-region={side === 'left' ? 'sidebar-sheet' : undefined}
           data-size={size}
           className={cx('ui-layer ui-sheet', className)}
           onInteractOutside={ignoreToasts}

@@ -63,7 +63,9 @@ export function SidebarFrame({
   );
   return (
     <SidebarContext value={state}>
-      <div className="ui-frame">{children}</div>
+      <div className="ui-frame" data-region="frame">
+        {children}
+      </div>
     </SidebarContext>
   );
 }
@@ -85,7 +87,12 @@ export interface SidebarProps {
 export function Sidebar({ label, header, footer, children }: SidebarProps) {
   const state = useSidebar();
   const content = (
-    <nav aria-label={label} className="ui-side" data-folded={state?.folded || undefined}>
+    <nav
+      aria-label={label}
+      className="ui-side"
+      data-region="sidebar"
+      data-folded={state?.folded || undefined}
+    >
       {header && <div className="ui-side-edge">{header}</div>}
       <div className="ui-side-content">{children}</div>
       {footer && <div className="ui-side-edge">{footer}</div>}

@@ -50,6 +50,7 @@ export function ImageLightbox({ images, index, onIndex, onClose }: ImageLightbox
           {...focusReturn}
           aria-describedby={undefined}
           onKeyDown={onKeyDown}
+          data-overlay="fullscreen"
           // Dark in both themes: nothing beside a picture should be brighter than it.
           className="fixed inset-0 z-50 flex flex-col bg-[rgb(10_10_10/0.94)] text-[white] outline-none backdrop-blur-md"
         >

@@ -1,0 +1,89 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { LocalNorvd } from './children/local-norvd.ts';
+import { Profile, sealedBy } from './connection/profiles.ts';
+import { handleShowInFolder } from './data-actions.ts';
+import { applicationMenu } from './menu.ts';
+import { Opener } from './opener.ts';
+import type { Platform } from './platform/index.ts';
+import { NO_CHILDREN } from './services.ts';
+import { Shell } from './shell.ts';
+import { StartPage } from './start/handlers.ts';
+import { Updates } from './updates/index.ts';
+import { resolvePendingImport } from './updates/pending-import.ts';
+import { checkVersion } from './updates/version-check.ts';
+import { handleKeyCapture } from './window/key-capture.ts';
+import { buildMainWindow } from './window/main-window.ts';
+import { PageRules } from './window/page-rules.ts';
+
+/** Runs the desktop app: it shows the interface of one daemon, or the start page while there is no connection. */
+export async function startDesktop(platform: Platform, env: NodeJS.ProcessEnv): Promise<void> {
+  const { app } = platform;
+  const shell = new Shell(platform, env);
+  const { settings } = shell;
+
+  app.setName(settings.appName);
+  // A development build has connections and a lock of its own.
+  if (settings.isDevelopment) app.setUserDataDir(join(app.appDataDir, settings.appName));
+  if (!app.lockInstance()) return app.quit();
+  // Pairing links always reach the installed app.
+  if (app.packaged) app.registerScheme('norv');
+
+  let store: Profile | undefined;
+  const profiles = () => {
+    store ??= new Profile(join(app.userDataDir(), 'connections.json'), sealedBy(platform.keyStore));
+    return store;
+  };
+  const daemon = new LocalNorvd({
+    rootDir: app.rootDir,
+    dataDir: settings.dataDir,
+    port: settings.port,
+    platform: platform.name,
+    environment: settings.daemonEnvironment,
+    isQuitting: () => shell.isQuitting,
+    showError: (title, text) => platform.dialogs.showError(title, text),
+  });
+  const children = NO_CHILDREN;
+  shell.isLocalActive = () => store?.active()?.kind === 'local';
+
+  const rules = new PageRules(shell);
+  const updates = new Updates(shell);
+  const opener: Opener = new Opener(shell, {
+    profiles,
+    daemon,
+    children,
+    buildWindow: () => buildMainWindow(shell, rules),
+    buildMenu: () => platform.setMenu(applicationMenu(shell, opener, profiles())),
+    resolvePendingImport: (profile) => resolvePendingImport(shell, profiles(), profile),
+    checkVersion: (profile, info) => checkVersion(shell, profiles(), updates, profile, info),
+  });
+  new StartPage(shell, opener, profiles, daemon);
+  handleKeyCapture(shell);
+  handleShowInFolder(shell);
+
+  app.onQuit(() => {
+    shell.isQuitting = true;
+    shell.quickCall?.stop();
+    shell.quickCall?.destroy();
+    opener.stop();
+    children.stopHelper();
+    children.stopNode();
+    daemon.stop();
+  });
+  app.onActivate(() => {
+    if (!shell.mainPage()) void opener.openNorv();
+  });
+  app.onAllWindowsClosed(() => {
+    if (platform.name !== 'darwin' || settings.developmentUrl) app.quit();
+  });
+
+  await app.ready();
+  daemon.fixPath();
+  updates.watch();
+  const icon = shell.file('icon.png');
+  if (platform.name === 'darwin' && existsSync(icon)) app.setDockIcon(icon);
+  platform.setMenu(applicationMenu(shell, opener, null));
+  rules.guardSession(children.uiSecret);
+  children.startHelper();
+  await opener.openNorv();
+}

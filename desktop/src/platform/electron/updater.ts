@@ -1,0 +1,29 @@
+import type { Updater } from '../index.ts';
+
+/** Loaded when it is first needed, because only installed apps update themselves. */
+export async function loadUpdater(): Promise<Updater> {
+  const { autoUpdater } = await import('electron-updater');
+  return {
+    configure({ feed, channel }) {
+      autoUpdater.setFeedURL({ provider: 'generic', url: feed });
+      autoUpdater.autoDownload = true;
+      autoUpdater.autoInstallOnAppQuit = true;
+      autoUpdater.channel = channel;
+      // Setting the channel has switched this on.
+      autoUpdater.allowDowngrade = false;
+    },
+    async check() {
+      const result = await autoUpdater.checkForUpdates();
+      // The failure of the download is also an event.
+      result?.downloadPromise?.catch(() => {});
+    },
+    install: () => autoUpdater.quitAndInstall(),
+    onEvent(listener) {
+      autoUpdater.on('update-available', ({ version }) => listener({ type: 'available', version }));
+      autoUpdater.on('update-not-available', () => listener({ type: 'none' }));
+      autoUpdater.on('download-progress', ({ percent }) => listener({ type: 'progress', percent }));
+      autoUpdater.on('update-downloaded', ({ version }) => listener({ type: 'downloaded', version }));
+      autoUpdater.on('error', (error) => listener({ type: 'error', error }));
+    },
+  };
+}

@@ -1,0 +1,37 @@
+/** The app's bridge script with the second platform's way to the main process. Runs in every document of the browser. */
+import { type ChannelClient, installBridge } from '../../desktop/src/channels/bridge.ts';
+
+declare global {
+  interface Window {
+    /** The test's process, which learns the frame that calls. */
+    playedChannel(kind: 'request' | 'message', channel: string, args: unknown[]): Promise<PlayedAnswer>;
+  }
+}
+
+export interface PlayedAnswer {
+  value?: unknown;
+  error?: string;
+}
+
+const client: ChannelClient = {
+  async request(channel, ...args) {
+    const { value, error } = await window.playedChannel('request', channel, args);
+    if (error !== undefined) throw new Error(error);
+    return value;
+  },
+  // A prompt is the one way to stand still until another process answers.
+  synchronous: (channel) => JSON.parse(prompt(channel) ?? 'null'),
+  send: (channel, ...args) => void window.playedChannel('message', channel, args),
+  subscribe(channel, listener) {
+    const receive = (event: Event) => listener((event as CustomEvent).detail);
+    addEventListener(`played:${channel}`, receive);
+    return () => removeEventListener(`played:${channel}`, receive);
+  },
+};
+
+if (
+  window === window.top &&
+  /^(https?|file):/.test(location.protocol) &&
+  client.synchronous('played:has-bridge')
+)
+  installBridge(client, (name, bridge) => Reflect.set(window, name, bridge));

@@ -56,6 +56,22 @@ test('an agent’s memory is edited by the owner, and a private one by its perso
   expect([await reset(mias), await reset(shared)]).toEqual([400, 403]);
 });
 
+test('an edited memory is refused when the file has changed since it was read', async () => {
+  const { owner } = await startWithPeople();
+  const { agent } = (await owner.api<Made>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' })).body;
+  for (const path of [
+    `/api/agents/${agent.id}/files/MEMORY.md`,
+    '/api/norv/files/MEMORY.md',
+    '/api/me/memory',
+  ]) {
+    const write = async (text: string, read?: string) =>
+      (await owner.api('PUT', path, { text, read })).status;
+    expect(await write('- Mag Tee')).toBe(200);
+    expect(await write('- Mag Saft', '- Mag Kaffee\n')).toBe(412);
+    expect(await write('- Mag Saft', '- Mag Tee\n')).toBe(200);
+  }
+});
+
 test('refusals tell nobody more than they may know', async () => {
   const { owner, mia } = await startWithPeople();
   const { agent } = (await owner.api<Made>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' })).body;

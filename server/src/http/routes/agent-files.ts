@@ -46,7 +46,10 @@ function registerAgentFiles(route: Route, engine: Engine): void {
 
   route('PUT', '/api/agents/:id/files/:file', ({ params, body, user }) => {
     const file = knownFile(AGENT_FILES, params.file);
-    if (file === 'MEMORY.md') agentOwnerOnly(engine, params.id, user);
+    if (file === 'MEMORY.md') {
+      agentOwnerOnly(engine, params.id, user);
+      assertUnchanged(body, config.memory('agent', store.agent(params.id)));
+    }
     const byMember = !isOwner(user);
     const { agent, commit } = config.writeFile(params.id, file, givenText(body, file), 'human', { byMember });
     return { agent: store.agentFor(agent, user), commit };
@@ -71,6 +74,7 @@ function registerSharedFiles(route: Route, engine: Engine): void {
   route('PUT', '/api/norv/files/:file', ({ params, body, user }) => {
     const file = knownFile(SHARED_FILES, params.file);
     ownerOnly(user);
+    if (file === 'MEMORY.md') assertUnchanged(body, config.memory('norv', null));
     return { commit: config.writeNorvFile(file, givenText(body, file), 'human') };
   });
 
@@ -104,6 +108,7 @@ function registerPersonalMemory(route: Route, engine: Engine): void {
   route('GET', '/api/me/memory', ({ user }) => ownMemory(user));
 
   route('PUT', '/api/me/memory', ({ body, user }) => {
+    assertUnchanged(body, config.memory('person', null, user));
     config.writePersonMemory(user, givenText(body, 'MEMORY.md'));
     return ownMemory(user);
   });
@@ -132,6 +137,17 @@ function registerMemorySplit(route: Route, engine: Engine): void {
 function agentOwnerOnly({ store }: Pick<Engine, 'store'>, agentId: string, user: string): void {
   const agent = store.agent(agentId);
   if (!agent || agentOwner(agent) !== user) ownerOnly(user);
+}
+
+/**
+ * A memory is edited line by line, while cards add lines to it. The optional `read` is the text that an edit was made from:
+ * answers 412 if the file has another one by now, so that the edit can be repeated on that.
+ */
+function assertUnchanged(body: unknown, stored: string): void {
+  const read = textOrNull(body, 'read', CHECKED_LATER);
+  if (read !== null && read !== stored) {
+    throw new HttpError(412, 'Das Gedächtnis wurde inzwischen geändert — versuch es noch einmal.');
+  }
 }
 
 /** What the person made of a card before they decided. */

@@ -36,8 +36,9 @@ export const agents = {
   artifactSchedules: (agentId: string) =>
     get<ArtifactScheduleRef[]>(`/api/agents/${agentId}/artifact-schedules`),
   files: (agentId: string) => get<AgentFiles>(`/api/agents/${agentId}/files`),
-  writeFile: (agentId: string, file: 'AGENT.md' | 'MEMORY.md', text: string) =>
-    put<{ agent: Agent; commit: string | null }>(`/api/agents/${agentId}/files/${file}`, { text }),
+  /** `read` is the text that an edit of a memory was made from: refused with 412 when the file has another one by now. */
+  writeFile: (agentId: string, file: 'AGENT.md' | 'MEMORY.md', text: string, read?: string) =>
+    put<{ agent: Agent; commit: string | null }>(`/api/agents/${agentId}/files/${file}`, { text, read }),
   agentTools: (agentId: string) => get<AgentTools>(`/api/agents/${agentId}/tools`),
   /** Null switches the app off for the agent. */
   agentApp: (agentId: string, connectionId: string, scope: AccessScope | null) =>
@@ -50,6 +51,6 @@ export const agents = {
     get<{ diff: string }>(`${folder(agentId)}/history/${hash}`),
   reset: (agentId: string | null | undefined, hash: string) =>
     post<{ commit: string }>(`${folder(agentId)}/reset`, { hash }),
-  writeNorvFile: (file: 'NORV.md' | 'MEMORY.md', text: string) =>
-    put<{ commit: string | null }>(`/api/norv/files/${file}`, { text }),
+  writeNorvFile: (file: 'NORV.md' | 'MEMORY.md', text: string, read?: string) =>
+    put<{ commit: string | null }>(`/api/norv/files/${file}`, { text, read }),
 };

@@ -55,7 +55,8 @@ export interface MemorySettings {
 
 export const memory = {
   myMemory: () => get<{ text: string }>('/api/me/memory'),
-  saveMyMemory: (text: string) => put<{ text: string }>('/api/me/memory', { text }),
+  /** For `read` see `writeFile`. */
+  saveMyMemory: (text: string, read?: string) => put<{ text: string }>('/api/me/memory', { text, read }),
   myFacts: () => get<MemoryEntry[]>('/api/me/facts'),
   /** Facts found in another assistant's memory; without a model only its raw lines. */
   extractMemoryImport: (text: string) =>

@@ -1,0 +1,123 @@
+/**
+ * Reads which tool servers the owner has configured in the assistant Claude Desktop on this Mac. The daemon of the same
+ * Mac then offers to connect them, so their commands are resolved as this app would start them.
+ */
+import { accessSync, closeSync, constants, fstatSync, openSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { trustedCommand } from '@norv/server/base/trusted-path';
+import type { ClaudeMcpConfig } from '@norv/shared/desktop-bridge';
+import { errorCode } from '@norv/shared/errors';
+import { fields } from '@norv/shared/json';
+import { McpConfigError, parseJsonLoose, serverCollection, words } from '@norv/shared/mcp-config';
+import { folders } from '../children/search-path.ts';
+
+export const CLAUDE_CONFIG_MAX_BYTES = 100_000;
+
+class TooLargeError extends Error {}
+
+/** A path; false when the command lies only where others could replace it, null when there is none. */
+type Resolved = string | false | null;
+
+export function claudeDesktopConfigPath(home: string): string {
+  return join(home, 'Library/Application Support/Claude/claude_desktop_config.json');
+}
+
+/** Never throws: what is wrong with the file stands in the result. `pathEnv` is the app's search path. */
+export function readClaudeDesktopConfig({
+  home,
+  pathEnv,
+  uid = process.getuid?.() ?? -1,
+}: {
+  home: string;
+  pathEnv: string | undefined;
+  uid?: number;
+}): ClaudeMcpConfig {
+  const path = claudeDesktopConfigPath(home);
+  try {
+    const text = readSmallFile(path);
+    if (text === null) return { path, text: null, resolved: {}, error: null };
+    const mcpServers = serverCollection(parseJsonLoose(text)) ?? {};
+    const resolved = Object.entries(mcpServers).flatMap(([name, server]) => {
+      const found = resolveCommand(fields(server), folders(pathEnv), uid);
+      return found === undefined ? [] : [[name, found]];
+    });
+    return {
+      path,
+      text: JSON.stringify({ mcpServers }),
+      resolved: Object.fromEntries(resolved),
+      error: null,
+    };
+  } catch (error) {
+    return { path, text: null, resolved: {}, error: failureText(error) };
+  }
+}
+
+/** The first word of a command line. An absolute path is one word, whatever it contains. */
+export function commandWord(command: unknown): string | null {
+  const text = typeof command === 'string' ? command.trim() : '';
+  if (text.startsWith('/') || !/\s/.test(text)) return text || null;
+  try {
+    return words(text)[0] || null;
+  } catch {
+    return null;
+  }
+}
+
+export function executableAt(path: string, uid: number): Resolved {
+  try {
+    if (!statSync(path).isFile()) return null;
+    accessSync(path, constants.X_OK);
+  } catch {
+    return null;
+  }
+  return trustedCommand(path, uid) ? path : false;
+}
+
+/** Takes the first trusted file of that name. Folders that depend on where a program starts are left out. */
+export function findExecutable(name: string, searched: readonly string[], uid: number): Resolved {
+  let found: Resolved = null;
+  for (const folder of searched) {
+    if (!folder.startsWith('/')) continue;
+    const candidate = executableAt(join(folder, name), uid);
+    if (candidate) return candidate;
+    if (candidate === false) found = false;
+  }
+  return found;
+}
+
+/** Undefined for a server without a command, or with one that depends on where it starts. */
+function resolveCommand(
+  { command, env }: { command?: unknown; env?: unknown },
+  appFolders: readonly string[],
+  uid: number,
+): Resolved | undefined {
+  const word = commandWord(command);
+  if (word?.startsWith('/')) return executableAt(word, uid);
+  if (!word || word.includes('/')) return undefined;
+  const own = Object.entries(fields(env)).find(([name]) => name.toUpperCase() === 'PATH')?.[1];
+  return findExecutable(word, [...folders(typeof own === 'string' ? own : ''), ...appFolders], uid);
+}
+
+/** Null when there is no such file. */
+function readSmallFile(path: string): string | null {
+  let file: number;
+  try {
+    if (!statSync(path).isFile()) return null;
+    file = openSync(path, 'r');
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return null;
+    throw error;
+  }
+  try {
+    if (fstatSync(file).size > CLAUDE_CONFIG_MAX_BYTES) throw new TooLargeError();
+    return readFileSync(file, 'utf8');
+  } finally {
+    closeSync(file);
+  }
+}
+
+function failureText(error: unknown): string {
+  if (error instanceof TooLargeError) return 'Die Claude-Konfiguration ist zu groß.';
+  if (error instanceof McpConfigError) return `Die Claude-Konfiguration: ${error.message}`;
+  return `Die Claude-Konfiguration: nicht lesbar (${errorCode(error) ?? 'Fehler'})`;
+}

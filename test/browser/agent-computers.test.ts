@@ -3,6 +3,7 @@
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
+import type { Screen } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
 import { expect, inject, onTestFinished, test } from 'vitest';
 import { testAgent } from '../../server/src/db/store/testing.ts';
@@ -11,8 +12,9 @@ import { saveScreen } from '../../server/src/services/tasks/screen.ts';
 import { FakeComputers } from '../fakes/computers.ts';
 import { playDesktop } from '../fakes/desktop-bridge.ts';
 import { startWithPeople } from '../fakes/people.ts';
+import { anAgent } from '../fakes/records.ts';
 import { startFakeVnc } from '../fakes/vnc.ts';
-import { blankPage, openPage } from './page.ts';
+import { blankPage, openPage, startFakeWithPage } from './page.ts';
 
 /** The daemon's own routes with the interface, and agents whose computers run. */
 async function withComputers(...names: string[]) {
@@ -211,4 +213,44 @@ test('in the desktop app, shortcuts and copies pass between both computers while
   await expect.poll(() => captures().at(-1)).toBe(true);
   await page.getByRole('button', { name: 'Zurück', exact: true }).click();
   await expect.poll(() => captures().at(-1)).toBe(false);
+});
+
+test('the strip follows new screenshots, and moves nothing that a person looks at, even when it is full', async () => {
+  const agent = anAgent({ name: 'Ada' });
+  const daemon = await startFakeWithPage({ app: { agents: [agent] } });
+  const screen = (index: number): Screen => ({
+    id: `scr_${index}`,
+    taskId: null,
+    agentId: agent.id,
+    title: `Schritt ${index}`,
+    time: new Date(1_800_000_000_000 + index * 60_000).toISOString(),
+  });
+  // As many as a page keeps: each new one takes the place of the oldest.
+  daemon.state.screens[agent.id] = Array.from({ length: 300 }, (_, index) => screen(index));
+  const page = await openPage(`${daemon.url}/#/computer/${agent.id}`);
+  const picture = (index: number) => page.getByRole('button', { name: new RegExp(`Schritt ${index}$`) });
+  const left = (index: number) => picture(index).evaluate((element) => element.getBoundingClientRect().left);
+  await picture(299).waitFor();
+  const end = await left(299);
+  daemon.emit({ type: 'screen.new', screen: screen(300) });
+  await picture(300).waitFor();
+  expect(await left(300)).toBe(end);
+
+  await picture(100).evaluate((element) => {
+    const strip = element.parentElement;
+    if (strip) strip.scrollLeft = (element as HTMLElement).offsetLeft;
+  });
+  await page.waitForTimeout(200);
+  const place = await left(100);
+  daemon.emit({ type: 'screen.new', screen: screen(301) });
+  await picture(301).waitFor({ state: 'attached' });
+  expect(await left(100)).toBe(place);
+
+  await picture(100).click();
+  const viewer = page.getByRole('dialog', { name: 'Schritt 100' });
+  await viewer.getByText('99 / 300').waitFor();
+  daemon.emit({ type: 'screen.new', screen: screen(302) });
+  await viewer.getByText('98 / 300').waitFor();
+  await page.keyboard.press('ArrowRight');
+  await page.getByRole('dialog', { name: 'Schritt 101' }).waitFor();
 });

@@ -40,7 +40,7 @@ export interface PlayedOptions {
   /** Survives the app, so that a second start finds the connections of the first. */
   appDataDir: string;
   startArguments?: string[];
-  env: Record<string, string>;
+  env: NodeJS.ProcessEnv;
   dark?: boolean;
   size?: { width: number; height: number };
 }
@@ -48,7 +48,6 @@ export interface PlayedOptions {
 /** Files that are the same for all tests. */
 let files: Promise<{ folder: string; bridge: string }> | undefined;
 let browser: Promise<Browser> | undefined;
-const running = new Set<PlayedApp>();
 
 export async function startApp(options: PlayedOptions): Promise<PlayedApp> {
   files ??= buildFiles();
@@ -60,17 +59,12 @@ export async function startApp(options: PlayedOptions): Promise<PlayedApp> {
     colorScheme: options.dark ? 'dark' : 'light',
   });
   const app = new PlayedApp(context, folder, options);
-  running.add(app);
   await app.prepare(bridge);
   app.started = startDesktop(app.platform, options.env);
   return app;
 }
 
-/** Quits what a test has left running. */
-export async function stopApps(): Promise<void> {
-  for (const app of running) await app.quit();
-}
-
+/** Call this after all tests of a file. */
 export async function stopBrowser(): Promise<void> {
   await (await browser)?.close();
   browser = undefined;
@@ -185,7 +179,6 @@ export class PlayedApp {
 
   async quit(): Promise<void> {
     if (!this.hasQuit) this.platform.app.quit();
-    running.delete(this);
     await this.context.close();
     await this.started.catch(() => {});
   }

@@ -1,5 +1,5 @@
-/** In the desktop app, the local installation is reset or moved to a server from the settings. */
-import type { DataInfo, MigrationCheck } from '@norv/shared/desktop-bridge';
+/** In the desktop app, the local installation is reset or moved to a server, and the app itself is updated. */
+import type { AppUpdateState, DataInfo, MigrationCheck } from '@norv/shared/desktop-bridge';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type PlayedMembers, playDesktop } from '../fakes/desktop-bridge.ts';
@@ -119,7 +119,11 @@ test('a reset shows where the archive is, although its daemon is gone and shortc
   await dialog.getByText('Archiv wird geschrieben…').waitFor();
 
   await daemon.kill('SIGKILL');
-  for (const key of ['Control+,', 'Escape']) await page.keyboard.press(key);
+  for (const key of ['Control+,', 'Escape', 'Control+K']) await page.keyboard.press(key);
+  const palette = page.getByRole('dialog', { name: 'Befehlspalette' });
+  await palette.getByRole('combobox').fill('Geräte');
+  await palette.getByRole('option', { name: /Gerät/ }).first().click();
+  await palette.waitFor({ state: 'detached' });
   finish();
   const result = page.getByRole('dialog', { name: 'Zurückgesetzt' });
   await result.getByText(archive).waitFor();
@@ -134,4 +138,30 @@ test('a reset shows where the archive is, although its daemon is gone and shortc
     ['switchConnection'],
   ]);
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0);
+});
+
+test('an update that was hidden during its download shows again when it is ready', async () => {
+  const daemon = await startWithPage();
+  const page = await blankPage();
+  let state: AppUpdateState = { state: 'downloading', version: '0.40.0', percent: 42, error: null };
+  const shell = await playDesktop(page, {
+    updateStatus: () => state,
+    updateInstall: () => true,
+    onUpdate: true,
+  });
+  await page.goto(daemon.url);
+  const notice = page.getByRole('region', { name: 'Update' });
+  await notice.getByText('Wird geladen · 42 %').waitFor();
+  await notice.getByRole('button', { name: 'Bis zum nächsten Start ausblenden' }).click();
+  await notice.waitFor({ state: 'detached' });
+
+  await page.reload();
+  await expect.poll(() => shell.calls.filter(([name]) => name === 'updateStatus')).toHaveLength(2);
+  await shell.emit('onUpdate', { ...state, state: 'error', error: 'Kein Netz' });
+  expect(await notice.count()).toBe(0);
+  state = { ...state, state: 'ready', percent: 100 };
+  await shell.emit('onUpdate', state);
+  await notice.getByText('Update auf 0.40.0 bereit').waitFor();
+  await notice.getByRole('button', { name: 'Jetzt aktualisieren' }).click();
+  await expect.poll(() => shell.calls.at(-1)).toEqual(['updateInstall']);
 });

@@ -7,11 +7,10 @@ import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { type IncomingMessage, request as sendHttp } from 'node:http';
 import { request as sendHttps } from 'node:https';
-import { isIPv4 } from 'node:net';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as wait } from 'node:timers/promises';
 import { nip98Header } from '@norv/nostr/http-auth';
-import { parseUrl } from '@norv/server/base/url';
+import { transportAllowed } from '@norv/nostr/transport';
 import { listTarGz } from '@norv/server/services/installation/package/index';
 import { errorText } from '@norv/shared/errors';
 import { fields, isRecord, parseJson } from '@norv/shared/json';
@@ -61,22 +60,6 @@ const ANSWER_MAX_BYTES = 1024 * 1024;
 const CHUNK_BYTES = 256 * 1024;
 const POLL_MS = 2000;
 const GIB = 1024 ** 3;
-const MESH_SUFFIX = '.ts.net';
-
-/**
- * Whether a package may travel to this address. It holds the master key, so it never crosses the internet without
- * encryption: plain HTTP is only for this computer and for the mesh network, which encrypts by itself.
- */
-export function transportAllowed(address: string): boolean {
-  const url = parseUrl(address);
-  if (url?.protocol !== 'http:') return url?.protocol === 'https:';
-  const host = url.hostname.replace(/^\[|\]$/g, '');
-  if (host === 'localhost' || host === '::1' || host.endsWith(MESH_SUFFIX)) return true;
-  // A name such as `127.example.com` is somebody else's machine.
-  if (!isIPv4(host)) return false;
-  const [first, second = 0] = host.split('.').map(Number);
-  return first === 127 || (first === 100 && second >= 64 && second < 128);
-}
 
 /** Null when the connection has no way for such requests: the move then has to be made in a terminal. */
 export function importTarget(connection: {
@@ -165,6 +148,7 @@ export interface Upload {
 export async function uploadPackage(upload: Upload): Promise<{ token: string; importId: string }> {
   const { target, file, sha256, code, onProgress } = upload;
   const url = `${target.base}/api/data/import`;
+  // A package holds the master key.
   if (!transportAllowed(url)) {
     throw new Error('Nur über HTTPS oder Tailscale — nie unverschlüsselt ins Internet.');
   }

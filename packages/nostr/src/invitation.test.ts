@@ -31,4 +31,6 @@ test('an invitation that cannot work is refused before any request', async () =>
   expect(await refusal('K7Q0ZM')).toContain('Adresse des Servers fehlt');
   expect(await refusal('@norv.example')).toContain('Code fehlt.');
   expect(await refusal('K7-Q0-Z@norv.example')).toContain('Der Code ist zu kurz.');
+  const open = 'norv://pair?directUrl=http%3A%2F%2F127.example.com&secret=s';
+  expect(await refusal(open)).toContain('127.example.com ist ungültig oder unverschlüsselt');
 });

@@ -9,6 +9,7 @@ import { normalizeCode } from '@norv/shared/pairing-code';
 import { trimTrailing } from '@norv/shared/text';
 import { newSecretKey, pubkeyOf } from './keys.ts';
 import { pairViaRelay } from './pairing.ts';
+import { transportAllowed } from './transport.ts';
 
 /** The contents of an invitation, which has a code or a secret. */
 export interface Invitation {
@@ -91,6 +92,11 @@ export async function pair(
     invitation.directUrl ?? `${isLoopback(host) ? 'http' : 'https'}://${host}`,
     '/',
   );
+  if (!transportAllowed(address, { localNetwork: true })) {
+    throw new Error(
+      `Die Adresse ${host} ist ungültig oder unverschlüsselt (http). Codes gehen nie im Klartext ins Internet.`,
+    );
+  }
   const pubkey = pubkeyOf(sk);
   const version = await getJson(`${address}/api/version`);
   if (version) {

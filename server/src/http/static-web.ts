@@ -20,10 +20,10 @@ export async function serveStatic(response: ServerResponse, root: string, path: 
     return;
   }
   const type = MIME[extname(file)] ?? 'application/octet-stream';
-  const compress = TEXT.test(type) && /\bgzip\b/.test(String(response.req.headers['accept-encoding']));
+  const compress = PACKED.test(type) && /\bgzip\b/.test(String(response.req.headers['accept-encoding']));
   response.writeHead(200, {
     'content-type': type,
-    ...(TEXT.test(type) && { vary: 'accept-encoding' }),
+    ...(PACKED.test(type) && { vary: 'accept-encoding' }),
     ...(compress && { 'content-encoding': 'gzip' }),
     'cache-control': cacheControl(file.slice(root.length).replaceAll(sep, '/')),
     ...(basename(file) === 'index.html' && APP_SHELL_HEADERS),
@@ -39,8 +39,8 @@ export async function serveStatic(response: ServerResponse, root: string, path: 
   }
 }
 
-/** What is sent packed, at a third of its size: on a phone the page is there that much sooner. */
-const TEXT = /^text\/|javascript|json|svg/;
+/** The types that are sent compressed, at a third of their size: on a phone the page is there that much sooner. */
+const PACKED = /^text\/|javascript|json|svg|wasm/;
 
 /** Takes the path inside the folder: an installation below a folder named `assets` must not count. */
 function cacheControl(path: string): string {

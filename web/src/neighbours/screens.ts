@@ -9,7 +9,6 @@ export type Target = Section | `settings/${SettingsPage}`;
 const MISSING: ReadonlySet<Target> = new Set<Target>([
   'projects',
   'agents',
-  'call',
   'quick-call',
   'settings/quick-call',
 ]);

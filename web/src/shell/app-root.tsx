@@ -3,10 +3,12 @@ import { NewRoundDialogHost } from '../chat/rounds/new-round-dialog-host.tsx';
 import type { Route, Section } from '../client/router.ts';
 import { useAppStore } from '../client/store.ts';
 import { isThere } from '../neighbours/screens.ts';
+import { useSharedValue } from '../ui/shared-value.ts';
 import { SidebarFrame } from '../ui/sidebar.tsx';
 import { ArtifactDialogHost } from '../work/artifacts/actions/artifact-dialog-host.tsx';
 import { ArtifactPanelHost } from '../work/artifacts/panel/artifact-panel-host.tsx';
 import { Connection, Unreachable } from './connection.tsx';
+import { pageCovered } from './covered.ts';
 import { lazyView } from './lazy-view.tsx';
 import { Loading } from './loading.tsx';
 import { MobileNav } from './mobile-nav.tsx';
@@ -32,6 +34,7 @@ export function AppRoot({ onDrawn }: { onDrawn: () => void }) {
   // Null until it was opened once: it costs nothing before.
   const [palette, setPalette] = useState<boolean | null>(null);
   const openPalette = useCallback(() => setPalette(true), []);
+  const covered = useSharedValue(pageCovered);
   const ready = useAppStore(({ app }) => app !== null);
   const splitsMemory = useAppStore(({ app }) => app?.memorySplit === 'pending');
 
@@ -47,11 +50,15 @@ export function AppRoot({ onDrawn }: { onDrawn: () => void }) {
   return (
     <SidebarFrame defaultOpen={readSidebarCookie()}>
       <Shortcuts onSearch={() => setPalette((open) => !open)} />
-      <Sidebar route={route} onSearch={openPalette} />
+      <div className="contents" inert={covered}>
+        <Sidebar route={route} onSearch={openPalette} />
+      </div>
       <main className="flex min-h-0 flex-col">
         <Connection />
         <Screen route={route} onDrawn={onDrawn} />
-        <MobileNav route={route} />
+        <div className="contents" inert={covered}>
+          <MobileNav route={route} />
+        </div>
       </main>
       {palette !== null && (
         <OverlayBoundary>

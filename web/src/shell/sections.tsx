@@ -10,6 +10,7 @@ const ArtifactKiosk = lazyView(
 const ArtifactsScreen = lazyView(
   async () => (await import('../work/artifacts/gallery/artifacts-screen.tsx')).ArtifactsScreen,
 );
+const CallView = lazyView(async () => (await import('../call/screen/call-view.tsx')).CallView);
 const CeoConversations = lazyView(
   async () => (await import('../chat/ceo/ceo-conversations.tsx')).CeoConversations,
 );
@@ -35,6 +36,7 @@ const SCREENS: Partial<Record<Section, (id: string | undefined) => ReactNode>> =
   computer: (id) => <ComputerScreen agentId={id} />,
   tools: (id) => <ToolsScreen tab={id} />,
   artifacts: () => <ArtifactsScreen />,
+  call: (id) => <CallView key={id} agentId={id} />,
   kiosk: (id) => <ArtifactKiosk key={id} artifactId={id} />,
 };
 

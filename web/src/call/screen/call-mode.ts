@@ -1,0 +1,13 @@
+import type { CallMode } from '@norv/shared/call/protocol';
+import { readStorage, writeStorage } from '../../ui/storage.ts';
+
+const CALL_MODE_KEY = 'norv.call.mode';
+
+/** How the person last chose to speak in calls. */
+export function readCallMode(): CallMode {
+  return readStorage(CALL_MODE_KEY) === 'hold' ? 'hold' : 'hands-free';
+}
+
+export function writeCallMode(mode: CallMode): void {
+  writeStorage(CALL_MODE_KEY, mode);
+}

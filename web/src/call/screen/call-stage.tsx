@@ -1,0 +1,109 @@
+import type { CallState } from '@norv/shared/call/protocol';
+import type { Agent } from '@norv/shared/records/agent';
+import { useCallback, useState } from 'react';
+import { AgentFigure } from '../../figures/agent-figure.tsx';
+import { MascotStage } from '../../figures/mascot-stage.tsx';
+import type { Mood } from '../../figures/mood.ts';
+import { supportsWebGl } from '../../figures/webgl.ts';
+import { cx } from '../../ui/cx.ts';
+import type { Levels } from './use-playback.ts';
+
+const CALL_STATE_LABELS: Record<CallState, string> = {
+  connecting: 'verbindet …',
+  idle: 'hört zu',
+  listening: 'hört zu',
+  thinking: 'denkt nach',
+  speaking: 'spricht',
+  working: 'arbeitet',
+  waiting: 'wartet auf dein Okay',
+  done: 'fertig',
+  interrupted: 'unterbrochen',
+};
+
+const CALL_STATE_MOOD: Record<CallState, Mood> = {
+  connecting: 'idle',
+  idle: 'idle',
+  listening: 'listening',
+  thinking: 'thinking',
+  speaking: 'answering',
+  working: 'working',
+  waiting: 'waiting',
+  done: 'idle',
+  interrupted: 'blocked',
+};
+
+export interface CallStageProps {
+  agent: Agent;
+  state: CallState;
+  detail: string | undefined;
+  nods: number;
+  readLevels: () => Levels;
+}
+
+/** The agent's figure, in 3D where the browser can, and what it is doing in words. */
+export function CallStage({ agent, state, detail, nods, readLevels }: CallStageProps) {
+  const [hasFailed, setHasFailed] = useState(false);
+  const fail = useCallback(() => setHasFailed(true), []);
+  const hasDetail = detail && (state === 'working' || state === 'done');
+  return (
+    <div className="flex min-h-0 min-w-0 flex-1 flex-col items-center">
+      <div className="grid min-h-0 w-full flex-1 place-items-center">
+        {supportsWebGl() && !hasFailed ? (
+          <MascotStage agent={agent} state={state} nod={nods} level={readLevels} onFail={fail} />
+        ) : (
+          <RoundFigure agent={agent} state={state} />
+        )}
+      </div>
+      <p className="flex max-w-full items-center gap-2 px-4 py-2 text-head text-(--call-muted)">
+        <span className="truncate">
+          {CALL_STATE_LABELS[state]}
+          {hasDetail && ` · ${detail}`}
+        </span>
+        {state === 'thinking' && <ThinkingDots />}
+      </p>
+    </div>
+  );
+}
+
+/** A picture in a ring that grows with the voices. */
+function RoundFigure({ agent, state }: Pick<CallStageProps, 'agent' | 'state'>) {
+  return (
+    <div className="relative grid size-[min(15rem,60%)] place-items-center">
+      <span
+        aria-hidden
+        className={cx(
+          'absolute inset-0 rounded-full border-2 transition-[scale] duration-80 ease-linear',
+          state === 'waiting' && 'animate-pulse border-(--call-amber)',
+          state === 'done' && 'border-(--call-green)',
+          state !== 'waiting' && state !== 'done' && 'border-(--call-line)',
+        )}
+        style={{ scale: 'calc(1.08 + var(--level-in, 0) * 0.5 + var(--level-out, 0) * 0.25)' }}
+      />
+      <AgentFigure
+        agent={agent}
+        large
+        disc={false}
+        mood={CALL_STATE_MOOD[state]}
+        className={cx(
+          'transition-transform duration-250',
+          state === 'listening' && 'translate-y-1 scale-103 -rotate-4',
+          state === 'interrupted' && 'scale-96',
+        )}
+      />
+    </div>
+  );
+}
+
+function ThinkingDots() {
+  return (
+    <span aria-hidden className="flex gap-1">
+      {[0, 120, 240].map((delay) => (
+        <span
+          key={delay}
+          className="size-1.5 animate-bounce rounded-full bg-current"
+          style={{ animationDelay: `${delay}ms` }}
+        />
+      ))}
+    </span>
+  );
+}

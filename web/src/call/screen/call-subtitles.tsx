@@ -1,0 +1,53 @@
+import { Badge } from '../../ui/badge.tsx';
+import { cx } from '../../ui/cx.ts';
+import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
+import type { TranscriptLine } from './call-state.ts';
+
+export interface CallSubtitlesProps {
+  agentName: string;
+  lines: readonly TranscriptLine[];
+  /** What the person is saying right now. */
+  partial: string;
+}
+
+/** The last words of both sides. A long answer scrolls, and its newest words stay in sight. */
+export function CallSubtitles({ agentName, lines, partial }: CallSubtitlesProps) {
+  return (
+    <div
+      ref={focusableWhileScrolling}
+      aria-live="polite"
+      className="flex max-h-44 min-h-22 w-full max-w-2xl flex-col-reverse overflow-y-auto overscroll-contain px-4 text-center"
+    >
+      <div className="grid gap-2">
+        {lines.map(({ role, turn, text, isInterrupted }, index) => (
+          <p
+            key={`${role}-${turn}`}
+            className={cx(
+              'text-pretty wrap-anywhere transition-colors',
+              index < lines.length - 1 ? 'text-ui' : 'text-read',
+              (partial || index < lines.length - 1) && 'text-(--call-muted)',
+            )}
+          >
+            <Speaker name={role === 'human' ? 'Du' : agentName} />
+            {isInterrupted && <Badge className="mr-2 align-middle">unterbrochen</Badge>}
+            {text}
+          </p>
+        ))}
+        {partial && (
+          <p className="text-read text-pretty wrap-anywhere">
+            <Speaker name="Du" />
+            {partial}
+            <span
+              aria-hidden
+              className="ml-0.5 inline-block h-4 w-0.5 animate-pulse bg-current align-middle"
+            />
+          </p>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function Speaker({ name }: { name: string }) {
+  return <span className="mr-2 text-ui font-medium text-(--call-muted)">{name}</span>;
+}

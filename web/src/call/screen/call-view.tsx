@@ -1,0 +1,129 @@
+import { callPalette } from '@norv/shared/call/palette';
+import { mascotLook } from '@norv/shared/mascots';
+import type { Agent } from '@norv/shared/records/agent';
+import { type CSSProperties, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { selectAgent, selectDirectChat } from '../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { pageCovered } from '../../shell/covered.ts';
+import { useTheme } from '../../ui/theme.ts';
+import { EmptyState } from '../../widgets/page.tsx';
+import { CallCards } from './call-cards.tsx';
+import { CallControls } from './call-controls.tsx';
+import { CallHeader } from './call-header.tsx';
+import { CallStage } from './call-stage.tsx';
+import { CallSubtitles } from './call-subtitles.tsx';
+import { subtitleLines } from './subtitles.ts';
+import { useCall } from './use-call.ts';
+import { useCallCards } from './use-call-cards.ts';
+import { useHoldToTalk } from './use-hold-to-talk.ts';
+import { usePlayback } from './use-playback.ts';
+
+const NO_TURNS: ReadonlySet<number> = new Set();
+
+/** A voice call with an agent, over the whole page. It begins when this is drawn, and ends when it is gone. */
+export function CallView({ agentId }: { agentId: string | undefined }) {
+  const agent = useAppStore((state) => selectAgent(state, agentId));
+  return agent ? <CallScreen agent={agent} /> : <EmptyState title="Agent nicht gefunden." />;
+}
+
+function CallScreen({ agent }: { agent: Agent }) {
+  const root = useRef<HTMLElement>(null);
+  const call = useCall(agent.id);
+  const { client, progress } = call;
+  const hold = useHoldToTalk(client, call.mode === 'hold', root);
+  const { playback, readLevels } = usePlayback(client, root);
+  const [hasSubtitles, setHasSubtitles] = useState(true);
+  const directChatId = useAppStore((state) => selectDirectChat(state, agent.id)?.id);
+  const cards = useCallCards(progress.chatId ?? directChatId ?? null);
+  const tasks = useAppStore(({ app }) => app?.tasks ?? emptyList).filter(
+    ({ agentId, status }) => agentId === agent.id && (status === 'running' || status === 'waiting'),
+  );
+
+  useLayoutEffect(() => {
+    pageCovered.set(true);
+    return () => pageCovered.set(false);
+  }, []);
+  useEffect(() => root.current?.focus({ preventScroll: true }), []);
+
+  /** After a click the space bar belongs to the call again, and not to the button that was clicked. */
+  function takeFocusBack({ detail }: MouseEvent): void {
+    const focused = document.activeElement;
+    const isClicked = detail > 0 && focused instanceof HTMLButtonElement && root.current?.contains(focused);
+    if (isClicked) root.current?.focus({ preventScroll: true });
+  }
+
+  const speaks = playback.isAudible && !['listening', 'interrupted'].includes(progress.state);
+  const hasCards = tasks.length + cards.length > 0;
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: a key leaves the focus where it is
+    <section
+      ref={root}
+      tabIndex={-1}
+      aria-label={`Anruf mit ${agent.name}`}
+      // The desktop app makes room for its window buttons.
+      data-overlay="fullscreen"
+      onClick={takeFocusBack}
+      style={useCallColors(agent)}
+      className="fixed inset-0 z-40 flex flex-col bg-(--call-bg) bg-[radial-gradient(circle_at_50%_40%,var(--call-glow),transparent_65%)] text-(--call-ink) outline-none"
+    >
+      <CallHeader agent={agent} call={call} />
+      <div className="flex min-h-0 flex-1 max-md:flex-col">
+        <CallStage
+          agent={agent}
+          state={speaks ? 'speaking' : progress.state}
+          detail={progress.detail}
+          nods={progress.nods}
+          readLevels={readLevels}
+        />
+        {hasCards && (
+          <div className="flex flex-col gap-3 overflow-y-auto overscroll-contain px-4 py-2 max-md:max-h-[55%] md:w-96">
+            <CallCards tasks={tasks} cards={cards} progress={progress} />
+          </div>
+        )}
+      </div>
+      <footer className="flex flex-col items-center gap-4 pb-[max(1.25rem,env(safe-area-inset-bottom))]">
+        {hasSubtitles && (
+          <CallSubtitles
+            agentName={agent.name}
+            lines={subtitleLines(
+              progress.lines,
+              playback,
+              client?.finishedTurns ?? NO_TURNS,
+              Boolean(progress.partial),
+            )}
+            partial={progress.partial}
+          />
+        )}
+        <CallControls
+          call={call}
+          hold={hold}
+          hasSubtitles={hasSubtitles}
+          onToggleSubtitles={() => setHasSubtitles(!hasSubtitles)}
+        />
+      </footer>
+    </section>
+  );
+}
+
+/** The screen's colours, tinted in that of the agent's figure. */
+function useCallColors(agent: Agent): CSSProperties {
+  const { resolved } = useTheme();
+  const palette = callPalette(resolved === 'dark', mascotLook(agent).color);
+  return {
+    '--call-bg': palette.bg,
+    '--call-glow': palette.glow,
+    '--call-ink': palette.ink,
+    '--call-muted': palette.ink2,
+    '--call-faint': palette.mute,
+    '--call-line': palette.line,
+    '--call-surface': palette.glass,
+    '--call-panel': palette.panel,
+    '--call-btn': palette.btn,
+    '--call-btn-hover': palette.btnPressed,
+    '--call-on-bg': palette.onBg,
+    '--call-on-ink': palette.onInk,
+    '--call-red-ink': palette.redInk,
+    '--call-amber': palette.amber,
+    '--call-green': palette.green,
+  };
+}

@@ -1,0 +1,35 @@
+import type { TranscriptLine } from './call-state.ts';
+
+/** What the player says at this moment. */
+export interface Playback {
+  turn: number;
+  /** The text of the turn up to the word that is being heard. */
+  text: string;
+  isAudible: boolean;
+  /** The browser allows no sound yet. */
+  isBlocked: boolean;
+}
+
+export const SILENCE: Playback = { turn: -1, text: '', isAudible: false, isBlocked: false };
+
+/**
+ * The lines that are shown under the figure, the newest last. An agent's words appear as they are heard, and stay whole
+ * once the turn is over. `hasPartial`: the person is speaking, and their words follow as a line of their own.
+ */
+export function subtitleLines(
+  lines: readonly TranscriptLine[],
+  playback: Playback,
+  finishedTurns: ReadonlySet<number>,
+  hasPartial: boolean,
+): TranscriptLine[] {
+  const shown = lines.map((line) => ({ ...line, text: shownText(line, playback, finishedTurns) }));
+  return shown.filter(({ text }) => text).slice(hasPartial ? -1 : -2);
+}
+
+function shownText(line: TranscriptLine, playback: Playback, finishedTurns: ReadonlySet<number>): string {
+  if (line.role === 'human') return line.text;
+  const isCurrent = line.turn === playback.turn;
+  const isFinished = line.isInterrupted || playback.isBlocked || finishedTurns.has(line.turn);
+  if (isFinished && !(isCurrent && playback.isAudible)) return line.text;
+  return isCurrent ? playback.text : '';
+}

@@ -1,0 +1,49 @@
+import type { CardType } from '@norv/shared/records/cards';
+import type { Message } from '@norv/shared/records/message';
+import { useEffect, useState } from 'react';
+import { loadMessages } from '../../client/loaders.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+
+const CALL_CARD_TYPES: ReadonlySet<CardType> = new Set<CardType>([
+  'approval',
+  'question',
+  'result',
+  'artifact',
+  'setting',
+  'commitment',
+  'takeover',
+  'app-request',
+  'sign-in',
+  'routine',
+]);
+
+const CARDS_MAX = 4;
+/** Cards that came right before the call belong to it. */
+const BEFORE_CALL_MS = 5000;
+
+/** The cards that came up in the call, behind the approvals that waited before it. */
+export function useCallCards(chatId: string | null): Message[] {
+  const messages = useAppStore((state) => (chatId ? state.messages[chatId] : undefined));
+  const needsYou = useAppStore((state) => state.needsYou);
+  const [callStart] = useState(() => new Date(Date.now() - BEFORE_CALL_MS).toISOString());
+  // Their times are the daemon's, and the clock of this device may be minutes ahead. So every message that was not there
+  // in the beginning counts as new.
+  const [before, setBefore] = useState<{ chatId: string | null; ids: ReadonlySet<string> } | null>(null);
+  if (messages && before?.chatId !== chatId) {
+    setBefore({ chatId, ids: new Set(messages.map(({ id }) => id)) });
+  }
+
+  useEffect(() => {
+    if (chatId) void loadMessages(chatId).catch(() => {});
+  }, [chatId]);
+
+  const isNew = ({ id, created }: Message) => created >= callStart || (before && !before.ids.has(id));
+  const recent = (messages ?? emptyList).filter(
+    (message) => message.card && CALL_CARD_TYPES.has(message.card.type) && isNew(message),
+  );
+  const waiting = needsYou.filter(
+    ({ id, chatId: at, card }) =>
+      at === chatId && card?.type === 'approval' && !recent.some((message) => message.id === id),
+  );
+  return [...waiting, ...recent].slice(-CARDS_MAX);
+}

@@ -1,0 +1,117 @@
+import type { CallMode, CallServerMessage } from '@norv/shared/call/protocol';
+import { errorText } from '@norv/shared/errors';
+import { useCallback, useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
+import { desktopBridge } from '../../client/http.ts';
+import { type Route, replaceRoute } from '../../client/router.ts';
+import { selectDirectChat } from '../../client/selectors.ts';
+import { getAppState } from '../../client/store.ts';
+import { toast } from '../../ui/toast.tsx';
+import { CallClient, CallClose } from '../pipeline/client.ts';
+import { readCallMode, writeCallMode } from './call-mode.ts';
+import { type CallProgress, NEW_CALL, nextProgress } from './call-state.ts';
+
+/** So many echoes in one call, and the person has to hold a key to talk. */
+const ECHO_SWITCH_COUNT = 3;
+
+export interface Call {
+  /** Null until the first effect has run. */
+  client: CallClient | null;
+  progress: CallProgress;
+  mode: CallMode;
+  /** Changes the mode for this call and all later ones. */
+  chooseMode: (mode: CallMode) => void;
+  isMuted: boolean;
+  toggleMuted: () => void;
+  /** Ends the call and shows its chat. */
+  hangUp: () => void;
+}
+
+/** A call with an agent that lasts as long as the view. Its end, for whatever reason, leads to the chat. */
+export function useCall(agentId: string): Call {
+  const [client, setClient] = useState<CallClient | null>(null);
+  const [progress, dispatch] = useReducer(nextProgress, NEW_CALL);
+  const [mode, setMode] = useState(readCallMode);
+  const [isMuted, setIsMuted] = useState(false);
+  const echoes = useRef(0);
+  const hasEnded = useRef(false);
+
+  const switchMode = useCallback((next: CallMode, on: CallClient | null) => {
+    setMode(next);
+    if (on) on.holdToTalk = next === 'hold';
+  }, []);
+
+  const leave = useEffectEvent(() => leaveCall(agentId, progress.chatId));
+
+  const receive = useEffectEvent((message: CallServerMessage) => {
+    dispatch(message);
+    if (message.type === 'ready' && message.hint) toast(message.hint);
+    if (message.type === 'hint') toast(message.message);
+    if (message.type === 'error') toast.error(message.message);
+    if (message.type === 'end') hasEnded.current = true;
+  });
+
+  const close = useEffectEvent((code: number) => {
+    const isExpected = hasEnded.current || code === CallClose.hungUp;
+    if (code === CallClose.takenOver) toast('Anruf auf einem anderen Gerät übernommen.');
+    else if (!isExpected) {
+      toast.error(
+        code === CallClose.unreachable ? 'Anruf nicht möglich — ist norvd erreichbar?' : 'Anruf getrennt.',
+      );
+    }
+    leave();
+  });
+
+  const noteEcho = useEffectEvent((on: CallClient) => {
+    echoes.current++;
+    if (echoes.current !== ECHO_SWITCH_COUNT) return;
+    switchMode('hold', on);
+    toast(
+      'Deine Lautsprecher hallen ins Mikro — umgestellt auf „Halten zum Sprechen“. Mit Kopfhörern geht Freisprechen.',
+    );
+  });
+
+  useEffect(() => {
+    const opened = new CallClient({
+      agentId,
+      holdToTalk: readCallMode() === 'hold',
+      onMessage: (message) => receive(message),
+      onClose: ({ code }) => close(code),
+      onMicError: (error) => toast.error(`Kein Zugriff aufs Mikrofon: ${errorText(error)}`),
+      onSpeechStart: () => dispatch({ type: 'speech-started' }),
+      onSpeechDiscarded: () => dispatch({ type: 'speech-discarded' }),
+      onEcho: () => noteEcho(opened),
+    });
+    setClient(opened);
+    // Otherwise the wake word would open a quick call in the middle of this one.
+    desktopBridge()?.quickCall?.holdListening('call', true);
+    return () => {
+      opened.close();
+      setClient(null);
+      desktopBridge()?.quickCall?.holdListening('call', false);
+    };
+  }, [agentId]);
+
+  return {
+    client,
+    progress,
+    mode,
+    chooseMode(next) {
+      echoes.current = 0;
+      switchMode(next, client);
+      writeCallMode(next);
+    },
+    isMuted,
+    toggleMuted() {
+      if (client) client.mic.muted = !isMuted;
+      setIsMuted(!isMuted);
+    },
+    hangUp: () => leaveCall(agentId, progress.chatId),
+  };
+}
+
+/** Shows the chat in place of the call, so that the way back through the history calls nobody. */
+function leaveCall(agentId: string, chatId: string | null): void {
+  const id = chatId ?? selectDirectChat(getAppState(), agentId)?.id;
+  const route: Route = id ? { section: 'chats', id } : { section: 'agents', id: agentId };
+  replaceRoute(route);
+}

@@ -151,7 +151,7 @@ function Hit({ hit, button, onAdd }: HitProps) {
           </span>
           {skillId && <ToneBadge tone="done">in der Bibliothek</ToneBadge>}
         </p>
-        <p className="truncate text-label text-text-3">
+        <p className="text-label text-text-3 wrap-anywhere">
           <span className="font-mono">{source}</span> · {formatShortCount(installs)} Installationen
         </p>
       </div>

@@ -48,7 +48,7 @@ export function SkillsTab() {
       <ToolsSection
         title="Bibliothek"
         trailing={
-          <>
+          <div className="flex flex-wrap gap-2">
             {isOwner && (
               <Button size="sm" onClick={() => setDialog({ kind: 'import', from: 'claude' })}>
                 <FolderIcon aria-hidden />
@@ -63,7 +63,7 @@ export function SkillsTab() {
               <PlusIcon aria-hidden />
               Neu
             </Button>
-          </>
+          </div>
         }
       >
         <SkillLibrary skills={data.library} onOpen={(skillId) => setDialog({ kind: 'skill', skillId })} />

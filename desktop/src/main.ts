@@ -1,6 +1,9 @@
 import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { LocalNorvd } from './children/local-norvd.ts';
+import { readClaudeDesktopConfig } from './connection/claude-config.ts';
+import { Invitations } from './connection/invitations.ts';
 import { Profile, sealedBy } from './connection/profiles.ts';
 import { handleShowInFolder } from './data-actions.ts';
 import { applicationMenu } from './menu.ts';
@@ -57,7 +60,12 @@ export async function startDesktop(platform: Platform, env: NodeJS.ProcessEnv): 
     resolvePendingImport: (profile) => resolvePendingImport(shell, profiles(), profile),
     checkVersion: (profile, info) => checkVersion(shell, profiles(), updates, profile, info),
   });
-  new StartPage(shell, opener, profiles, daemon);
+  const startPage = new StartPage(shell, opener, profiles, daemon);
+  const invitations = new Invitations(shell, { opener, startPage, profiles });
+  shell.channels.handle('norv:claude-mcp-available', () => true);
+  shell.channels.handle('norv:claude-mcp-config', () =>
+    readClaudeDesktopConfig({ home: homedir(), pathEnv: process.env.PATH }),
+  );
   handleKeyCapture(shell);
   handleShowInFolder(shell);
 
@@ -66,6 +74,7 @@ export async function startDesktop(platform: Platform, env: NodeJS.ProcessEnv): 
     shell.quickCall?.stop();
     shell.quickCall?.destroy();
     opener.stop();
+    invitations.stopPhone();
     children.stopHelper();
     children.stopNode();
     daemon.stop();
@@ -85,5 +94,6 @@ export async function startDesktop(platform: Platform, env: NodeJS.ProcessEnv): 
   platform.setMenu(applicationMenu(shell, opener, null));
   rules.guardSession(children.uiSecret);
   children.startHelper();
+  await invitations.acceptStartLink();
   await opener.openNorv();
 }

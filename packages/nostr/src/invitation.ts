@@ -186,7 +186,7 @@ async function getJson(url: string, accept = 'application/json'): Promise<Record
 }
 
 /** The host of an address, with its port; null when there is none. */
-function hostOf(address: string): string | null {
+export function hostOf(address: string): string | null {
   const text = address.trim();
   if (!text || text.length > ADDRESS_MAX) return null;
   const url = /^[a-z]+:\/\//.test(text) ? text.replace(/^ws/, 'http') : `https://${text}`;

@@ -1,0 +1,60 @@
+import { existsSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+import { type PairDevice, pair, parseInvitation } from '@norv/nostr/invitation';
+import type { Shell } from '../shell.ts';
+import type { Profile, ProfileRecord } from './profiles.ts';
+
+/** How this computer introduces itself to a server. */
+export function describeDevice(platform: string): PairDevice {
+  return { name: hostname().replace(/\.local$/, ''), platform: platform === 'win32' ? 'windows' : 'mac' };
+}
+
+export interface PairingRequest {
+  /** A link, or a code with or without the server's address. */
+  input: string;
+  /** The server's address, for an input without one. */
+  address: string;
+  /** The device's secret key, if the invitation was made for it. */
+  sk?: string | undefined;
+  onStatus: (text: string) => void;
+  /** False makes the new connection only selectable. Asked once the server has agreed. */
+  shouldActivate: () => boolean;
+}
+
+/** Makes this computer a device of a server and stores the connection. Fails with a German message. */
+export async function pairWithServer(
+  platform: string,
+  store: Profile,
+  { input, address, sk, onStatus, shouldActivate }: PairingRequest,
+): Promise<ProfileRecord> {
+  const invitation = parseInvitation(input, address);
+  const pairing = await pair(invitation, describeDevice(platform), onStatus, sk);
+  return store.create(
+    {
+      ...pairing,
+      name: new URL(pairing.address).host,
+      kind: 'server',
+      pairedAt: new Date().toISOString(),
+    },
+    { activate: shouldActivate() },
+  );
+}
+
+/** Tells a person who already has an installation on this Mac how its data come along to the server. */
+export async function askAboutLocalNorv(shell: Shell, address: string): Promise<void> {
+  const { platform, settings } = shell;
+  if (platform.name === 'win32' || !existsSync(join(settings.dataDir, 'norv.db'))) return;
+  // The command takes no port: it connects by SSH.
+  const host = new URL(address).hostname;
+  const command = `norvd move --to root@${host}`;
+  const answer = await shell.ask({
+    kind: 'info',
+    message: 'Auf diesem Mac ist Norvd schon eingerichtet',
+    detail: `Sollen Chats, Agenten, Projekte und Tresor auf ${host} umziehen? Der Umzug läuft im Terminal:\n\n  ${command}\n\nDie lokale Installation bleibt dabei unverändert und ist im Menü „Verbindung“ weiter erreichbar.`,
+    buttons: ['Befehl kopieren', 'Server-Stand nehmen', 'Später'],
+    defaultButton: 0,
+    cancelButton: 2,
+  });
+  if (answer === 0) await platform.clipboard.writeText(command);
+}

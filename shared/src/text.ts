@@ -82,3 +82,20 @@ export function visible(text: string): string {
 export function escapeRegExp(text: string): string {
   return text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 }
+
+/**
+ * A Markdown text of the data folder without its HTML comments, as prompts and pages show it: the hints that new files
+ * begin with are only for whoever edits them.
+ */
+export function withoutComments(text: string): string {
+  let kept = '';
+  let from = 0;
+  for (;;) {
+    const start = text.indexOf('<!--', from);
+    const end = start < 0 ? -1 : text.indexOf('-->', start + 4);
+    if (end < 0) break;
+    kept += text.slice(from, start);
+    from = end + 3;
+  }
+  return (kept + text.slice(from)).replace(/\n{3,}/g, '\n\n').trim();
+}

@@ -1,6 +1,6 @@
 import type { Project } from '@norv/shared/records/project';
 import { newestFirst } from './chats.ts';
-import { byId } from './lookup.ts';
+import { byId, perList } from './lookup.ts';
 
 const MAX_ANCESTORS = 6;
 
@@ -25,10 +25,66 @@ export function childProjects(projects: readonly Project[], parentId?: string | 
   return projects.filter((project) => (project.parentId ?? null) === (parentId ?? null));
 }
 
-/** A project and all that lie below it. */
+/** A project and all that lie below it. A folder of somebody's own has nothing below it. */
 export function projectSubtree(projects: readonly Project[], projectId: string): Project[] {
   const top = byId(projects, projectId);
-  return top ? projects.filter((project) => project === top || project.path.startsWith(`${top.path}/`)) : [];
+  if (!top) return [];
+  return projects.filter(
+    (project) => project === top || (isInDataFolder(project) && project.path.startsWith(`${top.path}/`)),
+  );
+}
+
+function isInDataFolder({ location }: Project): boolean {
+  return location !== 'external';
+}
+
+/** Figures of a project together with everything below it. */
+export interface SubtreeSums {
+  /** How many projects lie below it, at any level. */
+  below: number;
+  /** Tasks that run, and tasks that wait for somebody. */
+  running: number;
+  waiting: number;
+  monthlyCostEur: number;
+}
+
+/** The sums of all projects of a list, made in one pass. */
+const subtreeSums = perList((projects: readonly Project[]) => {
+  const sums = new Map<string, SubtreeSums>();
+  const byPath = new Map<string, SubtreeSums>();
+  for (const project of projects) {
+    const own = { below: 0, running: 0, waiting: 0, monthlyCostEur: 0 };
+    sums.set(project.id, own);
+    if (isInDataFolder(project)) byPath.set(project.path, own);
+  }
+  for (const project of projects) {
+    const own = sums.get(project.id);
+    for (const sum of own ? [own, ...parentSums(project, byPath)] : []) {
+      if (sum !== own) sum.below += 1;
+      sum.running += project.running;
+      sum.waiting += project.waiting;
+      sum.monthlyCostEur += project.monthlyCostEur;
+    }
+  }
+  return sums as ReadonlyMap<string, Readonly<SubtreeSums>>;
+});
+
+function parentSums(project: Project, byPath: ReadonlyMap<string, SubtreeSums>): SubtreeSums[] {
+  if (!isInDataFolder(project)) return [];
+  const found: SubtreeSums[] = [];
+  const { path } = project;
+  for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1)) {
+    const sum = byPath.get(path.slice(0, end));
+    if (sum) found.push(sum);
+  }
+  return found;
+}
+
+const NOTHING: SubtreeSums = { below: 0, running: 0, waiting: 0, monthlyCostEur: 0 };
+
+/** What a project and everything below it come to. */
+export function projectSums(projects: readonly Project[], projectId: string): SubtreeSums {
+  return subtreeSums(projects).get(projectId) ?? NOTHING;
 }
 
 /** Pinned projects first, then the last used. */
@@ -47,7 +103,7 @@ export function projectSubtreeState(
   project: Project,
 ): 'error' | 'waiting' | 'working' | undefined {
   if (project.configError) return 'error';
-  const subtree = projectSubtree(projects, project.id);
-  if (subtree.some(({ waiting }) => waiting > 0)) return 'waiting';
-  return subtree.some(({ running }) => running > 0) ? 'working' : undefined;
+  const { running, waiting } = projectSums(projects, project.id);
+  if (waiting > 0) return 'waiting';
+  return running > 0 ? 'working' : undefined;
 }

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
 import { aChat, aDepartment, anAgent, aProject, aRound, aTask } from '../../../test/fakes/records.ts';
-import { projectAncestors, projectSubtree, projectSubtreeState, sortProjects } from './project-tree.ts';
+import {
+  projectAncestors,
+  projectSubtree,
+  projectSubtreeState,
+  projectSums,
+  sortProjects,
+} from './project-tree.ts';
 import { suggestionChips } from './suggestions.ts';
 import { rootDepartmentOf, teamNetwork, teamTree } from './team.ts';
 
@@ -64,6 +70,14 @@ test('nested projects', () => {
   expect(projectSubtree(all, house.id)).toEqual([house, garden]);
   expect(all.map((project) => projectSubtreeState(all, project))).toEqual(['waiting', 'waiting', 'working']);
   expect(sortProjects(all)).toEqual([housing, garden, house]);
+  expect(projectSums(all, house.id)).toEqual({ below: 1, running: 0, waiting: 1, monthlyCostEur: 0 });
+});
+
+test('own folders that lie in each other are no sub-projects', () => {
+  const outer = aProject({ path: '/home/ada/code', location: 'external' });
+  const inner = aProject({ path: '/home/ada/code/app', location: 'external', running: 1 });
+  expect(projectSums([outer, inner], outer.id)).toMatchObject({ below: 0, running: 0 });
+  expect(projectSubtree([outer, inner], outer.id)).toEqual([outer]);
 });
 
 test('first prompts begin with what presses', () => {

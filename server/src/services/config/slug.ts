@@ -1,23 +1,13 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
+import { SLUG_MAX, slugOf } from '@norv/shared/slug';
 import type { Store } from '#db/store/index.ts';
 
-const GERMAN: Readonly<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: 'ue', ß: 'ss' };
-
-/** A name in letters, digits and hyphens alone; empty when it has none of them. */
-export function slugOf(name: string): string {
-  return name
-    .toLowerCase()
-    .replace(/[äöüß]/g, (letter) => GERMAN[letter] ?? letter)
-    .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '');
-}
+export { slugOf };
 
 /** The folder name for an agent of this name. */
 export function slugify(name: string): string {
-  return slugOf(name).slice(0, 40) || 'agent';
+  return slugOf(name).slice(0, SLUG_MAX) || 'agent';
 }
 
 /** The folder name for an agent of this name in `agents`, numbered when another one has it already. */

@@ -1,3 +1,5 @@
+export { withoutComments } from '@norv/shared/text';
+
 /** Instructions for all agents, as a new data folder begins with them. */
 export const NORV_MD = comment(
   'Anweisungen für alle: gelten für jeden Agenten und werden an jede Stellenbeschreibung angehängt.',
@@ -16,23 +18,6 @@ export function agentMemoryTemplate(agentName: string): string {
   return comment(
     `Gedächtnis von ${name}: eine Zeile = ein Fakt. ${name} schlägt neue Einträge vor, du bestätigst sie per Karte.`,
   );
-}
-
-/**
- * A text of the data folder as it goes into prompts: without HTML comments, so that the hints of these templates
- * never reach a model.
- */
-export function withoutComments(text: string): string {
-  let kept = '';
-  let from = 0;
-  for (;;) {
-    const start = text.indexOf('<!--', from);
-    const end = start < 0 ? -1 : text.indexOf('-->', start + 4);
-    if (end < 0) break;
-    kept += text.slice(from, start);
-    from = end + 3;
-  }
-  return (kept + text.slice(from)).replace(/\n{3,}/g, '\n\n').trim();
 }
 
 /** An HTML comment of indented lines, with a final line end. */

@@ -34,6 +34,7 @@ export function connectEventStream(): void {
         reconnects: attempts > 1 ? reconnects + 1 : reconnects,
         // Views prefer these records to what they load, and newer ones may have been missed.
         artifacts: {},
+        mirrors: {},
       }));
       reload = new AbortController();
       void loadAppState();

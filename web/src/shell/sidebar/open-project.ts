@@ -1,5 +1,5 @@
 import type { Project } from '@norv/shared/records/project';
-import { projectSubtree } from '../../client/project-tree.ts';
+import { projectSums } from '../../client/project-tree.ts';
 import type { Route } from '../../client/router.ts';
 import { selectChat } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
@@ -14,8 +14,6 @@ export function useOpenProjectId({ section, id }: Route): string | null {
 
 /** Tasks that run or wait in a project and everything below it. */
 export function projectActiveCount(projects: readonly Project[], project: Project): number {
-  return projectSubtree(projects, project.id).reduce(
-    (sum, { running, waiting }) => sum + running + waiting,
-    0,
-  );
+  const { running, waiting } = projectSums(projects, project.id);
+  return running + waiting;
 }

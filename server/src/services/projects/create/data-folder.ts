@@ -2,12 +2,12 @@
 
 import { dirname, join } from 'node:path';
 import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
+import { projectSlug } from '@norv/shared/slug';
 import { unsafeName } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { realPath, removeSafely } from '#base/safe-fs/index.ts';
 import { ifStorable } from '#db/outage.ts';
 import { id as newId } from '#db/store/core.ts';
-import { slugify } from '#services/config/slug.ts';
 import type { Projects } from '../index.ts';
 import { makeFolder, writeMeta } from '../meta-files.ts';
 import { hasEntry, MEMORY_MD, NO_SUBPROJECTS, PROJECT_MD } from '../paths.ts';
@@ -67,9 +67,7 @@ function assertCanBeParent({ name, location, depth, configError }: Project): voi
 }
 
 function freeSlug(folder: string, name: string): string {
-  const wished = slugify(name);
-  // The slug of a name without letters or digits.
-  const base = wished === 'agent' ? 'project' : wished;
+  const base = projectSlug(name);
   const isTaken = (slug: string) => NO_SUBPROJECTS.includes(slug) || hasEntry(join(folder, slug));
   let slug = base;
   for (let number = 2; isTaken(slug); number++) slug = `${base}-${number}`;

@@ -1,0 +1,170 @@
+/** The skills of the tools screen: writing, restoring, importing, updating and sharing them. */
+import type { Agent } from '@norv/shared/records/agent';
+import type { PairingCode } from '@norv/shared/records/pairing';
+import type { Skill, SkillVersion } from '@norv/shared/records/skills';
+import type { Page, Route } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+import { FROM_OUTSIDE } from '../daemon/start.ts';
+import { createSkillRepositories, skillMd } from '../fakes/skill-repositories.ts';
+import { startSkillsDirectory } from '../fakes/skills-directory.ts';
+import { blankPage, openPage, startWithPage } from './page.ts';
+
+interface Detail {
+  current: SkillVersion;
+  versions: SkillVersion[];
+}
+
+/** Holds the next request to an address back, until the test lets it continue. */
+async function holdNext(page: Page, url: string): Promise<{ route: Promise<Route> }> {
+  let hold: (route: Route) => void;
+  const route = new Promise<Route>((resolve) => {
+    hold = resolve;
+  });
+  await page.route(url, (request) => hold(request), { times: 1 });
+  return { route };
+}
+
+test('a skill is written, changed and restored, and a text without front matter stays in its dialog', async () => {
+  const daemon = await startWithPage();
+  const page = await openPage(`${daemon.url}/#/tools/skills`);
+  await page.getByRole('button', { name: 'Neu', exact: true }).click();
+  const dialog = page.getByRole('dialog');
+  const text = dialog.getByRole('textbox', { name: 'SKILL.md' });
+  await text.fill('Nur Text');
+  await dialog.getByRole('button', { name: 'Anlegen' }).click();
+  await dialog.getByText(/Frontmatter-Block/).waitFor();
+  expect(await text.inputValue()).toBe('Nur Text');
+  const first = skillMd('angebote', '', 'Erste Fassung').replaceAll('\n', '\r\n');
+  const { id } = (await daemon.api<Skill>('POST', '/api/skills', { skillMd: first })).body;
+  await text.fill(skillMd('briefe', '', '## Anrede'));
+  await dialog.getByRole('radio', { name: 'Vorschau' }).click();
+  await dialog.getByRole('heading', { name: 'Anrede' }).waitFor();
+  expect(await dialog.getByText('name: briefe').isVisible()).toBe(false);
+  await dialog.getByRole('button', { name: 'Anlegen' }).click();
+  await dialog.getByText('Eigener · Rev. 1').waitFor();
+  await dialog.getByRole('button', { name: 'Schließen' }).click();
+
+  await page.getByRole('button', { name: /^angebote/ }).click();
+  const save = dialog.getByRole('button', { name: 'Als neue Revision speichern' });
+  const saved = await text.inputValue();
+  await text.fill(`${saved}x`);
+  await expect.poll(() => save.isEnabled()).toBe(true);
+  await text.fill(saved);
+  await dialog.getByLabel('Notiz zur Revision').fill('Kürzer');
+  expect(await save.isDisabled()).toBe(true);
+
+  // What is typed while a save is on its way stays, and is the next revision.
+  const held = await holdNext(page, `**/api/skills/${id}`);
+  await text.fill(skillMd('angebote', '', 'Zweite Fassung'));
+  await save.click();
+  const route = await held.route;
+  await text.fill(skillMd('angebote', '', 'Dritte Fassung'));
+  await route.continue();
+  await dialog.getByText('Kürzer').waitFor();
+  expect(await text.inputValue()).toContain('Dritte Fassung');
+  await save.click();
+  await dialog.getByText('Eigener · Rev. 3').waitFor();
+  await expect.poll(() => save.isDisabled()).toBe(true);
+
+  const restore = dialog.getByRole('button', { name: 'Diese Revision wiederherstellen' });
+  expect(await restore.count()).toBe(2);
+  await text.fill('Wird verworfen');
+  await restore.last().click();
+  await dialog.getByText('Zurück auf Revision 1').waitFor();
+  await expect.poll(() => text.inputValue()).toContain('Erste Fassung');
+  const { current, versions } = (await daemon.api<Detail>('GET', `/api/skills/${id}`)).body;
+  expect([current.files[0]?.content, versions.length]).toEqual([first, 4]);
+});
+
+test('skills come from a repository, and an update check keeps a half-typed line', async () => {
+  const repositories = createSkillRepositories();
+  const directory = await startSkillsDirectory([
+    { id: 'acme/more/xlsx', skillId: 'xlsx', name: 'xlsx', installs: 1234, source: 'acme/more' },
+  ]);
+  onTestFinished(() => {
+    repositories.remove();
+    directory.close();
+  });
+  const names = ['docx', 'pdf', 'pptx'];
+  const files = names.map((name) => [`skills/${name}/SKILL.md`, skillMd(name)]);
+  repositories.push('acme/skills', Object.fromEntries(files));
+  repositories.push('acme/more', { 'skills/xlsx/SKILL.md': skillMd('xlsx') });
+  const daemon = await startWithPage({ env: { ...repositories.env, NORV_SKILLS_SH: directory.url } });
+  const page = await openPage(`${daemon.url}/#/tools/skills`);
+  await page.getByRole('button', { name: 'Aus Git' }).click();
+  const dialog = page.getByRole('dialog');
+  const source = dialog.getByLabel('Quelle');
+
+  // The answer to a source that was changed meanwhile is dropped.
+  const held = await holdNext(page, '**/import/git/check');
+  await source.fill('acme/more');
+  await source.press('Enter');
+  const route = await held.route;
+  await source.fill('acme/skills');
+  const late = page.waitForResponse('**/import/git/check');
+  await route.continue();
+  await late;
+  await source.press('Enter');
+  await dialog.getByText('skills/pptx').waitFor();
+  expect(await dialog.getByText('xlsx').count()).toBe(0);
+  await dialog.getByRole('checkbox', { name: /pptx/ }).setChecked(false);
+  await dialog.getByRole('checkbox', { name: /docx/ }).setChecked(true);
+  await dialog.getByRole('checkbox', { name: /pdf/ }).setChecked(true);
+  await dialog.getByRole('button', { name: '2 importieren' }).click();
+  await page.getByText('2 Skills importiert').waitFor();
+  await page.getByRole('button', { name: /^docx/ }).waitFor();
+
+  const commit = repositories.push('acme/skills', { 'skills/pdf/SKILL.md': skillMd('pdf', '', 'Neu') });
+  await page.getByRole('button', { name: /^pdf/ }).click();
+  const text = dialog.getByRole('textbox', { name: 'SKILL.md' });
+  const typed = `${await text.inputValue()}Halbe Ze`;
+  await text.fill(typed);
+  await dialog.getByRole('button', { name: 'Update prüfen' }).click();
+  await dialog.getByText(`neu: ${commit.slice(0, 7)}`).waitFor();
+  expect(await text.inputValue()).toBe(typed);
+  await text.fill(typed.replace('Halbe Ze', ''));
+  await dialog.getByRole('button', { name: 'Aktualisieren' }).click();
+  await page.getByText(`Aktualisiert auf ${commit.slice(0, 7)} (Rev. 2)`).waitFor();
+  await expect.poll(() => text.inputValue()).toContain('Neu');
+  await dialog.getByRole('button', { name: 'Schließen' }).click();
+
+  await page.getByLabel('Auf skills.sh suchen').pressSequentially('xlsx');
+  await page.getByText('1,2 k Installationen').waitFor();
+  expect(directory.queries).toEqual(['xlsx']);
+  await page.getByRole('listitem').filter({ hasText: 'acme/more' }).getByRole('button').click();
+  await dialog.getByText('Git · Rev. 1').waitFor();
+  await dialog.getByRole('button', { name: 'Schließen' }).click();
+  await page.getByText('in der Bibliothek').waitFor();
+});
+
+test('a member reads a shared skill, and the page asks for nothing that is refused', async () => {
+  const daemon = await startWithPage();
+  const { agent } = (
+    await daemon.api<{ agent: Agent }>('POST', '/api/agents', { name: 'Ada', role: 'Hilft' })
+  ).body;
+  await daemon.api('POST', '/api/skills', { skillMd: skillMd('angebote') });
+  const owner = await openPage(`${daemon.url}/#/tools/skills`);
+  await owner.getByRole('button', { name: /^angebote/ }).click();
+  await owner.getByRole('switch', { name: 'Für das ganze Team' }).click();
+  await owner.getByText('„angebote“ gilt jetzt für das ganze Team').waitFor();
+
+  const invited = await daemon.api<{ code: PairingCode }>('POST', '/api/users', { name: 'Mia' });
+  const { token } = await daemon.pair(invited.body.code);
+  const page = await blankPage({ extraHTTPHeaders: { ...FROM_OUTSIDE, authorization: `Bearer ${token}` } });
+  const refused: string[] = [];
+  page.on('response', (response) => {
+    if (response.status() === 403) refused.push(response.url());
+  });
+  await page.goto(`${daemon.url}/#/tools/skills`);
+  await page.getByRole('button', { name: /^angebote/ }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText('Teamweiter Skill — ändert der Besitzer.').waitFor();
+  expect(await dialog.getByRole('textbox', { name: 'SKILL.md' }).isEditable()).toBe(false);
+  expect(await dialog.getByRole('button', { name: 'Löschen' }).isDisabled()).toBe(true);
+  expect(await dialog.getByRole('switch').count()).toBe(0);
+  await dialog.getByRole('button', { name: 'Schließen' }).click();
+  expect(await page.getByRole('button', { name: 'Aus Claude' }).count()).toBe(0);
+
+  await page.goto(`${daemon.url}/#/agents/${agent.id}`);
+  expect(refused).toEqual([]);
+});

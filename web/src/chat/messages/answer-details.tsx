@@ -1,21 +1,18 @@
-import { HARNESSES } from '@norv/shared/harness';
-import type { Message } from '@norv/shared/records/message';
-import type { ReactNode } from 'react';
-import { formatClock, formatEuro, formatTokens } from '../../client/format.ts';
-import { useCostsVisible } from '../../client/selectors.ts';
-import { Button, IconButton } from '../../ui/button.tsx';
-import { CopyIcon, EllipsisIcon, InfoIcon } from '../../ui/icons.ts';
+import { Suspense } from 'react';
+import { lazyView } from '../../shell/lazy-view.tsx';
+import { IconButton } from '../../ui/button.tsx';
+import { EllipsisIcon, InfoIcon } from '../../ui/icons.ts';
 import { Popover } from '../../ui/popover.tsx';
+import type { AnswerFiguresProps } from './answer-figures.tsx';
 
-export interface AnswerDetailsProps {
-  message: Message;
-  onCopy?: (() => void) | undefined;
+const AnswerFigures = lazyView(async () => (await import('./answer-figures.tsx')).AnswerFigures);
+
+export interface AnswerDetailsProps extends AnswerFiguresProps {
   icon: 'info' | 'more';
 }
 
 /** When, on what and for how much an answer was made. */
-export function AnswerDetails({ message, onCopy, icon }: AnswerDetailsProps) {
-  const rows = useDetails(message);
+export function AnswerDetails({ icon, ...answer }: AnswerDetailsProps) {
   return (
     <Popover
       label="Details zu dieser Antwort"
@@ -27,53 +24,9 @@ export function AnswerDetails({ message, onCopy, icon }: AnswerDetailsProps) {
         </IconButton>
       }
     >
-      <h3 className="mb-2 font-medium">Details zu dieser Antwort</h3>
-      <dl className="grid grid-cols-[1fr_auto] gap-x-4 gap-y-1">
-        {rows.map(([label, value]) => (
-          <div key={label} className="contents">
-            <dt className="text-text-3">{label}</dt>
-            <dd className="text-right tabular-nums">{value}</dd>
-          </div>
-        ))}
-      </dl>
-      {missedCache(message) && (
-        <p className="mt-2 text-label text-pretty text-text-3">
-          Der Cache hat kaum getroffen — der Anfang des Prompts hat sich geändert oder die letzte Nachricht
-          ist zu lange her.
-        </p>
-      )}
-      {onCopy && (
-        <Button size="sm" className="mt-3" onClick={onCopy}>
-          <CopyIcon aria-hidden />
-          Text kopieren
-        </Button>
-      )}
+      <Suspense>
+        <AnswerFigures {...answer} />
+      </Suspense>
     </Popover>
   );
-}
-
-function useDetails(message: Message): [string, ReactNode][] {
-  const { created, harness, costEur, tokens, cacheRead, cacheWrite } = message;
-  const costs = useCostsVisible();
-  const rows: [string, ReactNode][] = [['Zeit', formatClock(created)]];
-  // An older page may not know the harness of a newer daemon.
-  if (harness && Object.hasOwn(HARNESSES, harness)) rows.push(['Harness', `über ${HARNESSES[harness].name}`]);
-  if (costs && costEur !== null) rows.push(['Kosten (API-Gegenwert)', formatEuro(costEur)]);
-  if (tokens !== null) rows.push(['Tokens', formatTokens(tokens)]);
-  if (costEur !== null && cacheRead !== undefined) {
-    const tone = missedCache(message) ? 'text-waiting' : undefined;
-    rows.push([
-      'Aus dem Cache',
-      <span key="" className={tone}>
-        {formatTokens(cacheRead)}
-      </span>,
-    ]);
-  }
-  if (costEur !== null && cacheWrite !== undefined) rows.push(['Neu in den Cache', formatTokens(cacheWrite)]);
-  return rows;
-}
-
-/** A long conversation that was read anew from its beginning. */
-function missedCache({ tokens, cacheRead }: Message): boolean {
-  return cacheRead !== undefined && (tokens ?? 0) > 8000 && cacheRead < (tokens ?? 0) / 5;
 }

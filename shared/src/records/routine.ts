@@ -29,6 +29,9 @@ export interface Commitment {
 export const ROUTINE_KINDS = ['message', 'agent'] as const;
 export type RoutineKind = (typeof ROUTINE_KINDS)[number];
 
+/** How many calls a webhook accepts per day unless the routine has its own cap. */
+export const WEBHOOK_MAX_PER_DAY: Readonly<Record<RoutineKind, number>> = { agent: 100, message: 500 };
+
 export const ROUTINE_STATUSES = ['active', 'paused', 'ended'] as const;
 export type RoutineStatus = (typeof ROUTINE_STATUSES)[number];
 

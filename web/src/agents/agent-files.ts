@@ -1,36 +1,47 @@
 import type { Agent, AgentFiles } from '@norv/shared/records/agent';
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useRef } from 'react';
 import { api } from '../client/api/index.ts';
+import { useLoaded } from '../client/use-loaded.ts';
 
-/**
- * The files that make up an agent, and how to load them anew. They are loaded again whenever anything about the agent
- * changes, or `key`: what else may have written to them.
- */
-export function useAgentFiles(agent: Agent, key = ''): [AgentFiles | null, () => Promise<void>] {
-  const [files, setFiles] = useState<AgentFiles | null>(null);
-  const latest = useRef(0);
-  const { id } = agent;
+/** Everything about an agent except what it is doing right now: another text when its files may have changed. */
+export function settingsOf({ status, ...settings }: Agent): string {
+  return JSON.stringify(settings);
+}
 
-  const reload = useCallback(async () => {
-    latest.current += 1;
-    const turn = latest.current;
-    try {
-      const answer = await api.files(id);
-      if (turn === latest.current) setFiles(answer);
-    } catch {
-      // What was there stays.
-    }
-  }, [id]);
+export interface LoadedAgentFiles {
+  files: AgentFiles | null;
+  /** Why the last load failed. The files from before stay. */
+  error: string | null;
+  isLoading: boolean;
+  /** Asks once more, for a button such as "Noch einmal". */
+  retry: () => void;
+  /** Loads the files after a save, and resolves when the new ones are there. */
+  reload: () => Promise<void>;
+}
 
-  const record = JSON.stringify(agent);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the record and the key only say when
-  useEffect(() => {
-    void reload();
-    return () => {
-      latest.current += 1;
-    };
-  }, [reload, record, key]);
+/** The files that make up an agent. They are loaded again with each other `version`, such as `settingsOf` the agent. */
+export function useAgentFiles(agentId: string, version: string): LoadedAgentFiles {
+  const { data, error, isLoading, reload, replace } = useLoaded(
+    `files ${agentId}`,
+    () => api.files(agentId),
+    version,
+  );
+  const newest = useRef(0);
 
-  // Never another agent's, while the ones asked for are on their way.
-  return [files?.agentId === id ? files : null, reload];
+  return {
+    files: data ?? null,
+    error,
+    isLoading,
+    retry: reload,
+    async reload() {
+      newest.current += 1;
+      const turn = newest.current;
+      try {
+        const files = await api.files(agentId);
+        if (turn === newest.current) replace(files);
+      } catch {
+        reload();
+      }
+    },
+  };
 }

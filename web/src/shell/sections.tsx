@@ -4,6 +4,9 @@ import type { Route, Section } from '../client/router.ts';
 import { EmptyState } from '../widgets/page.tsx';
 import { lazyView } from './lazy-view.tsx';
 
+const AgentsScreen = lazyView(
+  async () => (await import('../agents/overview/agents-screen.tsx')).AgentsScreen,
+);
 const ArtifactKiosk = lazyView(
   async () => (await import('../work/artifacts/kiosk/artifact-kiosk.tsx')).ArtifactKiosk,
 );
@@ -31,6 +34,7 @@ const SCREENS: Partial<Record<Section, (id: string | undefined) => ReactNode>> =
   ceo: () => <CeoConversations />,
   'needs-you': (id) => <NeedsYouScreen focusId={id} />,
   tasks: (id) => <TasksScreen taskId={id} />,
+  agents: (id) => <AgentsScreen agentId={id} />,
   files: (id) => <FilesScreen pathId={id} />,
   memory: (id) => <MemoryScreen factId={id} />,
   computer: (id) => <ComputerScreen agentId={id} />,

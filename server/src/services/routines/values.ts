@@ -1,6 +1,6 @@
 /** The limits of a routine's fields, and the readers for the values that agents and people send. */
 
-import type { RoutineKind } from '@norv/shared/records/routine';
+import { type RoutineKind, WEBHOOK_MAX_PER_DAY } from '@norv/shared/records/routine';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 
@@ -12,8 +12,6 @@ export const SCHEDULE_HELP =
 export const SCHEDULE_REFUSAL = `Takt nicht verstanden. Möglich: ${SCHEDULE_HELP}`;
 export const WEBHOOK_SCHEDULE_TEXT = 'bei jedem Webhook-Aufruf';
 
-/** How many calls a webhook accepts per day unless the routine has its own cap. */
-export const WEBHOOK_MAX_PER_DAY: Readonly<Record<RoutineKind, number>> = { agent: 100, message: 500 };
 const WEBHOOK_MAX_PER_DAY_LIMIT = 5000;
 
 /** The daily cap that an agent or a person asked for, or the default of the routine's kind. */

@@ -6,7 +6,7 @@
  * tries again.
  */
 
-import type { Routine } from '@norv/shared/records/routine';
+import { type Routine, WEBHOOK_MAX_PER_DAY } from '@norv/shared/records/routine';
 import { cut, trimTrailing } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { berlin, berlinTimestamp } from '#base/time/berlin-time.ts';
@@ -20,7 +20,7 @@ import type { Routines } from './index.ts';
 import { reasonText, startObstacle } from './slots.ts';
 import { fillTemplate, selectHeaders } from './template.ts';
 import { PROBE, type RoutineCall, type RoutinesEngine, type RunOutcome, type WakeUp } from './types.ts';
-import { TEXT_MAX, WEBHOOK_MAX_PER_DAY } from './values.ts';
+import { TEXT_MAX } from './values.ts';
 import { webhookWakeText } from './wake-text.ts';
 
 const EVENT_STORE_MAX = 16_000;

@@ -7,7 +7,7 @@ import { Field, Input } from '../../ui/field.tsx';
 import { RadioGroup } from '../../ui/radio-group.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 import { SettingsList } from '../../widgets/settings.tsx';
-import { SwitchLine } from '../switch-line.tsx';
+import { SwitchLine } from '../../widgets/switch-line.tsx';
 import { thisMachineName } from './machine-words.ts';
 import type { Move } from './move-steps.ts';
 

@@ -6,7 +6,7 @@ import { setTheme, type Theme, useTheme } from '../../ui/theme.ts';
 import { setFigureMotion, setPalette, useFigureMotion, usePalette } from '../../widgets/appearance.ts';
 import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
 import { PALETTE_OPTIONS, SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
-import { SwitchLine } from '../switch-line.tsx';
+import { SwitchLine } from '../../widgets/switch-line.tsx';
 
 const MODES: readonly { value: Theme; name: string; icon: typeof SunIcon }[] = [
   { value: 'light', name: 'Hell', icon: SunIcon },

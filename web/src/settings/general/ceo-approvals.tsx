@@ -8,8 +8,8 @@ import { Button } from '../../ui/button.tsx';
 import { toast } from '../../ui/toast.tsx';
 import { CEO_APPROVAL_TARGETS } from '../../widgets/approvals.ts';
 import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
+import { SwitchLine } from '../../widgets/switch-line.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
-import { SwitchLine } from '../switch-line.tsx';
 
 const GRANT_WORDS: Record<CeoApprovalEffect, string> = {
   communicate: 'Mails an',

@@ -5,8 +5,8 @@ import { useIsOwner } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { toast } from '../../ui/toast.tsx';
 import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
+import { SwitchLine } from '../../widgets/switch-line.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
-import { SwitchLine } from '../switch-line.tsx';
 import { type FolderState, macFolderState, macFoldersText } from './mac-folder-texts.ts';
 
 /** Which folders of the owner's Mac agents may read. Only offered where there is such a Mac. */

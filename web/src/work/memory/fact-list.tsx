@@ -7,11 +7,12 @@ import { Input } from '../../ui/field.tsx';
 import { BrainIcon } from '../../ui/icons.ts';
 import { isEnter } from '../../ui/keys.ts';
 import { toast } from '../../ui/toast.tsx';
+import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { EmptyState } from '../../widgets/page.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { MAX_FACT_LENGTH } from './fact-dialogs.tsx';
 import { MemoryFactRow } from './fact-row.tsx';
-import { ListSkeleton, LoadFailure } from './list-states.tsx';
+import { ListSkeleton } from './list-skeleton.tsx';
 import { factFilter, type MemoryFilter } from './memory-filters.tsx';
 
 export interface FactListProps {

@@ -5,10 +5,10 @@ import { useLoaded } from '../../client/use-loaded.ts';
 import { Button } from '../../ui/button.tsx';
 import { BrainIcon } from '../../ui/icons.ts';
 import { Skeleton } from '../../ui/skeleton.tsx';
+import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { SectionCard } from '../../widgets/page.tsx';
 import { FactDialogs } from './fact-dialogs.tsx';
 import { MemoryFactRow } from './fact-row.tsx';
-import { LoadFailure } from './list-states.tsx';
 import { useMemoryVersion } from './use-memory-version.ts';
 
 const SHOWN = 8;

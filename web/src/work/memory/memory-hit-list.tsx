@@ -8,11 +8,12 @@ import { EllipsisIcon, SearchIcon, Trash2Icon } from '../../ui/icons.ts';
 import { DropdownMenu, MenuItem } from '../../ui/menu.tsx';
 import { toast } from '../../ui/toast.tsx';
 import { isSafeLink } from '../../widgets/links.ts';
+import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { MemorySourceIcon } from '../../widgets/memory.tsx';
 import { EmptyState } from '../../widgets/page.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { formatDay, MemoryFactRow } from './fact-row.tsx';
-import { ListSkeleton, LoadFailure } from './list-states.tsx';
+import { ListSkeleton } from './list-skeleton.tsx';
 import { factFilter, type MemoryFilter } from './memory-filters.tsx';
 
 const REASONS: Partial<Record<string, string>> = {

@@ -12,7 +12,7 @@ import { CheckIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/toast.tsx';
 import { ErrorNote } from '../../widgets/page.tsx';
 import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
-import { ListSkeleton } from './list-states.tsx';
+import { ListSkeleton } from './list-skeleton.tsx';
 
 const SCOPES = [
   { value: 'person', label: 'Nur für mich' },

@@ -1,17 +1,5 @@
-import { Button } from '../../ui/button.tsx';
-import { Skeleton } from '../../ui/skeleton.tsx';
-import { ErrorNote } from '../../widgets/page.tsx';
-
-/** The places of entries that are still loading. */
-export function ListSkeleton() {
-  return (
-    <div role="status" aria-label="Wird geladen" className="grid gap-3">
-      <Skeleton className="h-14" />
-      <Skeleton className="h-14" />
-      <Skeleton className="h-14" />
-    </div>
-  );
-}
+import { Button } from '../ui/button.tsx';
+import { ErrorNote } from './page.tsx';
 
 export interface LoadFailureProps {
   /** Null while all is well. */

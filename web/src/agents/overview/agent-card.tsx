@@ -1,0 +1,51 @@
+import type { Agent } from '@norv/shared/records/agent';
+import { formatEuro } from '../../client/format.ts';
+import { routeHash } from '../../client/router.ts';
+import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { Badge } from '../../ui/badge.tsx';
+import { TriangleAlertIcon } from '../../ui/icons.ts';
+import { trustLevelName } from '../../widgets/approvals.ts';
+import { CostsOnly, MonoNumber } from '../../widgets/page.tsx';
+import { agentStatusLabels } from '../../widgets/status.tsx';
+
+export interface AgentCardProps {
+  agent: Agent;
+  /** What the agent has cost this month. */
+  monthEur: number;
+}
+
+/** One agent of the list. The whole card leads to its profile. */
+export function AgentCard({ agent, monthEur }: AgentCardProps) {
+  const { id, name, role, status, level, configError } = agent;
+  return (
+    <a
+      href={routeHash({ section: 'agents', id })}
+      className="flex h-full flex-col rounded-card border border-line bg-raised text-ui transition-colors hover:border-line-strong hover:bg-quiet"
+    >
+      <span className="flex flex-1 items-start gap-3 p-4">
+        <AgentAvatar agent={agent} size="lg" />
+        <span className="grid min-w-0 flex-1 gap-0.5">
+          <span className="flex items-center gap-2">
+            <span className="min-w-0 flex-1 truncate text-head font-semibold">{name}</span>
+            {configError && (
+              <span role="img" aria-label={`Konfiguration fehlerhaft: ${configError}`} title={configError}>
+                <TriangleAlertIcon aria-hidden className="text-blocked" />
+              </span>
+            )}
+            <Badge outline title={trustLevelName(level)}>
+              {level}
+            </Badge>
+          </span>
+          <span className="text-label text-text-3">{agentStatusLabels[status]}</span>
+          <span className="mt-1 line-clamp-2 text-pretty wrap-anywhere text-text-2">{role}</span>
+        </span>
+      </span>
+      <CostsOnly>
+        <span className="flex items-center justify-between border-t border-line px-4 py-2 text-label text-text-3">
+          Diesen Monat
+          <MonoNumber>{formatEuro(monthEur)}</MonoNumber>
+        </span>
+      </CostsOnly>
+    </a>
+  );
+}

@@ -1,0 +1,56 @@
+import { CLAUDE_TOKEN_PREFIX } from '@norv/shared/claude-token';
+import { errorText } from '@norv/shared/errors';
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { loadAppState } from '../../client/loaders.ts';
+import { useIsOwner } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { Alert } from '../../ui/card.tsx';
+import { TriangleAlertIcon } from '../../ui/icons.ts';
+import { KeyForm } from '../../widgets/key-form.tsx';
+import { useActions } from '../../widgets/use-actions.ts';
+
+/** Asks the owner for the login with which agents can work inside their containers. Missing where none is needed. */
+export function ContainerTokenBanner() {
+  const isOwner = useIsOwner();
+  const runtime = useAppStore(({ app }) => app?.runtime);
+  const hasContainers = useAppStore(({ app }) => app?.computer.available === true);
+  const [error, setError] = useState<string | null>(null);
+  const actions = useActions((failure) => setError(errorText(failure)));
+  const isNeeded = runtime?.name === 'claude-cli' && runtime.location !== 'container' && !runtime.tokenSet;
+  if (!isOwner || !hasContainers || !isNeeded) return null;
+  const { locationHint } = runtime;
+
+  async function save(token: string): Promise<boolean> {
+    setError(null);
+    const isSaved = await actions.run('save', () => api.claudeToken(token));
+    if (isSaved) await loadAppState();
+    return isSaved;
+  }
+
+  return (
+    <Alert tone="waiting" icon={<TriangleAlertIcon aria-hidden />} title="Agenten laufen noch auf deinem Mac">
+      <p className="mt-0.5 mb-2 text-pretty">
+        Damit jeder Agent nur in seiner eigenen Sandbox arbeitet, braucht die Claude-CLI im Container einen
+        Login über dein Abo. Einmal im Terminal <code className="font-mono">claude setup-token</code>{' '}
+        ausführen und das Token hier einfügen.
+      </p>
+      <KeyForm
+        label="Claude-Token"
+        placeholder={`${CLAUDE_TOKEN_PREFIX}…`}
+        saveLabel="Hinterlegen"
+        {...actions.button('save')}
+        onSave={save}
+      />
+      <p className="mt-2 text-label text-pretty">
+        Landet verschlüsselt im Tresor, nie im git.
+        {locationHint && !locationHint.includes('Login') && ` ${locationHint}`}
+      </p>
+      {error && (
+        <p role="alert" className="mt-1 text-blocked">
+          {error}
+        </p>
+      )}
+    </Alert>
+  );
+}

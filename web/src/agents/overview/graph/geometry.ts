@@ -1,0 +1,56 @@
+import type { Department } from '@norv/shared/records/project';
+import { clampZoom, type Point, type Size, type View, type ZoomLimits } from '../stage/view.ts';
+
+/** The hue of each top-level department, in the order of the departments. */
+const GRAPH_HUES = [225, 335, 115, 260, 200, 355, 245, 90] as const;
+
+export function departmentHue(id: string | undefined, rootDepartments: readonly Department[]): number {
+  const place = rootDepartments.findIndex((department) => department.id === id);
+  return GRAPH_HUES[Math.max(0, place) % GRAPH_HUES.length] ?? GRAPH_HUES[0];
+}
+
+export function graphColor(hue: number, alpha: number): string {
+  return `oklch(0.62 0.11 ${hue} / ${alpha})`;
+}
+
+const MAX_BEND = 90;
+
+/** The curved line between two agents who work together. It bends to the same side from either end. */
+export function graphLinkPath(a: Point, b: Point): string {
+  const [dx, dy] = [b.x - a.x, b.y - a.y];
+  const length = Math.hypot(dx, dy) || 1;
+  const bend = Math.min(MAX_BEND, 0.35 * length) * (b.x < a.x ? -1 : 1);
+  const x = (a.x + b.x) / 2 - (dy / length) * bend;
+  const y = (a.y + b.y) / 2 + (dx / length) * bend;
+  return `M${a.x},${a.y} Q${x},${y} ${b.x},${b.y}`;
+}
+
+export interface Box extends Point, Size {}
+
+/** The smallest box around some points; null without any. */
+export function boxAround(points: readonly Point[]): Box | null {
+  if (points.length === 0) return null;
+  const xs = points.map(({ x }) => x);
+  const ys = points.map(({ y }) => y);
+  const [x, y] = [Math.min(...xs), Math.min(...ys)];
+  return { x, y, width: Math.max(...xs) - x, height: Math.max(...ys) - y };
+}
+
+/** By itself the view is never fitted smaller or larger than this. */
+const FIT_LIMITS: ZoomLimits = [0.3, 1.6];
+/** Room around the outermost agents; their names stand below them. */
+const MARGIN = { side: 90, top: 80, bottom: 150 };
+
+/** The view that shows all agents. */
+export function fitPoints(points: readonly Point[], stage: Size): View | null {
+  const box = boxAround(points);
+  if (!box) return null;
+  const width = box.width + 2 * MARGIN.side;
+  const height = box.height + MARGIN.top + MARGIN.bottom;
+  const k = clampZoom(Math.min(stage.width / width, stage.height / height), FIT_LIMITS);
+  return {
+    x: stage.width / 2 - (box.x - MARGIN.side + width / 2) * k,
+    y: stage.height / 2 - (box.y - MARGIN.top + height / 2) * k,
+    k,
+  };
+}

@@ -1,0 +1,55 @@
+import { boxAround, graphLinkPath } from './geometry.ts';
+import type { GraphLayout } from './layout.ts';
+
+/** Room around the agents of a department. */
+const AREA = { x: 48, y: 52, width: 96, height: 112 };
+
+export function linkKey({ kind, source, target }: { kind: string; source: string; target: string }): string {
+  return `${kind} ${source} ${target}`;
+}
+
+/**
+ * Moves and dims the elements of the graph without React, which would draw hundreds of figures again for each step of the
+ * layout. The drawing registers its elements here.
+ */
+export class Painter {
+  readonly nodes = new Map<string, HTMLButtonElement>();
+  readonly links = new Map<string, SVGPathElement>();
+  readonly areas = new Map<string, SVGGElement>();
+
+  /** Puts everything where the layout has it now. */
+  place({ nodes, links }: GraphLayout): void {
+    for (const { id, x, y } of nodes.values()) {
+      const element = this.nodes.get(id);
+      if (element) element.style.transform = `translate(${x}px, ${y}px)`;
+    }
+    for (const { source, target, link } of links) {
+      const path =
+        link.kind === 'work'
+          ? graphLinkPath(source, target)
+          : `M${source.x},${source.y} L${target.x},${target.y}`;
+      this.links.get(linkKey(link))?.setAttribute('d', path);
+    }
+    for (const [dept, element] of this.areas) {
+      const box = boxAround([...nodes.values()].filter((node) => node.dept === dept));
+      if (!box) continue;
+      element.setAttribute('transform', `translate(${box.x - AREA.x}, ${box.y - AREA.y})`);
+      const rect = element.querySelector('rect');
+      rect?.setAttribute('width', String(box.width + AREA.width));
+      rect?.setAttribute('height', String(box.height + AREA.height));
+    }
+  }
+
+  /** Dims everything outside of `focused`; null dims nothing. `marked` agents get a stronger ring. */
+  focus(focused: ReadonlySet<string> | null, marked: ReadonlySet<string>): void {
+    for (const [id, element] of this.nodes) {
+      element.toggleAttribute('data-dim', focused !== null && !focused.has(id));
+      element.toggleAttribute('data-marked', marked.has(id));
+    }
+    for (const [key, element] of this.links) {
+      const [, source = '', target = ''] = key.split(' ');
+      element.toggleAttribute('data-dim', focused !== null && !(focused.has(source) && focused.has(target)));
+    }
+    for (const element of this.areas.values()) element.toggleAttribute('data-dim', focused !== null);
+  }
+}

@@ -1,0 +1,250 @@
+import {
+  type FocusEvent,
+  type PointerEvent,
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useRef,
+} from 'react';
+import { IconButton } from '../../../ui/button.tsx';
+import { cx } from '../../../ui/cx.ts';
+import { Maximize2Icon, MinusIcon, PlusIcon } from '../../../ui/icons.ts';
+import { type Point, type Size, type View, type ZoomLimits, zoomView } from './view.ts';
+
+/** How far a pointer may travel in a click. */
+const DRAG_THRESHOLD_PX = 4;
+const ZOOM_STEP = 1.25;
+/** Around something that the keyboard has reached outside of the stage. */
+const FOCUS_MARGIN_PX = 24;
+
+/** Why the content is to be fitted: by itself while the person has not moved it, or because they asked for it. */
+export type FitReason = 'size' | 'wish';
+
+export interface StageHandle {
+  /** Fits the content by itself, unless the person has moved it. */
+  refit(): void;
+  /** A point of the window in the coordinates of the content. */
+  toContent(point: { clientX: number; clientY: number }): Point;
+}
+
+export interface PanZoomStageProps {
+  limits: ZoomLimits;
+  /** The view that shows the content; null while there is none. */
+  fit: (stage: Size, reason: FitReason) => View | null;
+  hint?: string;
+  ref?: Ref<StageHandle>;
+  /** Stand still in front of the content, such as a legend. */
+  overlays?: ReactNode;
+  className?: string;
+  children: ReactNode;
+}
+
+/**
+ * Content that is moved by dragging and zoomed by wheel, buttons or two fingers. Moving it sets a style and draws nothing
+ * through React. An element inside that handles a drag itself stops the propagation of its `pointerdown`.
+ */
+export function PanZoomStage(props: PanZoomStageProps) {
+  const { limits, fit, hint, ref, overlays, className, children } = props;
+  const stage = useRef<HTMLDivElement>(null);
+  const content = useRef<HTMLDivElement>(null);
+  const view = useRef<View>({ x: 0, y: 0, k: 1 });
+  const isMoved = useRef(false);
+  const gesture = useGesture();
+
+  function show(next: View, byPerson = true): void {
+    view.current = next;
+    if (byPerson) isMoved.current = true;
+    const { x, y, k } = next;
+    if (content.current) content.current.style.transform = `translate(${x}px, ${y}px) scale(${k})`;
+  }
+
+  function fitBecause(reason: FitReason): void {
+    if (!stage.current || (reason === 'size' && isMoved.current)) return;
+    const { clientWidth: width, clientHeight: height } = stage.current;
+    const next = width > 0 && height > 0 ? fit({ width, height }, reason) : null;
+    if (next) show(next, reason === 'wish');
+  }
+
+  function toStage({ clientX, clientY }: { clientX: number; clientY: number }): Point {
+    const box = stage.current?.getBoundingClientRect();
+    return { x: clientX - (box?.left ?? 0), y: clientY - (box?.top ?? 0) };
+  }
+
+  function zoomByButton(factor: number): void {
+    const { clientWidth = 0, clientHeight = 0 } = stage.current ?? {};
+    show(zoomView(view.current, factor, { x: clientWidth / 2, y: clientHeight / 2 }, limits));
+  }
+
+  const refit = useEffectEvent(() => fitBecause('size'));
+  const zoomByWheel = useEffectEvent((event: WheelEvent) => {
+    event.preventDefault();
+    const { deltaX, deltaY, ctrlKey } = event;
+    const now = view.current;
+    if (!ctrlKey && Math.abs(deltaX) > Math.abs(deltaY)) {
+      show({ ...now, x: now.x - deltaX });
+      return;
+    }
+    // Browsers report a pinch on a trackpad as a wheel with Ctrl, in much smaller steps.
+    const factor = Math.exp(-deltaY * (ctrlKey ? 0.01 : 0.0015));
+    show(zoomView(now, factor, toStage(event), limits));
+  });
+
+  useEffect(() => {
+    const element = stage.current;
+    if (!element || !content.current) return;
+    const observer = new ResizeObserver(() => refit());
+    observer.observe(element);
+    observer.observe(content.current);
+    // React's own wheel listeners can't keep the page from scrolling.
+    const onWheel = (event: WheelEvent) => zoomByWheel(event);
+    element.addEventListener('wheel', onWheel, { passive: false });
+    return () => {
+      observer.disconnect();
+      element.removeEventListener('wheel', onWheel);
+    };
+  }, []);
+
+  useImperativeHandle(ref, () => ({
+    refit: () => fitBecause('size'),
+    toContent(point) {
+      const { x, y } = toStage(point);
+      const now = view.current;
+      return { x: (x - now.x) / now.k, y: (y - now.y) / now.k };
+    },
+  }));
+
+  function move(event: PointerEvent<HTMLElement>): void {
+    const change = gesture.move(event.pointerId, toStage(event));
+    if (!change) return;
+    if (change.isFirst) event.currentTarget.setPointerCapture(event.pointerId);
+    const { x, y, k } = view.current;
+    show(zoomView({ x: x + change.x, y: y + change.y, k }, change.factor, change.around, limits));
+  }
+
+  /** The keyboard reaches what lies outside of the stage: moves it into sight. */
+  function reveal({ target }: FocusEvent<HTMLElement>): void {
+    if (!stage.current || !content.current?.contains(target) || !target.matches(':focus-visible')) return;
+    const outer = stage.current.getBoundingClientRect();
+    const inner = target.getBoundingClientRect();
+    const x = shiftInto(inner.left, inner.right, outer.left, outer.right);
+    const y = shiftInto(inner.top, inner.bottom, outer.top, outer.bottom);
+    if (x || y) show({ ...view.current, x: view.current.x + x, y: view.current.y + y });
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons and the focus do the same for the keyboard
+    <div
+      ref={stage}
+      className={cx(
+        'relative min-h-0 flex-1 cursor-grab touch-none overflow-clip select-none active:cursor-grabbing',
+        className,
+      )}
+      onPointerDown={(event) => {
+        // React also passes on what happens in a menu that was opened from here.
+        const isInside = event.target instanceof Element && event.currentTarget.contains(event.target);
+        if (event.button === 0 && isInside && !isControl(event.target as Element)) {
+          gesture.begin(event.pointerId, toStage(event));
+        }
+      }}
+      onPointerMove={move}
+      onPointerUp={(event) => gesture.end(event.pointerId)}
+      onPointerCancel={(event) => gesture.end(event.pointerId)}
+      onClickCapture={(event) => {
+        // The release after a drag is no click on what lies under the pointer.
+        if (!gesture.takeClick()) return;
+        event.preventDefault();
+        event.stopPropagation();
+      }}
+      onFocus={reveal}
+    >
+      <div ref={content} className="absolute top-0 left-0 w-max origin-top-left">
+        {children}
+      </div>
+      {overlays}
+      <div className="pointer-events-none absolute inset-x-3 bottom-3 flex items-end justify-between gap-3">
+        <p className="rounded-control bg-ground/80 px-2 py-1 text-label text-pretty text-text-3 pointer-coarse:invisible">
+          {hint}
+        </p>
+        <div
+          className="pointer-events-auto flex flex-none rounded-control border border-line bg-raised"
+          onPointerDown={(event) => event.stopPropagation()}
+        >
+          <IconButton label="Näher" onClick={() => zoomByButton(ZOOM_STEP)}>
+            <PlusIcon aria-hidden />
+          </IconButton>
+          <IconButton label="Weiter weg" onClick={() => zoomByButton(1 / ZOOM_STEP)}>
+            <MinusIcon aria-hidden />
+          </IconButton>
+          <IconButton label="Alles einpassen" onClick={() => fitBecause('wish')}>
+            <Maximize2Icon aria-hidden />
+          </IconButton>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+interface GestureChange extends Point {
+  factor: number;
+  around: Point;
+  /** The press has just become a drag. */
+  isFirst: boolean;
+}
+
+/** Follows the pointers that are down: one moves the content, and two also zoom it. */
+function useGesture() {
+  const state = useRef({
+    points: new Map<number, Point>(),
+    start: { x: 0, y: 0 },
+    isDrag: false,
+    wasDrag: false,
+  });
+  return {
+    begin(id: number, point: Point): void {
+      const { current } = state;
+      if (current.points.size === 0) Object.assign(current, { start: point, isDrag: false, wasDrag: false });
+      current.points.set(id, point);
+    },
+    move(id: number, point: Point): GestureChange | null {
+      const { current } = state;
+      const before = current.points.get(id);
+      if (!before) return null;
+      const isFirst = !current.isDrag;
+      if (isFirst && distance(point, current.start) < DRAG_THRESHOLD_PX) return null;
+      current.isDrag = true;
+      current.points.set(id, point);
+      const other = [...current.points].find(([otherId]) => otherId !== id)?.[1];
+      if (!other) return { x: point.x - before.x, y: point.y - before.y, factor: 1, around: point, isFirst };
+      const factor = distance(point, other) / Math.max(1, distance(before, other));
+      return { x: 0, y: 0, factor, around: other, isFirst };
+    },
+    end(id: number): void {
+      const { current } = state;
+      if (!current.points.delete(id) || current.points.size > 0) return;
+      current.wasDrag = current.isDrag;
+      current.isDrag = false;
+    },
+    /** Whether the click that comes now only ends a drag. */
+    takeClick(): boolean {
+      const { wasDrag } = state.current;
+      state.current.wasDrag = false;
+      return wasDrag;
+    },
+  };
+}
+
+function distance(one: Point, other: Point): number {
+  return Math.hypot(one.x - other.x, one.y - other.y);
+}
+
+function shiftInto(start: number, end: number, from: number, to: number): number {
+  if (start < from) return from - start + FOCUS_MARGIN_PX;
+  return end > to ? to - end - FOCUS_MARGIN_PX : 0;
+}
+
+/** A press on what opens a menu or takes text is no drag. */
+function isControl(target: Element): boolean {
+  return target.closest('[aria-haspopup], input, textarea') !== null;
+}

@@ -1,0 +1,44 @@
+import { isCeo } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import { api } from '../../../client/api/index.ts';
+import { setCeoReadsState } from '../../../client/loaders.ts';
+import { useAppStore } from '../../../client/store.ts';
+import { toast } from '../../../ui/toast.tsx';
+import { SectionCard } from '../../../widgets/page.tsx';
+import { SwitchLine } from '../../../widgets/switch-line.tsx';
+import { useActions } from '../../../widgets/use-actions.ts';
+
+/** Whether the CEO may read the person's own chat with the agent. */
+export function CeoReadsCard({ agent: { id, name, incognito } }: { agent: Agent }) {
+  const ceo = useAppStore(({ app }) => app?.agents.find((agent) => isCeo(agent.id))?.name);
+  const ceoReads = useAppStore(({ app }) => app?.ceoReads);
+  const actions = useActions();
+  if (!ceo || isCeo(id) || !Array.isArray(ceoReads) || incognito) return null;
+  const isOn = ceoReads.includes(id);
+
+  async function change(on: boolean): Promise<void> {
+    const isDone = await actions.run('reads', async () => setCeoReadsState(await api.setCeoReads(id, on)));
+    if (isDone) toast.success(on ? `${ceo} liest jetzt mit` : `${ceo} liest nicht mehr mit`);
+  }
+
+  return (
+    <SectionCard
+      title="CEO liest mit"
+      description={`Ob ${ceo} deinen Chat mit ${name} lesen darf. Nur lesen — Karten entscheidest weiter du.`}
+      bodyClassName="border-t border-line px-0 pb-0"
+    >
+      <SwitchLine
+        title={`${ceo} liest deinen Chat mit ${name} mit`}
+        text={
+          isOn
+            ? `${ceo} sieht, was du ${name} schreibst und was dort auf dich wartet (Merken-Vorschläge, Freigaben, Rückfragen) — und brieft ${name} danach. Andere Menschen und ihre Chats bleiben außen vor.`
+            : `${ceo} sieht diesen Chat nicht. Schalte es ein, wenn ${ceo} dir zu Karten von ${name} raten oder beim nächsten Auftrag wissen soll, was du ${name} gesagt hast.`
+        }
+        label={`${ceo} liest mit`}
+        checked={isOn}
+        busy={actions.isBusy}
+        onChange={(on) => void change(on)}
+      />
+    </SectionCard>
+  );
+}

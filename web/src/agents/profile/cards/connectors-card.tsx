@@ -1,0 +1,79 @@
+import type { Agent } from '@norv/shared/records/agent';
+import { useState } from 'react';
+import { api } from '../../../client/api/index.ts';
+import { Button, IconButton } from '../../../ui/button.tsx';
+import { XIcon } from '../../../ui/icons.ts';
+import { SectionCard } from '../../../widgets/page.tsx';
+import { useQueuedChanges } from '../../../widgets/use-queued-changes.ts';
+import { connectorSuggestions } from '../../profile.ts';
+import { SuggestionInput } from '../suggestion-input.tsx';
+
+/** Which connectors of the person's account the agent may use in its tasks. */
+export function ConnectorsCard({ agent: { id, name, connectors } }: { agent: Agent }) {
+  const list = useQueuedChanges<string[]>(connectors, async (change, newest) => {
+    const stored = await api.updateAgent(id, { connectors: change(newest) });
+    return stored.connectors;
+  });
+  const [text, setText] = useState('');
+
+  async function add(): Promise<void> {
+    const added = text.trim();
+    const isKnown = list.value.some((connector) => isSame(connector, added));
+    if (!added || isKnown) return;
+    setText('');
+    const isSaved = await list.change((now) =>
+      now.some((connector) => isSame(connector, added)) ? now : [...now, added],
+    );
+    // A refused name comes back, unless the person is typing another one.
+    if (!isSaved) setText((now) => now || added);
+  }
+
+  return (
+    <SectionCard
+      title="Zugänge"
+      description={`Connectoren deines Claude-Kontos — im Web stehen sie dort unter „Einstellungen → Connectoren“. ${name} darf sie in Aufträgen benutzen. Web + eigener Arbeitsordner hat jeder Agent; jede Wirkung geht trotzdem durch die Freigabe.`}
+      bodyClassName="grid gap-3"
+    >
+      {list.value.length === 0 ? (
+        <p className="text-text-3">Noch keine.</p>
+      ) : (
+        <ul className="flex flex-wrap gap-2">
+          {list.value.map((connector) => (
+            <li
+              key={connector}
+              className="flex min-w-0 items-center gap-1 rounded-control border border-line py-0.5 pr-0.5 pl-2.5"
+            >
+              <span className="min-w-0 wrap-anywhere">{connector}</span>
+              <IconButton
+                size="xs"
+                label={`${connector} entfernen`}
+                tooltip="Entfernen"
+                onClick={() => void list.change((now) => now.filter((other) => other !== connector))}
+              >
+                <XIcon aria-hidden />
+              </IconButton>
+            </li>
+          ))}
+        </ul>
+      )}
+      <div className="flex flex-wrap gap-2">
+        <SuggestionInput
+          label="Connector hinzufügen"
+          placeholder="Connector hinzufügen, z. B. Gmail"
+          value={text}
+          onChange={setText}
+          onEnter={() => void add()}
+          suggestions={connectorSuggestions(list.value)}
+          className="min-w-48 flex-1"
+        />
+        <Button disabled={!text.trim()} onClick={() => void add()}>
+          Hinzufügen
+        </Button>
+      </div>
+    </SectionCard>
+  );
+}
+
+function isSame(one: string, other: string): boolean {
+  return one.toLowerCase() === other.toLowerCase();
+}

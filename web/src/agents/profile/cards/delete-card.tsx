@@ -1,0 +1,68 @@
+import type { Agent } from '@norv/shared/records/agent';
+import { api } from '../../../client/api/index.ts';
+import { tasksByAgent } from '../../../client/chats.ts';
+import { navigate } from '../../../client/router.ts';
+import { emptyList, useAppStore } from '../../../client/store.ts';
+import { Button } from '../../../ui/button.tsx';
+import { Trash2Icon } from '../../../ui/icons.ts';
+import { toast } from '../../../ui/toast.tsx';
+import { ConfirmButton } from '../../../widgets/confirm-button.tsx';
+import { SectionCard } from '../../../widgets/page.tsx';
+import { useActions } from '../../../widgets/use-actions.ts';
+
+const ARCHIVE = '~/.norv/archive/';
+
+/** Removes the agent. Its folder goes to the archive, from where it can be brought back. */
+export function DeleteAgentCard({ agent: { id, name } }: { agent: Agent }) {
+  const tasks = useAppStore(({ app }) => app?.tasks ?? emptyList);
+  const actions = useActions();
+  const openTasks = (tasksByAgent(tasks).get(id) ?? []).filter(
+    ({ status }) => status !== 'done' && status !== 'cancelled',
+  ).length;
+
+  async function remove(): Promise<void> {
+    let archive = '';
+    const isDone = await actions.run('delete', async () => {
+      ({ archive } = await api.deleteAgent(id));
+    });
+    if (!isDone) return;
+    const folder = archive.split(/[\\/]/).findLast(Boolean) ?? '';
+    toast.success(`${name} gelöscht`, { description: `Archiviert unter ${ARCHIVE}${folder}` });
+    navigate({ section: 'agents' });
+  }
+
+  return (
+    <SectionCard
+      title={`${name} löschen`}
+      description="Verschwindet aus Norvd. Ordner, Gedächtnis und Arbeitsdateien wandern ins Archiv — Kosten bleiben in der Statistik."
+      bodyClassName="flex flex-wrap items-center justify-between gap-3"
+    >
+      <p className="min-w-48 flex-1 text-pretty text-text-3">
+        Zurückholen: Ordner aus <code className="font-mono text-label">{ARCHIVE}</code> wieder nach{' '}
+        <code className="font-mono text-label">agents/</code> schieben.
+      </p>
+      <ConfirmButton
+        title={`${name} löschen?`}
+        text={
+          <>
+            Laufende Antworten und {openTasks > 0 ? <strong>{countTasks(openTasks)}</strong> : 'Aufträge'}{' '}
+            werden abgebrochen, Routinen und Zusagen beendet, der Computer entfernt. Chat und Dateien landen
+            im Archiv unter <code className="font-mono">{ARCHIVE}</code>.
+          </>
+        }
+        confirmLabel="Löschen"
+        destructive
+        onConfirm={() => void remove()}
+      >
+        <Button variant="danger-ghost" busy={actions.isBusy}>
+          <Trash2Icon aria-hidden />
+          Agent löschen
+        </Button>
+      </ConfirmButton>
+    </SectionCard>
+  );
+}
+
+function countTasks(count: number): string {
+  return count === 1 ? 'ein offener Auftrag' : `${count} offene Aufträge`;
+}

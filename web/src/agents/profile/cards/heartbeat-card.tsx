@@ -1,0 +1,105 @@
+import type { Agent } from '@norv/shared/records/agent';
+import { api } from '../../../client/api/index.ts';
+import { formatDateTime } from '../../../client/format.ts';
+import { useLoaded } from '../../../client/use-loaded.ts';
+import { Button } from '../../../ui/button.tsx';
+import { Field } from '../../../ui/field.tsx';
+import { toast } from '../../../ui/toast.tsx';
+import { LoadFailure } from '../../../widgets/load-failure.tsx';
+import { SectionCard } from '../../../widgets/page.tsx';
+import { useActions } from '../../../widgets/use-actions.ts';
+import { useEdits } from '../../../widgets/use-edits.ts';
+import { HEARTBEAT_CHOICES, heartbeatSchedule } from '../../profile.ts';
+import { SuggestionInput } from '../suggestion-input.tsx';
+
+/** When the agent looks for work by itself, and what it has promised to come back to. */
+export function HeartbeatCard({ agent }: { agent: Agent }) {
+  const { id, name, level } = agent;
+  const heartbeat = agent.heartbeat || 'off';
+  const form = useEdits({ schedule: heartbeat });
+  const { data: info, ...load } = useLoaded(`heartbeat ${id}`, () => api.heartbeat(id), heartbeat);
+  const cancelling = useActions();
+  const schedule = heartbeatSchedule(form.values.schedule);
+
+  async function save(): Promise<void> {
+    const isSaved = await form.save(async () => {
+      const stored = await api.updateAgent(id, { heartbeat: schedule });
+      return { schedule: stored.heartbeat || 'off' };
+    });
+    if (!isSaved) return;
+    toast.success('Herzschlag gespeichert');
+    load.reload();
+  }
+
+  async function cancel(commitmentId: string): Promise<void> {
+    if (await cancelling.run(commitmentId, () => api.cancelCommitment(commitmentId))) load.reload();
+  }
+
+  return (
+    <SectionCard
+      title="Im Hintergrund"
+      description={`Herzschlag: ${name} schaut von selbst nach Arbeit.`}
+      bodyClassName="grid gap-4"
+      footer={
+        <Button
+          variant="primary"
+          disabled={schedule === heartbeat}
+          busy={form.isSaving}
+          onClick={() => void save()}
+        >
+          Speichern
+        </Button>
+      }
+    >
+      <Field
+        label="Takt"
+        hint={`${
+          level === 'L2' || level === 'L3'
+            ? `Stufe ${level}: darf beim Herzschlag selbst Aufträge anlegen, wenn sie klar in die Rolle fallen. Wirkungen nach außen brauchen weiter deine Freigabe.`
+            : `Stufe ${level}: schlägt beim Herzschlag nur vor, legt selbst keine Aufträge an (ab L2 schon).`
+        } Ohne Anlass bleibt es still. Intervalle ruhen von 22 bis 7 Uhr.`}
+      >
+        <SuggestionInput
+          mono
+          placeholder="off"
+          value={form.values.schedule}
+          onChange={(text) => form.set('schedule', text)}
+          suggestions={HEARTBEAT_CHOICES}
+        />
+      </Field>
+      <LoadFailure {...load} />
+      {info && form.values.schedule !== 'off' && (
+        <p className="flex flex-wrap gap-x-4 gap-y-1 text-text-3">
+          <span>zuletzt: {formatDateTime(info.last)}</span>
+          <span>nächster: {info.paused ? 'pausiert, bis du antwortest' : formatDateTime(info.next)}</span>
+        </p>
+      )}
+      {info && info.commitments.length > 0 && (
+        <section>
+          <h3 className="mb-1 font-medium">Offene Zusagen</h3>
+          <ul className="divide-y divide-line">
+            {info.commitments.map(({ id: commitmentId, text, trigger, due }) => (
+              <li key={commitmentId} className="flex items-center gap-3 py-2">
+                <div className="min-w-0 flex-1">
+                  <p title={text} className="truncate">
+                    {text}
+                  </p>
+                  <p className="text-label text-text-3">
+                    {trigger === 'time' ? formatDateTime(due) : 'nach Auftrag'}
+                  </p>
+                </div>
+                <Button
+                  size="sm"
+                  {...cancelling.button(commitmentId)}
+                  onClick={() => void cancel(commitmentId)}
+                >
+                  Absagen
+                </Button>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+    </SectionCard>
+  );
+}

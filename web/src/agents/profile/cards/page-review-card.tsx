@@ -1,0 +1,39 @@
+import type { Agent } from '@norv/shared/records/agent';
+import { api } from '../../../client/api/index.ts';
+import { toast } from '../../../ui/toast.tsx';
+import { SectionCard } from '../../../widgets/page.tsx';
+import { SwitchLine } from '../../../widgets/switch-line.tsx';
+import { useActions } from '../../../widgets/use-actions.ts';
+
+const LABEL = 'Sehprüfung: Seiten vor der Abgabe ansehen';
+
+/** Whether the agent looks at its new pages before the person does. */
+export function PageReviewCard({ agent: { id, name, artifactReview } }: { agent: Agent }) {
+  const actions = useActions();
+
+  async function change(on: boolean): Promise<void> {
+    const isDone = await actions.run('review', () => api.updateAgent(id, { artifactReview: on }));
+    if (isDone) toast.success(`Sehprüfung ${on ? 'an' : 'aus'}`);
+  }
+
+  return (
+    <SectionCard
+      title="Seiten"
+      description={`Was ${name} mit neuen Seiten (Artefakten) macht, bevor du sie siehst.`}
+      bodyClassName="border-t border-line px-0 pb-0"
+    >
+      <SwitchLine
+        title={LABEL}
+        text={
+          artifactReview
+            ? `${name} sieht jede neue Seite einmal breit und schmal, hell und dunkel, und bessert sichtbare Fehler nach.`
+            : 'Nur die Prüfung des Quelltexts — schneller, aber ohne Blick auf die fertige Seite.'
+        }
+        label={LABEL}
+        checked={artifactReview}
+        busy={actions.isBusy}
+        onChange={(on) => void change(on)}
+      />
+    </SectionCard>
+  );
+}

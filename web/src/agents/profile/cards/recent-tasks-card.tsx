@@ -1,0 +1,53 @@
+import type { Agent } from '@norv/shared/records/agent';
+import { tasksByAgent } from '../../../client/chats.ts';
+import { formatEuro } from '../../../client/format.ts';
+import { routeHash } from '../../../client/router.ts';
+import { useTasksView } from '../../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../../client/store.ts';
+import { Button } from '../../../ui/button.tsx';
+import { ArrowRightIcon } from '../../../ui/icons.ts';
+import { CostsOnly, MonoNumber, SectionCard } from '../../../widgets/page.tsx';
+import { TaskStatusBadge } from '../../../widgets/status.tsx';
+
+const SHOWN = 8;
+
+/** What the agent has worked on last. Missing before its first task. */
+export function RecentTasksCard({ agent }: { agent: Agent }) {
+  const tasks = useAppStore(({ app }) => tasksByAgent(app?.tasks ?? emptyList).get(agent.id));
+  const hasTasksView = useTasksView();
+  if (!tasks?.length) return null;
+
+  return (
+    <SectionCard
+      title="Letzte Aufträge"
+      bodyClassName="px-2 pb-2"
+      action={
+        hasTasksView && (
+          <Button asChild size="sm" variant="ghost">
+            <a href={routeHash({ section: 'tasks' })}>
+              Alle
+              <ArrowRightIcon aria-hidden />
+            </a>
+          </Button>
+        )
+      }
+    >
+      <ul>
+        {tasks.slice(0, SHOWN).map(({ id, title, costEur, status }) => (
+          <li key={id}>
+            <a
+              href={routeHash({ section: 'tasks', id })}
+              className="flex min-h-9 items-center gap-3 rounded-control px-2 py-1 hover:bg-quiet pointer-coarse:min-h-11"
+            >
+              <span className="min-w-0 flex-1 truncate">{title}</span>
+              <CostsOnly>
+                <MonoNumber className="flex-none">{formatEuro(costEur)}</MonoNumber>
+              </CostsOnly>
+              <TaskStatusBadge status={status} className="flex-none" />
+            </a>
+          </li>
+        ))}
+      </ul>
+    </SectionCard>
+  );
+}

@@ -1,0 +1,190 @@
+import { type Routine, WEBHOOK_MAX_PER_DAY } from '@norv/shared/records/routine';
+import type { ReactNode } from 'react';
+import { RoutineEventLog } from '../../../cards/routines/event-log.tsx';
+import { RoutineWebhookPanel } from '../../../cards/routines/webhook-panel.tsx';
+import { api } from '../../../client/api/index.ts';
+import { formatDateTime } from '../../../client/format.ts';
+import { Button, IconButton } from '../../../ui/button.tsx';
+import { Field, Input, Textarea } from '../../../ui/field.tsx';
+import {
+  ClockIcon,
+  MessageSquareIcon,
+  MoonIcon,
+  PencilIcon,
+  Trash2Icon,
+  WebhookIcon,
+  ZapIcon,
+} from '../../../ui/icons.ts';
+import { Switch } from '../../../ui/switch.tsx';
+import { ConfirmButton } from '../../../widgets/confirm-button.tsx';
+import { ToneBadge } from '../../../widgets/status.tsx';
+import { useActions } from '../../../widgets/use-actions.ts';
+import { useEdits } from '../../../widgets/use-edits.ts';
+import { RoutineRunsList } from './routine-runs-list.tsx';
+
+export interface RoutineRowProps {
+  routine: Routine;
+  isEdited: boolean;
+  onEdit: (isOpen: boolean) => void;
+  /** Gets the routine as it is after a change. */
+  onChanged: (routine: Routine) => void;
+}
+
+/** One routine with its state, its last dates or calls, and all that can be changed about it. */
+export function RoutineRow({ routine, isEdited, onEdit, onChanged }: RoutineRowProps) {
+  const { id, title, kind, trigger, text, status, runCount, lastRun, waiting, lastResult } = routine;
+  const actions = useActions();
+  const isActive = status === 'active';
+  const byWebhook = trigger === 'webhook';
+  const Kind = kind === 'agent' ? ZapIcon : MessageSquareIcon;
+  const run = (name: string, request: () => Promise<Routine>) =>
+    void actions.run(name, async () => onChanged(await request()));
+
+  return (
+    <li className="grid gap-2 py-3 first:pt-0 last:pb-0">
+      <div className="flex items-start gap-3">
+        <Kind aria-hidden className="mt-0.5 flex-none text-text-3" />
+        <div className="grid min-w-0 flex-1 gap-1">
+          <h3 className="font-semibold text-pretty wrap-anywhere">{title}</h3>
+          <ScheduleLine routine={routine} />
+        </div>
+        <div className="flex flex-none items-center gap-1 max-xs:flex-wrap">
+          <Switch
+            label="aktiv"
+            checked={isActive}
+            busy={actions.isBusy}
+            onChange={(on) =>
+              run('status', () => api.updateRoutine(id, { status: on ? 'active' : 'paused' }))
+            }
+          />
+          <IconButton size="sm" label="Ändern" aria-expanded={isEdited} onClick={() => onEdit(true)}>
+            <PencilIcon aria-hidden />
+          </IconButton>
+          <ConfirmButton
+            title={`Routine „${title}“ beenden?`}
+            text="Sie läuft dann nicht mehr. Eine neue schlägt dir der Agent im Chat vor."
+            confirmLabel="Beenden"
+            destructive
+            onConfirm={() => run('end', () => api.endRoutine(id))}
+          >
+            <IconButton size="sm" label="Beenden" {...actions.button('end')}>
+              <Trash2Icon aria-hidden />
+            </IconButton>
+          </ConfirmButton>
+        </div>
+      </div>
+      {isEdited ? (
+        <RoutineForm routine={routine} onChanged={onChanged} onClose={() => onEdit(false)} />
+      ) : (
+        <p className="line-clamp-2 text-pretty wrap-anywhere text-text-2">
+          {kind === 'agent' ? `Aufgabe: ${text}` : `„${text}“`}
+        </p>
+      )}
+      <StateLine routine={routine} />
+      {byWebhook ? (
+        <>
+          <RoutineWebhookPanel routineId={id} withProbe={isActive} />
+          <RoutineEventLog routineId={id} snapshot={[runCount, lastRun, waiting].join(':')} />
+        </>
+      ) : (
+        <RoutineRunsList routineId={id} snapshot={[lastResult?.id, lastResult?.status].join(':')} />
+      )}
+    </li>
+  );
+}
+
+function ScheduleLine({ routine }: { routine: Routine }) {
+  const { trigger, schedule, scheduleText, alsoAtNight, quietHours, status } = routine;
+  const When = trigger === 'webhook' ? WebhookIcon : ClockIcon;
+  return (
+    <p className="flex flex-wrap items-center gap-x-3 gap-y-1 text-label text-text-3">
+      <WithIcon icon={<When aria-hidden className="size-3.5 flex-none" />}>
+        <span className="font-mono wrap-anywhere text-text-2">{scheduleText || schedule}</span>
+      </WithIcon>
+      {alsoAtNight && <WithIcon icon={<MoonIcon aria-hidden className="size-3" />}>auch nachts</WithIcon>}
+      {quietHours && <WithIcon icon={<MoonIcon aria-hidden className="size-3" />}>ruht 22–07 Uhr</WithIcon>}
+      {status === 'paused' && <ToneBadge>pausiert</ToneBadge>}
+    </p>
+  );
+}
+
+function WithIcon({ icon, children }: { icon: ReactNode; children: ReactNode }) {
+  return (
+    <span className="inline-flex min-w-0 items-center gap-1.5">
+      {icon}
+      {children}
+    </span>
+  );
+}
+
+function StateLine({ routine }: { routine: Routine }) {
+  const { kind, trigger, status, lastRun, runCount, nextRun, maxPerDay, waiting, hint } = routine;
+  return (
+    <p className="flex flex-wrap gap-x-4 gap-y-1 text-label text-text-3">
+      <span>
+        zuletzt: {formatDateTime(lastRun)}
+        {runCount > 0 && ` · ${runCount}×`}
+      </span>
+      {trigger === 'webhook' ? (
+        <>
+          <span>max. {maxPerDay ?? WEBHOOK_MAX_PER_DAY[kind]} am Tag</span>
+          {Boolean(waiting) && <span className="text-waiting">{waiting} wartend</span>}
+        </>
+      ) : (
+        <span>nächste: {status === 'paused' ? 'pausiert' : formatDateTime(nextRun)}</span>
+      )}
+      {hint && <span className="text-pretty text-waiting">{hint}</span>}
+    </p>
+  );
+}
+
+interface RoutineFormProps {
+  routine: Routine;
+  onChanged: (routine: Routine) => void;
+  onClose: () => void;
+}
+
+/** Closes once the change is saved; a refusal leaves what was typed. */
+function RoutineForm({ routine, onChanged, onClose }: RoutineFormProps) {
+  const { id, kind, trigger, schedule, text } = routine;
+  const form = useEdits({ schedule, text });
+
+  async function save(): Promise<void> {
+    const isSaved = await form.save(async (changed) => {
+      const stored = await api.updateRoutine(id, changed);
+      onChanged(stored);
+      return stored;
+    });
+    if (isSaved) onClose();
+  }
+
+  return (
+    <div className="grid gap-3 rounded-control bg-quiet p-3">
+      {trigger === 'time' && (
+        <Field label="Wann">
+          <Input
+            code
+            placeholder="alle 5min · täglich 08:00 · freitags 16:00"
+            value={form.values.schedule}
+            onChange={(event) => form.set('schedule', event.target.value)}
+          />
+        </Field>
+      )}
+      <Field label={kind === 'agent' ? 'Aufgabe' : 'Nachricht'}>
+        <Textarea
+          maxRows={20}
+          value={form.values.text}
+          onChange={(event) => form.set('text', event.target.value)}
+        />
+      </Field>
+      <div className="flex flex-wrap gap-2">
+        <Button variant="primary" disabled={!form.isChanged} busy={form.isSaving} onClick={() => void save()}>
+          Speichern
+        </Button>
+        <Button disabled={form.isSaving} onClick={onClose}>
+          Abbrechen
+        </Button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,60 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { AgentGrant } from '@norv/shared/records/approval';
+import { api } from '../../../client/api/index.ts';
+import { listOf } from '../../../client/http.ts';
+import { useLoaded } from '../../../client/use-loaded.ts';
+import { IconButton } from '../../../ui/button.tsx';
+import { XIcon } from '../../../ui/icons.ts';
+import { toast } from '../../../ui/toast.tsx';
+import { LoadFailure } from '../../../widgets/load-failure.tsx';
+import { SectionCard } from '../../../widgets/page.tsx';
+import { useActions } from '../../../widgets/use-actions.ts';
+import { settingsOf } from '../../agent-files.ts';
+
+/** What the agent may do without asking, because the person once chose "Immer erlauben". Missing without any. */
+export function StandingGrantsCard({ agent }: { agent: Agent }) {
+  const { id, name } = agent;
+  const { data: grants, ...load } = useLoaded(
+    `grants ${id}`,
+    async () => listOf(await api.grants(id)),
+    settingsOf(agent),
+  );
+  const actions = useActions();
+  if (!load.error && !grants?.length) return null;
+
+  async function remove({ key, label }: AgentGrant): Promise<void> {
+    if (!(await actions.run(key, () => api.removeGrant(id, key)))) return;
+    load.replace((grants ?? []).filter((grant) => grant.key !== key));
+    toast.success(`${name} fragt wieder: ${label}`);
+  }
+
+  return (
+    <SectionCard
+      title="Immer erlaubt"
+      description={`Dafür fragt ${name} nicht mehr — gemerkt über „Immer erlauben“ auf einer Freigabe-Karte.`}
+      bodyClassName="grid gap-3"
+    >
+      <LoadFailure {...load} />
+      {grants && grants.length > 0 && (
+        <ul className="divide-y divide-line">
+          {grants.map((grant) => (
+            <li key={grant.key} className="flex items-center gap-3 py-1.5">
+              <span title={grant.key} className="min-w-0 flex-1 text-pretty wrap-anywhere">
+                {grant.label}
+              </span>
+              <IconButton
+                size="sm"
+                label={`${grant.label} zurücknehmen`}
+                tooltip="Zurücknehmen"
+                {...actions.button(grant.key)}
+                onClick={() => void remove(grant)}
+              >
+                <XIcon aria-hidden />
+              </IconButton>
+            </li>
+          ))}
+        </ul>
+      )}
+    </SectionCard>
+  );
+}

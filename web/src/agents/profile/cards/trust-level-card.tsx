@@ -1,0 +1,41 @@
+import type { Agent, Level } from '@norv/shared/records/agent';
+import { api } from '../../../client/api/index.ts';
+import { toast } from '../../../ui/toast.tsx';
+import { trustLevelOptions } from '../../../widgets/approvals.ts';
+import { SectionCard } from '../../../widgets/page.tsx';
+import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
+import { useQueuedChanges } from '../../../widgets/use-queued-changes.ts';
+
+/** How much the agent may do without asking. A refused choice goes back to the level that holds. */
+export function TrustLevelCard({ agent }: { agent: Agent }) {
+  const level = useQueuedChanges<Level>(agent.level, async (change, newest) => {
+    const stored = await api.updateAgent(agent.id, { level: change(newest) });
+    return stored.level;
+  });
+  const chosen = trustLevelOptions.find(({ id }) => id === level.value);
+
+  async function choose(next: Level): Promise<void> {
+    if (next !== level.value && (await level.change(() => next))) toast.success(`Stufe ${next} gesetzt`);
+  }
+
+  return (
+    <SectionCard
+      title="Vertrauensstufe"
+      description="Obergrenze — Geld, Löschen, Rechte, Recht, Prod brauchen immer Freigabe."
+      bodyClassName="grid gap-3"
+    >
+      <SegmentedChoice
+        label="Vertrauensstufe"
+        value={level.value}
+        onChange={(next) => void choose(next)}
+        options={trustLevelOptions.map(({ id, name }) => ({ value: id, label: id, title: name }))}
+        className="w-full"
+      />
+      {chosen && (
+        <p className="text-pretty text-text-2">
+          <strong className="font-semibold text-text">{chosen.name}</strong> — {chosen.text}
+        </p>
+      )}
+    </SectionCard>
+  );
+}

@@ -1,0 +1,203 @@
+import { mergeMemoryText } from '@norv/shared/memory-sections';
+import { useState } from 'react';
+import { Button } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
+import { Input, Textarea } from '../../ui/field.tsx';
+import { PlusIcon } from '../../ui/icons.ts';
+import { isEnter } from '../../ui/keys.ts';
+import { Skeleton } from '../../ui/skeleton.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { SectionCard } from '../../widgets/page.tsx';
+import { DashedNote } from '../../widgets/tools.tsx';
+import { type QueuedChanges, useQueuedChanges } from '../../widgets/use-queued-changes.ts';
+import { FACTS_EDITOR_MAX, factsLength } from '../profile.ts';
+import { changeMemory, type MemoryFile } from './memory-files.ts';
+import { cleanFact, factsOf, removeLine } from './texts/facts.ts';
+
+export interface FactsEditorProps {
+  title: string;
+  hint: string;
+  /** What the file is called. */
+  fileLabel: string;
+  file: MemoryFile;
+  /** Null while it loads. */
+  text: string | null;
+  isReadOnly?: boolean;
+  /** Loads the text again, after each save. */
+  reload: () => Promise<void>;
+}
+
+/** A memory file as a list of facts. Each change is made on the newest text of the file, so none undoes another one. */
+export function FactsEditor(props: FactsEditorProps) {
+  const { title, hint, fileLabel, file, text, isReadOnly = false, reload } = props;
+  const changes = useQueuedChanges(text ?? '', async (change) => {
+    const saved = await changeMemory(file, change);
+    toast.success('Gedächtnis gespeichert', { id: 'memory-saved' });
+    void reload();
+    return saved;
+  });
+  const [typed, setTyped] = useState<{ text: string; read: string } | null>(null);
+  const length = factsLength(changes.value);
+
+  return (
+    <SectionCard
+      title={title}
+      description={`${hint} ${
+        isReadOnly
+          ? 'Nur lesbar — das ändert der Besitzer.'
+          : 'Agenten schlagen neue Einträge vor — gespeichert wird nur, was du bestätigst.'
+      }`}
+      action={
+        <span className="flex-none text-right font-mono text-label text-text-3 max-sm:max-w-28">
+          {fileLabel} ·{' '}
+          <span className={cx('tabular-nums', length > FACTS_EDITOR_MAX && 'text-blocked')}>
+            {length}/{FACTS_EDITOR_MAX}
+          </span>
+        </span>
+      }
+      bodyClassName="grid gap-3"
+    >
+      {text === null ? (
+        <>
+          <Skeleton className="h-4" />
+          <Skeleton className="h-4 w-2/3" />
+        </>
+      ) : typed ? (
+        <TextMode
+          label={title}
+          typed={typed.text}
+          read={typed.read}
+          changes={changes}
+          onType={(next) => setTyped({ ...typed, text: next })}
+          onClose={() => setTyped(null)}
+        />
+      ) : (
+        <>
+          <FactList text={changes.value} onForget={isReadOnly ? undefined : forget} />
+          {!isReadOnly && (
+            <>
+              <NewFact onAdd={(fact) => changes.change((now) => file.add(now, fact))} />
+              <Button
+                variant="link"
+                className="justify-self-start"
+                onClick={() => setTyped({ text: changes.value, read: changes.value })}
+              >
+                Als Text bearbeiten
+              </Button>
+            </>
+          )}
+        </>
+      )}
+    </SectionCard>
+  );
+
+  function forget(line: string): void {
+    void changes.change((now) => removeLine(now, line));
+  }
+}
+
+function FactList({ text, onForget }: { text: string; onForget: ((line: string) => void) | undefined }) {
+  const facts = factsOf(text);
+  if (facts.length === 0) return <DashedNote>Noch leer.</DashedNote>;
+  return (
+    <ul className="divide-y divide-line">
+      {facts.map((fact, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: equal lines are told apart by their place alone
+        <li key={`${index} ${fact.line}`} className="group flex min-h-9 items-center gap-3 py-1">
+          <span className="min-w-0 flex-1 text-pretty wrap-anywhere">{fact.text}</span>
+          {onForget && (
+            <Button
+              size="sm"
+              variant="ghost"
+              aria-label={`Vergessen: ${fact.text}`}
+              onClick={() => onForget(fact.line)}
+              className="flex-none pointer-fine:opacity-0 pointer-fine:group-focus-within:opacity-100 pointer-fine:group-hover:opacity-100"
+            >
+              Vergessen
+            </Button>
+          )}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+/** A refused fact comes back into the field, or waits behind it while something else stands there. */
+function NewFact({ onAdd }: { onAdd: (fact: string) => Promise<boolean> }) {
+  const [{ text }, setState] = useState<{ text: string; refused: readonly string[] }>({
+    text: '',
+    refused: [],
+  });
+  const fact = cleanFact(text);
+
+  async function add(): Promise<void> {
+    if (!fact) return;
+    setState((now) => ({ text: now.refused[0] ?? '', refused: now.refused.slice(1) }));
+    if (await onAdd(fact)) return;
+    setState((now) => (now.text ? { ...now, refused: [...now.refused, fact] } : { ...now, text: fact }));
+  }
+
+  return (
+    <div className="flex gap-2 max-xs:flex-wrap">
+      <Input
+        aria-label="Neuer Fakt"
+        placeholder="Neuer Fakt, z. B. Rechnungen gehen an buchhaltung@firma.de"
+        value={text}
+        onChange={(event) => setState((now) => ({ ...now, text: event.target.value }))}
+        onKeyDown={(event) => {
+          if (isEnter(event)) void add();
+        }}
+        className="min-w-0 flex-1"
+      />
+      <Button disabled={!text.trim()} onClick={() => void add()}>
+        <PlusIcon aria-hidden />
+        Merken
+      </Button>
+    </div>
+  );
+}
+
+interface TextModeProps {
+  label: string;
+  typed: string;
+  /** The text that the person began with. */
+  read: string;
+  changes: QueuedChanges<string>;
+  onType: (text: string) => void;
+  onClose: () => void;
+}
+
+/** The whole file as text. Closes only once it is saved; lines that are new in the file meanwhile are kept. */
+function TextMode({ label, typed, read, changes, onType, onClose }: TextModeProps) {
+  const [isSaving, setIsSaving] = useState(false);
+
+  async function save(): Promise<void> {
+    setIsSaving(true);
+    const isSaved = await changes.change((now) => mergeMemoryText({ read, typed, now }));
+    setIsSaving(false);
+    if (isSaved) onClose();
+  }
+
+  return (
+    <>
+      <Textarea
+        code
+        aria-label={`${label} als Text`}
+        spellCheck={false}
+        rows={10}
+        maxRows={30}
+        readOnly={isSaving}
+        value={typed}
+        onChange={(event) => onType(event.target.value)}
+      />
+      <div className="flex flex-wrap gap-2">
+        <Button variant="primary" disabled={typed === read} busy={isSaving} onClick={() => void save()}>
+          Speichern
+        </Button>
+        <Button disabled={isSaving} onClick={onClose}>
+          Abbrechen
+        </Button>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,197 @@
+import { agentOwner } from '@norv/shared/agent-owner';
+import { errorText } from '@norv/shared/errors';
+import type { Agent, HistoryEntry } from '@norv/shared/records/agent';
+import { useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { formatShortDate } from '../../client/format.ts';
+import { loadAppState } from '../../client/loaders.ts';
+import { useIsOwner, useMyUserId } from '../../client/selectors.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
+import { Badge } from '../../ui/badge.tsx';
+import { Button } from '../../ui/button.tsx';
+import { cx } from '../../ui/cx.ts';
+import { ChevronRightIcon, Undo2Icon } from '../../ui/icons.ts';
+import { Skeleton } from '../../ui/skeleton.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { ConfirmButton } from '../../widgets/confirm-button.tsx';
+import { DiffBox, DiffLine } from '../../widgets/diff.tsx';
+import { LoadFailure } from '../../widgets/load-failure.tsx';
+import { ErrorNote } from '../../widgets/page.tsx';
+import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
+import { useActions } from '../../widgets/use-actions.ts';
+import { CommitAuthor } from '../commit-author.tsx';
+import { gitDiffLines } from './texts/git-diff.ts';
+
+export interface HistoryTabProps {
+  agent: Agent;
+  /** Another text when the files may have changed. */
+  version: string;
+  /** The data folder has a history. */
+  hasGit: boolean;
+}
+
+/** All changes of the agent's files, with the way back to an earlier version. */
+export function HistoryTab({ agent, version, hasGit }: HistoryTabProps) {
+  const isOwner = useIsOwner();
+  const myUserId = useMyUserId();
+  const [scope, setScope] = useState<'agent' | 'shared'>('agent');
+  if (!hasGit) {
+    return (
+      <p className="text-text-3">Versionierung ist aus — git wurde auf diesem Rechner nicht gefunden.</p>
+    );
+  }
+  const mayReset = agentOwner(agent) === myUserId;
+  const agentId = isOwner && scope === 'shared' ? null : agent.id;
+  return (
+    <div className="grid gap-4">
+      {isOwner && (
+        <SegmentedChoice
+          label="Wessen Dateien"
+          value={scope}
+          onChange={setScope}
+          options={[
+            { value: 'agent', label: agent.name },
+            { value: 'shared', label: 'Gemeinsame Dateien' },
+          ]}
+        />
+      )}
+      <History key={agentId} agentId={agentId} version={version} mayReset={mayReset} />
+      <p className="text-pretty text-text-3">
+        Jede Änderung — aus dem Profil, einer Karte oder deinem Editor — ist hier mit Autor festgehalten.
+        Zurücksetzen ist selbst ein neuer Eintrag.
+      </p>
+    </div>
+  );
+}
+
+interface HistoryProps {
+  /** Null for the files that all agents share. */
+  agentId: string | null;
+  version: string;
+  mayReset: boolean;
+}
+
+function History({ agentId, version, mayReset }: HistoryProps) {
+  const { data: entries, ...load } = useLoaded('history', () => api.history(agentId), version);
+  const [openHash, setOpenHash] = useState<string | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const actions = useActions((failure) => setError(errorText(failure)));
+
+  async function reset(hash: string): Promise<void> {
+    setError(null);
+    if (!(await actions.run(hash, () => api.reset(agentId, hash)))) return;
+    load.reload();
+    void loadAppState();
+    toast.success('Zurückgesetzt — als neuer Eintrag im Verlauf');
+  }
+
+  return (
+    <>
+      <ErrorNote text={error} />
+      <LoadFailure {...load} />
+      {!entries && !load.error && (
+        <div role="status" aria-label="Wird geladen" className="grid gap-2">
+          <Skeleton className="h-12" />
+          <Skeleton className="h-12" />
+          <Skeleton className="h-12" />
+        </div>
+      )}
+      {entries?.length === 0 && <p className="text-text-3">Noch keine Änderungen.</p>}
+      {entries && entries.length > 0 && (
+        <ol className="divide-y divide-line rounded-card border border-line bg-raised">
+          {entries.map((entry, index) => (
+            <HistoryRow
+              key={entry.hash}
+              agentId={agentId}
+              entry={entry}
+              isNewest={index === 0}
+              isOpen={entry.hash === openHash}
+              onToggle={() => setOpenHash(entry.hash === openHash ? null : entry.hash)}
+              reset={
+                mayReset && index > 0
+                  ? { ...actions.button(entry.hash), onConfirm: () => void reset(entry.hash) }
+                  : undefined
+              }
+            />
+          ))}
+        </ol>
+      )}
+    </>
+  );
+}
+
+interface HistoryRowProps {
+  agentId: string | null;
+  entry: HistoryEntry;
+  isNewest: boolean;
+  isOpen: boolean;
+  onToggle: () => void;
+  /** The button that goes back to this version, where it is offered. */
+  reset: { busy: boolean; disabled: boolean; onConfirm: () => void } | undefined;
+}
+
+function HistoryRow({ agentId, entry, isNewest, isOpen, onToggle, reset }: HistoryRowProps) {
+  const { hash, author, human, time, message } = entry;
+  // A commit never changes: its diff is asked for once, and stays when the row is closed.
+  const [wasOpen, setWasOpen] = useState(isOpen);
+  if (isOpen && !wasOpen) setWasOpen(true);
+  const diff = useLoaded(wasOpen ? hash : null, () => api.diff(agentId, hash));
+
+  return (
+    <li>
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={onToggle}
+        className="flex w-full items-center gap-3 rounded-card px-4 py-2.5 text-left hover:bg-quiet"
+      >
+        <ChevronRightIcon
+          aria-hidden
+          className={cx('flex-none text-text-3 transition-transform', isOpen && 'rotate-90')}
+        />
+        <span className="grid min-w-0 flex-1">
+          <span className="text-ui font-medium text-pretty wrap-anywhere">{message}</span>
+          <span className="text-label text-text-3">
+            <CommitAuthor author={author} own={human === true} /> · {formatShortDate(time)} ·{' '}
+            <span className="font-mono">{hash.slice(0, 7)}</span>
+          </span>
+        </span>
+        {isNewest && <Badge>aktuell</Badge>}
+      </button>
+      {isOpen && (
+        <div className="grid gap-3 px-4 pt-1 pb-4">
+          <LoadFailure {...diff} />
+          {!diff.error && <DiffView text={diff.data?.diff} />}
+          {reset && (
+            <ConfirmButton
+              title="Auf diesen Stand zurück?"
+              text="Alles in diesem Ordner wird auf diesen Stand gesetzt. Das Zurücksetzen ist selbst ein neuer Eintrag."
+              confirmLabel="Ja, zurück"
+              onConfirm={reset.onConfirm}
+            >
+              <Button size="sm" busy={reset.busy} disabled={reset.disabled} className="justify-self-start">
+                <Undo2Icon aria-hidden />
+                Auf diesen Stand zurück
+              </Button>
+            </ConfirmButton>
+          )}
+        </div>
+      )}
+    </li>
+  );
+}
+
+/** A diff as git writes it; undefined while it loads. */
+function DiffView({ text }: { text: string | undefined }) {
+  if (text === undefined) return <Skeleton className="h-4" />;
+  const lines = gitDiffLines(text);
+  if (lines.length === 0) return <p className="text-text-3">Keine Textänderung.</p>;
+  return (
+    <DiffBox>
+      {lines.map((line, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a commit never change
+        <DiffLine key={index} kind={line.kind} text={line.text} />
+      ))}
+    </DiffBox>
+  );
+}

@@ -1,0 +1,171 @@
+import type { Agent, AgentFiles } from '@norv/shared/records/agent';
+import { type ReactNode, useState } from 'react';
+import { api } from '../../client/api/index.ts';
+import { Button } from '../../ui/button.tsx';
+import { Textarea } from '../../ui/field.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { LoadingSkeleton, SectionCard } from '../../widgets/page.tsx';
+import { useEdits } from '../../widgets/use-edits.ts';
+
+export interface InstructionsTabProps {
+  agent: Agent;
+  files: AgentFiles | null;
+  /** Loads the files again. */
+  reload: () => Promise<void>;
+}
+
+/** What the agent is told: its job description, what holds for all agents, and its whole file. */
+export function InstructionsTab({ agent, files, reload }: InstructionsTabProps) {
+  const { id, name, slug, description, configError } = agent;
+  const [isOpen, setIsOpen] = useState(false);
+
+  return (
+    <div className="grid gap-5">
+      <SectionCard
+        title="Stellenbeschreibung"
+        description={`In der 2. Person an ${name}: Aufgabe, Ton, worauf achten, was nie passieren darf.`}
+        action={<FileName>AGENT.md</FileName>}
+      >
+        <TextForm
+          label="Stellenbeschreibung"
+          saved={description}
+          rows={12}
+          isLocked={configError !== null}
+          success="Stellenbeschreibung gespeichert"
+          save={async (text) => {
+            const stored = await api.updateAgent(id, { description: text });
+            void reload();
+            return stored.description;
+          }}
+        />
+      </SectionCard>
+      <SectionCard
+        title="Für alle Agenten"
+        description="Gilt für jeden Agenten und wird an jede Stellenbeschreibung angehängt. Kommentare <!-- … --> sieht kein Agent."
+        action={<FileName>NORV.md</FileName>}
+      >
+        {files ? (
+          <TextForm
+            label="Für alle Agenten"
+            saved={files.norvMd}
+            rows={10}
+            success="Anweisungen für alle gespeichert"
+            save={async (text) => {
+              await api.writeNorvFile('NORV.md', text);
+              await reload();
+              return text;
+            }}
+          />
+        ) : (
+          <LoadingSkeleton />
+        )}
+      </SectionCard>
+      <SectionCard
+        title="AGENT.md direkt bearbeiten"
+        description={
+          <>
+            Kopf (zwischen den <code className="font-mono">---</code>) = Einstellungen, darunter die
+            Stellenbeschreibung. Liegt unter{' '}
+            <code className="font-mono text-label wrap-anywhere">
+              {files?.path ?? `agents/${slug}`}/AGENT.md
+            </code>{' '}
+            — du kannst sie auch in VS Code öffnen, Norvd übernimmt Änderungen sofort.
+          </>
+        }
+        action={
+          <Button size="sm" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
+            {isOpen ? 'Schließen' : 'Öffnen'}
+          </Button>
+        }
+      >
+        {isOpen &&
+          (files ? (
+            <TextForm
+              code
+              label="AGENT.md"
+              saved={files.agentMd}
+              rows={16}
+              button="Prüfen & speichern"
+              success="AGENT.md gespeichert"
+              save={async (text) => {
+                await api.writeFile(id, 'AGENT.md', text);
+                await reload();
+                return text;
+              }}
+            />
+          ) : (
+            <LoadingSkeleton />
+          ))}
+      </SectionCard>
+    </div>
+  );
+}
+
+function FileName({ children }: { children: ReactNode }) {
+  return <span className="flex-none font-mono text-label text-text-3">{children}</span>;
+}
+
+interface TextFormProps {
+  label: string;
+  saved: string;
+  rows: number;
+  button?: string;
+  success: string;
+  code?: boolean;
+  isLocked?: boolean;
+  /** Resolves to the text as it was stored. */
+  save: (text: string) => Promise<string>;
+}
+
+/** One long text with its button. A refusal leaves what was typed. */
+function TextForm({
+  label,
+  saved,
+  rows,
+  button = 'Speichern',
+  success,
+  code,
+  isLocked,
+  save,
+}: TextFormProps) {
+  const form = useEdits({ text: saved });
+
+  async function submit(): Promise<void> {
+    const isSaved = await form.save(async ({ text = saved }) => ({ text: await save(text) }));
+    if (isSaved) toast.success(success);
+  }
+
+  return (
+    <div className="grid gap-3">
+      <Textarea
+        {...(code && { code: true, spellCheck: false })}
+        aria-label={label}
+        rows={rows}
+        maxRows={40}
+        disabled={isLocked}
+        value={form.values.text}
+        onChange={(event) => form.set('text', event.target.value)}
+      />
+      {form.isOvertaken && (
+        <p role="status" className="text-pretty text-waiting">
+          Inzwischen anderswo geändert — Speichern ersetzt diese Änderung.
+        </p>
+      )}
+      <div className="flex flex-wrap gap-2">
+        <Button
+          variant="primary"
+          disabled={isLocked || !form.isChanged}
+          busy={form.isSaving}
+          onClick={() => void submit()}
+        >
+          {button}
+        </Button>
+        {form.isChanged && (
+          <Button disabled={form.isSaving} onClick={form.discard}>
+            Verwerfen
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}

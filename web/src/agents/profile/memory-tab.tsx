@@ -1,0 +1,71 @@
+import { agentOwner } from '@norv/shared/agent-owner';
+import type { Agent, AgentFiles } from '@norv/shared/records/agent';
+import type { Message } from '@norv/shared/records/message';
+import { useMemo } from 'react';
+import { MessageCard } from '../../cards/message-card.tsx';
+import { useIsOwner, useMyUserId } from '../../client/selectors.ts';
+import { SectionLabel } from '../../widgets/panel.tsx';
+import { LongTermMemoryList } from '../../work/memory/long-term-memory-list.tsx';
+import { FactsEditor } from './facts-editor.tsx';
+import { LearnedCard } from './learned-card.tsx';
+import { agentMemory, ownMemory, sharedMemory } from './memory-files.ts';
+
+export interface MemoryTabProps {
+  agent: Agent;
+  files: AgentFiles | null;
+  reload: () => Promise<void>;
+  /** Open cards with which the agent proposes something for its memory or settings. */
+  suggestions: readonly Message[];
+}
+
+/** What the agent knows: its own memory, what it has learned, and what it shares with all agents. */
+export function MemoryTab({ agent, files, reload, suggestions }: MemoryTabProps) {
+  const { id, name } = agent;
+  const isOwner = useIsOwner();
+  const mayEditAgent = agentOwner(agent) === useMyUserId();
+  const own = useMemo(() => agentMemory(id), [id]);
+  const shared = useMemo(() => sharedMemory(id), [id]);
+
+  return (
+    <div className="grid gap-5">
+      {suggestions.length > 0 && (
+        <section className="grid gap-3">
+          <SectionLabel>Vorschläge von {name}</SectionLabel>
+          {suggestions.map((message) => (
+            <MessageCard key={message.id} message={message} />
+          ))}
+        </section>
+      )}
+      <LearnedCard agent={agent} />
+      <FactsEditor
+        title={`Gedächtnis von ${name}`}
+        hint={`Was ${name} über seine Arbeit weiß. Eine Zeile = ein Fakt.`}
+        fileLabel="MEMORY.md"
+        file={own}
+        text={files?.memory ?? null}
+        isReadOnly={!mayEditAgent}
+        reload={reload}
+      />
+      <LongTermMemoryList agentId={id} title={`Aus ${name}s Gesprächen gemerkt`} />
+      {files?.personMemory !== undefined && (
+        <FactsEditor
+          title="Mein Gedächtnis"
+          hint="Was alle Agenten über dich wissen — nur in deinen Chats, andere sehen es nicht. Eine Zeile = ein Fakt."
+          fileLabel="MEMORY.md (nur du)"
+          file={ownMemory}
+          text={files.personMemory}
+          reload={reload}
+        />
+      )}
+      <FactsEditor
+        title="Gemeinsames Wissen"
+        hint="Was jeder Agent für alle Menschen im Team wissen soll, z. B. Firmendaten."
+        fileLabel="~/.norv/MEMORY.md"
+        file={shared}
+        text={files?.norvMemory ?? null}
+        isReadOnly={!isOwner}
+        reload={reload}
+      />
+    </div>
+  );
+}

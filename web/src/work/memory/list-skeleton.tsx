@@ -1,0 +1,12 @@
+import { Skeleton } from '../../ui/skeleton.tsx';
+
+/** The places of entries that are still loading. */
+export function ListSkeleton() {
+  return (
+    <div role="status" aria-label="Wird geladen" className="grid gap-3">
+      <Skeleton className="h-14" />
+      <Skeleton className="h-14" />
+      <Skeleton className="h-14" />
+    </div>
+  );
+}

@@ -1,7 +1,10 @@
 /** The app's bridge script with the second platform's way to the main process. Runs in every document of the browser. */
+import type { DesktopBridge } from '@norv/shared/desktop-bridge';
 import { type ChannelClient, installBridge } from '../../desktop/src/channels/bridge.ts';
 
 declare global {
+  /** Only on pages that have the bridge. */
+  var norvDesktop: Required<DesktopBridge>;
   interface Window {
     /** The test's process, which learns the frame that calls. */
     playedChannel(kind: 'request' | 'message', channel: string, args: unknown[]): Promise<PlayedAnswer>;

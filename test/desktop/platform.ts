@@ -12,6 +12,7 @@ import { startDesktop } from '../../desktop/src/main.ts';
 import type {
   AppWindow,
   KeyInput,
+  KeyStore,
   MenuEntry,
   Navigation,
   OutgoingRequest,
@@ -43,7 +44,16 @@ export interface PlayedOptions {
   env: NodeJS.ProcessEnv;
   dark?: boolean;
   size?: { width: number; height: number };
+  /** Runs in place of the whole app, for tests of single parts. */
+  run?: (platform: Platform) => Promise<void>;
 }
+
+/** Not safe at all, but what it encrypts can't be read by accident. */
+export const KEY_STORE: KeyStore = {
+  canEncrypt: () => true,
+  encrypt: (text) => Buffer.from(text).map((byte) => byte ^ 0x5a),
+  decrypt: (bytes) => Buffer.from(bytes.map((byte) => byte ^ 0x5a)).toString(),
+};
 
 /** Files that are the same for all tests. */
 let files: Promise<{ folder: string; bridge: string }> | undefined;
@@ -60,7 +70,7 @@ export async function startApp(options: PlayedOptions): Promise<PlayedApp> {
   });
   const app = new PlayedApp(context, folder, options);
   await app.prepare(bridge);
-  app.started = startDesktop(app.platform, options.env);
+  app.started = options.run?.(app.platform) ?? startDesktop(app.platform, options.env);
   return app;
 }
 
@@ -141,7 +151,7 @@ export class PlayedApp {
       const sender = page && this.#sender(page, page.mainFrame());
       const answer =
         dialog.message() === 'played:has-bridge'
-          ? Boolean(page && this.#pages.get(page)?.options?.bridgeScript)
+          ? Boolean(page && this.#pages.get(page)?.options.bridgeScript)
           : this.#handlers.get(dialog.message())?.(sender, []);
       await dialog.accept(JSON.stringify(answer ?? null)).catch(() => {});
     });
@@ -220,9 +230,9 @@ export class PlayedApp {
     const request = route.request();
     const { hostname, protocol } = new URL(request.url());
     if (protocol !== 'file:' && !['127.0.0.1', 'localhost', 'norvd.test'].includes(hostname)) {
-      // A page may leave for an outside address only if the app lets it, and then finds nobody.
-      if (request.isNavigationRequest()) this.#mayNavigate(route, request.url());
-      return route.abort();
+      // A page that the app lets leave for an outside address finds nobody there.
+      const isRefused = request.isNavigationRequest() && !this.#mayNavigate(route, request.url());
+      return route.abort(isRefused ? 'aborted' : 'connectionrefused');
     }
     if (request.isNavigationRequest()) return this.#navigate(route);
     const frame = request.serviceWorker() ? null : request.frame();
@@ -348,11 +358,7 @@ export class PlayedApp {
         writeText: async (text) => void this.clipboard.push(text),
         writePng: async (bytes) => Buffer.from(bytes).subarray(1, 4).toString() === 'PNG',
       },
-      keyStore: {
-        canEncrypt: () => true,
-        encrypt: (text) => Buffer.from(text).map((byte) => byte ^ 0x5a),
-        decrypt: (bytes) => Buffer.from(bytes.map((byte) => byte ^ 0x5a)).toString(),
-      },
+      keyStore: KEY_STORE,
       system: {
         prefersDark: () => this.#options.dark ?? false,
         openOutside: (address) => void this.openedOutside.push(address),
@@ -492,6 +498,8 @@ export class PlayedPage implements Page {
         if (allowed === REFUSED) return void popup.close();
         const window = app.addWindow(allowed, Promise.resolve(popup));
         for (const listener of this.#opened) listener(window, allowed);
+        // Playwright dismisses the prompts of the first document, which therefore has no bridge.
+        if (allowed.bridgeScript) window.page.ready.then(() => popup.reload()).catch(() => {});
       });
       return page;
     });

@@ -1,0 +1,125 @@
+import { readFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
+import { Profile, sealedBy } from '../../desktop/src/connection/profiles.ts';
+import { startWithPage } from '../browser/page.ts';
+import { type Computer, newComputer } from './computer.ts';
+import { KEY_STORE, stopBrowser } from './platform.ts';
+
+afterAll(stopBrowser);
+
+const file = ({ home }: Computer) => join(home, 'apps/Norv Dev/connections.json');
+
+/** Stores connections to servers, as pairing does. The last one is active. */
+function storeServers(
+  computer: Computer,
+  ...servers: [name: string, address: string, token: string][]
+): Profile {
+  const store = new Profile(file(computer), sealedBy(KEY_STORE));
+  for (const [name, address, token] of servers)
+    store.create({
+      name,
+      address,
+      token,
+      kind: 'server',
+      route: 'direct',
+      relay: null,
+      norvdPub: null,
+      deviceId: 'dev_1',
+      sk: null,
+      pairedAt: '2026-12-01T08:00:00.000Z',
+    });
+  return store;
+}
+
+/** A server that takes connections and says nothing. */
+async function startSilentServer(): Promise<string> {
+  const server = createServer(() => {});
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void server.close());
+  const address = server.address();
+  return `http://127.0.0.1:${typeof address === 'object' && address?.port}`;
+}
+
+test('the connection that was chosen last wins, and the slow one says nothing later', async () => {
+  const computer = await newComputer();
+  const daemon = await startWithPage();
+  const silent = await startSilentServer();
+  storeServers(computer, ['Schnell', daemon.url, 'token-b'], ['Langsam', silent, 'token-a']);
+  const app = await computer.openApp();
+  const page = await app.page();
+  await page.getByText('norvd startet…').waitFor();
+  app.clickMenu('Schnell  · Server');
+  await page.getByText('Hallo, ich bin dein CEO.').waitFor();
+  // Longer than the silent server has for its answer.
+  await page.waitForTimeout(9000);
+  expect(page.url()).toContain(daemon.url);
+  expect(app.dialogs).toEqual([]);
+
+  app.clickMenu('Langsam  · Server');
+  await expect.poll(() => app.dialogs.length).toBe(1);
+  expect(app.dialogs[0]).toMatchObject({
+    message: 'Keine Verbindung zu „Langsam“',
+    detail: `${silent} ist gerade nicht erreichbar.`,
+  });
+  app.dialogs[0]?.answer('Verbindung wechseln');
+  await page.getByRole('heading', { name: 'Wo läuft Norvd?' }).waitFor();
+});
+
+test('removing a connection deletes its token from the file and from the browser', async () => {
+  const computer = await newComputer();
+  const daemon = await startWithPage();
+  storeServers(computer, ['Firma', daemon.url, 'geheimes-token']);
+  const app = await computer.openApp();
+  const page = await app.page();
+  await page.getByText('Hallo, ich bin dein CEO.').waitFor();
+  const tokens = async () => (await app.context.cookies()).filter(({ name }) => name === 'norv_device');
+  expect(await tokens()).toMatchObject([{ value: 'geheimes-token', httpOnly: true, expires: -1 }]);
+
+  app.clickMenu('Diese Verbindung entfernen…');
+  await expect.poll(() => app.dialogs.length).toBe(1);
+  app.dialogs[0]?.answer('Entfernen');
+  await page.getByRole('heading', { name: 'Willkommen bei Norvd' }).waitFor();
+  expect(await tokens()).toEqual([]);
+  expect(JSON.parse(readFileSync(file(computer), 'utf8')).profiles).toEqual([]);
+});
+
+test('a connection whose secrets can no longer be opened ends in the dialog', async () => {
+  const computer = await newComputer();
+  const store = storeServers(computer, ['Firma', 'http://127.0.0.1:4', 'token']);
+  const [profile] = store.list();
+  const decrypt = vi.spyOn(KEY_STORE, 'decrypt').mockImplementation(() => {
+    throw new Error('Der Schlüsselbund ist gesperrt.');
+  });
+  onTestFinished(() => decrypt.mockRestore());
+  const app = await computer.openApp();
+  await expect.poll(() => app.dialogs.length).toBe(1);
+  expect(app.dialogs[0]).toMatchObject({
+    message: `Keine Verbindung zu „${profile?.name}“`,
+    detail: 'Der Schlüsselbund ist gesperrt.',
+  });
+  app.dialogs[0]?.answer('Beenden');
+  await expect.poll(() => app.hasQuit).toBe(true);
+});
+
+test('a failed download can be tried again, and the update is installed on request', async () => {
+  const computer = await newComputer();
+  const daemon = await startWithPage();
+  const app = await computer.openApp({
+    packaged: true,
+    env: { ...process.env, NORV_PORT: new URL(daemon.url).port },
+  });
+  const page = await app.page();
+  await page.getByText('Hallo, ich bin dein CEO.').waitFor();
+  const { updater } = app;
+  expect(updater).toMatchObject({ channel: 'latest', checks: 1 });
+  updater.emit({ type: 'available', version: '0.40.0' });
+  updater.emit({ type: 'progress', percent: 40.3 });
+  updater.emit({ type: 'error', error: new Error('Verbindung getrennt') });
+  await page.getByRole('button', { name: /Erneut/ }).click();
+  await expect.poll(() => updater.checks).toBe(2);
+  updater.emit({ type: 'downloaded', version: '0.40.0' });
+  await page.getByRole('button', { name: 'Jetzt aktualisieren' }).click();
+  await expect.poll(() => updater.hasInstalled).toBe(true);
+});

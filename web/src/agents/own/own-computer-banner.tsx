@@ -13,7 +13,7 @@ export function OwnComputerBanner({ agent }: { agent: Agent }) {
   const { paused, locked, activity } = capabilities;
   if (!paused && !locked && activity?.agent !== agent.name) return null;
   return (
-    <aside aria-label="Mein Rechner" className="mx-auto w-full max-w-3xl px-4 pb-2">
+    <aside aria-label="Mein Rechner" className="mx-auto w-full max-w-3xl px-4 pb-2 md:px-6">
       <div className="rounded-card border border-line bg-raised px-3 py-2">
         <OwnComputerStatus status={status} agentName={agent.name} />
       </div>

@@ -25,13 +25,8 @@ export function formatEuro(amount: number | null | undefined): string {
 /** "999 Tokens", "1,5 k Tokens", "12 k Tokens" */
 export function formatTokens(count: number | null | undefined): string {
   if (count === null || count === undefined) return MISSING;
-  return `${formatShortCount(count)} Tokens`;
-}
-
-/** "999", "1,5 k", "12 k" */
-export function formatShortCount(count: number): string {
-  if (count < 1000) return String(count);
-  return `${(count / 1000).toFixed(count < 10_000 ? 1 : 0).replace('.', ',')} k`;
+  if (count < 1000) return `${count} Tokens`;
+  return `${(count / 1000).toFixed(count < 10_000 ? 1 : 0).replace('.', ',')} k Tokens`;
 }
 
 export { formatRelative, formatShortDate, startOfDay } from '@norv/shared/format';

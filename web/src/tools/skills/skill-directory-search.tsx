@@ -3,7 +3,6 @@ import type { SkillsShHit } from '@norv/shared/records/skills';
 import { SKILLS_SH_DEFAULT, SKILLS_SH_NAME } from '@norv/shared/skills-directory';
 import { type ReactNode, useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { formatShortCount } from '../../client/format.ts';
 import { Button } from '../../ui/button.tsx';
 import { SearchInput } from '../../ui/field.tsx';
 import { ExternalLinkIcon, PlusIcon, SearchIcon } from '../../ui/icons.ts';
@@ -152,7 +151,7 @@ function Hit({ hit, button, onAdd }: HitProps) {
           {skillId && <ToneBadge tone="done">in der Bibliothek</ToneBadge>}
         </p>
         <p className="text-label text-text-3 wrap-anywhere">
-          <span className="font-mono">{source}</span> · {formatShortCount(installs)} Installationen
+          <span className="font-mono">{source}</span> · {installCountText(installs)} Installationen
         </p>
       </div>
       <div className="flex flex-none items-center gap-1">
@@ -170,4 +169,10 @@ function Hit({ hit, button, onAdd }: HitProps) {
       </div>
     </li>
   );
+}
+
+/** "999", "1,2 k", "12 k" */
+function installCountText(count: number): string {
+  if (count < 1000) return String(count);
+  return `${(count / 1000).toFixed(count < 10_000 ? 1 : 0).replace('.', ',')} k`;
 }

@@ -72,10 +72,12 @@ export function SkillEditorDialog({ id, onClose }: SkillEditorDialogProps) {
       wide
       onClose={onClose}
       title={
-        <span className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-1">
-          <GraduationCapIcon aria-hidden className="flex-none" />
-          <span className="line-clamp-2 min-w-0 wrap-anywhere">{name}</span>
-          <SkillScopeBadge skill={skill} />
+        <span className="flex items-start gap-2">
+          <GraduationCapIcon aria-hidden className="mt-0.5 flex-none" />
+          <span className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-1">
+            <span className="line-clamp-2 min-w-0 wrap-anywhere">{name}</span>
+            <SkillScopeBadge skill={skill} />
+          </span>
         </span>
       }
       subtitle={<span className="wrap-anywhere">{subtitleOf(skill)}</span>}

@@ -1,3 +1,4 @@
+import type { ServerEvent } from '@norv/shared/events';
 import type { Chat } from '@norv/shared/records/chat';
 import { applyServerEvent } from './events/reduce.ts';
 import { noteEvent } from './loads.ts';
@@ -13,11 +14,7 @@ import { getAppState, setAppState, subscribeAppState } from './store.ts';
 export function openChat(chat: Chat | string): void {
   const id = typeof chat === 'string' ? chat : chat.id;
   // What the store has came by an event, which is never older than this answer.
-  if (typeof chat !== 'string' && !selectChat(getAppState(), id)) {
-    const event = { type: 'chat.updated', chat } as const;
-    noteEvent(event);
-    setAppState((state) => applyServerEvent(state, event) ?? {});
-  }
+  if (typeof chat !== 'string' && !selectChat(getAppState(), id)) applyAnswer({ type: 'chat.updated', chat });
   if (selectChat(getAppState(), id)) {
     navigate({ section: 'chats', id });
     return;
@@ -29,4 +26,13 @@ export function openChat(chat: Chat | string): void {
     stop();
     if (stayed) navigate({ section: 'chats', id });
   });
+}
+
+/**
+ * Puts a record that an answer has brought into the store, before its event arrives. Only for records that are not there
+ * yet: an event can be newer than the answer.
+ */
+export function applyAnswer(event: ServerEvent): void {
+  noteEvent(event);
+  setAppState((state) => applyServerEvent(state, event) ?? {});
 }

@@ -1,4 +1,4 @@
-import type { Project } from '@norv/shared/records/project';
+import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
 import { newestFirst } from './chats.ts';
 import { byId, perList } from './lookup.ts';
 
@@ -85,6 +85,11 @@ const NOTHING: SubtreeSums = { below: 0, running: 0, waiting: 0, monthlyCostEur:
 /** What a project and everything below it come to. */
 export function projectSums(projects: readonly Project[], projectId: string): SubtreeSums {
   return subtreeSums(projects).get(projectId) ?? NOTHING;
+}
+
+/** Whether a project can have one more below it. */
+export function canHaveSubproject({ location, depth }: Project): boolean {
+  return location !== 'external' && depth + 1 < PROJECT_DEPTH_MAX;
 }
 
 /** Pinned projects first, then the last used. */

@@ -7,6 +7,7 @@ import { useSharedValue } from '../ui/shared-value.ts';
 import { SidebarFrame } from '../ui/sidebar.tsx';
 import { ArtifactDialogHost } from '../work/artifacts/actions/artifact-dialog-host.tsx';
 import { ArtifactPanelHost } from '../work/artifacts/panel/artifact-panel-host.tsx';
+import { ProjectDialogHost } from '../work/projects/project-dialog-host.tsx';
 import { Connection, Unreachable } from './connection.tsx';
 import { pageCovered } from './covered.ts';
 import { lazyView } from './lazy-view.tsx';
@@ -74,6 +75,7 @@ export function AppRoot({ onDrawn }: { onDrawn: () => void }) {
       <NewRoundDialogHost />
       <ArtifactPanelHost />
       <ArtifactDialogHost />
+      <ProjectDialogHost />
     </SidebarFrame>
   );
 }

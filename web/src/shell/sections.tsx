@@ -25,6 +25,9 @@ const MemoryScreen = lazyView(async () => (await import('../work/memory/memory-s
 const NeedsYouScreen = lazyView(
   async () => (await import('../chat/inbox/needs-you-screen.tsx')).NeedsYouScreen,
 );
+const ProjectsScreen = lazyView(
+  async () => (await import('../work/projects/list/projects-screen.tsx')).ProjectsScreen,
+);
 const TasksScreen = lazyView(async () => (await import('../work/tasks/tasks-screen.tsx')).TasksScreen);
 const ToolsScreen = lazyView(async () => (await import('../tools/tools-screen.tsx')).ToolsScreen);
 
@@ -35,6 +38,7 @@ const SCREENS: Partial<Record<Section, (id: string | undefined) => ReactNode>> =
   'needs-you': (id) => <NeedsYouScreen focusId={id} />,
   tasks: (id) => <TasksScreen taskId={id} />,
   agents: (id) => <AgentsScreen agentId={id} />,
+  projects: (id) => <ProjectsScreen projectId={id} />,
   files: (id) => <FilesScreen pathId={id} />,
   memory: (id) => <MemoryScreen factId={id} />,
   computer: (id) => <ComputerScreen agentId={id} />,

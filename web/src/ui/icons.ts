@@ -56,6 +56,7 @@ export { default as FlagIcon } from 'lucide-react/icons/flag';
 export { default as FolderIcon } from 'lucide-react/icons/folder';
 export { default as FolderOpenIcon } from 'lucide-react/icons/folder-open';
 export { default as GitBranchIcon } from 'lucide-react/icons/git-branch';
+export { default as GitCommitIcon } from 'lucide-react/icons/git-commit-horizontal';
 export { default as GlobeIcon } from 'lucide-react/icons/globe';
 export { default as GraduationCapIcon } from 'lucide-react/icons/graduation-cap';
 export { default as HardDriveIcon } from 'lucide-react/icons/hard-drive';

@@ -13,8 +13,14 @@ export interface Action {
   group?: boolean;
 }
 
+/** Stands among actions for what is more than one entry, such as a submenu. */
+export interface MenuPart {
+  key: string;
+  part: ReactNode;
+}
+
 export interface ActionListProps {
-  actions: readonly Action[];
+  actions: readonly (Action | MenuPart)[];
   /** Only needed where the menu around it isn't one of the kit's. */
   kind?: MenuKind;
 }
@@ -23,19 +29,23 @@ export interface ActionListProps {
 export function ActionList({ actions, kind }: ActionListProps) {
   return (
     <MenuKindProvider kind={kind}>
-      {actions.map((action, index) => (
-        <Fragment key={action.key}>
-          {action.group && index > 0 && <MenuSeparator />}
-          <MenuItem
-            icon={action.icon}
-            destructive={action.destructive}
-            disabled={action.disabled}
-            onSelect={action.onSelect}
-          >
-            {action.label}
-          </MenuItem>
-        </Fragment>
-      ))}
+      {actions.map((action, index) =>
+        'part' in action ? (
+          <Fragment key={action.key}>{action.part}</Fragment>
+        ) : (
+          <Fragment key={action.key}>
+            {action.group && index > 0 && <MenuSeparator />}
+            <MenuItem
+              icon={action.icon}
+              destructive={action.destructive}
+              disabled={action.disabled}
+              onSelect={action.onSelect}
+            >
+              {action.label}
+            </MenuItem>
+          </Fragment>
+        ),
+      )}
     </MenuKindProvider>
   );
 }

@@ -143,7 +143,7 @@ function agentOwnerOnly({ store }: Pick<Engine, 'store'>, agentId: string, user:
  * A memory is edited line by line, while cards add lines to it. The optional `read` is the text that an edit was made from:
  * answers 412 if the file has another one by now, so that the edit can be repeated on that.
  */
-function assertUnchanged(body: unknown, stored: string): void {
+export function assertUnchanged(body: unknown, stored: string): void {
   const read = textOrNull(body, 'read', CHECKED_LATER);
   if (read !== null && read !== stored) {
     throw new HttpError(412, 'Das Gedächtnis wurde inzwischen geändert — versuch es noch einmal.');

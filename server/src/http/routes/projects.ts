@@ -26,7 +26,7 @@ import type { HttpContext } from '../context.ts';
 import { macFolderDialog } from '../mac-dialog.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
-import { givenText, knownFile } from './agent-files.ts';
+import { assertUnchanged, givenText, knownFile } from './agent-files.ts';
 
 const BRANCH_ACTIONS = ['checkout', 'done', 'push'] as const;
 const GIT_ACCESS = ['deploy-key', 'auto'] as const;
@@ -120,7 +120,10 @@ function registerProject(route: Route, engine: Engine): void {
   route('PUT', '/api/projects/:id/files/:file', ({ params, body }) => {
     const file = knownFile(META_FILES, params.file);
     const content = givenText(body, file);
-    if (file === 'MEMORY.md') assertMemoryFits(unixLines(content));
+    if (file === 'MEMORY.md') {
+      assertMemoryFits(unixLines(content));
+      assertUnchanged(body, projects.memory(params.id));
+    }
     return projects.writeFile(params.id, file, content);
   });
 

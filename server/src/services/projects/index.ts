@@ -34,7 +34,7 @@ import { createOnDevice, listFolder, previewDeviceFolder } from './create/device
 import { checkMacFolder, createMacFolder } from './create/folder-checks.ts';
 import { createOnOwnFolder, previewOwnFolder } from './create/own-folder.ts';
 import * as lookup from './lookup.ts';
-import { readMeta, tryWriteMeta, writeMeta } from './meta-files.ts';
+import { metaFile, readMeta, tryWriteMeta, writeMeta } from './meta-files.ts';
 import { merge } from './move/merge.ts';
 import { planMerge, previewOf } from './move/merge-plan.ts';
 import { moveTask } from './move/task.ts';
@@ -222,6 +222,11 @@ export class Projects {
   /** The body of the project's `PROJECT.md`. Empty when the file is missing or broken. */
   briefing(project: ProjectPlace): string {
     return briefing(this, project);
+  }
+
+  /** The whole text of the project's memory; empty when it cannot be read. */
+  memory(projectId: string): string {
+    return readMeta(metaFile(this, this.mustProject(projectId), paths.MEMORY_MD)) ?? '';
   }
 
   /** Adds a fact that a person chose to the project's memory, unless it stands there already. */

@@ -42,7 +42,10 @@ const CHANGED_MEANWHILE = 412;
  * Applies a change to the newest text of a file and resolves to the result. Agents' cards and other windows write to the
  * same file: if one of them comes in between, the change is made again on the text that they left.
  */
-export async function changeMemory(file: MemoryFile, change: (text: string) => string): Promise<string> {
+export async function changeMemory(
+  file: Pick<MemoryFile, 'read' | 'write'>,
+  change: (text: string) => string,
+): Promise<string> {
   for (let attempt = 1; ; attempt += 1) {
     const text = await file.read();
     const next = change(text);

@@ -2,6 +2,7 @@ import { Field, Input, Textarea } from '../../ui/field.tsx';
 import { useDepartments } from '../../widgets/departments.tsx';
 import { AgentMultiPicker } from '../../widgets/pickers/agent-multi-picker.tsx';
 import { AgentPicker } from '../../widgets/pickers/agent-picker.tsx';
+import { useProjectAgentIds } from '../../widgets/pickers/project-agents.ts';
 import { ProjectPicker } from '../../widgets/pickers/project-picker.tsx';
 import { ProjectDepartmentSelect } from './project-department-select.tsx';
 
@@ -28,6 +29,7 @@ export function ProjectProposalForm(props: ProjectProposalFormProps) {
   const { edits, onChange, departmentId, onDepartment, inherited } = props;
   const { members } = edits;
   const departments = useDepartments();
+  const agentIds = useProjectAgentIds();
   return (
     <div className="grid grid-cols-[minmax(0,1fr)] gap-3">
       <Field label="Name">
@@ -50,6 +52,7 @@ export function ProjectProposalForm(props: ProjectProposalFormProps) {
       </Field>
       <Field label="Leitung">
         <AgentPicker
+          only={agentIds}
           value={edits.lead}
           onChange={(lead) => onChange({ lead, members: members.filter((id) => id !== lead) })}
         />
@@ -67,6 +70,7 @@ export function ProjectProposalForm(props: ProjectProposalFormProps) {
       <div className="ui-field">
         <span className="ui-field-label">Mitglieder</span>
         <AgentMultiPicker
+          only={agentIds}
           selection={members}
           onChange={(next) => onChange({ members: next })}
           exclude={edits.lead}

@@ -1,15 +1,8 @@
 import type { Chat } from '@norv/shared/records/chat';
-import type { Task } from '@norv/shared/records/task';
-import { isUnfinished } from '@norv/shared/tasks';
-import { type ReactElement, useRef, useState } from 'react';
+import { type ReactElement, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { chatTopic } from '../../client/chats.ts';
-import { useTasksView } from '../../client/selectors.ts';
-import { emptyList, useAppStore } from '../../client/store.ts';
-import { AlertDialog } from '../../ui/alert-dialog.tsx';
-import { Button } from '../../ui/button.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Input } from '../../ui/field.tsx';
+import { lazyView } from '../../shell/lazy-view.tsx';
+import { OpenedOnce } from '../../shell/opened-once.tsx';
 import {
   ArchiveIcon,
   ArchiveRestoreIcon,
@@ -21,6 +14,9 @@ import {
 import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
 import { toast } from '../../ui/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
+
+const RenameDialog = lazyView(async () => (await import('./conversation-dialogs.tsx')).RenameDialog);
+const DeleteDialog = lazyView(async () => (await import('./conversation-dialogs.tsx')).DeleteDialog);
 
 export interface ConversationMenuProps {
   /** A conversation with the CEO. */
@@ -74,116 +70,12 @@ export function ConversationMenu({ chat, trigger, align = 'end' }: ConversationM
           Löschen…
         </MenuItem>
       </DropdownMenu>
-      <RenameDialog chat={chat} open={renaming} setOpen={setRenaming} />
-      <DeleteDialog chat={chat} open={deleting} setOpen={setDeleting} />
+      <OpenedOnce open={renaming}>
+        <RenameDialog chat={chat} open={renaming} setOpen={setRenaming} />
+      </OpenedOnce>
+      <OpenedOnce open={deleting}>
+        <DeleteDialog chat={chat} open={deleting} setOpen={setDeleting} />
+      </OpenedOnce>
     </>
   );
-}
-
-interface DialogProps {
-  chat: Chat;
-  open: boolean;
-  setOpen: (open: boolean) => void;
-}
-
-function RenameDialog({ chat, open, setOpen }: DialogProps) {
-  const field = useRef<HTMLInputElement>(null);
-  const [text, setText] = useState('');
-  const [wasOpen, setWasOpen] = useState(false);
-  if (open !== wasOpen) {
-    setWasOpen(open);
-    if (open) setText(chat.topic ?? '');
-  }
-  const topic = text.trim();
-
-  function save(): void {
-    if (!topic) return;
-    setOpen(false);
-    api.updateCeoChat(chat.id, { topic }).catch(toastError);
-  }
-
-  return (
-    <Dialog
-      open={open}
-      onOpenChange={setOpen}
-      size="sm"
-      title="Gespräch umbenennen"
-      description="Ein eigener Name bleibt — der CEO benennt es danach nicht mehr selbst um."
-      initialFocus={field}
-      footer={
-        <>
-          <Button onClick={() => setOpen(false)}>Abbrechen</Button>
-          <Button variant="primary" type="submit" form={`rename-${chat.id}`} disabled={!topic}>
-            Speichern
-          </Button>
-        </>
-      }
-    >
-      <form
-        id={`rename-${chat.id}`}
-        onSubmit={(event) => {
-          event.preventDefault();
-          save();
-        }}
-      >
-        <Input
-          ref={field}
-          aria-label="Name des Gesprächs"
-          maxLength={80}
-          placeholder={chatTopic(chat)}
-          value={text}
-          onFocus={(event) => event.currentTarget.select()}
-          onChange={(event) => setText(event.target.value)}
-        />
-      </form>
-    </Dialog>
-  );
-}
-
-function DeleteDialog({ chat, open, setOpen }: DialogProps) {
-  const tasksView = useTasksView();
-  const tasks = useAppStore<readonly Task[]>(({ app }) => app?.tasks ?? emptyList);
-  const topic = chatTopic(chat);
-
-  // Whoever has the conversation open is led away by the event.
-  async function remove(): Promise<void> {
-    try {
-      await api.deleteChat(chat.id);
-      toast.success(`Gespräch „${topic}“ gelöscht`);
-    } catch (error) {
-      toastError(error);
-    }
-  }
-
-  return (
-    <AlertDialog
-      open={open}
-      onOpenChange={setOpen}
-      title={`Gespräch „${topic}“ löschen?`}
-      text={open && deletionText(chat, tasks, tasksView)}
-      confirmLabel="Löschen"
-      destructive
-      onConfirm={() => void remove()}
-    />
-  );
-}
-
-/** What goes with a conversation, and what stays. */
-export function deletionText(chat: Chat, tasks: readonly Task[], tasksView: boolean): string {
-  const open = tasks.filter((task) => task.chatId === chat.id && isUnfinished(task)).length;
-  const one = tasksView ? 'Ein eigener Auftrag' : 'Eine eigene Hintergrundarbeit';
-  const more = `${open} eigene ${tasksView ? 'Aufträge' : 'Hintergrundarbeiten'}`;
-  return [
-    'Der Verlauf verschwindet. Was der CEO dabei ins gemeinsame Gedächtnis gelegt hat, bleibt.',
-    open > 0 &&
-      `${open === 1 ? one : more} aus diesem Gespräch ${open === 1 ? 'wird' : 'werden'} abgebrochen.`,
-    tasksView
-      ? 'Aufträge, die der CEO an Agenten vergeben hat, laufen dort weiter — nur ihre Rückmeldung in dieses Gespräch entfällt.'
-      : 'Was der CEO an Agenten gegeben hat, läuft dort weiter — nur die Rückmeldung in dieses Gespräch entfällt.',
-    chat.purpose === 'weekly'
-      ? 'Der nächste Wochencheck legt das Gespräch neu an.'
-      : !chat.archived && 'Lieber aufheben? Archivieren geht auch.',
-  ]
-    .filter(Boolean)
-    .join(' ');
 }

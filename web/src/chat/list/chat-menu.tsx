@@ -1,19 +1,23 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Task } from '@norv/shared/records/task';
-import { isUnfinished } from '@norv/shared/tasks';
+import type { Project } from '@norv/shared/records/project';
 import { type ReactElement, type ReactNode, useState } from 'react';
-import { api } from '../../client/api/index.ts';
 import { chatUserId, isDirectMessage } from '../../client/chats.ts';
-import { navigate } from '../../client/router.ts';
-import { useMyUserId, useTasksView } from '../../client/selectors.ts';
-import { emptyList, useAppStore } from '../../client/store.ts';
-import { AlertDialog } from '../../ui/alert-dialog.tsx';
+import { selectProject, useMyUserId } from '../../client/selectors.ts';
+import { useAppStore } from '../../client/store.ts';
+import { lazyView } from '../../shell/lazy-view.tsx';
+import { OpenedOnce } from '../../shell/opened-once.tsx';
+import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { LogOutIcon, MessageSquarePlusIcon, Trash2Icon } from '../../ui/icons.ts';
 import { DropdownMenu, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
-import { toast } from '../../ui/toast.tsx';
-import { toastError } from '../../widgets/toast-error.ts';
+import { useDepartments } from '../../widgets/departments.tsx';
+import type { DepartmentMenuProps } from '../../work/projects/menus/department-menu.tsx';
 import { startProjectChat } from './start-project-chat.ts';
+
+const EndChatDialog = lazyView(async () => (await import('./end-chat-dialog.tsx')).EndChatDialog);
+const DepartmentMenu = lazyView(
+  async () => (await import('../../work/projects/menus/department-menu.tsx')).DepartmentMenu,
+);
 
 export interface ChatMenuProps {
   chat: Chat;
@@ -27,11 +31,14 @@ export interface ChatMenuProps {
 export function ChatMenu({ chat, agent, trigger, children }: ChatMenuProps) {
   const [asking, setAsking] = useState(false);
   const isOwner = chatUserId(chat) === useMyUserId();
+  const hasDepartments = useDepartments().length > 0;
+  const project = useAppStore((state) => selectProject(state, chat.projectId));
   if (isDirectMessage(chat)) return null;
 
   const { projectId } = chat;
   const name = agent?.name ?? chat.title;
   const leaves = chat.type === 'group' && !isOwner;
+  const department = departmentOf(chat, agent, project);
   return (
     <>
       <DropdownMenu trigger={trigger} align="end">
@@ -47,6 +54,12 @@ export function ChatMenu({ chat, agent, trigger, children }: ChatMenuProps) {
             <MenuSeparator />
           </>
         )}
+        {hasDepartments && department && (
+          <OverlayBoundary>
+            <DepartmentMenu {...department} />
+            <MenuSeparator />
+          </OverlayBoundary>
+        )}
         <MenuItem
           destructive
           icon={leaves ? <LogOutIcon aria-hidden /> : <Trash2Icon aria-hidden />}
@@ -55,95 +68,20 @@ export function ChatMenu({ chat, agent, trigger, children }: ChatMenuProps) {
           {leaves ? 'Runde verlassen…' : 'Chat löschen…'}
         </MenuItem>
       </DropdownMenu>
-      {leaves ? (
-        <LeaveDialog chat={chat} open={asking} setOpen={setAsking} />
-      ) : (
-        <DeleteDialog chat={chat} name={name} open={asking} setOpen={setAsking} />
-      )}
+      <OpenedOnce open={asking}>
+        <EndChatDialog chat={chat} name={name} leaves={leaves} open={asking} setOpen={setAsking} />
+      </OpenedOnce>
     </>
   );
 }
 
-interface DialogProps {
-  chat: Chat;
-  open: boolean;
-  setOpen: (open: boolean) => void;
-}
-
-function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: string }) {
-  const tasksView = useTasksView();
-  const tasks = useAppStore<readonly Task[]>(({ app }) => app?.tasks ?? emptyList);
-
-  // Whoever has the chat open is led away by the event.
-  async function remove(): Promise<void> {
-    try {
-      await api.deleteChat(chat.id);
-      const renewed = !chat.projectId && chat.type !== 'group';
-      toast.success(renewed ? `Chat gelöscht — ${name} fängt frisch an` : 'Chat gelöscht');
-    } catch (error) {
-      toastError(error);
-    }
-  }
-
-  return (
-    <AlertDialog
-      open={open}
-      onOpenChange={setOpen}
-      title={`Chat ${chat.topic ? `„${chat.topic}“` : `mit ${name}`} löschen?`}
-      text={open && deletionText(chat, name, tasks, tasksView)}
-      confirmLabel="Löschen"
-      destructive
-      onConfirm={() => void remove()}
-    />
-  );
-}
-
-/** What goes with a chat, and what stays. */
-export function deletionText(chat: Chat, name: string, tasks: readonly Task[], tasksView: boolean): string {
-  const open = tasks.filter((task) => task.chatId === chat.id && isUnfinished(task)).length;
-  const one = tasksView ? 'Ein laufender Auftrag' : 'Eine laufende Hintergrundarbeit';
-  const more = `${open} laufende ${tasksView ? 'Aufträge' : 'Hintergrundarbeiten'}`;
-  return [
-    whatStays(chat, name),
-    open > 0 && `${open === 1 ? one : more} aus diesem Chat ${open === 1 ? 'wird' : 'werden'} abgebrochen.`,
-    'Routinen und Zusagen aus diesem Chat enden.',
-  ]
-    .filter(Boolean)
-    .join(' ');
-}
-
-function whatStays({ projectId, type }: Chat, name: string): string {
-  if (projectId) {
-    return 'Der Verlauf verschwindet aus dem Projekt. Dateien, Briefing und Gedächtnis des Projekts bleiben.';
-  }
-  // Nothing takes the place of a round.
-  if (type === 'group') {
-    return 'Die Runde verschwindet bei allen, die dabei sind. Gedächtnis und Einstellungen der Agenten bleiben.';
-  }
-  return `Der Verlauf verschwindet aus der Liste, ${name} startet mit einem frischen Chat und neuer Session. Gedächtnis und Einstellungen bleiben.`;
-}
-
-function LeaveDialog({ chat, open, setOpen }: DialogProps) {
-  const myId = useMyUserId();
-
-  async function leave(): Promise<void> {
-    try {
-      await api.removeGroupPerson(chat.id, myId);
-      navigate({ section: 'chats' });
-    } catch (error) {
-      toastError(error);
-    }
-  }
-
-  return (
-    <AlertDialog
-      open={open}
-      onOpenChange={setOpen}
-      title={`Runde „${chat.title}“ verlassen?`}
-      text="Du siehst die Runde danach nicht mehr. Zurück kommst du nur, wenn sie dich wieder dazuholt, wer sie angelegt hat."
-      confirmLabel="Verlassen"
-      destructive
-      onConfirm={() => void leave()}
-    />
-  );
+/** The department that the menu changes: that of the chat's project, and outside projects that of its agent. */
+function departmentOf(
+  { type, projectId }: Chat,
+  agent: Agent | undefined,
+  project: Project | undefined,
+): DepartmentMenuProps | null {
+  if (type === 'norv' || type === 'group') return null;
+  if (projectId) return project ? { target: { projectId }, current: project.departmentId } : null;
+  return agent ? { target: { agentId: agent.id }, current: agent.departmentId } : null;
 }

@@ -33,7 +33,7 @@ export interface ListWorld {
 export type Line = { id: string; level?: number } & (
   | { kind: 'ceo'; ceo: Agent; talks: readonly Chat[] }
   | { kind: 'chat'; chat: Chat; tagged?: boolean; menu?: boolean; found?: boolean }
-  | { kind: 'project'; project: Project; chats: readonly Chat[]; tagged?: boolean }
+  | { kind: 'project'; project: Project; chats: readonly Chat[]; tagged?: boolean; menu?: boolean }
   /** Of chats, or of a department when it has one. Missing is "Ohne Abteilung". */
   | { kind: 'section'; department?: Department; count: number; waiting: number; folded: boolean }
   | { kind: 'heading'; label: string; department?: Department; offers?: 'round' | 'message' }
@@ -122,7 +122,7 @@ function taggedLines(direct: readonly Chat[], groups: readonly ProjectGroup[]): 
   }
   return [
     ...direct.map((chat) => chatLine(chat, { menu: true, tagged: true })),
-    ...projectLines('projects', groups, { tagged: true }),
+    ...projectLines('projects', groups, { tagged: true, menu: true }),
   ];
 }
 
@@ -169,7 +169,7 @@ function nestedLines(
     if (folded) return [head];
     const chatsAt = (part: ReturnType<typeof inside>, id: string, level: number) => [
       ...part.direct.map((chat) => chatLine(chat, { menu: true, level })),
-      ...projectLines(`projects ${id}`, part.groups, { level }),
+      ...projectLines(`projects ${id}`, part.groups, { menu: true, level }),
     ];
     return [
       head,
@@ -195,7 +195,7 @@ function nestedLines(
 function projectLines(
   id: string,
   groups: readonly ProjectGroup[],
-  more: { tagged?: boolean; level?: number } = {},
+  more: { tagged?: boolean; menu?: boolean; level?: number } = {},
 ): Line[] {
   if (groups.length === 0) return [];
   return [

@@ -6,11 +6,12 @@ import { byId } from '../../client/lookup.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { CeoFigure } from '../../figures/agent-figure.tsx';
 import { CountBadge } from '../../ui/badge.tsx';
-import { Button } from '../../ui/button.tsx';
+import { Button, IconButton } from '../../ui/button.tsx';
 import { cx } from '../../ui/cx.ts';
-import { ChevronRightIcon, FolderIcon, PlusIcon, UsersIcon } from '../../ui/icons.ts';
+import { ChevronRightIcon, EllipsisIcon, FolderIcon, PlusIcon, UsersIcon } from '../../ui/icons.ts';
 import { DepartmentIcon, NoDepartmentIcon, toggleDepartmentCollapsed } from '../../widgets/departments.tsx';
 import { openNewRound } from '../../widgets/rounds.tsx';
+import { ProjectDropdown } from '../../work/projects/menus/project-menu.tsx';
 import { DirectMessageMenu } from '../rounds/direct-message-menu.tsx';
 import { hasUnread, useSeenState } from '../seen.ts';
 import { ChatRow } from './chat-row.tsx';
@@ -74,11 +75,12 @@ interface ProjectChatsRowProps {
   project: Project;
   chats: readonly Chat[];
   tagged?: boolean;
+  menu?: boolean;
   level?: number;
 }
 
 /** The chats of a project in one row, which opens the latest. */
-function ProjectChatsRow({ project, chats, tagged, level }: ProjectChatsRowProps) {
+function ProjectChatsRow({ project, chats, tagged, menu, level }: ProjectChatsRowProps) {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const [latest] = chats;
   if (!latest) return null;
@@ -104,6 +106,19 @@ function ProjectChatsRow({ project, chats, tagged, level }: ProjectChatsRowProps
           )}
           {chats.flatMap(({ agentId }) => byId(agents, agentId)?.name ?? []).join(', ')}
         </>
+      }
+      menu={
+        menu && (
+          <ProjectDropdown
+            projectId={project.id}
+            align="end"
+            trigger={
+              <IconButton label="Menü" tooltip={false} size="sm" className="text-text-3">
+                <EllipsisIcon aria-hidden />
+              </IconButton>
+            }
+          />
+        )
       }
     />
   );

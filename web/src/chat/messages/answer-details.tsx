@@ -1,8 +1,8 @@
-import { Suspense } from 'react';
+import { Suspense, useState } from 'react';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { IconButton } from '../../ui/button.tsx';
 import { EllipsisIcon, InfoIcon } from '../../ui/icons.ts';
-import { Popover } from '../../ui/popover.tsx';
+import { LazyPopover } from '../../widgets/lazy-popover.tsx';
 import type { AnswerFiguresProps } from './answer-figures.tsx';
 
 const AnswerFigures = lazyView(async () => (await import('./answer-figures.tsx')).AnswerFigures);
@@ -13,8 +13,11 @@ export interface AnswerDetailsProps extends AnswerFiguresProps {
 
 /** When, on what and for how much an answer was made. */
 export function AnswerDetails({ icon, ...answer }: AnswerDetailsProps) {
+  const [open, setOpen] = useState(false);
   return (
-    <Popover
+    <LazyPopover
+      open={open}
+      onOpenChange={setOpen}
       label="Details zu dieser Antwort"
       align="start"
       className="w-72 text-ui"
@@ -27,6 +30,6 @@ export function AnswerDetails({ icon, ...answer }: AnswerDetailsProps) {
       <Suspense>
         <AnswerFigures {...answer} />
       </Suspense>
-    </Popover>
+    </LazyPopover>
   );
 }

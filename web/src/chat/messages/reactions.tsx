@@ -8,8 +8,8 @@ import { useMyUserId } from '../../client/selectors.ts';
 import { IconButton } from '../../ui/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { SmilePlusIcon } from '../../ui/icons.ts';
-import { Popover } from '../../ui/popover.tsx';
 import { Tooltip } from '../../ui/tooltip.tsx';
+import { LazyPopover } from '../../widgets/lazy-popover.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 
 /** Adds the person's reaction, or takes it back. It shows once the daemon has it. */
@@ -89,7 +89,7 @@ export function ReactionPicker({ message, align, inline, pill }: ReactionPickerP
   }, [message.id, message.reactions]);
   const icon = <SmilePlusIcon aria-hidden />;
   return (
-    <Popover
+    <LazyPopover
       open={open}
       onOpenChange={setOpen}
       label="Reaktionen"
@@ -134,7 +134,7 @@ export function ReactionPicker({ message, align, inline, pill }: ReactionPickerP
           {emoji}
         </button>
       ))}
-    </Popover>
+    </LazyPopover>
   );
 }
 

@@ -90,8 +90,9 @@ export const projects = {
     }),
   syncProject: (projectId: string, allowDeletes = false) =>
     post<{ result: MirrorSync; mirror: MirrorStatus }>(`/api/projects/${projectId}/sync`, { allowDeletes }),
-  writeProjectFile: (projectId: string, file: 'PROJECT.md' | 'MEMORY.md', text: string) =>
-    put<Project>(`/api/projects/${projectId}/files/${file}`, { text }),
+  /** For `read` see `writeFile` of the agents. */
+  writeProjectFile: (projectId: string, file: 'PROJECT.md' | 'MEMORY.md', text: string, read?: string) =>
+    put<Project>(`/api/projects/${projectId}/files/${file}`, { text, read }),
   projectChat: (projectId: string, start: ProjectStart = {}) =>
     post<{ chat: Chat; message: Message | null }>(`/api/projects/${projectId}/chat`, start),
   newProjectChat: (projectId: string, agentId: string) =>

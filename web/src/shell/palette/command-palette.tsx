@@ -1,9 +1,11 @@
 import { Fragment, memo, useDeferredValue, useEffect, useMemo } from 'react';
+import { useRoute } from '../../client/router.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { useAtLeast } from '../../client/viewport.ts';
 import { CommandGroup, CommandItem, CommandMenu, CommandSeparator } from '../../ui/command.tsx';
 import { useTasksWording } from '../../widgets/tasks-wording.ts';
+import { useOpenProjectId } from '../sidebar/open-project.ts';
 import { buildEntries, type Entry } from './entries.tsx';
 import { findEntries, firstEntries } from './search.ts';
 import { useArtifactSearch } from './use-artifact-search.ts';
@@ -44,6 +46,7 @@ function Results({ search, submitted, onChosen }: Omit<CommandPaletteProps, 'lab
   const deleted = useAppStore((state) => state.deletedArtifacts);
   const live = useAppStore((state) => state.liveArtifacts);
   const myId = useMyUserId();
+  const projectId = useOpenProjectId(useRoute());
   const found = useArtifactSearch(search);
   const all = useMemo(
     () =>
@@ -51,13 +54,14 @@ function Results({ search, submitted, onChosen }: Omit<CommandPaletteProps, 'lab
         ? buildEntries({
             app,
             myId,
+            projectId,
             artifacts: found
               .filter(({ id }) => !deleted[id])
               .map((artifact) => newest[artifact.id] ?? artifact),
             isLive: ({ id, live: flag }) => Boolean(flag || live?.[id]),
           })
         : [],
-    [app, myId, found, newest, deleted, live],
+    [app, myId, projectId, found, newest, deleted, live],
   );
   const groups = useMemo(() => findEntries(all, search), [all, search]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a result that appears later was not what Enter meant

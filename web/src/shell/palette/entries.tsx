@@ -10,7 +10,7 @@ import { openCeoChat } from '../../chat/ceo/open-ceo-chat.ts';
 import { chatDisplayName, chatTopic, isCeoChat, isDirectMessage } from '../../client/chats.ts';
 import { openViewer } from '../../client/loaders.ts';
 import { byId } from '../../client/lookup.ts';
-import { projectAncestors } from '../../client/project-tree.ts';
+import { canHaveSubproject, projectAncestors } from '../../client/project-tree.ts';
 import { navItems, navigate, type Section, visibleNavItems } from '../../client/router.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { ChatAvatarStack } from '../../figures/chat-avatar.tsx';
@@ -25,6 +25,7 @@ import {
   MoonIcon,
   PaletteIcon,
   PhoneIcon,
+  PlusIcon,
   SettingsIcon,
   SquareIcon,
   SquarePenIcon,
@@ -39,6 +40,7 @@ import { ArtifactKindIcon, artifactKindLabels } from '../../widgets/artifacts.ts
 import { DepartmentIcon } from '../../widgets/departments.tsx';
 import { openNewRound } from '../../widgets/rounds.tsx';
 import { TaskStatusBadge } from '../../widgets/status.tsx';
+import { openNewProject } from '../../work/projects/new/request.ts';
 import { NAV_ICONS } from '../navigation.ts';
 import { SETTINGS_SECTIONS } from '../settings/pages.ts';
 import { openSettings, type SettingsPage } from '../settings-page.ts';
@@ -70,6 +72,8 @@ export interface Context {
   /** What the daemon has found. */
   artifacts: readonly Artifact[];
   isLive: (artifact: Artifact) => boolean;
+  /** The project that is shown, or in which the open chat lies. */
+  projectId: string | null;
 }
 
 const OPEN_TASKS = 8;
@@ -80,7 +84,7 @@ export function buildEntries(context: Context): EntryGroup[] {
   const tasksView = app.view?.tasks === true;
   const groups: [heading: string, entries: Entry[]][] = [
     ['Chats', chatEntries(context)],
-    [isThere('projects') ? 'Projekte' : 'Runden', projectEntries(app)],
+    ['Projekte', projectEntries(context)],
     ['Abteilungen', departmentEntries(app)],
     [tasksView ? 'Offene Aufträge' : 'Laufende Hintergrundarbeit', taskEntries(app)],
     ['Artefakte', artifactEntries(context)],
@@ -131,7 +135,7 @@ function ChatFace({ chat, app }: { chat: Chat; app: AppState }) {
   );
 }
 
-function projectEntries({ projects }: AppState): Entry[] {
+function projectEntries({ app: { projects }, projectId }: Context): Entry[] {
   const round: Entry = {
     id: 'new-round',
     label: 'Neue Runde',
@@ -139,7 +143,7 @@ function projectEntries({ projects }: AppState): Entry[] {
     icon: () => <UsersIcon aria-hidden />,
     run: openNewRound,
   };
-  if (!isThere('projects')) return [round];
+  const current = byId(projects, projectId);
   const pathOf = (id: string | null) =>
     projectAncestors(projects, id)
       .map(({ name }) => name)
@@ -154,6 +158,24 @@ function projectEntries({ projects }: AppState): Entry[] {
       icon: () => <FolderIcon aria-hidden />,
       run: () => navigate({ section: 'projects', id: project.id }),
     })),
+    ...(current && canHaveSubproject(current)
+      ? [
+          {
+            id: 'new-subproject',
+            label: `Neues Unterprojekt in ${current.name}`,
+            keywords: `neues unterprojekt in ${current.name}`,
+            icon: () => <PlusIcon aria-hidden />,
+            run: () => openNewProject({ parentId: current.id }),
+          },
+        ]
+      : []),
+    {
+      id: 'new-project',
+      label: 'Neues Projekt',
+      keywords: 'neues projekt anlegen ordner',
+      icon: () => <PlusIcon aria-hidden />,
+      run: () => openNewProject(),
+    },
     round,
     {
       id: 'projects',

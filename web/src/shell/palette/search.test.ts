@@ -13,7 +13,13 @@ const talk = aChat({ type: 'norv', agentId: 'agt_ceo', title: 'CEO', topic: 'Som
 
 function find(search: string, fields: Parameters<typeof anAppState>[0] = {}) {
   const app = anAppState({ agents, chats: [...chats, talk], ...fields });
-  const groups = buildEntries({ app, myId: 'usr_owner', artifacts: [], isLive: () => false });
+  const groups = buildEntries({
+    app,
+    myId: 'usr_owner',
+    artifacts: [],
+    isLive: () => false,
+    projectId: null,
+  });
   return Object.fromEntries(
     findEntries(groups, search).map(({ heading, entries }) => [heading, entries.map(({ label }) => label)]),
   );
@@ -57,7 +63,13 @@ test('without the tasks view neither inbox nor tasks are sections; members invit
   expect(find('', { view: { tasks: true, costs: true } }).Bereiche).toContain('Braucht dich');
   expect(all.Einstellungen).toContain('Menschen einladen');
   const { users: _, ...member } = anAppState();
-  const groups = buildEntries({ app: member, myId: 'usr_2', artifacts: [], isLive: () => false });
+  const groups = buildEntries({
+    app: member,
+    myId: 'usr_2',
+    artifacts: [],
+    isLive: () => false,
+    projectId: null,
+  });
   const settings = groups.find(({ heading }) => heading === 'Einstellungen');
   expect(settings?.entries.map(({ label }) => label)).not.toContain('Menschen einladen');
 });

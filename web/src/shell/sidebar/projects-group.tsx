@@ -4,11 +4,15 @@ import { childProjects, projectAncestors, sortProjects } from '../../client/proj
 import type { Route } from '../../client/router.ts';
 import { navigate } from '../../client/router.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { FolderIcon, FolderOpenIcon, LaptopIcon, PinIcon } from '../../ui/icons.ts';
-import { DropdownMenu, MenuHeading, MenuItem } from '../../ui/menu.tsx';
+import { IconButton } from '../../ui/button.tsx';
+import { EllipsisIcon, FolderIcon, PinIcon, PlusIcon } from '../../ui/icons.ts';
+import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
 import { SidebarGroup, SidebarItem } from '../../ui/sidebar.tsx';
 import { ProjectStatusDot, setProjectExpanded, useExpandedProjects } from '../../widgets/projects.tsx';
-import { SidebarLink } from './link.tsx';
+import { ProjectContextMenu, ProjectDropdown } from '../../work/projects/menus/project-menu.tsx';
+import { openNewProject } from '../../work/projects/new/request.ts';
+import { ProjectIcon } from '../../work/projects/project-icon.tsx';
+import { SidebarLink, useLeave } from './link.tsx';
 import { projectActiveCount, useOpenProjectId } from './open-project.ts';
 
 const SIDEBAR_PROJECT_LIMIT = 8;
@@ -21,9 +25,16 @@ export function SidebarProjects({ route }: { route: Route }) {
   const openId = useOpenProjectId(route);
   const chain = useMemo(() => projectAncestors(projects, openId), [projects, openId]);
   const listed = useMemo(() => listedProjects(projects, openId), [projects, openId]);
-  if (listed.length === 0) return null;
+  const leave = useLeave();
   return (
-    <SidebarGroup label="Projekte">
+    <SidebarGroup
+      label="Projekte"
+      action={
+        <IconButton label="Neues Projekt" size="xs" side="right" onClick={() => leave(openNewProject)}>
+          <PlusIcon aria-hidden />
+        </IconButton>
+      }
+    >
       {listed.map((project) => (
         <ProjectRow
           key={project.id}
@@ -39,6 +50,14 @@ export function SidebarProjects({ route }: { route: Route }) {
           to={{ section: 'projects' }}
           label="Alle Projekte…"
           active={route.section === 'projects' && !openId}
+          className="[&>.ui-side-item]:text-text-3"
+        />
+      )}
+      {projects.length === 0 && (
+        <SidebarItem
+          label="Erstes Projekt anlegen"
+          icon={<PlusIcon aria-hidden />}
+          onClick={() => leave(openNewProject)}
           className="[&>.ui-side-item]:text-text-3"
         />
       )}
@@ -69,6 +88,7 @@ function ProjectRow({ project, projects, openId, chain, level }: ProjectRowProps
   // What is open stays in sight, whatever the chevrons above it say.
   const unfolded = children.length > 0 && (expanded.has(project.id) || (chain.includes(project) && !active));
   const count = projectActiveCount(projects, project);
+  const menu = { projectId: project.id, leave: useLeave() };
   return (
     <>
       <SidebarLink
@@ -90,6 +110,18 @@ function ProjectRow({ project, projects, openId, chain, level }: ProjectRowProps
             <ProjectStatusDot project={project} />
           </>
         }
+        menu={(row) => <ProjectContextMenu {...menu} target={row} />}
+        action={
+          <ProjectDropdown
+            {...menu}
+            side="right"
+            trigger={
+              <IconButton label={`Menü für ${project.name}`} tooltip={false} size="sm">
+                <EllipsisIcon aria-hidden />
+              </IconButton>
+            }
+          />
+        }
         className={children.length === 0 ? NO_CHEVRON : undefined}
       />
       {unfolded &&
@@ -107,16 +139,10 @@ function ProjectRow({ project, projects, openId, chain, level }: ProjectRowProps
   );
 }
 
-function ProjectIcon({ project, open }: { project: Project; open?: boolean }) {
-  const Glyph = project.location === 'external' ? LaptopIcon : open ? FolderOpenIcon : FolderIcon;
-  return <Glyph aria-hidden />;
-}
-
 /** All projects in one menu, while the sidebar shows icons only. */
 export function SidebarProjectsMenu({ route }: { route: Route }) {
   const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
   const openId = useOpenProjectId(route);
-  if (projects.length === 0) return null;
   return (
     <SidebarGroup>
       <SidebarItem
@@ -138,6 +164,10 @@ export function SidebarProjectsMenu({ route }: { route: Route }) {
                 {project.name}
               </MenuItem>
             ))}
+            {projects.length > 0 && <MenuSeparator />}
+            <MenuItem icon={<PlusIcon aria-hidden />} onSelect={() => openNewProject()}>
+              Neues Projekt
+            </MenuItem>
           </DropdownMenu>
         )}
       />

@@ -3,7 +3,6 @@ import { navItems, type Route } from '../../client/router.ts';
 import { useTasksView } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { NorvIcon } from '../../figures/norv-icon.tsx';
-import { isThere } from '../../neighbours/screens.ts';
 import { SearchIcon } from '../../ui/icons.ts';
 import { Kbd } from '../../ui/kbd.tsx';
 import { Sidebar as Panel, SidebarGroup, SidebarItem, SidebarToggle, useSidebar } from '../../ui/sidebar.tsx';
@@ -113,7 +112,7 @@ function Groups({ route }: { route: Route }) {
       </SidebarGroup>
       {folded ? (
         <>
-          {isThere('projects') && <SidebarProjectsMenu route={route} />}
+          <SidebarProjectsMenu route={route} />
           <SidebarArtifacts route={route} folded />
           <FoldedChats route={route} />
         </>
@@ -121,7 +120,7 @@ function Groups({ route }: { route: Route }) {
         <>
           <SidebarNeedsYou route={route} />
           {!tasksView && <SidebarRunning route={route} />}
-          {isThere('projects') && <SidebarProjects route={route} />}
+          <SidebarProjects route={route} />
           <SidebarMissions />
           <SidebarArtifacts route={route} />
           <AgentsGroup route={route} />

@@ -9,21 +9,23 @@ export interface AgentMultiPickerProps {
   onChange: (agentIds: string[]) => void;
   /** Isn't offered, such as the lead who is chosen elsewhere. */
   exclude?: string | null | undefined;
+  /** Offers these agents alone. */
+  only?: readonly string[] | undefined;
 }
 
 /** Chooses several agents. */
-export function AgentMultiPicker({ selection, onChange, exclude }: AgentMultiPickerProps) {
+export function AgentMultiPicker({ selection, onChange, exclude, only }: AgentMultiPickerProps) {
   const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
   const chips = useMemo(
     () =>
       agents
-        .filter(({ id }) => id !== exclude)
+        .filter(({ id }) => id !== exclude && (!only || only.includes(id)))
         .map((agent) => ({
           id: agent.id,
           name: agent.name,
           icon: <AgentAvatar agent={agent} size="xs" status={false} />,
         })),
-    [agents, exclude],
+    [agents, exclude, only],
   );
   if (chips.length === 0) return <p className="text-ui text-text-3">Keine weiteren Agenten.</p>;
   return <ChoiceChips label="Agenten" chips={chips} selection={selection} onChange={onChange} />;

@@ -1,11 +1,10 @@
-import { departmentOptions, departmentPath, inheritedDepartmentId } from '@norv/shared/departments';
-import type { Agent } from '@norv/shared/records/agent';
-import type { Department, Project } from '@norv/shared/records/project';
+import { departmentOptions, departmentPath } from '@norv/shared/departments';
+import type { Department } from '@norv/shared/records/project';
 import { useMemo } from 'react';
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';
-import { emptyList, useAppStore } from '../../client/store.ts';
 import { Combobox, type ComboboxOption } from '../../ui/combobox.tsx';
+import { type DepartmentTarget, putIntoDepartment, useInheritedDepartment } from '../department-target.ts';
 import {
   DepartmentIcon,
   INHERIT_VALUE,
@@ -14,9 +13,6 @@ import {
   useDepartments,
 } from '../departments.tsx';
 import { toastError } from '../toast-error.ts';
-
-/** What is put into the department. A project without one inherits, an agent without one has none. */
-export type DepartmentTarget = { agentId: string } | { projectId: string };
 
 export interface DepartmentPickerProps {
   target: DepartmentTarget;
@@ -33,9 +29,9 @@ export interface DepartmentPickerProps {
 /** Chooses the department of an agent or a project, or makes a new one. Saves each choice at once. */
 export function DepartmentPicker({ target, value, ...control }: DepartmentPickerProps) {
   const departments = useDepartments();
-  const inherited = useInheritedPath('projectId' in target ? target.projectId : null);
+  const inherited = useInheritedDepartment(target);
   const isProject = 'projectId' in target;
-  const fallback = isProject ? `Erben${inherited && ` (${inherited})`}` : 'Ohne Abteilung';
+  const fallback = isProject ? inherited.label : 'Ohne Abteilung';
   const none = isProject ? INHERIT_VALUE : NO_DEPARTMENT_VALUE;
   const current = byId(departments, value);
 
@@ -62,7 +58,7 @@ export function DepartmentPicker({ target, value, ...control }: DepartmentPicker
     <Combobox
       {...control}
       value={current?.id ?? none}
-      onChange={(id) => void putInto(target, id === none ? null : id)}
+      onChange={(id) => void putIntoDepartment(target, id === none ? null : id)}
       options={options}
       search="Abteilung suchen oder anlegen…"
       noMatch="Keine Abteilung gefunden."
@@ -85,37 +81,15 @@ export function DepartmentPicker({ target, value, ...control }: DepartmentPicker
   );
 }
 
-/** The path of the department that a project takes from its parent or its lead; empty where there is none. */
-function useInheritedPath(projectId: string | null): string {
-  const departments = useDepartments();
-  const projects = useAppStore<readonly Project[]>(({ app }) => app?.projects ?? emptyList);
-  const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
-  const project = byId(projects, projectId);
-  const id = project && inheritedDepartmentId(project, projects, agents);
-  return byId(departments, id) ? departmentPath(id, departments) : '';
-}
-
 function hasName(departments: readonly Department[], text: string): boolean {
   const wanted = text.toLocaleLowerCase('de');
   return departments.some(({ name }) => name.toLocaleLowerCase('de') === wanted);
 }
 
-/** Resolves to whether the daemon took it. A refusal is shown. */
-async function putInto(target: DepartmentTarget, departmentId: string | null): Promise<boolean> {
-  try {
-    if ('agentId' in target) await api.updateAgent(target.agentId, { departmentId });
-    else await api.updateProject(target.projectId, { departmentId });
-    return true;
-  } catch (error) {
-    toastError(error);
-    return false;
-  }
-}
-
 async function createFor(target: DepartmentTarget, name: string): Promise<boolean> {
   try {
     const department = await api.createDepartment({ name });
-    return await putInto(target, department.id);
+    return await putIntoDepartment(target, department.id);
   } catch (error) {
     toastError(error);
     return false;

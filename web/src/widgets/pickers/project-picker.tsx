@@ -1,7 +1,7 @@
-import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
+import type { Project } from '@norv/shared/records/project';
 import { useMemo } from 'react';
 import { byId } from '../../client/lookup.ts';
-import { projectAncestors } from '../../client/project-tree.ts';
+import { canHaveSubproject, projectAncestors } from '../../client/project-tree.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Combobox, type ComboboxOption } from '../../ui/combobox.tsx';
 import { FolderIcon } from '../../ui/icons.ts';
@@ -62,8 +62,6 @@ export function parentCandidates(projects: readonly Project[], exclude?: string)
   const top = byId(projects, exclude);
   return projects.filter(
     (project) =>
-      project.location !== 'external' &&
-      project.depth < PROJECT_DEPTH_MAX - 1 &&
-      !(top && (project === top || project.path.startsWith(`${top.path}/`))),
+      canHaveSubproject(project) && !(top && (project === top || project.path.startsWith(`${top.path}/`))),
   );
 }

@@ -1,0 +1,106 @@
+import type { Chat } from '@norv/shared/records/chat';
+import type { Task } from '@norv/shared/records/task';
+import { isUnfinished } from '@norv/shared/tasks';
+import { api } from '../../client/api/index.ts';
+import { navigate } from '../../client/router.ts';
+import { useMyUserId, useTasksView } from '../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../client/store.ts';
+import { AlertDialog } from '../../ui/alert-dialog.tsx';
+import { toast } from '../../ui/toast.tsx';
+import { toastError } from '../../widgets/toast-error.ts';
+
+export interface EndChatDialogProps extends DialogProps {
+  /** Whom the chat is with. */
+  name: string;
+  /** The round is somebody else's, and the person only leaves it. */
+  leaves: boolean;
+}
+
+/** Asks before a chat is deleted or a round is left. */
+export function EndChatDialog({ leaves, name, ...dialog }: EndChatDialogProps) {
+  return leaves ? <LeaveDialog {...dialog} /> : <DeleteDialog {...dialog} name={name} />;
+}
+
+interface DialogProps {
+  chat: Chat;
+  open: boolean;
+  setOpen: (open: boolean) => void;
+}
+
+function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: string }) {
+  const tasksView = useTasksView();
+  const tasks = useAppStore<readonly Task[]>(({ app }) => app?.tasks ?? emptyList);
+
+  // Whoever has the chat open is led away by the event.
+  async function remove(): Promise<void> {
+    try {
+      await api.deleteChat(chat.id);
+      const renewed = !chat.projectId && chat.type !== 'group';
+      toast.success(renewed ? `Chat gelöscht — ${name} fängt frisch an` : 'Chat gelöscht');
+    } catch (error) {
+      toastError(error);
+    }
+  }
+
+  return (
+    <AlertDialog
+      open={open}
+      onOpenChange={setOpen}
+      title={`Chat ${chat.topic ? `„${chat.topic}“` : `mit ${name}`} löschen?`}
+      text={open && deletionText(chat, name, tasks, tasksView)}
+      confirmLabel="Löschen"
+      destructive
+      onConfirm={() => void remove()}
+    />
+  );
+}
+
+/** What goes with a chat, and what stays. */
+export function deletionText(chat: Chat, name: string, tasks: readonly Task[], tasksView: boolean): string {
+  const open = tasks.filter((task) => task.chatId === chat.id && isUnfinished(task)).length;
+  const one = tasksView ? 'Ein laufender Auftrag' : 'Eine laufende Hintergrundarbeit';
+  const more = `${open} laufende ${tasksView ? 'Aufträge' : 'Hintergrundarbeiten'}`;
+  return [
+    whatStays(chat, name),
+    open > 0 && `${open === 1 ? one : more} aus diesem Chat ${open === 1 ? 'wird' : 'werden'} abgebrochen.`,
+    'Routinen und Zusagen aus diesem Chat enden.',
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+function whatStays({ projectId, type }: Chat, name: string): string {
+  if (projectId) {
+    return 'Der Verlauf verschwindet aus dem Projekt. Dateien, Briefing und Gedächtnis des Projekts bleiben.';
+  }
+  // Nothing takes the place of a round.
+  if (type === 'group') {
+    return 'Die Runde verschwindet bei allen, die dabei sind. Gedächtnis und Einstellungen der Agenten bleiben.';
+  }
+  return `Der Verlauf verschwindet aus der Liste, ${name} startet mit einem frischen Chat und neuer Session. Gedächtnis und Einstellungen bleiben.`;
+}
+
+function LeaveDialog({ chat, open, setOpen }: DialogProps) {
+  const myId = useMyUserId();
+
+  async function leave(): Promise<void> {
+    try {
+      await api.removeGroupPerson(chat.id, myId);
+      navigate({ section: 'chats' });
+    } catch (error) {
+      toastError(error);
+    }
+  }
+
+  return (
+    <AlertDialog
+      open={open}
+      onOpenChange={setOpen}
+      title={`Runde „${chat.title}“ verlassen?`}
+      text="Du siehst die Runde danach nicht mehr. Zurück kommst du nur, wenn sie dich wieder dazuholt, wer sie angelegt hat."
+      confirmLabel="Verlassen"
+      destructive
+      onConfirm={() => void leave()}
+    />
+  );
+}

@@ -1,0 +1,30 @@
+import { cloneElement, type MouseEventHandler, type ReactElement, Suspense, useState } from 'react';
+import { lazyView } from '../shell/lazy-view.tsx';
+import type { PopoverProps } from '../ui/popover.tsx';
+
+const Popover = lazyView(async () => (await import('../ui/popover.tsx')).Popover);
+
+export interface LazyPopoverProps extends Omit<PopoverProps, 'open' | 'onOpenChange' | 'trigger'> {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  /** A button without a click handler of its own. */
+  trigger: ReactElement<{ onClick?: MouseEventHandler }>;
+}
+
+/** A `Popover` for the first screen. Its code is loaded later, and until it is first opened only the button is there. */
+export function LazyPopover({ trigger, ...popover }: LazyPopoverProps) {
+  const { open, onOpenChange } = popover;
+  const [isUsed, setIsUsed] = useState(open);
+  if (open && !isUsed) setIsUsed(true);
+  const button = cloneElement(trigger, {
+    onClick: () => onOpenChange(true),
+    'aria-haspopup': 'dialog',
+    'aria-expanded': false,
+  } as object);
+  if (!isUsed) return button;
+  return (
+    <Suspense fallback={button}>
+      <Popover {...popover} trigger={trigger} />
+    </Suspense>
+  );
+}

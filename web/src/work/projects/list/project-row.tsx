@@ -1,0 +1,57 @@
+import type { Project } from '@norv/shared/records/project';
+import { projectSums, type SubtreeSums } from '../../../client/project-tree.ts';
+import { routeHash } from '../../../client/router.ts';
+import { selectAgent } from '../../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../../client/store.ts';
+import { ChevronRightIcon } from '../../../ui/icons.ts';
+import { ProjectBreadcrumb } from '../../../widgets/pickers/project-breadcrumb.tsx';
+import { ProjectStatusDot } from '../../../widgets/projects.tsx';
+import { ProjectIcon } from '../project-icon.tsx';
+import { PROJECT_STATUS_LABELS } from '../records.ts';
+
+export interface ProjectRowProps {
+  p: Project;
+  /** Names the projects in which it lies. */
+  withPath?: boolean;
+}
+
+/** A project in a list. The link covers the whole row, and the links to the projects above it lie over that one. */
+export function ProjectRow({ p, withPath }: ProjectRowProps) {
+  const lead = useAppStore((state) => selectAgent(state, p.lead)?.name);
+  const sums = useAppStore(({ app }) => projectSums(app?.projects ?? emptyList, p.id));
+  return (
+    <div className="relative flex min-h-16 items-center gap-3 px-4 py-2.5 [contain-intrinsic-block-size:auto_4rem] [content-visibility:auto] hover:bg-quiet">
+      <span className="grid size-9 flex-none place-items-center rounded-control bg-quiet text-text-2 max-xs:hidden">
+        <ProjectIcon project={p} />
+      </span>
+      <div className="grid min-w-0 flex-1 gap-0.5">
+        <a
+          href={routeHash({ section: 'projects', id: p.id })}
+          className="truncate text-head font-medium after:absolute after:inset-0 focus-visible:outline-none focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-focus"
+        >
+          {p.name}
+        </a>
+        <span className="flex min-w-0 items-center gap-x-2 text-ui text-text-3">
+          {withPath && p.parentId && (
+            <ProjectBreadcrumb projectId={p.parentId} className="relative z-1 max-w-1/2 flex-none" />
+          )}
+          <span className="min-w-0 truncate">{summary(p, sums, lead)}</span>
+        </span>
+      </div>
+      <ProjectStatusDot project={p} />
+      <ChevronRightIcon aria-hidden className="flex-none text-text-3" />
+    </div>
+  );
+}
+
+/** What there is to say about a project in one line. */
+export function summary({ status, goal }: Project, sums: SubtreeSums, lead: string | undefined): string {
+  const { below, running } = sums;
+  const parts = [
+    below > 0 && `${below} ${below === 1 ? 'Unterprojekt' : 'Unterprojekte'}`,
+    running > 0 && `${running} läuft`,
+    lead,
+    status !== 'active' && PROJECT_STATUS_LABELS[status],
+  ].filter(Boolean);
+  return parts.join(' · ') || goal || 'Noch leer';
+}

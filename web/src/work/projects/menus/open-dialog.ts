@@ -1,0 +1,24 @@
+import { sharedValue, useSharedValue } from '../../../ui/shared-value.ts';
+
+export interface ProjectDialog {
+  type: 'rename' | 'archive';
+  projectId: string;
+}
+
+const current = sharedValue<ProjectDialog | null>(null);
+
+/**
+ * Opens a dialog about a project. Both stand at the root of the page: the menu that opens one is gone by then, and its
+ * row can leave the list at any time.
+ */
+export function openProjectDialog(dialog: ProjectDialog): void {
+  current.set(dialog);
+}
+
+export function closeProjectDialog(): void {
+  current.set(null);
+}
+
+export function useProjectDialog(): ProjectDialog | null {
+  return useSharedValue(current);
+}

@@ -1,0 +1,129 @@
+import type { Project } from '@norv/shared/records/project';
+import { type FormEvent, useId, useRef, useState } from 'react';
+import { api } from '../../../client/api/index.ts';
+import { byId } from '../../../client/lookup.ts';
+import { getAppState } from '../../../client/store.ts';
+import { AlertDialog } from '../../../ui/alert-dialog.tsx';
+import { Button } from '../../../ui/button.tsx';
+import { Dialog } from '../../../ui/dialog.tsx';
+import { Input } from '../../../ui/field.tsx';
+import { toast } from '../../../ui/toast.tsx';
+import { toastError } from '../../../widgets/toast-error.ts';
+import { useActions } from '../../../widgets/use-actions.ts';
+import { NAME_MAX } from '../records.ts';
+import { closeProjectDialog, type ProjectDialog, useProjectDialog } from './open-dialog.ts';
+
+const VIEWS = { rename: RenameDialog, archive: ArchiveDialog };
+
+interface Shown {
+  dialog: ProjectDialog | null;
+  /** The project as it was when the dialog opened: it can be archived elsewhere meanwhile. */
+  project: Project | undefined;
+  number: number;
+}
+
+/** The dialog that a project's menu has opened. */
+export function ProjectMenuDialogs() {
+  const dialog = useProjectDialog();
+  const [shown, setShown] = useState<Shown>({ dialog: null, project: undefined, number: 0 });
+  if (dialog && dialog !== shown.dialog) {
+    const project = byId(getAppState().app?.projects, dialog.projectId);
+    setShown({ dialog, project, number: shown.number + 1 });
+  }
+  if (!shown.dialog || !shown.project) return null;
+  const View = VIEWS[shown.dialog.type];
+  return <View key={shown.number} project={shown.project} isOpen={dialog !== null} />;
+}
+
+interface ViewProps {
+  project: Project;
+  /** False while the dialog fades out. */
+  isOpen: boolean;
+}
+
+function close(open: boolean): void {
+  if (!open) closeProjectDialog();
+}
+
+function RenameDialog({ project, isOpen }: ViewProps) {
+  const field = useRef<HTMLInputElement>(null);
+  const form = useId();
+  const [text, setText] = useState(project.name);
+  const { run, button } = useActions();
+  const name = text.trim();
+
+  async function save(event: FormEvent): Promise<void> {
+    event.preventDefault();
+    if (!name) return;
+    if (await run('save', () => api.updateProject(project.id, { name }))) closeProjectDialog();
+  }
+
+  return (
+    <Dialog
+      open={isOpen}
+      onOpenChange={close}
+      size="sm"
+      title="Projekt umbenennen"
+      description="Der Name steht in PROJECT.md. Der Ordner behält seinen Namen, damit laufende Aufträge ihn finden."
+      initialFocus={field}
+      footer={
+        <>
+          <Button onClick={closeProjectDialog}>Abbrechen</Button>
+          <Button
+            variant="primary"
+            type="submit"
+            form={form}
+            {...button('save')}
+            disabled={!name || name === project.name}
+          >
+            Speichern
+          </Button>
+        </>
+      }
+    >
+      <form id={form} onSubmit={save}>
+        <Input
+          ref={field}
+          aria-label="Name des Projekts"
+          maxLength={NAME_MAX}
+          value={text}
+          onFocus={(event) => event.currentTarget.select()}
+          onChange={(event) => setText(event.target.value)}
+        />
+      </form>
+    </Dialog>
+  );
+}
+
+function ArchiveDialog({ project, isOpen }: ViewProps) {
+  const { id, name } = project;
+
+  async function archive(): Promise<void> {
+    try {
+      const { archive: folder } = await api.archiveProject(id);
+      toast.success(`„${name}“ archiviert`, { description: folder });
+    } catch (error) {
+      toastError(error);
+    }
+  }
+
+  return (
+    <AlertDialog
+      open={isOpen}
+      onOpenChange={close}
+      title={`„${name}“ archivieren?`}
+      text={whatStays(project)}
+      confirmLabel="Archivieren"
+      destructive
+      onConfirm={() => void archive()}
+    />
+  );
+}
+
+function whatStays({ location, path, deviceId }: Project): string {
+  if (location !== 'external') {
+    return 'Der Ordner samt Unterprojekten wandert nach ~/.norv/archive/projects/. Chats und Aufträge bleiben erhalten und laufen danach ohne Projekt. Zurückholen: Ordner wieder nach ~/.norv/projects/ schieben.';
+  }
+  const projectFile = deviceId ? '' : ' (inkl. .norv/PROJECT.md)';
+  return `Norvd nimmt das Projekt aus der Liste — dein Ordner ${path} bleibt, wie er ist${projectFile}. Chats und Aufträge bleiben erhalten. Zurückholen: denselben Ordner wieder als Projekt wählen.`;
+}

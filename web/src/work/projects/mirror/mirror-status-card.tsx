@@ -1,0 +1,152 @@
+import type { MirrorStatus, MirrorSync, Project, ProjectDetails } from '@norv/shared/records/project';
+import { useState } from 'react';
+import { api } from '../../../client/api/index.ts';
+import { formatShortDate } from '../../../client/format.ts';
+import { useAppStore } from '../../../client/store.ts';
+import { StatusDot } from '../../../ui/badge.tsx';
+import { Button } from '../../../ui/button.tsx';
+import { cx } from '../../../ui/cx.ts';
+import { GitBranchIcon, LaptopIcon, RefreshCwIcon } from '../../../ui/icons.ts';
+import { toast } from '../../../ui/toast.tsx';
+import { counted } from '../../../widgets/format.ts';
+import { SectionCard } from '../../../widgets/page.tsx';
+import { toastError } from '../../../widgets/toast-error.ts';
+import { TaskBranchList } from '../git/task-branch-list.tsx';
+
+const SHOWN = 5;
+
+export interface MirrorStatusCardProps {
+  project: Project;
+  /** The device that holds the project's folder, as it was when the page was loaded. */
+  device: NonNullable<ProjectDetails['device']>;
+}
+
+/** Where the folder of a project lies, and how far the daemon's copy of it is. */
+export function MirrorStatusCard({ project, device }: MirrorStatusCardProps) {
+  const mirror = useAppStore(({ mirrors }) => mirrors[project.id]) ?? device.mirror;
+  const [isBusy, setIsBusy] = useState(false);
+  const isOnline = mirror ? mirror.online : device.online;
+  const isSyncing = isBusy || mirror?.syncing === true;
+
+  async function sync(allowDeletes: boolean): Promise<void> {
+    setIsBusy(true);
+    try {
+      const { result } = await api.syncProject(project.id, allowDeletes);
+      if (result.error) toast.error(result.error);
+      else if (result.offline) toast(`${device.name} ist gerade nicht verbunden.`);
+      else toast.success(syncText(result));
+    } catch (error) {
+      toastError(error);
+    } finally {
+      setIsBusy(false);
+    }
+  }
+
+  return (
+    <SectionCard
+      title="Ort"
+      action={
+        <Button size="sm" disabled={!isOnline || isSyncing} onClick={() => void sync(false)}>
+          <RefreshCwIcon aria-hidden className={cx('size-3.5', isSyncing && 'animate-spin')} />
+          {isSyncing ? 'Gleicht ab…' : 'Jetzt abgleichen'}
+        </Button>
+      }
+      bodyClassName="grid grid-cols-[minmax(0,1fr)] gap-2 text-ui"
+    >
+      <p className="flex min-w-0 items-center gap-2">
+        <LaptopIcon aria-hidden className="flex-none text-text-3" />
+        <span className="min-w-0 truncate font-medium">{device.name}</span>
+        <span
+          className={cx(
+            'ml-auto flex flex-none items-center gap-1.5 text-label',
+            isOnline ? 'text-working' : 'text-text-3',
+          )}
+        >
+          {isOnline && <StatusDot tone="working" size="sm" />}
+          {isOnline ? 'verbunden' : 'offline'}
+        </span>
+      </p>
+      <p title={project.path} className="truncate font-mono text-label text-text-3">
+        {project.path}
+      </p>
+      {mirror?.git && (
+        <p className="flex items-start gap-1.5 text-label text-text-3">
+          <GitBranchIcon aria-hidden className="mt-px size-3.5 flex-none" />
+          <span className="min-w-0 wrap-anywhere">{gitText(mirror.git)}</span>
+        </p>
+      )}
+      <MirrorNotes mirror={mirror} deviceName={device.name} />
+      <TaskBranchList project={project} online={isOnline} />
+      {mirror?.error && (
+        <div className="grid justify-items-start gap-2">
+          <p className="wrap-anywhere text-blocked">{mirror.error}</p>
+          {mirror.errorCode === 'too_many_deletes' && isOnline && (
+            <Button size="sm" disabled={isSyncing} onClick={() => void sync(true)}>
+              Löschen bestätigen und abgleichen
+            </Button>
+          )}
+        </div>
+      )}
+    </SectionCard>
+  );
+}
+
+function MirrorNotes({ mirror, deviceName }: { mirror: MirrorStatus | null; deviceName: string }) {
+  const { syncedAt, pending = 0, conflicts = [], rejected = [], rejectedCount = 0 } = mirror ?? {};
+  return (
+    <div className="grid gap-2 text-pretty">
+      <p className="text-text-2">
+        {syncedAt
+          ? `Spiegel ${formatShortDate(syncedAt)} abgeglichen.`
+          : 'Noch nie gespiegelt — der erste Abgleich läuft, sobald das Gerät verbunden ist.'}
+        {pending > 0 && (
+          <span className="text-waiting">
+            {' '}
+            {counted(pending, 'Änderung wartet', 'Änderungen warten')} auf {deviceName}.
+          </span>
+        )}
+      </p>
+      {conflicts.length > 0 && (
+        <p className="text-waiting">
+          Konflikte (deine Fassung blieb, die des Agenten liegt als …conflict-norv daneben):{' '}
+          <Paths paths={conflicts.slice(-SHOWN)} />
+        </p>
+      )}
+      {rejected.length > 0 && (
+        <p className="text-text-2">
+          Nicht übernommen (Link im Weg oder gesperrter Pfad): <Paths paths={rejected.slice(0, SHOWN)} />
+          {rejectedCount > SHOWN && ` +${rejectedCount - SHOWN}`}
+        </p>
+      )}
+      {mirror?.outdated && (
+        <p>Norvd auf {deviceName} ist zu alt für den Spiegel — App am Mac aktualisieren.</p>
+      )}
+    </div>
+  );
+}
+
+function Paths({ paths }: { paths: readonly string[] }) {
+  return <span className="font-mono text-label wrap-anywhere">{paths.join(', ')}</span>;
+}
+
+function gitText({ branch, dirty, ahead, behind }: NonNullable<MirrorStatus['git']>): string {
+  return [
+    branch ?? 'detached',
+    dirty && 'offene Änderungen',
+    ahead > 0 && `${ahead} eigene Commits`,
+    behind > 0 && `origin ${behind} weiter`,
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+/** What a sync has done, for its toast. */
+export function syncText({ forwarded, pulled, pushed, conflicts }: MirrorSync): string {
+  const parts = [
+    forwarded > 0 && `${forwarded} Commits von origin`,
+    pulled > 0 && `${pulled} geholt`,
+    pushed > 0 && `${pushed} zurückgeschrieben`,
+    conflicts.length > 0 && `${conflicts.length} Konflikte`,
+  ].filter(Boolean);
+  return parts.length > 0 ? `Abgeglichen: ${parts.join(' · ')}` : 'Spiegel ist aktuell';
+}

@@ -1,0 +1,209 @@
+import { errorText } from '@norv/shared/errors';
+import { INSTRUCTIONS_MAX } from '@norv/shared/limits';
+import { isCeo } from '@norv/shared/people';
+import type { Project, ProjectFolderCheck } from '@norv/shared/records/project';
+import { useRef, useState } from 'react';
+import { api } from '../../../client/api/index.ts';
+import { byId } from '../../../client/lookup.ts';
+import { applyAnswer } from '../../../client/open-chat.ts';
+import { navigate } from '../../../client/router.ts';
+import { selectProject } from '../../../client/selectors.ts';
+import { emptyList, getAppState, useAppStore } from '../../../client/store.ts';
+import { Button } from '../../../ui/button.tsx';
+import { Dialog } from '../../../ui/dialog.tsx';
+import { Field, FieldGroup, Input, Textarea } from '../../../ui/field.tsx';
+import { isEnter } from '../../../ui/keys.ts';
+import { toast } from '../../../ui/toast.tsx';
+import { ErrorNote } from '../../../widgets/page.tsx';
+import { AgentMultiPicker } from '../../../widgets/pickers/agent-multi-picker.tsx';
+import { AgentPicker } from '../../../widgets/pickers/agent-picker.tsx';
+import { projectAgentIds, useProjectAgentIds } from '../../../widgets/pickers/project-agents.ts';
+import { ProjectPicker } from '../../../widgets/pickers/project-picker.tsx';
+import { setProjectExpanded } from '../../../widgets/projects.tsx';
+import { useActions } from '../../../widgets/use-actions.ts';
+import { GOAL_MAX, NAME_MAX } from '../records.ts';
+import { FolderFields } from './folder-fields.tsx';
+import { closeNewProject, useNewProjectRequest } from './request.ts';
+import { useFolderChoice } from './use-folder-choice.ts';
+import { BRIEFING_EXAMPLE, BRIEFING_EXAMPLE_OWN, briefingHint, createdToast, createLabel } from './words.ts';
+
+/** The dialog that `openNewProject` opens. */
+export function NewProjectDialog() {
+  const request = useNewProjectRequest();
+  const [shown, setShown] = useState({ request, number: 0 });
+  if (request && request !== shown.request) setShown({ request, number: shown.number + 1 });
+  if (!shown.request) return null;
+  return <NewProjectForm key={shown.number} parentId={shown.request.parentId} isOpen={request !== null} />;
+}
+
+interface NewProjectForm {
+  name: string;
+  goal: string;
+  /** Empty ids stand for none. */
+  parentId: string;
+  lead: string;
+  members: readonly string[];
+  briefing: string;
+}
+
+function emptyForm(parentId: string | undefined): NewProjectForm {
+  const { app } = getAppState();
+  const parent = byId(app?.projects, parentId);
+  const candidates = projectAgentIds(app?.agents ?? emptyList);
+  const [only, ...others] = candidates.filter((id) => !isCeo(id));
+  const lead = parent?.lead ?? (only && others.length === 0 ? only : '');
+  return {
+    name: '',
+    goal: '',
+    parentId: parent?.id ?? '',
+    lead: candidates.includes(lead) ? lead : '',
+    members: [],
+    briefing: '',
+  };
+}
+
+function NewProjectForm({ parentId, isOpen }: { parentId: string | undefined; isOpen: boolean }) {
+  const projects = useAppStore<readonly Project[]>(({ app }) => app?.projects ?? emptyList);
+  const agentIds = useProjectAgentIds();
+  const nameField = useRef<HTMLInputElement>(null);
+  const [form, setForm] = useState(() => emptyForm(parentId));
+  const set = (change: Partial<NewProjectForm>) => setForm((now) => ({ ...now, ...change }));
+  /** The name that came with a folder, which the next folder may replace. */
+  const givenName = useRef('');
+  const folder = useFolderChoice(takeName);
+  const [error, setError] = useState<string | null>(null);
+  const creation = useActions((failure) => setError(errorText(failure)));
+
+  const { check } = folder.choice;
+  const isOwn = folder.choice.kind === 'own';
+  const existing = isOwn ? check?.existing : null;
+  const name = form.name.trim();
+  const isReady = isOwn ? check !== null : name !== '';
+  const parent = byId(projects, form.parentId);
+
+  function takeName({ name: found, existing: known }: ProjectFolderCheck): void {
+    setForm((now) => {
+      if (!known && now.name.trim() && now.name !== givenName.current) return now;
+      givenName.current = found;
+      return { ...now, name: found };
+    });
+  }
+
+  function chooseLead(lead: string): void {
+    set({ lead, members: form.members.filter((id) => id !== lead) });
+  }
+
+  function chooseParent(id: string): void {
+    const lead = byId(projects, id)?.lead;
+    set({ parentId: id });
+    if (lead && !form.lead && agentIds.includes(lead)) chooseLead(lead);
+  }
+
+  async function create(): Promise<void> {
+    if (!isReady) {
+      setError(isOwn ? 'Wähl zuerst einen Ordner.' : 'Gib dem Projekt einen Namen.');
+      return;
+    }
+    setError(null);
+    await creation.run('create', async () => {
+      const goal = form.goal.trim();
+      const briefing = form.briefing.trim();
+      const project = await api.createProject({
+        name,
+        parentId: isOwn ? null : form.parentId || null,
+        lead: form.lead || null,
+        members: [...form.members],
+        macFolder: isOwn && check ? check.path : null,
+        deviceId: isOwn && check ? check.deviceId : null,
+        ...(goal && { goal }),
+        ...(briefing && { briefing }),
+      });
+      // Its event can come later than this answer, and the page would say that there is no such project.
+      if (!selectProject(getAppState(), project.id)) applyAnswer({ type: 'project.updated', project });
+      if (project.parentId) setProjectExpanded(project.parentId, true);
+      closeNewProject();
+      const { title, description } = createdToast(project, isOwn ? check : null);
+      toast.success(title, description ? { description } : {});
+      navigate({ section: 'projects', id: project.id });
+    });
+  }
+
+  return (
+    <Dialog
+      open={isOpen}
+      onOpenChange={(open) => !open && closeNewProject()}
+      size="lg"
+      locked={creation.isBusy}
+      title={parent ? 'Neues Unterprojekt' : 'Neues Projekt'}
+      description="Ein Ordner mit Briefing. Agenten, die hier arbeiten, lesen zuerst, worum es geht."
+      initialFocus={nameField}
+      footer={
+        <>
+          <Button disabled={creation.isBusy} onClick={closeNewProject}>
+            Abbrechen
+          </Button>
+          <Button variant="primary" disabled={!isReady} busy={creation.isBusy} onClick={() => void create()}>
+            {createLabel(existing, parent !== undefined)}
+          </Button>
+        </>
+      }
+    >
+      <div className="grid grid-cols-[minmax(0,1fr)] gap-4">
+        <Field label="Name">
+          <Input
+            ref={nameField}
+            maxLength={NAME_MAX}
+            placeholder={isOwn ? 'wie der Ordner' : 'z. B. Preise Q4'}
+            disabled={Boolean(existing)}
+            value={form.name}
+            onChange={(event) => set({ name: event.target.value })}
+            onKeyDown={(event) => {
+              if (isEnter(event)) void create();
+            }}
+          />
+        </Field>
+        <Field label="Liegt in">
+          <ProjectPicker value={form.parentId} onChange={chooseParent} disabled={isOwn} />
+        </Field>
+        <Field label="Ziel in einem Satz">
+          <Input
+            maxLength={GOAL_MAX}
+            placeholder="Was soll hier am Ende rauskommen?"
+            value={form.goal}
+            onChange={(event) => set({ goal: event.target.value })}
+          />
+        </Field>
+        <FolderFields folder={folder} name={name} parent={parent} onOwnFolder={() => set({ parentId: '' })} />
+        <Field label="Leitung">
+          <AgentPicker only={agentIds} value={form.lead} onChange={chooseLead} />
+        </Field>
+        <FieldGroup label="Mitglieder">
+          <AgentMultiPicker
+            only={agentIds}
+            exclude={form.lead}
+            selection={form.members}
+            onChange={(members) => set({ members })}
+          />
+        </FieldGroup>
+        <Field
+          label={
+            <>
+              Briefing <span className="font-normal text-text-3">(optional, später änderbar)</span>
+            </>
+          }
+          hint={briefingHint(projects, parent)}
+        >
+          <Textarea
+            code
+            rows={4}
+            maxLength={INSTRUCTIONS_MAX}
+            placeholder={isOwn ? BRIEFING_EXAMPLE_OWN : BRIEFING_EXAMPLE}
+            value={form.briefing}
+            onChange={(event) => set({ briefing: event.target.value })}
+          />
+        </Field>
+        <ErrorNote text={error} />
+      </div>
+    </Dialog>
+  );
+}

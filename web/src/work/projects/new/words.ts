@@ -1,0 +1,47 @@
+import type { Project, ProjectFolderCheck } from '@norv/shared/records/project';
+import { projectAncestors } from '../../../client/project-tree.ts';
+
+const RULES = '## Regeln\n- Preise immer netto\n- Quellen mit Datum nennen';
+
+export const BRIEFING_EXAMPLE_OWN = RULES;
+export const BRIEFING_EXAMPLE = `${RULES}\n\n## Ergebnis\n- Eine CSV-Tabelle in results/`;
+
+/** The parents whose briefings reach a new project in `parent`, the nearest first. */
+export function inheritedParents(projects: readonly Project[], parent: Project): Project[] {
+  const chain = projectAncestors(projects, parent.id).reverse();
+  const end = chain.findIndex(({ inherits }) => !inherits);
+  return end < 0 ? chain : chain.slice(0, end + 1);
+}
+
+export function briefingHint(projects: readonly Project[], parent: Project | undefined): string {
+  const everybody =
+    'Jeder Agent darf im Projekt arbeiten; die Leitung übernimmt, wenn du auf der Projektseite schreibst.';
+  if (!parent) return `Leer lassen legt eine Vorlage mit Ziel, Regeln und Ergebnis an. ${everybody}`;
+  const parents = inheritedParents(projects, parent);
+  const from = parents.length > 1 ? `${parents.length} Eltern` : `„${parent.name}“`;
+  return `Erbt das Briefing von ${from}. ${everybody}`;
+}
+
+/** What the button says. `existing` is the project that the chosen folder was already. */
+export function createLabel(
+  existing: ProjectFolderCheck['existing'] | undefined,
+  hasParent: boolean,
+): string {
+  if (existing) return existing.moves ? 'Projekt umhängen' : 'Projekt zurückholen';
+  return hasParent ? 'Unterprojekt anlegen' : 'Projekt anlegen';
+}
+
+/** What is said once the project is there. `check` is that of an own folder. */
+export function createdToast(
+  { name, parentId, path }: Project,
+  check: ProjectFolderCheck | null,
+): { title: string; description?: string } {
+  if (!check) return { title: `${parentId ? 'Unterprojekt' : 'Projekt'} „${name}“ angelegt` };
+  const { existing, deviceName } = check;
+  const description = deviceName ? `${deviceName}: ${path}` : path;
+  if (!existing) return { title: `Projekt „${name}“ angelegt`, description };
+  const title = existing.moves
+    ? `„${name}“ hängt jetzt an ${deviceName ?? 'diesem Rechner'}`
+    : `„${name}“ ist wieder da`;
+  return { title, description };
+}

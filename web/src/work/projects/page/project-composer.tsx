@@ -1,0 +1,106 @@
+import type { Agent } from '@norv/shared/records/agent';
+import type { Project } from '@norv/shared/records/project';
+import { useRef, useState } from 'react';
+import { useComposerDraft } from '../../../chat/composer/draft.ts';
+import { api } from '../../../client/api/index.ts';
+import { byId } from '../../../client/lookup.ts';
+import { openChat } from '../../../client/open-chat.ts';
+import { emptyList, useAppStore } from '../../../client/store.ts';
+import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
+import { Button, IconButton } from '../../../ui/button.tsx';
+import { Textarea } from '../../../ui/field.tsx';
+import { ArrowUpIcon, ChevronDownIcon } from '../../../ui/icons.ts';
+import { isEnter } from '../../../ui/keys.ts';
+import { DropdownMenu, MenuHeading, MenuItem } from '../../../ui/menu.tsx';
+import { useActions } from '../../../widgets/use-actions.ts';
+import { agentRole, projectAgents, projectFirst } from '../project-agents.ts';
+
+/** Begins a new chat in the project with its first sentence. */
+export function ProjectComposer({ project }: { project: Project }) {
+  const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const [text, setText] = useComposerDraft(project.id);
+  const { isBusy, run } = useActions();
+
+  const [usual] = [...projectAgents(project, agents), ...agents];
+  // A choice counts only until the project has another lead.
+  const [choice, setChoice] = useState<{ agentId: string; insteadOf: string | undefined } | null>(null);
+  const chosen = (choice && choice.insteadOf === usual?.id && byId(agents, choice.agentId)) || usual;
+  const canSend = text.trim() !== '' && chosen !== undefined;
+
+  async function send(): Promise<void> {
+    if (!canSend) return;
+    await run('send', async () => {
+      const start = { agentId: chosen.id, text: text.trim(), new: true };
+      const { chat } = await api.projectChat(project.id, start);
+      setText('');
+      openChat(chat);
+    });
+  }
+
+  return (
+    <div className="rounded-card border border-line-strong bg-raised focus-within:border-text-3">
+      <Textarea
+        ref={field}
+        rows={2}
+        aria-label={`Was soll in ${project.name} passieren?`}
+        placeholder={`Was soll in ${project.name} passieren?`}
+        readOnly={isBusy}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={(event) => {
+          if (!isEnter(event) || event.shiftKey) return;
+          event.preventDefault();
+          void send();
+        }}
+        className="border-0 bg-transparent px-4 pt-3 text-read shadow-none outline-none"
+      />
+      <div className="flex items-center justify-between gap-2 px-2 pb-2">
+        <DropdownMenu
+          trigger={
+            <Button
+              variant="ghost"
+              size="sm"
+              title="Startet einen neuen Chat mit diesem Agenten"
+              className="min-w-0 text-text-2"
+            >
+              {chosen && <AgentAvatar agent={chosen} size="xs" status={false} />}
+              <span className="truncate">
+                {chosen
+                  ? `an ${chosen.name}${chosen.id === project.lead ? ' (Leitung)' : ''}`
+                  : 'Agent wählen'}
+              </span>
+              <ChevronDownIcon aria-hidden className="size-3.5 flex-none" />
+            </Button>
+          }
+          onCloseAutoFocus={(event) => {
+            event.preventDefault();
+            field.current?.focus();
+          }}
+        >
+          <MenuHeading>Wer soll das übernehmen?</MenuHeading>
+          {projectFirst(project, agents).map((agent) => (
+            <MenuItem
+              key={agent.id}
+              icon={<AgentAvatar agent={agent} size="xs" status={false} />}
+              trailing={agentRole(project, agent.id)}
+              onSelect={() => setChoice({ agentId: agent.id, insteadOf: usual?.id })}
+            >
+              {agent.name}
+            </MenuItem>
+          ))}
+          {agents.length === 0 && <MenuItem disabled>Noch keine Agenten</MenuItem>}
+        </DropdownMenu>
+        <IconButton
+          label="Senden"
+          variant="primary"
+          disabled={!canSend}
+          busy={isBusy}
+          onClick={() => void send()}
+        >
+          <ArrowUpIcon aria-hidden />
+        </IconButton>
+      </div>
+    </div>
+  );
+}

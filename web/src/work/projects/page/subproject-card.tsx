@@ -1,0 +1,33 @@
+import type { Project } from '@norv/shared/records/project';
+import { projectSums } from '../../../client/project-tree.ts';
+import { routeHash } from '../../../client/router.ts';
+import { selectAgent } from '../../../client/selectors.ts';
+import { emptyList, useAppStore } from '../../../client/store.ts';
+import { FolderIcon } from '../../../ui/icons.ts';
+import { ProjectStatusDot } from '../../../widgets/projects.tsx';
+import { PROJECT_STATUS_LABELS } from '../records.ts';
+
+/** A project on the page of the one above it. */
+export function SubprojectCard({ p }: { p: Project }) {
+  const lead = useAppStore((state) => selectAgent(state, p.lead)?.name);
+  const { running, waiting } = useAppStore(({ app }) => projectSums(app?.projects ?? emptyList, p.id));
+  const parts = [
+    p.status !== 'active' && PROJECT_STATUS_LABELS[p.status],
+    lead,
+    running > 0 && `${running} läuft`,
+    waiting > 0 && `${waiting} wartet`,
+  ].filter(Boolean);
+  return (
+    <a
+      href={routeHash({ section: 'projects', id: p.id })}
+      className="grid min-w-0 gap-0.5 rounded-card border border-line px-3 py-2.5 transition-colors hover:border-line-strong hover:bg-quiet"
+    >
+      <span className="flex items-center gap-2">
+        <FolderIcon aria-hidden className="flex-none text-text-3" />
+        <span className="min-w-0 flex-1 truncate font-medium">{p.name}</span>
+        <ProjectStatusDot project={p} />
+      </span>
+      <span className="truncate text-label text-text-3">{parts.join(' · ') || p.goal || 'noch leer'}</span>
+    </a>
+  );
+}

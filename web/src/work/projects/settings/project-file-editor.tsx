@@ -1,0 +1,66 @@
+import { mergeMemoryText } from '@norv/shared/memory-sections';
+import type { Project } from '@norv/shared/records/project';
+import { changeMemory } from '../../../agents/profile/memory-files.ts';
+import { api } from '../../../client/api/index.ts';
+import { Button } from '../../../ui/button.tsx';
+import { PencilIcon, SettingsIcon } from '../../../ui/icons.ts';
+import { toast } from '../../../ui/toast.tsx';
+import { type EditedText, TextEditorDialog } from './text-editor-dialog.tsx';
+
+const ABOUT = {
+  'PROJECT.md': 'Kopf (YAML) und Briefing. Die id im Kopf bleibt, wie sie ist.',
+  'MEMORY.md': 'Eine Zeile = eine Erkenntnis. Agenten ergänzen sie mit project_note.',
+};
+
+const EDIT = 'Bearbeiten';
+
+export interface ProjectFileEditorProps {
+  project: Project;
+  file: keyof typeof ABOUT;
+  text: string;
+  label?: string;
+  /** Called after each save. */
+  done: () => void;
+}
+
+/** Edits one of the project's two files as a whole. */
+export function ProjectFileEditor({ project, file, text, done, label = EDIT }: ProjectFileEditorProps) {
+  const isMemory = file === 'MEMORY.md';
+  return (
+    <TextEditorDialog
+      trigger={
+        label === EDIT ? (
+          <Button variant="ghost" size="xs" aria-label={`${isMemory ? 'Gedächtnis' : file} bearbeiten`}>
+            <PencilIcon aria-hidden className="size-3.5" />
+            {label}
+          </Button>
+        ) : (
+          <Button size="sm">
+            <SettingsIcon aria-hidden />
+            {label}
+          </Button>
+        )
+      }
+      title={<span className="font-mono">{file}</span>}
+      description={ABOUT[file]}
+      label={file}
+      saved={text}
+      merges={isMemory}
+      save={async (edited) => {
+        if (isMemory) await saveMemory(project.id, edited);
+        else await api.writeProjectFile(project.id, file, edited.text);
+        done();
+        toast.success(`${file} gespeichert`);
+      }}
+    />
+  );
+}
+
+/** Agents may have noted something since the person began: their lines stay. */
+async function saveMemory(projectId: string, { text, read }: EditedText): Promise<void> {
+  const file = {
+    read: async () => (await api.project(projectId)).memory,
+    write: (next: string, before: string) => api.writeProjectFile(projectId, 'MEMORY.md', next, before),
+  };
+  await changeMemory(file, (now) => mergeMemoryText({ read, typed: text, now }));
+}

@@ -1,0 +1,98 @@
+import type { Project, ProjectDetails, ProjectFile } from '@norv/shared/records/project';
+import { api } from '../../../client/api/index.ts';
+import { formatBytes, formatDateTime, formatShortDate } from '../../../client/format.ts';
+import { FileIcon, GitCommitIcon } from '../../../ui/icons.ts';
+import { LoadFailure } from '../../../widgets/load-failure.tsx';
+import { LoadingSkeleton, SectionCard } from '../../../widgets/page.tsx';
+import type { LoadedDetails } from '../page/use-project-details.ts';
+
+export interface ProjectFilesPanelProps {
+  project: Project;
+  details: LoadedDetails;
+}
+
+/** All files of a project, and who changed what. */
+export function ProjectFilesPanel({ project, details }: ProjectFilesPanelProps) {
+  const { data, error, isLoading, reload } = details;
+  return (
+    <div className="grid grid-cols-[minmax(0,1fr)] gap-4 xl:grid-cols-2 xl:items-start">
+      {error && (
+        <div className="xl:col-span-2">
+          <LoadFailure error={error} isLoading={isLoading} reload={reload} />
+        </div>
+      )}
+      {data ? (
+        <>
+          <SectionCard
+            title="Dateien"
+            description={<span className="font-mono text-label wrap-anywhere">{data.folder}</span>}
+          >
+            <FileRows project={project} files={listedFiles(data)} />
+          </SectionCard>
+          <SectionCard
+            title="Verlauf"
+            description={
+              project.location === 'external'
+                ? 'Git-Verlauf deines Repos (nur lesen — Norvd committet hier nicht).'
+                : 'Ein Commit pro Auftrag — wer hat was geändert.'
+            }
+          >
+            <History history={data.history} />
+          </SectionCard>
+        </>
+      ) : (
+        !error && <LoadingSkeleton />
+      )}
+    </div>
+  );
+}
+
+/** Without the files that only keep empty folders in git. */
+export function listedFiles({ files }: ProjectDetails): ProjectFile[] {
+  return files.filter(({ path }) => !path.endsWith('.gitkeep'));
+}
+
+function FileRows({ project, files }: { project: Project; files: readonly ProjectFile[] }) {
+  if (files.length === 0) return <p className="text-text-3">Noch keine Dateien.</p>;
+  return (
+    <ul className="-mx-2">
+      {files.map(({ path, size, changed }) => (
+        <li key={path} className="[contain-intrinsic-height:auto_2.25rem] [content-visibility:auto]">
+          <a
+            href={api.projectFileUrl(project.id, path)}
+            target="_blank"
+            rel="noreferrer"
+            className="flex min-h-9 items-center gap-2.5 rounded-control px-2 py-1.5 hover:bg-quiet"
+          >
+            <FileIcon aria-hidden className="flex-none text-text-3" />
+            <span className="min-w-0 flex-1 wrap-anywhere">{path}</span>
+            <span className="flex-none text-label text-text-3 tabular-nums max-sm:hidden">
+              {formatBytes(size)}
+            </span>
+            <span className="flex-none text-label text-text-3">{formatShortDate(changed)}</span>
+          </a>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function History({ history }: Pick<ProjectDetails, 'history'>) {
+  if (history.length === 0) return <p className="text-text-3">Noch kein Verlauf.</p>;
+  return (
+    <ol className="grid gap-3">
+      {history.map(({ hash, author, human, time, message }) => (
+        <li key={hash} className="flex gap-2.5">
+          <GitCommitIcon aria-hidden className="mt-0.5 flex-none text-text-3" />
+          <div className="min-w-0">
+            <p className="line-clamp-2 wrap-anywhere">{message}</p>
+            <p className="text-label text-text-3">
+              {human ? 'Du' : author} · {formatDateTime(time)} ·{' '}
+              <span className="font-mono">{hash.slice(0, 7)}</span>
+            </p>
+          </div>
+        </li>
+      ))}
+    </ol>
+  );
+}

@@ -7,6 +7,7 @@ import type { Page as BrowserPage, Frame } from 'playwright-core';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { REQUESTS } from '../../desktop/src/channels/table.ts';
 import { Shell } from '../../desktop/src/shell.ts';
+import { handleKeyCapture } from '../../desktop/src/window/key-capture.ts';
 import { buildMainWindow } from '../../desktop/src/window/main-window.ts';
 import { PageRules } from '../../desktop/src/window/page-rules.ts';
 import type { PlayedAnswer } from './bridge-script.ts';
@@ -224,4 +225,44 @@ test('links lead outside, and neither a page nor a frame inside it can leave', a
   expect(app.windows).toHaveLength(1);
   expect(page.url()).toBe(`${site.url}/`);
   expect(artifact?.url()).toBe(`${site.url}/api/artifact`);
+});
+
+test('shortcuts reach the view of a computer until the next document, and the clipboard follows them', async () => {
+  const { app, shell, page } = await showSite(await startSite());
+  handleKeyCapture(shell);
+  const window = app.pageOf(page);
+  const reload = { key: 'r', code: 'KeyR', meta: true };
+  expect(window.press(reload)).toBe(false);
+  expect(await page.evaluate(() => norvDesktop.clipboardWrite('zu früh'))).toBe(false);
+  await page.evaluate(async () => {
+    norvDesktop.onCapturedKey((key) => document.body.append(JSON.stringify(key)));
+    await norvDesktop.keyboardCapture(true);
+  });
+  expect(
+    [reload, { key: 'v', meta: true }, { key: 'q', meta: true }].map((key) => window.press(key)),
+  ).toEqual([true, true, false]);
+  expect(window.pastes).toBe(1);
+  await page.getByText('"key":"r","code":"KeyR"').waitFor();
+  expect(await page.evaluate(() => norvDesktop.clipboardWrite('ä'.repeat(1_000_001)))).toBe(true);
+  expect(app.clipboard.map(({ length }) => length)).toEqual([1_000_000]);
+  await page.evaluate(() => {
+    location.hash = '#/chats';
+  });
+  expect(window.press(reload)).toBe(true);
+  await page.reload();
+  expect(window.press(reload)).toBe(false);
+});
+
+test("the strip for moving a Mac's window is gone in full screen", async () => {
+  const { app, page } = await showSite(await startSite());
+  const height = () => page.locator('#norv-title-bar').evaluate((bar) => bar.getBoundingClientRect().height);
+  await expect.poll(height).toBe(38);
+  // The change comes while a document loads, and must not be overtaken by it.
+  const loaded = page.reload();
+  app.windows[0]?.enterFullScreen(true);
+  await loaded;
+  await page.waitForTimeout(300);
+  expect(await height()).toBe(0);
+  app.windows[0]?.enterFullScreen(false);
+  await expect.poll(height).toBe(38);
 });

@@ -143,6 +143,20 @@ describe.runIf(canBox())('an update', () => {
     expect([box.read(ENV), await link()]).toEqual([before, 'package-0.39.0']);
   });
 
+  test('goes back when it is interrupted while the new version starts', async () => {
+    box.write(ENV, 'NORV_MODE=local\nNORV_VERSION=0.39.0\n');
+    publish('0.40.0');
+    const before = box.read(ENV);
+    const update = norvd('update');
+    await until(() => box.calls().includes('systemctl restart norvd'));
+    // As a lost connection does.
+    const { pid } = JSON.parse(box.read('/opt/norv/.update.lock'));
+    await box.run(['kill', '-HUP', String(pid)]);
+    const { code, out } = await update;
+    expect([code, out]).toEqual([1, expect.stringContaining('(abgebrochen) — zurück auf 0.39.0')]);
+    expect([box.read(ENV), await link()]).toEqual([before, 'package-0.39.0']);
+  });
+
   test('lets the new release write the stack, and puts the old files back when it fails', async () => {
     box.write(ENV, 'NORV_MODE=server\nNORV_VERSION=0.39.0\nCOMPOSE_PROFILES=web\n');
     const files = { '/opt/norv/compose.yml': 'old stack', '/opt/norv/Caddyfile': 'old routes' };

@@ -136,10 +136,10 @@ async function printHelpLink(code: NonNullable<CliError['code']>): Promise<void>
   process.stderr.write(`${gray(`  Hilfe: ${helpLink(code)}`)}\n`);
 }
 
-// A reader that leaves early, such as `head`, is no error, and must not stop a command halfway.
+// A reader that leaves early, such as `head`, and a closed terminal must not stop a command halfway.
 for (const stream of [process.stdout, process.stderr]) {
   stream.on('error', (failure: NodeJS.ErrnoException) => {
-    if (failure.code !== 'EPIPE') throw failure;
+    if (failure.code !== 'EPIPE' && failure.code !== 'EIO') throw failure;
   });
 }
 

@@ -11,14 +11,24 @@ const PAUSE_MS = 1500;
 const STEADY_MS = 10_000;
 
 /** Returns once the installation's service runs with this version, and throws when it does not. */
-export async function confirmVersion(installation: Installation, version: string): Promise<void> {
+export async function confirmVersion(
+  installation: Installation,
+  version: string,
+  interrupted?: AbortSignal,
+): Promise<void> {
   if (installation.kind === 'relay') return confirmGuard(version);
-  await waitForVersion(installation, version, installation.kind === 'server' ? 180 : 60);
+  await waitForVersion(installation, version, interrupted);
 }
 
-async function waitForVersion(installation: Installation, version: string, seconds: number): Promise<void> {
+async function waitForVersion(
+  installation: Installation,
+  version: string,
+  interrupted?: AbortSignal,
+): Promise<void> {
+  const seconds = installation.kind === 'server' ? 180 : 60;
   const health = `${new Api(installation).base}/api/health`;
   for (const limit = Date.now() + seconds * 1000; Date.now() < limit; await wait(PAUSE_MS)) {
+    interrupted?.throwIfAborted();
     const answer = await exchange(health, { timeoutMs: ANSWER_MS }).catch(() => null);
     if (answer?.status === 200 && fields(parseJson(answer.body)).version === version) return;
   }

@@ -25,6 +25,7 @@ import { controlService } from '../service.ts';
 import { bringUpStack } from '../stack.ts';
 import { systemdUnits } from '../templates/systemd.ts';
 import { confirmVersion } from './confirm.ts';
+import { catchInterruption } from './interruption.ts';
 import { activatePackage, activePackage, latestVersion, loadPackage } from './packages.ts';
 
 interface Change {
@@ -95,19 +96,26 @@ async function update(change: Change, env: EnvEntries): Promise<void> {
 
   const folder = await loadPackage(env, base, to);
   const putBack = keepState(installation);
+  const interruption = catchInterruption();
   try {
     activatePackage(base, basename(folder));
     ok(`Paket ${to} geladen und geprüft`);
-    await moveTo(change, folder);
+    await moveTo(change, folder, interruption.signal);
   } catch (error) {
     warn(`Start von ${to} fehlgeschlagen (${errorText(error)}) — zurück auf ${from}`);
     await putBack();
     await restartOld(change, saved);
     throw new CliError(`Update auf ${to} zurückgerollt. Details: norvd logs`, 'D211');
+  } finally {
+    interruption.release();
   }
 }
 
-async function moveTo({ installation, from, to }: Change, folder: string): Promise<void> {
+async function moveTo(
+  { installation, from, to }: Change,
+  folder: string,
+  interrupted: AbortSignal,
+): Promise<void> {
   const { kind, configFile } = installation;
   const entries = readEnv(configFile);
   const image = isStack(kind) ? undefined : pinnedImageUpdate(entries, to);
@@ -122,8 +130,9 @@ async function moveTo({ installation, from, to }: Change, folder: string): Promi
     const problem = await ensureAcl();
     if (problem) warn(problem);
   }
+  interrupted.throwIfAborted();
   await restart(updated, from === to);
-  await confirmVersion(updated, to);
+  await confirmVersion(updated, to, interrupted);
   ok(`norvd ${to} läuft`);
 }
 

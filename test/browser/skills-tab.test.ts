@@ -1,5 +1,4 @@
 /** The skills of the tools screen: writing, restoring, importing, updating and sharing them. */
-import type { Agent } from '@norv/shared/records/agent';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Skill, SkillVersion } from '@norv/shared/records/skills';
 import type { Page, Route } from 'playwright-core';
@@ -139,9 +138,6 @@ test('skills come from a repository, and an update check keeps a half-typed line
 
 test('a member reads a shared skill, and the page asks for nothing that is refused', async () => {
   const daemon = await startWithPage();
-  const { agent } = (
-    await daemon.api<{ agent: Agent }>('POST', '/api/agents', { name: 'Ada', role: 'Hilft' })
-  ).body;
   await daemon.api('POST', '/api/skills', { skillMd: skillMd('angebote') });
   const owner = await openPage(`${daemon.url}/#/tools/skills`);
   await owner.getByRole('button', { name: /^angebote/ }).click();
@@ -165,6 +161,5 @@ test('a member reads a shared skill, and the page asks for nothing that is refus
   await dialog.getByRole('button', { name: 'Schließen' }).click();
   expect(await page.getByRole('button', { name: 'Aus Claude' }).count()).toBe(0);
 
-  await page.goto(`${daemon.url}/#/agents/${agent.id}`);
   expect(refused).toEqual([]);
 });

@@ -83,7 +83,7 @@ export async function buildPages(folder) {
   const face = `@font-face { font-family: Geist; src: url(data:font/woff2;base64,${font}); font-weight: 100 900; }\n`;
   writePage(join(folder, 'start.html'), 'start', face, outputFiles[0]?.text ?? '');
   writePage(join(folder, 'loading.html'), 'loading', '', '');
-  cpSync(join(ROOT, 'web/public/favicon.png'), join(folder, 'icon.png'));
+  cpSync(join(ROOT, 'desktop/icon.png'), join(folder, 'icon.png'));
 }
 
 /**

@@ -1,4 +1,7 @@
 /** The skills of the tools screen: writing, restoring, importing, updating and sharing them. */
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Skill, SkillVersion } from '@norv/shared/records/skills';
 import type { Page, Route } from 'playwright-core';
@@ -134,6 +137,50 @@ test('skills come from a repository, and an update check keeps a half-typed line
   await dialog.getByText('Git · Rev. 1').waitFor();
   await dialog.getByRole('button', { name: 'Schließen' }).click();
   await page.getByText('in der Bibliothek').waitFor();
+});
+
+test('skills of the command line start chosen unless they are known or broken, and an expired import can be checked again', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'norv-claude-skills-'));
+  const repositories = createSkillRepositories();
+  onTestFinished(() => {
+    repositories.remove();
+    rmSync(folder, { recursive: true, force: true });
+  });
+  for (const [name, text] of [
+    ['briefe', skillMd('briefe')],
+    ['kaputt', 'Ohne Kopf'],
+  ] as const) {
+    mkdirSync(join(folder, name));
+    writeFileSync(join(folder, name, 'SKILL.md'), text);
+  }
+  repositories.push('acme/skills', { 'skills/pdf/SKILL.md': skillMd('pdf') });
+  const daemon = await startWithPage({ env: { ...repositories.env, NORV_CLAUDE_SKILLS_DIR: folder } });
+  const page = await openPage(`${daemon.url}/#/tools/skills`);
+  const dialog = page.getByRole('dialog');
+  await page.getByRole('button', { name: 'Aus Claude' }).click();
+  await dialog.getByText(folder).waitFor();
+  expect(await dialog.getByRole('checkbox', { name: /kaputt/ }).isDisabled()).toBe(true);
+  await dialog.getByRole('button', { name: '1 importieren' }).click();
+  await page.getByText('1 Skill importiert').waitFor();
+  await page.getByRole('button', { name: 'Aus Claude' }).click();
+  await dialog.getByText('schon da, wird aktualisiert').waitFor();
+  expect(await dialog.getByRole('button', { name: 'Importieren' }).isDisabled()).toBe(true);
+  await dialog.getByRole('button', { name: 'Abbrechen' }).click();
+
+  await page.route('**/import/git', (route) => route.continue({ postData: { token: 'alt', paths: ['.'] } }), {
+    times: 1,
+  });
+  await page.getByRole('button', { name: 'Aus Git' }).click();
+  await dialog.getByLabel('Quelle').fill('acme/skills/pdf');
+  const check = dialog.getByRole('button', { name: 'Prüfen' });
+  await check.click();
+  await dialog.getByRole('button', { name: '1 importieren' }).click();
+  await dialog.getByText(/^Import abgelaufen/).waitFor();
+  expect(await dialog.getByLabel('Quelle').inputValue()).toBe('acme/skills/pdf');
+  await check.click();
+  await dialog.getByText(/^Import abgelaufen/).waitFor({ state: 'detached' });
+  await dialog.getByRole('button', { name: '1 importieren' }).click();
+  await page.getByRole('button', { name: /^pdf/ }).waitFor();
 });
 
 test('a member reads a shared skill, and the page asks for nothing that is refused', async () => {

@@ -186,6 +186,8 @@ export interface WakewordSettings {
   /** Recordings of the wake word, as frames of 24 numbers. */
   templates: number[][][];
   pauseOnBattery: boolean;
+  /** Whether the speech recogniser confirms hits. False when it doesn't understand the person. Missing means true. */
+  confirm?: boolean;
 }
 
 export interface QuickCallSettings {

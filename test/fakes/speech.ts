@@ -78,9 +78,13 @@ export function tone(text: string): Buffer {
   return Buffer.from(samples.buffer);
 }
 
-/** German speech from `espeak-ng`: a WAV of 22,050 Hz whose header has a placeholder for the length. */
-export function spoken(text: string): Buffer {
-  const { stdout, error } = spawnSync('espeak-ng', ['-v', 'de', '--stdout'], { input: text });
+/**
+ * German speech from `espeak-ng`: a WAV of 22,050 Hz whose header has a placeholder for the length. `speed` is in words per
+ * minute, and `pitch` goes from 0 to 99.
+ */
+export function spoken(text: string, { speed = 175, pitch = 50 } = {}): Buffer {
+  const options = ['-v', 'de', '-s', `${speed}`, '-p', `${pitch}`, '--stdout'];
+  const { stdout, error } = spawnSync('espeak-ng', options, { input: text });
   if (error) throw error;
   return stdout;
 }

@@ -1,0 +1,115 @@
+import { type WakeHit, WakeWordDetector } from './detector.ts';
+import { WAKE_SAMPLE_RATE } from './features.ts';
+import type { WakeTemplate } from './match.ts';
+
+const BLOCK_SAMPLES = 2048;
+/** The sound that a listener keeps: it has what was said right before and after the wake word. */
+const WAKE_RING_SECONDS = 4;
+
+/**
+ * Opens the microphone for the wake word. Blocks come with the time of their end on the page's clock
+ * (`performance.now`). Resolves to a function that closes the microphone, and rejects when it can't be opened.
+ */
+export async function startWakeMicrophone(
+  onBlock: (samples: Float32Array, time: number) => void,
+): Promise<() => void> {
+  const stream = await navigator.mediaDevices.getUserMedia({
+    audio: { echoCancellation: true, noiseSuppression: true, autoGainControl: true },
+  });
+  const context = new AudioContext({ sampleRate: WAKE_SAMPLE_RATE });
+  if (context.state === 'suspended') void context.resume().catch(() => {});
+  const processor = context.createScriptProcessor(BLOCK_SAMPLES, 1, 1);
+  processor.onaudioprocess = ({ inputBuffer }) =>
+    onBlock(inputBuffer.getChannelData(0).slice(), performance.now());
+  context.createMediaStreamSource(stream).connect(processor);
+  // A processor only runs while it is connected. Its output is silent.
+  processor.connect(context.destination);
+  return () => {
+    processor.onaudioprocess = null;
+    processor.disconnect();
+    for (const track of stream.getTracks()) track.stop();
+    void context.close().catch(() => {});
+  };
+}
+
+export interface WakeWordListenerOptions {
+  templates: readonly WakeTemplate[];
+  threshold: number;
+  onHit: (hit: WakeHit) => void;
+  /** The microphone can't be opened. */
+  onError?: (error: unknown) => void;
+}
+
+/** Listens to the microphone for the wake word, from one `start` to one `stop`. */
+export class WakeWordListener {
+  readonly #options: WakeWordListenerOptions;
+  readonly #detector: WakeWordDetector;
+  /** The newest blocks, and when each ended. */
+  readonly #ring: { at: number; samples: Float32Array }[] = [];
+  #ringSize = 0;
+  #closeMicrophone: (() => void) | undefined;
+  #stopped = false;
+
+  constructor(options: WakeWordListenerOptions) {
+    this.#options = options;
+    this.#detector = new WakeWordDetector(options.templates, options.threshold);
+  }
+
+  /** The lowest score so far. Infinite when nothing was like speech. */
+  get bestScore(): number {
+    return this.#detector.bestScore;
+  }
+
+  /** Resolves to whether it listens: not after an error, nor when `stop` was called meanwhile. */
+  async start(): Promise<boolean> {
+    try {
+      const close = await startWakeMicrophone((samples, time) => this.#take(samples, time));
+      if (this.#stopped) close();
+      else this.#closeMicrophone = close;
+      return !this.#stopped;
+    } catch (error) {
+      if (!this.#stopped) this.#options.onError?.(error);
+      return false;
+    }
+  }
+
+  stop(): void {
+    this.#stopped = true;
+    this.#closeMicrophone?.();
+    this.#closeMicrophone = undefined;
+  }
+
+  /** The sound between two times, as far as it is still kept. */
+  take(from: number, to = performance.now()): Float32Array {
+    const pieces = this.#ring.flatMap(({ at, samples }) => {
+      const start = at - (samples.length / WAKE_SAMPLE_RATE) * 1000;
+      if (at <= from || start >= to) return [];
+      const index = (time: number) => ((time - start) / 1000) * WAKE_SAMPLE_RATE;
+      return [samples.subarray(Math.max(0, Math.floor(index(from))), Math.ceil(index(to)))];
+    });
+    return joinSamples(pieces);
+  }
+
+  #take(samples: Float32Array, time: number): void {
+    if (this.#stopped) return;
+    this.#ring.push({ at: time, samples });
+    this.#ringSize += samples.length;
+    const oldest = this.#ring[0];
+    if (oldest && this.#ringSize - oldest.samples.length > WAKE_RING_SECONDS * WAKE_SAMPLE_RATE) {
+      this.#ring.shift();
+      this.#ringSize -= oldest.samples.length;
+    }
+    const hit = this.#detector.push(samples, time);
+    if (hit) this.#options.onHit(hit);
+  }
+}
+
+export function joinSamples(pieces: readonly Float32Array[]): Float32Array {
+  const joined = new Float32Array(pieces.reduce((size, { length }) => size + length, 0));
+  let offset = 0;
+  for (const piece of pieces) {
+    joined.set(piece, offset);
+    offset += piece.length;
+  }
+  return joined;
+}

@@ -106,8 +106,9 @@ export interface SectionCardProps {
 export function SectionCard(props: SectionCardProps) {
   return (
     <Card className={props.className}>
-      <header className="flex items-start gap-3 px-4 py-3.5">
-        <div className="min-w-0 flex-1">
+      {/* A long word beside the title moves below it on narrow screens. */}
+      <header className="flex flex-wrap items-start gap-x-3 gap-y-1.5 px-4 py-3.5">
+        <div className="min-w-0 flex-[1_1_12rem]">
           <h2 className="text-head font-semibold">{props.title}</h2>
           {props.description && <p className="mt-0.5 text-pretty text-text-3">{props.description}</p>}
         </div>

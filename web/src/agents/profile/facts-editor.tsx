@@ -48,7 +48,7 @@ export function FactsEditor(props: FactsEditorProps) {
           : 'Agenten schlagen neue Einträge vor — gespeichert wird nur, was du bestätigst.'
       }`}
       action={
-        <span className="flex-none text-right font-mono text-label text-text-3 max-sm:max-w-28">
+        <span className="font-mono text-label text-text-3">
           {fileLabel} ·{' '}
           <span className={cx('tabular-nums', length > FACTS_EDITOR_MAX && 'text-blocked')}>
             {length}/{FACTS_EDITOR_MAX}

@@ -56,7 +56,7 @@ export function HistoryTab({ agent, version, hasGit }: HistoryTabProps) {
         />
       )}
       <History key={agentId} agentId={agentId} version={version} mayReset={mayReset} />
-      <p className="text-pretty text-text-3">
+      <p className="text-ui text-pretty text-text-3">
         Jede Änderung — aus dem Profil, einer Karte oder deinem Editor — ist hier mit Autor festgehalten.
         Zurücksetzen ist selbst ein neuer Eintrag.
       </p>

@@ -41,7 +41,12 @@ export function InstructionsTab({ agent, files, reload }: InstructionsTabProps) 
       </SectionCard>
       <SectionCard
         title="Für alle Agenten"
-        description="Gilt für jeden Agenten und wird an jede Stellenbeschreibung angehängt. Kommentare <!-- … --> sieht kein Agent."
+        description={
+          <>
+            Gilt für jeden Agenten und wird an jede Stellenbeschreibung angehängt. Kommentare{' '}
+            <code className="font-mono text-label">{'<!-- … -->'}</code> sieht kein Agent.
+          </>
+        }
         action={<FileName>NORV.md</FileName>}
       >
         {files ? (
@@ -140,6 +145,8 @@ function TextForm({
       <Textarea
         {...(code && { code: true, spellCheck: false })}
         aria-label={label}
+        // The font would turn --> into an arrow.
+        className="[font-variant-ligatures:none]"
         rows={rows}
         maxRows={40}
         disabled={isLocked}

@@ -29,7 +29,7 @@ export function MemoryTab({ agent, files, reload, suggestions }: MemoryTabProps)
   return (
     <div className="grid gap-5">
       {suggestions.length > 0 && (
-        <section className="grid gap-3">
+        <section className="grid gap-3 [&_.ui-card]:max-w-none">
           <SectionLabel>Vorschläge von {name}</SectionLabel>
           {suggestions.map((message) => (
             <MessageCard key={message.id} message={message} />

@@ -76,6 +76,7 @@ export function AgentsNetworkGraph({ onOpenAgent, ...team }: AgentsNetworkGraphP
 
   return (
     <PanZoomStage
+      label="Netz"
       ref={stage}
       limits={ZOOM_LIMITS}
       fit={fit}
@@ -192,7 +193,7 @@ function ConnectionsCard({ agent, agents, links = [], hasWork }: ConnectionsCard
 }
 
 const CARD_PLACE =
-  'pointer-events-none absolute bottom-14 left-3 max-w-[min(24rem,calc(100%-1.5rem))] rounded-control border border-line bg-raised px-3 py-2 text-label text-pretty';
+  'pointer-events-none absolute bottom-16 left-3 max-w-[min(24rem,calc(100%-1.5rem))] rounded-control border border-line bg-raised px-3 py-2 text-label text-pretty';
 
 function firstNames(names: readonly string[], separator: string): string {
   const more = names.length - MAX_NAMES;

@@ -11,6 +11,9 @@ import { OrgTeamChip } from './org-team-chip.tsx';
 
 const ZOOM_LIMITS: ZoomLimits = [0.25, 2];
 const STAGE_FIT_MARGIN = 16;
+/** On a phone the whole width would be too small to read. There the chart begins with the CEO in the middle. */
+const READABLE_ZOOM = 0.6;
+const PHONE_WIDTH = 640;
 /** Larger teams stand in a grid instead of side by side. */
 const MAX_BRANCHES = 4;
 
@@ -60,6 +63,7 @@ export function OrgChart({ agents, departments, projects, onOpenAgent }: OrgChar
 
   return (
     <PanZoomStage
+      label="Organigramm"
       limits={ZOOM_LIMITS}
       fit={(stage, reason) => fitChart(chart.current, stage, reason)}
       hint="Ziehen verschiebt · zoomen mit Rad oder + − · Klick öffnet"
@@ -107,8 +111,9 @@ function fitChart(chart: HTMLElement | null, stage: Size, reason: FitReason): Vi
   const [width, height] = [chart?.offsetWidth ?? 0, chart?.offsetHeight ?? 0];
   if (width === 0) return null;
   const margins = 2 * STAGE_FIT_MARGIN;
-  const byWidth = Math.min(1, (stage.width - margins) / width);
   const isWhole = reason === 'wish';
+  const minByItself = stage.width < PHONE_WIDTH ? READABLE_ZOOM : 0;
+  const byWidth = Math.min(1, Math.max(isWhole ? 0 : minByItself, (stage.width - margins) / width));
   const k = clampZoom(isWhole ? Math.min(byWidth, (stage.height - margins) / height) : byWidth, ZOOM_LIMITS);
   return {
     x: (stage.width - width * k) / 2,

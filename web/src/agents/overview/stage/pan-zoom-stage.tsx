@@ -30,6 +30,8 @@ export interface StageHandle {
 }
 
 export interface PanZoomStageProps {
+  /** The accessible name of the stage. */
+  label: string;
   limits: ZoomLimits;
   /** The view that shows the content; null while there is none. */
   fit: (stage: Size, reason: FitReason) => View | null;
@@ -46,7 +48,7 @@ export interface PanZoomStageProps {
  * through React. An element inside that handles a drag itself stops the propagation of its `pointerdown`.
  */
 export function PanZoomStage(props: PanZoomStageProps) {
-  const { limits, fit, hint, ref, overlays, className, children } = props;
+  const { label, limits, fit, hint, ref, overlays, className, children } = props;
   const stage = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const view = useRef<View>({ x: 0, y: 0, k: 1 });
@@ -134,8 +136,10 @@ export function PanZoomStage(props: PanZoomStageProps) {
   }
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons and the focus do the same for the keyboard
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form
     <div
+      role="group"
+      aria-label={label}
       ref={stage}
       className={cx(
         'relative min-h-0 flex-1 cursor-grab touch-none overflow-clip select-none active:cursor-grabbing',

@@ -25,20 +25,21 @@ export function CeoReadsCard({ agent: { id, name, incognito } }: { agent: Agent 
     <SectionCard
       title="CEO liest mit"
       description={`Ob ${ceo} deinen Chat mit ${name} lesen darf. Nur lesen — Karten entscheidest weiter du.`}
-      bodyClassName="border-t border-line px-0 pb-0"
     >
-      <SwitchLine
-        title={`${ceo} liest deinen Chat mit ${name} mit`}
-        text={
-          isOn
-            ? `${ceo} sieht, was du ${name} schreibst und was dort auf dich wartet (Merken-Vorschläge, Freigaben, Rückfragen) — und brieft ${name} danach. Andere Menschen und ihre Chats bleiben außen vor.`
-            : `${ceo} sieht diesen Chat nicht. Schalte es ein, wenn ${ceo} dir zu Karten von ${name} raten oder beim nächsten Auftrag wissen soll, was du ${name} gesagt hast.`
-        }
-        label={`${ceo} liest mit`}
-        checked={isOn}
-        busy={actions.isBusy}
-        onChange={(on) => void change(on)}
-      />
+      <div className="-mx-4 -mb-4 border-t border-line">
+        <SwitchLine
+          title={`${ceo} liest deinen Chat mit ${name} mit`}
+          text={
+            isOn
+              ? `${ceo} sieht, was du ${name} schreibst und was dort auf dich wartet (Merken-Vorschläge, Freigaben, Rückfragen) — und brieft ${name} danach. Andere Menschen und ihre Chats bleiben außen vor.`
+              : `${ceo} sieht diesen Chat nicht. Schalte es ein, wenn ${ceo} dir zu Karten von ${name} raten oder beim nächsten Auftrag wissen soll, was du ${name} gesagt hast.`
+          }
+          label={`${ceo} liest mit`}
+          checked={isOn}
+          busy={actions.isBusy}
+          onChange={(on) => void change(on)}
+        />
+      </div>
     </SectionCard>
   );
 }

@@ -20,20 +20,21 @@ export function PageReviewCard({ agent: { id, name, artifactReview } }: { agent:
     <SectionCard
       title="Seiten"
       description={`Was ${name} mit neuen Seiten (Artefakten) macht, bevor du sie siehst.`}
-      bodyClassName="border-t border-line px-0 pb-0"
     >
-      <SwitchLine
-        title={LABEL}
-        text={
-          artifactReview
-            ? `${name} sieht jede neue Seite einmal breit und schmal, hell und dunkel, und bessert sichtbare Fehler nach.`
-            : 'Nur die Prüfung des Quelltexts — schneller, aber ohne Blick auf die fertige Seite.'
-        }
-        label={LABEL}
-        checked={artifactReview}
-        busy={actions.isBusy}
-        onChange={(on) => void change(on)}
-      />
+      <div className="-mx-4 -mb-4 border-t border-line">
+        <SwitchLine
+          title={LABEL}
+          text={
+            artifactReview
+              ? `${name} sieht jede neue Seite einmal breit und schmal, hell und dunkel, und bessert sichtbare Fehler nach.`
+              : 'Nur die Prüfung des Quelltexts — schneller, aber ohne Blick auf die fertige Seite.'
+          }
+          label={LABEL}
+          checked={artifactReview}
+          busy={actions.isBusy}
+          onChange={(on) => void change(on)}
+        />
+      </div>
     </SectionCard>
   );
 }

@@ -25,32 +25,36 @@ export function PrivacyCard({ agent }: { agent: Agent }) {
     <SectionCard
       title="Privat und Inkognito"
       description={`Für wen ${name} da ist und was von seinen Chats hängen bleibt.`}
-      bodyClassName="divide-y divide-line border-t border-line px-0 pb-0"
     >
-      {(isPrivate || (mayDecide && isMultiUser)) && (
-        <PrivacyRow
-          label="Privat"
-          text="Nur du siehst ihn, nutzt ihn und sprichst mit ihm — andere Menschen deiner Norv sehen ihn nicht."
-          note="Dieser Agent ist privat — nur sein Mensch sieht und nutzt ihn."
-          isOn={isPrivate}
-          mayDecide={mayDecide}
-          isBusy={actions.isBusy}
-          onChange={(on) =>
-            void change({ visibility: on ? 'private' : 'norv' }, on ? 'Jetzt privat' : 'Wieder für die Norv')
-          }
-        />
-      )}
-      {(mayDecide || incognito) && (
-        <PrivacyRow
-          label="Inkognito"
-          text="Chats mit ihm landen nicht im gemeinsamen Gedächtnis, er lernt nichts daraus und sie erscheinen nicht in der Suche. Die Chats selbst bleiben, bis du sie löschst."
-          note="Dieser Agent ist inkognito — seine Chats landen nicht im gemeinsamen Gedächtnis und nicht in der Suche."
-          isOn={incognito}
-          mayDecide={mayDecide}
-          isBusy={actions.isBusy}
-          onChange={(on) => void change({ incognito: on }, on ? 'Jetzt inkognito' : 'Nicht mehr inkognito')}
-        />
-      )}
+      <div className="-mx-4 -mb-4 divide-y divide-line border-t border-line">
+        {(isPrivate || (mayDecide && isMultiUser)) && (
+          <PrivacyRow
+            label="Privat"
+            text="Nur du siehst ihn, nutzt ihn und sprichst mit ihm — andere Menschen deiner Norv sehen ihn nicht."
+            note="Dieser Agent ist privat — nur sein Mensch sieht und nutzt ihn."
+            isOn={isPrivate}
+            mayDecide={mayDecide}
+            isBusy={actions.isBusy}
+            onChange={(on) =>
+              void change(
+                { visibility: on ? 'private' : 'norv' },
+                on ? 'Jetzt privat' : 'Wieder für die Norv',
+              )
+            }
+          />
+        )}
+        {(mayDecide || incognito) && (
+          <PrivacyRow
+            label="Inkognito"
+            text="Chats mit ihm landen nicht im gemeinsamen Gedächtnis, er lernt nichts daraus und sie erscheinen nicht in der Suche. Die Chats selbst bleiben, bis du sie löschst."
+            note="Dieser Agent ist inkognito — seine Chats landen nicht im gemeinsamen Gedächtnis und nicht in der Suche."
+            isOn={incognito}
+            mayDecide={mayDecide}
+            isBusy={actions.isBusy}
+            onChange={(on) => void change({ incognito: on }, on ? 'Jetzt inkognito' : 'Nicht mehr inkognito')}
+          />
+        )}
+      </div>
     </SectionCard>
   );
 }

@@ -20,7 +20,6 @@ export function RecentTasksCard({ agent }: { agent: Agent }) {
   return (
     <SectionCard
       title="Letzte Aufträge"
-      bodyClassName="px-2 pb-2"
       action={
         hasTasksView && (
           <Button asChild size="sm" variant="ghost">
@@ -32,7 +31,7 @@ export function RecentTasksCard({ agent }: { agent: Agent }) {
         )
       }
     >
-      <ul>
+      <ul className="-mx-2 -mb-2">
         {tasks.slice(0, SHOWN).map(({ id, title, costEur, status }) => (
           <li key={id}>
             <a

@@ -1,0 +1,264 @@
+/** An agent's profile, judged by the files that it writes and by their history. */
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { CEO_ID } from '@norv/shared/people';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { PairingCode } from '@norv/shared/records/pairing';
+import type { Routine } from '@norv/shared/records/routine';
+import type { Page } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+import { expectAnswer, messagesOf, ok } from '../daemon/stamina/site.ts';
+import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { startToolServer } from '../fakes/tool-server.ts';
+import { blankPage, openPage, startWithPage } from './page.ts';
+
+interface Made {
+  agent: Agent;
+  chat: Chat;
+}
+
+async function start() {
+  const folder = mkdtempSync(join(tmpdir(), 'norv-profile-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+  const daemon = await startWithPage({ env: WITH_COMMAND_LINE });
+  const { agent, chat } = await ok<Made>(daemon, 'POST', '/api/agents', {
+    ...{ name: 'Ada', role: 'Rechnet', description: 'Rechne genau.', level: 'L1' },
+  });
+  const url = `${daemon.url}/#/agents/${agent.id}`;
+  const file = (name: string) => join(daemon.dataDir, 'agents', agent.slug, name);
+  const read = (name: string) => readFileSync(file(name), 'utf8');
+  const patch = (changes: Partial<Agent>) => ok<Agent>(daemon, 'PATCH', `/api/agents/${agent.id}`, changes);
+  return { daemon, folder, agent, chat, url, file, read, patch };
+}
+
+const tab = (page: Page, name: string) => page.getByRole('tab', { name }).click();
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+test('role, level and look reach the file, a second window and the history, which brings the old role back', async () => {
+  const { daemon, url, file, read } = await start();
+  const [page, second] = [await openPage(url), await openPage(url)];
+  await page.getByRole('textbox', { name: 'Rolle (ein Satz)' }).fill('Zählt Äpfel');
+  await page.locator('section', { hasText: 'Landet in AGENT.md' }).getByText('Speichern').click();
+  await second.getByText('Zählt Äpfel').first().waitFor();
+  await page.getByRole('radio', { name: 'L0' }).click();
+  await second.getByRole('radio', { name: 'L0', checked: true }).waitFor();
+  await button(page, 'Aussehen von Ada ändern').click();
+  await page.getByRole('radio', { name: 'Tropfen' }).click();
+  await expect.poll(() => read('AGENT.md')).toMatch(/mascot: ["']?09/);
+  expect(read('AGENT.md')).toMatch(/role: Zählt Äpfel\n.*level: L0/s);
+  await page.keyboard.press('Escape');
+
+  await tab(page, 'Verlauf');
+  const entries = page.locator('ol > li');
+  await expect.poll(() => entries.count()).toBe(4);
+  await entries.nth(2).getByRole('button').first().click();
+  await page.getByText('+ role: Zählt Äpfel').waitFor();
+  await entries.nth(3).getByRole('button').first().click();
+  await button(page, 'Auf diesen Stand zurück').click();
+  await button(page, 'Ja, zurück').click();
+  await second.getByText('Rechnet').first().waitFor();
+  expect(read('AGENT.md')).toContain('role: Rechnet');
+  const log = execFileSync('git', ['log', '--format=%s', '-1'], { cwd: daemon.dataDir, encoding: 'utf8' });
+  expect(log).toMatch(/zurück auf Stand/);
+
+  const intact = read('AGENT.md');
+  writeFileSync(file('AGENT.md'), intact.replace('level: L1', 'level: L9'));
+  await page.getByText('Konfiguration fehlerhaft — Ada startet keine Läufe').waitFor();
+  await button(page, 'AGENT.md reparieren').click();
+  await button(page, 'Öffnen').click();
+  const editor = page.getByRole('textbox', { name: 'AGENT.md' });
+  await expect.poll(() => editor.inputValue()).toContain('level: L9');
+  await editor.fill(intact);
+  await button(page, 'Prüfen & speichern').click();
+  await page.getByText('Konfiguration fehlerhaft').waitFor({ state: 'detached' });
+  expect(read('AGENT.md')).toBe(intact);
+});
+
+test('facts that are forgotten and added quickly leave all other changes of the file alone', async () => {
+  const { daemon, agent, chat, url, read } = await start();
+  const text = ['eins', 'zwei', 'zwei', 'drei', 'vier'].map((fact) => `- ${fact}\n`).join('');
+  await ok(daemon, 'PUT', `/api/agents/${agent.id}/files/MEMORY.md`, { text: `# Notizen\n${text}` });
+  const remember = `#tool mcp__norv__remember ${JSON.stringify({ fact: 'von der Karte', scope: 'agent' })}`;
+  await expectAnswer(daemon, chat.id, 'Gern', remember);
+  const card = (await messagesOf(daemon, chat.id)).find((message) => message.card?.type === 'setting');
+
+  const page = await openPage(url);
+  await tab(page, 'Gedächtnis');
+  const memory = page.locator('section', { hasText: 'Was Ada über seine Arbeit weiß' });
+  await memory.getByText('eins').waitFor();
+  await page.route(/\/api\/agents\/[^/]+\/files/, async (route) => {
+    const response = await route.fetch();
+    await wait(1000);
+    await route.fulfill({ response });
+  });
+  for (const fact of ['eins', 'zwei', 'vier']) {
+    await memory
+      .getByRole('button', { name: `Vergessen: ${fact}` })
+      .first()
+      .click();
+  }
+  const field = memory.getByRole('textbox', { name: 'Neuer Fakt' });
+  for (const fact of ['- fünf', 'sechs']) {
+    await field.fill(fact);
+    await field.press('Enter');
+  }
+  expect(await memory.getByRole('listitem').allInnerTexts()).toHaveLength(4);
+  await ok(daemon, 'POST', `/api/messages/${card?.id}/setting`, { decision: 'apply', scope: 'agent' });
+
+  const lines = () => read('MEMORY.md').trimEnd().split('\n').sort();
+  const expected = ['# Notizen', '- drei', '- fünf', '- sechs', '- von der Karte', '- zwei'].sort();
+  await expect.poll(lines, { timeout: 60_000 }).toEqual(expected);
+  await page.unrouteAll({ behavior: 'wait' });
+
+  await button(page, 'Als Text bearbeiten').first().click();
+  const editor = memory.getByRole('textbox', { name: 'Gedächtnis von Ada als Text' });
+  await editor.fill('x'.repeat(9000));
+  await memory.getByText('Speichern').click();
+  await page.getByText(/Gedächtnis zu lang/).waitFor();
+  expect(await editor.inputValue()).toHaveLength(9000);
+  expect(lines()).toEqual(expected);
+});
+
+test('what is half typed stays while the agent runs and other windows save', async () => {
+  const { daemon, folder, agent, chat, url, patch, read } = await start();
+  await patch({ connectors: ['Gmail', 'Notion', 'Linear'] });
+  const page = await openPage(url);
+  const role = page.getByRole('textbox', { name: 'Rolle (ein Satz)' });
+  await role.fill('Zählt Äp');
+  await tab(page, 'Anweisungen');
+  const description = page.getByRole('textbox', { name: 'Stellenbeschreibung' });
+  await description.fill('Rechne genau und');
+  await tab(page, 'Verlauf');
+  await page.locator('ol > li').last().getByRole('button').first().click();
+  await page.getByText('+ name: Ada').waitFor();
+
+  const requests: string[] = [];
+  page.on('request', (request) => requests.push(new URL(request.url()).pathname));
+  const gate = join(folder, 'gate');
+  writeFileSync(gate, '');
+  const text = ['Los', '---', `#while ${gate}`, '#say Fertig gerechnet'].join('\n');
+  await ok(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text });
+  await page.getByText('arbeitet', { exact: true }).waitFor();
+  rmSync(gate);
+  await page.getByText('schläft', { exact: true }).waitFor();
+  expect(requests.filter((path) => /\/(files|history)$/.test(path))).toEqual([]);
+  await patch({ effort: 'high' });
+  await page.getByText(/Aufwand geändert/).waitFor();
+  await page.getByText('+ name: Ada').waitFor();
+
+  await tab(page, 'Anweisungen');
+  expect(await description.inputValue()).toBe('Rechne genau und');
+  await patch({ description: 'Rechne schnell.' });
+  await page.getByText('Inzwischen anderswo geändert').waitFor();
+  expect(await description.inputValue()).toBe('Rechne genau und');
+  await tab(page, 'Übersicht');
+  expect(await role.inputValue()).toBe('Zählt Äp');
+  await role.press('End');
+  await role.pressSequentially('fel');
+  await page.locator('section', { hasText: 'Landet in AGENT.md' }).getByText('Speichern').click();
+  await expect.poll(() => read('AGENT.md')).toMatch(/role: Zählt Äpfel\n/);
+  expect(read('AGENT.md')).toMatch(/effort: high/);
+
+  await button(page, 'Gmail entfernen').click();
+  await button(page, 'Linear entfernen').click();
+  const connectors = async () => (await ok<Agent>(daemon, 'GET', `/api/agents/${agent.id}`)).connectors;
+  await expect.poll(connectors).toEqual(['Notion']);
+  await wait(500);
+  expect(await connectors()).toEqual(['Notion']);
+
+  await page.route(`**/api/agents/${agent.id}`, (route) =>
+    route.fulfill({ status: 503, json: { error: 'Gerade nicht' } }),
+  );
+  await page.getByRole('radio', { name: 'L3' }).click();
+  await page.getByText('Gerade nicht').waitFor();
+  await page.getByRole('radio', { name: 'L1', checked: true }).waitFor();
+});
+
+test('a routine is paused, changed and ended, and an agent asks again once its grant is taken back', async () => {
+  const server = await startToolServer({ tools: [{ name: 'update_note', run: () => 'Geändert' }] });
+  onTestFinished(() => server.close());
+  const { daemon, agent, chat, url } = await start();
+  const routine = { title: 'Wasser', kind: 'message', text: 'Trink etwas', schedule: 'täglich 14:00' };
+  await expectAnswer(daemon, chat.id, 'Bitte', `#tool mcp__norv__propose_routine ${JSON.stringify(routine)}`);
+  const cardOf = async (type: string) =>
+    (await messagesOf(daemon, chat.id)).findLast(
+      ({ card }) => card?.type === type && 'status' in card && card.status === 'open',
+    );
+  await ok(daemon, 'POST', `/api/messages/${(await cardOf('routine'))?.id}/routine`, { decision: 'create' });
+  const { id } = await ok<{ id: string }>(daemon, 'POST', '/api/apps/connections', {
+    ...{ name: 'Notiz', url: server.url },
+  });
+  await ok(daemon, 'POST', `/api/apps/connections/${id}/check`);
+  await ok(daemon, 'PUT', `/api/agents/${agent.id}/apps/${id}`, { scope: 'all' });
+  const text = 'Los\n---\n#tool mcp__apps__notiz__update_note {}\n#say Geschafft';
+  const call = () => ok<Message>(daemon, 'POST', `/api/chats/${chat.id}/messages`, { text });
+  await call();
+  await expect.poll(async () => Boolean(await cardOf('approval'))).toBe(true);
+  await ok(daemon, 'POST', `/api/messages/${(await cardOf('approval'))?.id}/approve`, { scope: 'always' });
+  await expect.poll(() => server.calls.length).toBe(1);
+
+  const page = await openPage(url);
+  await page.getByRole('switch', { name: 'aktiv' }).click();
+  await page.getByText('nächste: pausiert').waitFor();
+  const routines = () => ok<Routine[]>(daemon, 'GET', '/api/routines');
+  expect(await routines()).toMatchObject([{ status: 'paused' }]);
+  await button(page, 'Ändern').click();
+  const schedule = page.getByRole('textbox', { name: 'Wann' });
+  await schedule.fill('irgendwann');
+  const routineCard = page.locator('section', { hasText: 'regelmäßig oder auf Zuruf' });
+  await routineCard.getByText('Speichern').click();
+  await page.getByText(/Takt nicht verstanden/).waitFor();
+  expect(await schedule.inputValue()).toBe('irgendwann');
+  await schedule.fill('täglich 15:00');
+  await routineCard.getByText('Speichern').click();
+  await routineCard.getByText('täglich 15:00').waitFor();
+  await button(page, 'Beenden').click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Beenden' }).click();
+  await page.getByText('Noch keine. Sag Ada im Chat').waitFor();
+  expect(await routines()).toEqual([]);
+
+  await page.getByRole('button', { name: /zurücknehmen$/ }).click();
+  await page.getByText(/^Ada fragt wieder/).waitFor();
+  await call();
+  await expect.poll(async () => Boolean(await cardOf('approval'))).toBe(true);
+  expect(server.calls).toHaveLength(1);
+});
+
+test('a member sees all of a shared agent without a refusal, and edits the memory of a private one', async () => {
+  const { daemon, agent } = await start();
+  const { code } = await ok<{ code: PairingCode }>(daemon, 'POST', '/api/users', { name: 'Mia' });
+  const mia = await daemon.pair(code);
+  const own = await ok<Made>(mia, 'POST', '/api/agents', { name: 'Bo', role: 'Nur für Mia' });
+  const page = await blankPage({
+    extraHTTPHeaders: { ...FROM_OUTSIDE, authorization: `Bearer ${mia.token}` },
+  });
+  const refused: string[] = [];
+  page.on('response', (answer) => {
+    if (answer.status() >= 400) refused.push(`${answer.status()} ${answer.url()}`);
+  });
+  for (const id of [agent.id, CEO_ID]) {
+    await page.goto(`${daemon.url}/#/agents/${id}`);
+    for (const name of ['Anweisungen', 'Werkzeuge', 'Gedächtnis', 'Verlauf', 'Übersicht']) {
+      await tab(page, name);
+      await page.waitForLoadState('networkidle');
+    }
+  }
+  expect(refused).toEqual([]);
+
+  await page.goto(`${daemon.url}/#/agents/${own.agent.id}`);
+  await tab(page, 'Gedächtnis');
+  const field = page.getByRole('textbox', { name: 'Neuer Fakt' }).first();
+  await field.fill('Mia mag Tee');
+  await field.press('Enter');
+  const memory = join(daemon.dataDir, 'agents', own.agent.slug, 'MEMORY.md');
+  await expect.poll(() => readFileSync(memory, 'utf8')).toContain('- Mia mag Tee');
+
+  const owner = await openPage(`${daemon.url}/#/agents`);
+  await owner.getByRole('link', { name: /Ada/ }).first().waitFor();
+  expect(await owner.getByText('Nur für Mia').count()).toBe(0);
+});

@@ -34,7 +34,10 @@ export interface CallClientOptions {
   holdToTalk?: boolean;
   /** Keeps what the microphone hears until the daemon is ready, and processes it then. */
   holdUntilReady?: boolean;
-  /** Sound that was recorded before the microphone's first block, which began at this time. */
+  /**
+   * Sound that was recorded before the microphone's first block, which began at this time. Called as soon as that block
+   * has come. Like the blocks that are held, the sound is processed when the daemon is ready.
+   */
   preroll?: (firstBlockAt: number) => Recording | undefined;
   /** Asked whenever speech begins; false drops it. */
   acceptSpeech?: () => boolean;
@@ -73,6 +76,8 @@ export class CallClient {
   /** The running utterance has paused the playback already. */
   #hasBarged = false;
   #closed = false;
+  #isReady = false;
+  #preroll: Recording | undefined;
 
   constructor(options: CallClientOptions) {
     this.#options = options;
@@ -84,6 +89,10 @@ export class CallClient {
     };
     this.mic.hold = options.holdToTalk ?? false;
     this.mic.held = options.holdUntilReady ?? false;
+    this.mic.onFirstBlock = (startedAt) => {
+      this.#preroll = options.preroll?.(startedAt);
+      this.#releaseHeld();
+    };
     this.player.resume();
     this.mic.start().then(
       () => this.#unlock(),
@@ -156,8 +165,14 @@ export class CallClient {
     const message: CallServerMessage = JSON.parse(data);
     this.#act(message);
     this.#options.onMessage(message);
-    if (message.type !== 'ready' || !this.mic.held) return;
-    this.mic.release(this.#options.preroll?.(this.mic.firstBlockAt ?? Date.now()));
+    if (message.type !== 'ready') return;
+    this.#isReady = true;
+    this.#releaseHeld();
+  }
+
+  /** Waits also for the microphone: the sound before its first block is only then complete. */
+  #releaseHeld(): void {
+    if (this.#isReady && this.mic.firstBlockAt !== undefined) this.mic.release(this.#preroll);
   }
 
   #act(message: CallServerMessage): void {

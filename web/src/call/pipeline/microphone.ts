@@ -49,6 +49,8 @@ export class MicrophoneCapture {
   rawLevel = 0;
   /** When the first block began. */
   firstBlockAt: number | undefined;
+  /** Called once, with the time at which the first block began. */
+  onFirstBlock: ((startedAt: number) => void) | undefined;
 
   readonly #emit: (event: MicrophoneEvent) => void;
   readonly #gate = new SpeechGate();
@@ -190,7 +192,10 @@ export class MicrophoneCapture {
     if (this.#stopped) return;
     const rate = this.#context?.sampleRate ?? ASSUMED_RATE;
     const time = Date.now();
-    this.firstBlockAt ??= time - (samples.length / rate) * 1000;
+    if (this.firstBlockAt === undefined) {
+      this.firstBlockAt = time - (samples.length / rate) * 1000;
+      this.onFirstBlock?.(this.firstBlockAt);
+    }
     // Blocks may be processed later, when the microphone is on again.
     if (this.#muted) samples.fill(0);
     const block = { samples, rate, time };

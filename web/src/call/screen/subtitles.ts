@@ -26,7 +26,12 @@ export function subtitleLines(
   return shown.filter(({ text }) => text).slice(hasPartial ? -1 : -2);
 }
 
-function shownText(line: TranscriptLine, playback: Playback, finishedTurns: ReadonlySet<number>): string {
+/** The words of a line that have been heard by now. */
+export function shownText(
+  line: TranscriptLine,
+  playback: Playback,
+  finishedTurns: ReadonlySet<number>,
+): string {
   if (line.role === 'human') return line.text;
   const isCurrent = line.turn === playback.turn;
   const isFinished = line.isInterrupted || playback.isBlocked || finishedTurns.has(line.turn);

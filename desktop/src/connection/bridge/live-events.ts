@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import type { EventBatch, HelloAnswer } from '@norv/nostr/messages';
 import { fields, isRecord } from '@norv/shared/json';
 import { WebSocket } from 'ws';
@@ -137,7 +136,7 @@ export class LiveEvents {
     this.#isCatchingUp = true;
     try {
       const { boot } = this.hello;
-      await wait(ON_THEIR_WAY_MS);
+      await new Promise((resolve) => setTimeout(resolve, ON_THEIR_WAY_MS));
       if (boot !== this.hello.boot || this.hello.seq >= seq) return;
       const held: EventBatch[] = [];
       this.#held = held;

@@ -124,8 +124,14 @@ async function connect(): Promise<void> {
   } catch (error) {
     showError(error);
   } finally {
-    main.disabled = false;
+    enable(main);
   }
+}
+
+/** A button loses the focus while it is disabled. */
+function enable(control: HTMLButtonElement): void {
+  control.disabled = false;
+  if (document.activeElement === document.body) control.focus();
 }
 
 async function invitePhone(): Promise<void> {
@@ -156,7 +162,7 @@ function acceptInvitation(link: string): void {
 async function open(): Promise<void> {
   button('open').disabled = true;
   await start.open().catch(() => {});
-  button('open').disabled = false;
+  enable(button('open'));
 }
 
 async function readInfo(): Promise<void> {

@@ -11,7 +11,7 @@ const SUMMARY_MS = 5000;
  * Returns the connection as it is stored afterwards, and never rejects.
  */
 export async function resolvePendingImport(
-  shell: Shell,
+  shell: Pick<Shell, 'ask'>,
   store: Profile,
   profile: ProfileRecord,
 ): Promise<ProfileRecord> {
@@ -23,7 +23,7 @@ export async function resolvePendingImport(
   return store.list().find(({ id }) => id === profile.id) ?? profile;
 }
 
-async function settle(shell: Shell, store: Profile, profile: ProfileRecord): Promise<void> {
+async function settle(shell: Pick<Shell, 'ask'>, store: Profile, profile: ProfileRecord): Promise<void> {
   const { id, address, route, relay, pendingImportId } = profile;
   const sk = store.sk(profile);
   const withPending = importTarget({ address, route, sk, token: store.pendingToken(profile) });

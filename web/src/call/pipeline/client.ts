@@ -38,7 +38,7 @@ export interface CallClientOptions {
    * Sound that was recorded before the microphone's first block, which began at this time. Called as soon as that block
    * has come. Like the blocks that are held, the sound is processed when the daemon is ready.
    */
-  preroll?: (firstBlockAt: number) => Recording | undefined;
+  preroll?: (firstBlockAt: number) => Promise<Recording | undefined>;
   /** Asked whenever speech begins; false drops it. */
   acceptSpeech?: () => boolean;
   /** Gets every message of the daemon, after the client has acted on it. */
@@ -76,8 +76,8 @@ export class CallClient {
   /** The running utterance has paused the playback already. */
   #hasBarged = false;
   #closed = false;
-  #isReady = false;
-  #preroll: Recording | undefined;
+  /** Settles after the microphone's first block. */
+  readonly #preroll: Promise<Recording | undefined>;
 
   constructor(options: CallClientOptions) {
     this.#options = options;
@@ -89,10 +89,9 @@ export class CallClient {
     };
     this.mic.hold = options.holdToTalk ?? false;
     this.mic.held = options.holdUntilReady ?? false;
-    this.mic.onFirstBlock = (startedAt) => {
-      this.#preroll = options.preroll?.(startedAt);
-      this.#releaseHeld();
-    };
+    this.#preroll = new Promise((resolve) => {
+      this.mic.onFirstBlock = (startedAt) => resolve(options.preroll?.(startedAt));
+    });
     this.player.resume();
     this.mic.start().then(
       () => this.#unlock(),
@@ -165,14 +164,7 @@ export class CallClient {
     const message: CallServerMessage = JSON.parse(data);
     this.#act(message);
     this.#options.onMessage(message);
-    if (message.type !== 'ready') return;
-    this.#isReady = true;
-    this.#releaseHeld();
-  }
-
-  /** Waits also for the microphone: the sound before its first block is only then complete. */
-  #releaseHeld(): void {
-    if (this.#isReady && this.mic.firstBlockAt !== undefined) this.mic.release(this.#preroll);
+    if (message.type === 'ready') void this.#preroll.then((preroll) => this.mic.release(preroll));
   }
 
   #act(message: CallServerMessage): void {

@@ -30,7 +30,7 @@ export function CallSubtitles({ agentName, lines, partial }: CallSubtitlesProps)
           >
             <Speaker name={role === 'human' ? 'Du' : agentName} />
             {isInterrupted && <Badge className="mr-2 align-middle">unterbrochen</Badge>}
-            {text}
+            <span>{text}</span>
           </p>
         ))}
         {partial && (

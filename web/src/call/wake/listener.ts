@@ -49,6 +49,7 @@ export class WakeWordListener {
   #ringSize = 0;
   #closeMicrophone: (() => void) | undefined;
   #stopped = false;
+  #onBlock: (() => void) | undefined;
 
   constructor(options: WakeWordListenerOptions) {
     this.#options = options;
@@ -77,6 +78,7 @@ export class WakeWordListener {
     this.#stopped = true;
     this.#closeMicrophone?.();
     this.#closeMicrophone = undefined;
+    this.#onBlock?.();
   }
 
   /** The sound between two times, as far as it is still kept. */
@@ -90,6 +92,16 @@ export class WakeWordListener {
     return joinSamples(pieces);
   }
 
+  /** The same, but waits until everything before `to` has been heard. */
+  async takeAll(from: number, to: number): Promise<Float32Array> {
+    while (!this.#stopped && (this.#ring.at(-1)?.at ?? 0) < to) {
+      await new Promise<void>((resolve) => {
+        this.#onBlock = resolve;
+      });
+    }
+    return this.take(from, to);
+  }
+
   #take(samples: Float32Array, time: number): void {
     if (this.#stopped) return;
     this.#ring.push({ at: time, samples });
@@ -101,6 +113,7 @@ export class WakeWordListener {
     }
     const hit = this.#detector.push(samples, time);
     if (hit) this.#options.onHit(hit);
+    this.#onBlock?.();
   }
 }
 

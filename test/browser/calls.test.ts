@@ -1,0 +1,246 @@
+/** Voice calls in the page, against a real daemon whose speech services are stand-ins. */
+
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Page } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+import { wavFrom } from '../../server/src/services/voice/audio/wav.ts';
+import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { type FakeSpeech, startSpeech } from '../fakes/speech.ts';
+import {
+  type CallTraffic,
+  countOpenAudio,
+  giveMicrophone,
+  playWav,
+  speak,
+  watchCalls,
+} from './microphone.ts';
+import { blankPage, type PageOptions, startWithPage } from './page.ts';
+
+const RATE = 24_000;
+const LONG_ANSWER = Array.from({ length: 8 }, (_, i) => `Das ist der Satz Nummer ${i + 1} einer Antwort.`);
+
+interface House {
+  daemon: TestDaemon;
+  speech: FakeSpeech;
+  agent: Agent;
+  chat: Chat;
+}
+
+/** A daemon with one agent to call. Its voice is a soft tone, so that nobody's speech passes for an echo. */
+async function openHouse({ withVoice = true } = {}): Promise<House> {
+  const speech = await startSpeech();
+  onTestFinished(() => speech.close());
+  speech.sound = (text) => softTone(text.length * 0.05);
+  const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, NORV_OPENAI_URL: speech.url } });
+  if (withVoice) await daemon.api('PUT', '/api/speech/key', { key: `sk-${'test'.repeat(6)}` });
+  const values = { name: 'Ada', role: 'Rechnet und plant' };
+  const made = await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values);
+  return { daemon, speech, ...made.body };
+}
+
+/** Opens the chat and calls its agent with the button, since browsers play no sound before a click. */
+async function callAda(
+  { daemon, chat }: House,
+  { prepare, ...options }: PageOptions & { prepare?: (page: Page) => Promise<unknown> } = {},
+): Promise<{ page: Page; call: CallTraffic }> {
+  const page = await blankPage(options);
+  await giveMicrophone(page);
+  // Drawing in 3D without a graphics card takes the time that sound needs.
+  await page.addInitScript(withoutWebGl);
+  await prepare?.(page);
+  const call = watchCalls(page);
+  await page.goto(`${daemon.url}/#/chats/${chat.id}`);
+  await page.getByRole('button', { name: 'Ada anrufen' }).click();
+  await page.getByText('Hi, hier ist Ada.').waitFor();
+  return { page, call };
+}
+
+const screenOf = (page: Page) => page.getByRole('region', { name: /^Anruf mit / });
+
+test('a spoken question is heard whole, answered without gaps, and stands in the chat afterwards', async () => {
+  const house = await openHouse();
+  const { daemon, speech, chat } = house;
+  const { page, call } = await callAda(house);
+  await isSilent(page);
+  speech.pieceBytes = 9600;
+  speech.transcripts.push(`Wie ist der Plan?\n---\n#say ${LONG_ANSWER.slice(0, 2).join(' ')}`);
+  await speak(page, 'Wie ist der Plan?');
+
+  // The words appear while they are heard.
+  await page.getByText(/^Das ist der Satz Nummer 1(?! einer Antwort\. Das)/).waitFor();
+  await page.getByText(LONG_ANSWER.slice(0, 2).join(' '), { exact: true }).waitFor();
+  const [utterance] = speech.utterances;
+  if (!utterance) throw new Error('Nothing was recognised');
+  // A little quiet before the first sound shows that no part of it is missing.
+  expect(loudness(utterance.subarray(0, RATE / 10))).toBeLessThan(0.01);
+  expect(loudness(utterance)).toBeGreaterThan(0.03);
+  const [first, ...others] = (await page.evaluate(() => window.testAudio.sounds)).slice(1);
+  let end = first?.end;
+  for (const sound of others) {
+    expect(sound.start).toBe(end);
+    end = sound.end;
+  }
+  expect(others.length).toBeGreaterThan(5);
+
+  await isSilent(page);
+  await page.getByRole('button', { name: 'Auflegen' }).click();
+  await page
+    .locator('[data-card]')
+    .getByText(/^Anruf · /)
+    .waitFor();
+  expect(page.url()).toContain(`#/chats/${chat.id}`);
+  expect(await countOpenAudio(page)).toEqual({ tracks: 0, contexts: 0 });
+  const calls = call.received.filter(({ type }) => type === 'ready').length;
+  await page.goBack();
+  await page.getByRole('button', { name: 'Ada anrufen' }).waitFor();
+  expect(await screenOf(page).count()).toBe(0);
+  expect(call.received.filter(({ type }) => type === 'ready')).toHaveLength(calls);
+  expect(daemon.complaints()).toBe('');
+});
+
+test('talking over an answer pauses it; a "Mhm" lets it go on, and other words end it', async () => {
+  const house = await openHouse();
+  const { page, call } = await callAda(house);
+  await isSilent(page);
+  const answer = LONG_ANSWER.join(' ');
+  house.speech.transcripts.push(
+    `Erzähl.\n---\n#say ${answer}`,
+    'Mhm.',
+    'Nein, etwas anderes.\n---\n#say Gut.',
+  );
+  await speak(page, 'Erzähl mir etwas.');
+  await page.getByText(/^Das ist der Satz Nummer 1 einer/).waitFor();
+
+  await speak(page, 'Mhm!');
+  await expect.poll(() => call.received.some(({ type }) => type === 'continue')).toBe(true);
+  const pauses = () => call.sent.filter((message) => message.type === 'paused');
+  expect(pauses()).toHaveLength(1);
+  expect(isStartInWords(answer, pauses()[0]?.heard ?? '')).toBe(true);
+  await page.getByText(/^Das ist .*Satz Nummer 3 einer/).waitFor();
+
+  await speak(page, 'Nein, ich meine etwas ganz anderes.');
+  await page.getByText('unterbrochen', { exact: true }).first().waitFor();
+  expect(pauses()).toHaveLength(2);
+  expect(isStartInWords(answer, pauses()[1]?.heard ?? '')).toBe(true);
+  await page.getByText('Gut.', { exact: true }).waitFor();
+  await isSilent(page);
+  expect(pauses()).toHaveLength(2);
+});
+
+test('while a key has to be held, nothing leaves the microphone without it', async () => {
+  const house = await openHouse();
+  const { page, call } = await callAda(house);
+  await isSilent(page);
+  const sent = (type: string) => call.sent.filter((message) => message.type === type).length;
+
+  // The mode changes in the middle of a sentence.
+  await page.getByRole('button', { name: 'Details' }).click();
+  const saying = speak(page, 'Das ist ein langer Satz, in dessen Mitte sich alles ändert, was vorher galt.');
+  await expect.poll(() => sent('speech-start')).toBe(1);
+  await page.getByRole('radio', { name: 'Halten' }).click();
+  await expect.poll(() => sent('speech-end') + sent('speech-discard')).toBe(1);
+  const before = call.sound.length;
+  await saying;
+  expect(call.sound.length).toBe(before);
+
+  // The space bar talks right after that click. Its release is lost when another window takes the focus.
+  house.speech.transcripts.push('Hallo\n---\n#say Ja bitte?');
+  await page.keyboard.down('Space');
+  await page.getByText('Sprich …').waitFor();
+  await speak(page, 'Hallo!');
+  await page.evaluate(() => window.dispatchEvent(new Event('blur')));
+  await expect.poll(() => call.sent.at(-1)).toMatchObject({ type: 'speech-end', manual: true });
+  const afterBlur = call.sound.length;
+  expect(afterBlur).toBeGreaterThan(before);
+  await speak(page, 'Das hört niemand.');
+  expect(call.sound.length).toBe(afterBlur);
+  await page.keyboard.up('Space');
+
+  // Muted and pressed, only silence goes out, even of what was said right before.
+  await page.getByRole('button', { name: 'Mikro stumm' }).click();
+  const secret = speak(page, 'Das ist geheim und bleibt es auch.');
+  await page.waitForTimeout(500);
+  await page.keyboard.down('Space');
+  await secret;
+  await page.keyboard.up('Space');
+  await expect.poll(() => sent('speech-end')).toBeGreaterThan(1);
+  const muted = call.sound.slice(afterBlur);
+  expect(muted.length).toBeGreaterThan(5);
+  expect(muted.every((frame) => frame.every((byte) => byte === 0))).toBe(true);
+});
+
+test('noise starts no utterance; without the model, the level alone finds a question', async () => {
+  const house = await openHouse();
+  const { page, call } = await callAda(house);
+  const loaded = page.waitForResponse(/\.onnx$/);
+  await isSilent(page);
+  await (await loaded).finished();
+  await page.waitForTimeout(1500);
+  await playWav(page, wavFrom(noise(5)));
+  expect(call.sent.map(({ type }) => type)).toEqual([]);
+
+  const other = await callAda(house, { prepare: (page) => page.route(/\.onnx$/, (route) => route.abort()) });
+  await isSilent(other.page);
+  house.speech.transcripts.push('Bist du da?\n---\n#say Ja, ich höre dich.');
+  await speak(other.page, 'Bist du da?');
+  await other.page.getByText('Ja, ich höre dich.', { exact: true }).waitFor();
+});
+
+test('a call ends with a sentence when another window takes it over, and when the daemon is killed', async () => {
+  const house = await openHouse();
+  const first = await callAda(house);
+  const second = await callAda(house);
+  await first.page.getByText('Anruf auf einem anderen Gerät übernommen.').waitFor();
+  await house.daemon.kill('SIGKILL');
+  await second.page.getByText('Anruf nicht möglich — ist norvd erreichbar?').waitFor();
+  for (const { page } of [first, second]) {
+    await page.waitForURL(/#\/chats\//);
+    await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 0, contexts: 0 });
+  }
+});
+
+/** Runs in the page before its own scripts. */
+function withoutWebGl(): void {
+  const { getContext } = HTMLCanvasElement.prototype;
+  HTMLCanvasElement.prototype.getContext = function (
+    this: HTMLCanvasElement,
+    type: string,
+    options?: unknown,
+  ) {
+    return type.startsWith('webgl') ? null : Reflect.apply(getContext, this, [type, options]);
+  } as typeof getContext;
+}
+
+/** Waits until the agent has finished speaking. */
+async function isSilent(page: Page): Promise<void> {
+  await page.waitForFunction(() => {
+    const { contexts, sounds } = window.testAudio;
+    const end = sounds.at(-1)?.end ?? Number.POSITIVE_INFINITY;
+    return contexts.some(({ state, currentTime }) => state === 'running' && currentTime > end + 0.2);
+  });
+}
+
+/** Whether the text was cut between two words. */
+function isStartInWords(text: string, start: string): boolean {
+  return start.length > 0 && `${text} `.startsWith(`${start} `);
+}
+
+function loudness(pcm: Buffer): number {
+  let sum = 0;
+  for (let i = 0; i + 1 < pcm.length; i += 2) sum += (pcm.readInt16LE(i) / 32_768) ** 2;
+  return Math.sqrt(sum / (pcm.length / 2));
+}
+
+function softTone(seconds: number): Buffer {
+  return samples(seconds, (i) => 1500 * Math.sin((i * 440 * 2 * Math.PI) / RATE));
+}
+
+function noise(seconds: number): Buffer {
+  return samples(seconds, () => 16_000 * (2 * Math.random() - 1));
+}
+
+function samples(seconds: number, value: (index: number) => number): Buffer {
+  const pcm = Int16Array.from({ length: Math.round(seconds * RATE) }, (_, index) => value(index));
+  return Buffer.from(pcm.buffer);
+}

@@ -30,7 +30,7 @@ import { compareVersions, VERSION } from '../shared/src/version.ts';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
 
-/** What the daemon reads through `rootPath`, besides the command that starts it. */
+/** Files and folders that the daemon reads through `rootPath`, and the command that starts it. */
 const CONTENTS = [
   'bin/norvd',
   'docs',
@@ -92,7 +92,7 @@ function publish() {
   }
   writeChecksums(versionFolder);
   for (const name of ['install.sh', 'install.ps1']) fillIn(join('ops/install', name), join(folder, name));
-  // Whoever gets pre-releases also gets the releases that follow them.
+  // The channel for pre-releases also gets the releases that follow them.
   const channels = VERSION.includes('-') ? ['beta'] : ['stable', 'beta'];
   for (const channel of channels) announce(channel);
   console.log(`${join(versionFolder, name)}`);

@@ -60,7 +60,7 @@ describe.runIf(canBoot())('a release on a new machine', () => {
     writeFileSync(join(folder, 'stable/latest'), version);
   }
 
-  /** What the CEO answers in a new chat. */
+  /** Returns the CEO's answer in a new chat. */
   const ask = async (text: string): Promise<string> => {
     const { id } = await api('POST', '/api/ceo/chats');
     await api('POST', `/api/chats/${id}/messages`, { text });

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { newSecretKey, pubkeyOf } from '@norv/nostr/keys';
 import { beforeEach, describe, expect, test } from 'vitest';
+import { hasPrograms } from '../programs.ts';
 import { type Box, canBox, openBox, until } from './box.ts';
 
 const ENV = '/opt/norv/norv.env';
@@ -18,6 +19,22 @@ const DNS = `
     socket.send(Buffer.concat([head, name, record]), sender.port, sender.address);
   });
   socket.bind(53, '127.0.0.1', () => console.log('ready'));
+`;
+
+/** Plays Caddy, which refuses the domain's first visitor because it has no certificate yet. */
+const CADDY = `
+  const { readFileSync } = require('node:fs');
+  const { createSecureContext } = require('node:tls');
+  const [cert, key] = process.argv.slice(1).map((file) => readFileSync(file));
+  let visits = 0;
+  const SNICallback = (name, answer) => {
+    const isReady = name === '${DOMAIN}' && ++visits > 1;
+    answer(null, createSecureContext(isReady ? { cert, key } : {}));
+  };
+  const site = require('node:https').createServer({ SNICallback }, (request, response) => {
+    response.writeHead(404).end();
+  });
+  site.listen(443, '${ADDRESS}', () => console.log('ready'));
 `;
 
 /** Stands in for the daemon's container, which Compose starts, restarts and removes. */
@@ -99,6 +116,18 @@ describe.runIf(canBox())('norvd setup', () => {
     const stack = box.calls().flatMap((call) => / (restart \w+)$/.exec(call)?.[1] ?? []);
     expect(stack).toEqual(['restart caddy', 'restart norvd']);
     expect((await setup('--setup-code', 'kurz')).err).toBe('✗ --setup-code braucht mindestens 12 Zeichen.\n');
+  });
+
+  test.runIf(hasPrograms('openssl'))('waits for the certificate before it looks from outside', async () => {
+    const [cert, key] = [`${box.home}/cert.pem`, `${box.home}/key.pem`];
+    const newKey = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-keyout', key];
+    const self = ['-x509', '-subj', '/CN=x', '-addext', `subjectAltName=DNS:${DOMAIN}`, '-out', cert];
+    await box.run(['openssl', 'req', ...newKey, ...self]);
+    const caddy = box.start([process.execPath, '-e', CADDY, cert, key]);
+    await new Promise((resolve) => caddy.stdout?.once('data', resolve));
+    const env = { NODE_EXTRA_CA_CERTS: cert };
+    const { out } = await box.norvd(['setup', '--yes', '--domain', DOMAIN], { env });
+    expect(out).toContain('✓ HTTPS-Zertifikat ist da\n✓ Von außen geprüft: nur /relay antwortet\n');
   });
 
   test('stays with Tailscale after a domain, and shows neither key nor token', async () => {

@@ -36,8 +36,14 @@ async function checkRelayRoute(domain: string): Promise<Finding[]> {
       ? finding('D205', 'ok', 'HTTPS-Zertifikat gültig, Relay antwortet')
       : finding('D205', 'warning', `Relay antwortet mit HTTP ${status}`);
   } catch (error) {
-    return finding('D205', 'error', `${url} nicht erreichbar (${errorText(error)})`);
+    const reason = lacksCertificate(error) ? 'noch kein HTTPS-Zertifikat' : errorText(error);
+    return finding('D205', 'error', `${url} nicht erreichbar (${reason})`);
   }
+}
+
+/** Whether the request has failed because Caddy has not obtained its certificate yet. */
+export function lacksCertificate(error: unknown): boolean {
+  return /alert (internal error|handshake failure)/.test(errorText(error));
 }
 
 async function checkHidden(domain: string): Promise<Finding[]> {

@@ -4,12 +4,17 @@
  */
 import * as kit from '@clack/prompts';
 import { VERSION } from '@norv/shared/version';
-import { bold, error, gray, info, ok, print, printText, warn } from '../output.ts';
+import { bold, error, gray, info, ok, print, printText, warn, wrap } from '../output.ts';
 
 const CANCELLED = 'Abgebrochen — nichts wurde verändert, was nicht schon angezeigt wurde.';
 const CANCELLED_CODE = 130;
 
+/** The width of the line that the kit draws at the left, with its blanks. */
+const MARGIN = 3;
+
 const isDrawn = () => process.stdout.isTTY === true;
+/** The terminal itself would break addresses in two. */
+const fitted = (text: string) => wrap(text, (process.stdout.columns || 80) - MARGIN, 0);
 
 export function begin(title: string): void {
   const line = `${bold(`norvd ${VERSION}`)} ${gray(`· ${title}`)}`;
@@ -23,10 +28,10 @@ export function end(text: string): void {
 }
 
 export const say = {
-  ok: (text: string) => (isDrawn() ? kit.log.success(text) : ok(text)),
-  warn: (text: string) => (isDrawn() ? kit.log.warn(text) : warn(text)),
-  info: (text: string) => (isDrawn() ? kit.log.info(text) : info(text)),
-  error: (text: string) => (isDrawn() ? kit.log.error(text) : error(text)),
+  ok: (text: string) => (isDrawn() ? kit.log.success(fitted(text)) : ok(text)),
+  warn: (text: string) => (isDrawn() ? kit.log.warn(fitted(text)) : warn(text)),
+  info: (text: string) => (isDrawn() ? kit.log.info(fitted(text)) : info(text)),
+  error: (text: string) => (isDrawn() ? kit.log.error(fitted(text)) : error(text)),
 };
 
 export function note(title: string, text: string): void {
@@ -96,7 +101,7 @@ interface TextQuestion {
   message: string;
   placeholder: string;
   accepts: RegExp;
-  /** What to say about an input that is not accepted. */
+  /** Shown below an input that is not accepted. */
   hint: string;
 }
 

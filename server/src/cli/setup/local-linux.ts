@@ -1,5 +1,5 @@
 /** Sets up the daemon as a service of a Linux desktop, or of the WSL distribution that the Windows installer makes. */
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { VERSION } from '@norv/shared/version';
 import { writeEnv } from '#services/installation/env-file.ts';
@@ -45,6 +45,8 @@ export async function linuxLocalSetup(args: Args): Promise<void> {
   const registry = previous.NORV_REGISTRY || REGISTRY_DEFAULT;
   const version = str(args, 'version') || VERSION;
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  // Only a server looks every night, and would correct what has been recorded.
+  rmSync(join(dataDir, 'update-available.json'), { force: true });
   const configFile = join(SERVER_BASE_DIR, 'norv.env');
   writeEnv(configFile, {
     ...previous,

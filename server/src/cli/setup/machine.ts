@@ -16,7 +16,7 @@ export function memoryGb(): number {
 export async function checkMachine(): Promise<void> {
   const { id, name } = operatingSystem();
   const memory = memoryGb();
-  const free = freeDiskGb();
+  const free = Math.floor(freeDiskGb());
   if (id !== 'ubuntu' && id !== 'debian') {
     say.warn(`${name} ist nicht getestet (Ubuntu 22.04/24.04, Debian 12/13).`);
   }
@@ -24,13 +24,13 @@ export async function checkMachine(): Promise<void> {
     say.warn(`Nur ${memory.toFixed(1)} GB RAM — empfohlen sind 8 GB, Minimum 4 GB.`);
   }
   if (free < MIN_FREE_GB) {
-    throw new CliError(`Nur ${free.toFixed(0)} GB frei, Norvd braucht mindestens ${MIN_FREE_GB} GB.`, 'D401');
+    throw new CliError(`Nur ${free} GB frei, Norvd braucht mindestens ${MIN_FREE_GB} GB.`, 'D401');
   }
   const clock = await run('timedatectl', ['show', '-p', 'NTPSynchronized', '--value']);
   if (clock.code === 0 && clock.out.trim() !== 'yes') {
     say.warn('Uhrzeit ist nicht per NTP synchronisiert (timedatectl set-ntp true).');
   }
-  say.ok(`${name} · ${process.arch} · ${memory.toFixed(0)} GB RAM · ${free.toFixed(0)} GB frei`);
+  say.ok(`${name} · ${process.arch} · ${memory.toFixed(0)} GB RAM · ${free} GB frei`);
 }
 
 function operatingSystem(): { id: string; name: string } {

@@ -1,6 +1,6 @@
 /**
- * What an earlier setup of another kind has left running. Daemon and containers don't see each other's lock, so two
- * daemons could otherwise write into one data folder.
+ * Removes the services that an earlier setup of another kind has left running. Daemon and containers don't see each
+ * other's lock, so two daemons could otherwise write into one data folder.
  */
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';

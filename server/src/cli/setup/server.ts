@@ -2,7 +2,7 @@
  * Sets up a server, or adjusts one: the settings of the last time are the answers of this one. First everything is
  * checked and asked, then the files are written, and then the stack is made to match them.
  */
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { type EnvEntries, writeEnv } from '#services/installation/env-file.ts';
@@ -24,6 +24,7 @@ import { bringUpStack, profilesOf } from '../stack.ts';
 import { caddyfile, stackValues } from '../templates/caddy.ts';
 import { composeYml } from '../templates/compose.ts';
 import { systemdUnits } from '../templates/systemd.ts';
+import { waitForCertificate } from './certificate.ts';
 import { connectClaude } from './claude.ts';
 import { begin, end, say, wait } from './dialog.ts';
 import { waitForDns } from './dns.ts';
@@ -75,6 +76,7 @@ export async function serverSetup(args: Args, yes: boolean): Promise<void> {
   }
   const firewall = answers.route === 'local' ? `Firewall: 22, ${installation.port}` : 'Firewall an';
   say.ok(`Dienst läuft · Backup täglich 03:30 · ${firewall}`);
+  if (answers.domain && answers.visibility !== 'invisible') await waitForCertificate(answers.domain);
   if (answers.domain && answers.visibility === 'hidden') await checkFromOutside(answers.domain);
 
   await connectClaude(installation, str(args, 'claude-token'), yes);
@@ -108,6 +110,8 @@ function writeFiles(entries: EnvEntries): Installation {
   const { dataDir } = installation;
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   lockRelay(join(dataDir, 'relay'));
+  // Recorded by an earlier release, which may have been older than this one.
+  rmSync(join(dataDir, 'update-available.json'), { force: true });
   return installation;
 }
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { fields } from '@norv/shared/json';
 import { RELEASES_URL } from '@norv/shared/makers';
 import type { VersionInfo } from '@norv/shared/version';
-import { START_PAGE } from './channels/guards.ts';
+import { hasOrigin, START_PAGE } from './channels/guards.ts';
 import { push } from './channels/index.ts';
 import type { LocalNorvd } from './children/local-norvd.ts';
 import { COOKIE as BRIDGE_COOKIE, Bridge } from './connection/bridge/index.ts';
@@ -198,7 +198,10 @@ export class Opener {
     children.syncNode(store, profile);
     this.#shell.targetOrigin = origin;
     await window.page.load(origin);
-    if (!isOver()) this.#shell.quickCall?.preload(origin);
+    if (isOver()) return;
+    // A server that sends the window elsewhere, such as to a company's sign-in, was not followed.
+    if (!hasOrigin(window.page.address(), origin)) throw new Error(`${origin} ist gerade nicht erreichbar.`);
+    this.#shell.quickCall?.preload(origin);
   }
 
   /** Resolves to the origin that the window shows for the connection, or to null when the opening is over. */

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
-import { createServer } from 'node:net';
+import { createServer as createHttpServer } from 'node:http';
+import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { Profile, sealedBy } from '../../desktop/src/connection/profiles.ts';
@@ -38,8 +39,7 @@ async function startSilentServer(): Promise<string> {
   const server = createServer(() => {});
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => void server.close());
-  const address = server.address();
-  return `http://127.0.0.1:${typeof address === 'object' && address?.port}`;
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
 test('the connection that was chosen last wins, and the slow one says nothing later', async () => {
@@ -65,6 +65,20 @@ test('the connection that was chosen last wins, and the slow one says nothing la
   });
   app.dialogs[0]?.answer('Verbindung wechseln');
   await page.getByRole('heading', { name: 'Wo läuft Norvd?' }).waitFor();
+});
+
+test('a server that sends the window elsewhere ends in the dialog', async () => {
+  const computer = await newComputer();
+  const server = createHttpServer(({ url }, response) => {
+    if (url === '/api/version') response.end('{"version":"0.39.0","api":3}');
+    else response.writeHead(302, { location: 'https://login.example/' }).end();
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void server.close().closeAllConnections());
+  storeServers(computer, ['Firma', `http://127.0.0.1:${(server.address() as AddressInfo).port}`, 'token']);
+  const app = await computer.openApp();
+  await expect.poll(() => app.dialogs.length).toBe(1);
+  expect(app.dialogs[0]?.message).toBe('Keine Verbindung zu „Firma“');
 });
 
 test('removing a connection deletes its token from the file and from the browser', async () => {

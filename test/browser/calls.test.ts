@@ -172,11 +172,11 @@ test('while a key has to be held, nothing leaves the microphone without it', asy
 
 test('noise starts no utterance; without the model, the level alone finds a question', async () => {
   const house = await openHouse();
-  const { page, call } = await callAda(house);
-  const loaded = page.waitForResponse(/\.onnx$/);
+  const { page, call } = await callAda(house, { prepare: (page) => page.addInitScript(noteRuntime) });
   await isSilent(page);
-  await (await loaded).finished();
-  await page.waitForTimeout(1500);
+  await page.waitForFunction(() => 'hasRuntime' in window);
+  // The model is opened right after its runtime.
+  await page.waitForTimeout(1000);
   await playWav(page, wavFrom(noise(5)));
   expect(call.sent.map(({ type }) => type)).toEqual([]);
 
@@ -210,6 +210,18 @@ function withoutWebGl(): void {
   ) {
     return type.startsWith('webgl') ? null : Reflect.apply(getContext, this, [type, options]);
   } as typeof getContext;
+}
+
+/** Runs in the page before its own scripts, and notes when the runtime of the speech detection is ready. */
+function noteRuntime(): void {
+  const { instantiate, instantiateStreaming } = WebAssembly;
+  const note = <T>(result: Promise<T>) => {
+    void result.then(() => Object.assign(window, { hasRuntime: true }));
+    return result;
+  };
+  WebAssembly.instantiate = ((...args: Parameters<typeof instantiate>) =>
+    note(instantiate(...args))) as typeof instantiate;
+  WebAssembly.instantiateStreaming = (...args) => note(instantiateStreaming(...args));
 }
 
 /** Waits until the agent has finished speaking. */

@@ -4,6 +4,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { preloadChats } from './chat/list/chats-screen.tsx';
 import { onServerEvent } from './client/events/dispatch.ts';
 import { allLoaded } from './client/loads.ts';
+import { currentRoute } from './client/router.ts';
 import { startClient } from './client/start.ts';
 import { AppRoot } from './shell/app-root.tsx';
 import { lazyView, preloadViews } from './shell/lazy-view.tsx';
@@ -44,7 +45,7 @@ async function start(root: Root): Promise<void> {
       <Loading />
     </Whole>,
   );
-  preloadChats();
+  if (!isPanel()) preloadChats();
   if (await mustPair()) {
     const { PairingScreen } = await import('./shell/pairing/pairing-screen.tsx');
     root.render(<PairingScreen />);
@@ -56,13 +57,18 @@ async function start(root: Root): Promise<void> {
   root.render(<Application />);
 }
 
+/** The desktop app's panel shows nothing but quick calls. */
+function isPanel(): boolean {
+  return currentRoute().section === 'quick-call';
+}
+
 /** What the first screen can do without is loaded once that is there, with all that it shows. */
 function Application() {
   const [complete, setComplete] = useState(false);
   const loadMore = useCallback(async () => {
     await allLoaded();
     setComplete(true);
-    preloadViews();
+    if (!isPanel()) preloadViews();
   }, []);
   return (
     <TooltipProvider>

@@ -6,7 +6,7 @@ export type Target = Section | `settings/${SettingsPage}`;
 /**
  * Screens that are still to be built. Whoever builds one takes out its line; the last one deletes this file.
  */
-const MISSING: ReadonlySet<Target> = new Set<Target>(['quick-call', 'settings/quick-call']);
+const MISSING: ReadonlySet<Target> = new Set<Target>(['settings/quick-call']);
 
 /**
  * Whether a section or a settings page has its screen yet. What isn't there is left out of menus and lists.

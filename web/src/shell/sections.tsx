@@ -28,6 +28,9 @@ const NeedsYouScreen = lazyView(
 const ProjectsScreen = lazyView(
   async () => (await import('../work/projects/list/projects-screen.tsx')).ProjectsScreen,
 );
+const QuickCallWindow = lazyView(
+  async () => (await import('../call/quick/quick-call-window.tsx')).QuickCallWindow,
+);
 const TasksScreen = lazyView(async () => (await import('../work/tasks/tasks-screen.tsx')).TasksScreen);
 const ToolsScreen = lazyView(async () => (await import('../tools/tools-screen.tsx')).ToolsScreen);
 
@@ -45,6 +48,7 @@ const SCREENS: Partial<Record<Section, (id: string | undefined) => ReactNode>> =
   tools: (id) => <ToolsScreen tab={id} />,
   artifacts: () => <ArtifactsScreen />,
   call: (id) => <CallView key={id} agentId={id} />,
+  'quick-call': (id) => <QuickCallWindow isProbe={id === 'probe'} />,
   kiosk: (id) => <ArtifactKiosk key={id} artifactId={id} />,
 };
 

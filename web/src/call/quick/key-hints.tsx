@@ -1,0 +1,46 @@
+import type { ReactNode } from 'react';
+import { Kbd } from '../../ui/kbd.tsx';
+import { isMacPlatform } from './settings.ts';
+
+export interface KeyHintsProps {
+  /** There are other agents to switch to. */
+  hasOthers: boolean;
+  onOpenChat: () => void;
+  onCall: () => void;
+  onClose: () => void;
+}
+
+/** The panel's keys. Those that lead elsewhere can be clicked, too. */
+export function KeyHints({ hasOthers, onOpenChat, onCall, onClose }: KeyHintsProps) {
+  const isMac = isMacPlatform();
+  return (
+    <footer className="flex flex-wrap items-center gap-x-2.5 gap-y-1 text-label text-text-3">
+      <Hint keys="↵">senden</Hint>
+      <Hint keys={isMac ? '⌘↵' : 'Strg+↵'} onClick={onOpenChat}>
+        im Chat
+      </Hint>
+      <Hint keys={isMac ? '⌘⇧A' : 'Strg+Umschalt+A'} onClick={onCall}>
+        Anruf
+      </Hint>
+      {hasOthers && <Hint keys="Tab">Agent</Hint>}
+      <Hint keys="esc" onClick={onClose}>
+        <span className="sr-only">schließen</span>
+      </Hint>
+    </footer>
+  );
+}
+
+function Hint({ keys, onClick, children }: { keys: string; onClick?: () => void; children: ReactNode }) {
+  const content = (
+    <>
+      <Kbd>{keys}</Kbd> {children}
+    </>
+  );
+  const className = 'flex items-center gap-1 whitespace-nowrap';
+  if (!onClick) return <span className={className}>{content}</span>;
+  return (
+    <button type="button" onClick={onClick} className={`${className} rounded-sm hover:text-text`}>
+      {content}
+    </button>
+  );
+}

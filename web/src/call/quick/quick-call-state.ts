@@ -1,0 +1,84 @@
+import { type CallEvent, type CallProgress, NEW_CALL, nextProgress } from '../screen/call-state.ts';
+
+export interface Notice {
+  text: string;
+  isError: boolean;
+}
+
+export interface OpenApproval {
+  messageId: string;
+  title: string;
+  /** Only the card in the app, with its full text, can approve this. */
+  appOnly: boolean;
+}
+
+export interface QuickCallState {
+  progress: CallProgress;
+  notice: Notice | null;
+  /** All that came up in this call; some may be decided by now. */
+  approvals: readonly OpenApproval[];
+  /** Turns that were typed. Their answers come as text without sound. */
+  typedTurns: ReadonlySet<number>;
+  /** How many typed texts the daemon has not repeated yet. */
+  typedPending: number;
+  /** The person has said or typed something in this connection. */
+  hasExchanged: boolean;
+}
+
+export const NEW_QUICK_CALL: QuickCallState = {
+  progress: NEW_CALL,
+  notice: null,
+  approvals: [],
+  typedTurns: new Set(),
+  typedPending: 0,
+  hasExchanged: false,
+};
+
+export type QuickCallEvent =
+  | CallEvent
+  | { type: 'typed' }
+  | { type: 'notice'; notice: Notice | null }
+  | { type: 'closed'; notice: Notice };
+
+/** The call after an event. */
+export function nextQuickCall(call: QuickCallState, event: QuickCallEvent): QuickCallState {
+  switch (event.type) {
+    case 'typed':
+      return { ...call, typedPending: call.typedPending + 1 };
+    case 'notice':
+      return { ...call, notice: event.notice };
+    case 'closed': {
+      const progress = { ...call.progress, state: 'idle' as const, partial: '' };
+      return { ...call, progress, notice: event.notice, typedPending: 0, hasExchanged: false };
+    }
+    default:
+      return { ...call, ...changesOf(call, event), progress: nextProgress(call.progress, event) };
+  }
+}
+
+function changesOf(call: QuickCallState, event: CallEvent): Partial<QuickCallState> {
+  switch (event.type) {
+    case 'ready':
+      return event.hint ? { notice: { text: event.hint, isError: false } } : {};
+    case 'hint':
+    case 'error':
+      return { notice: { text: event.message, isError: event.type === 'error' } };
+    case 'text': {
+      if (event.role === 'agent') return {};
+      const isKnown = call.progress.lines.some(({ role, turn }) => role === 'human' && turn === event.turn);
+      if (isKnown || call.typedPending === 0) return { hasExchanged: true };
+      return {
+        hasExchanged: true,
+        typedPending: call.typedPending - 1,
+        typedTurns: new Set(call.typedTurns).add(event.turn),
+      };
+    }
+    case 'approval': {
+      const { messageId, title, appOnly = false } = event;
+      const isKnown = call.approvals.some((approval) => approval.messageId === messageId);
+      return isKnown ? {} : { approvals: [...call.approvals, { messageId, title, appOnly }] };
+    }
+    default:
+      return {};
+  }
+}

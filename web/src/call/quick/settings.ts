@@ -1,0 +1,67 @@
+import type { QuickCallBridge, QuickCallSettings } from '@norv/shared/desktop-bridge';
+import { useCallback, useEffect, useState } from 'react';
+import { desktopBridge } from '../../client/http.ts';
+import { keepEqual } from '../../client/keep-equal.ts';
+
+/** What the panel needs of them. */
+export type PanelSettings = Pick<
+  QuickCallSettings,
+  'shortcut' | 'agent' | 'corner' | 'followUpSeconds' | 'lastAgentId' | 'wakeword' | 'listenPaused'
+>;
+
+/** What holds until the desktop app has answered. */
+const QUICK_CALL_DEFAULTS: PanelSettings = {
+  shortcut: isMacPlatform() ? 'Alt+Space' : 'Control+Alt+Space',
+  agent: 'last',
+  corner: 'right',
+  followUpSeconds: 8,
+  lastAgentId: null,
+  wakeword: { enabled: false, sensitivity: 'normal', templates: [], pauseOnBattery: true },
+  listenPaused: null,
+};
+
+export function isMacPlatform(): boolean {
+  return (navigator.platform || navigator.userAgent).includes('Mac');
+}
+
+/** The desktop app's part of the quick call. A browser has nothing of it, and an older app may lack members. */
+export function quickCallBridge(): Partial<QuickCallBridge> {
+  return desktopBridge()?.quickCall ?? {};
+}
+
+export interface PanelSettingsState {
+  settings: PanelSettings;
+  /** Asks the desktop app, and resolves to the settings that hold now. */
+  refresh: () => Promise<PanelSettings>;
+  rememberAgent: (agentId: string) => void;
+}
+
+/** The settings of the quick call, as they change. Equal values stay the same objects. */
+export function usePanelSettings(): PanelSettingsState {
+  const [settings, setSettings] = useState(QUICK_CALL_DEFAULTS);
+  const take = useCallback((next: PanelSettings) => setSettings((before) => keepEqual(before, next)), []);
+
+  async function refresh(): Promise<PanelSettings> {
+    const next = await quickCallBridge()
+      .settings?.()
+      .catch(() => null);
+    if (next) take(next);
+    return next ?? settings;
+  }
+
+  useEffect(() => {
+    const bridge = quickCallBridge();
+    bridge.settings?.().then(
+      (next) => next && take(next),
+      () => {},
+    );
+    return bridge.onState?.(take);
+  }, [take]);
+
+  function rememberAgent(agentId: string): void {
+    setSettings((before) => ({ ...before, lastAgentId: agentId }));
+    quickCallBridge().rememberAgent?.(agentId);
+  }
+
+  return { settings, refresh, rememberAgent };
+}

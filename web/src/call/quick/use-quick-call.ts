@@ -1,0 +1,138 @@
+import type { CallServerMessage } from '@norv/shared/call/protocol';
+import type { Agent } from '@norv/shared/records/agent';
+import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
+import { describeError } from '../../client/desktop.ts';
+import { CallClient, type CallClientOptions, CallClose } from '../pipeline/client.ts';
+import { NEW_QUICK_CALL, type Notice, nextQuickCall, type QuickCallState } from './quick-call-state.ts';
+import { playReadyChime } from './ready-chime.ts';
+
+export interface QuickCall extends QuickCallState {
+  /** Null until the first effect has run. */
+  client: CallClient | null;
+  hideNotice: () => void;
+  text: string;
+  setText: (text: string) => void;
+  /** Sends the text, or keeps it and says why when there is no connection. */
+  submit: () => void;
+  /** Everything typed that the daemon has not got, also after `submit`. */
+  unsentText: () => string;
+}
+
+export interface QuickCallOptions {
+  agent: Agent;
+  initialText: string;
+  preroll: CallClientOptions['preroll'];
+  /** The daemon hung up. */
+  onHungUp: () => void;
+}
+
+/** A quick call that lasts as long as the view. When the connection ends, the view stays and says why. */
+export function useQuickCall({ agent, initialText, preroll, onHungUp }: QuickCallOptions): QuickCall {
+  const [client, setClient] = useState<CallClient | null>(null);
+  const [call, dispatch] = useReducer(nextQuickCall, NEW_QUICK_CALL);
+  const [text, setText] = useState(initialText);
+  const connection = useRef<'opening' | 'ready' | 'closed'>('opening');
+  /** Texts that wait for the daemon to be ready. */
+  const queue = useRef<string[]>([]);
+
+  const unsentText = () => [...queue.current, text].filter(Boolean).join(' ');
+
+  const receive = useEffectEvent((message: CallServerMessage, from: CallClient) => {
+    dispatch(message);
+    if (message.type !== 'ready') return;
+    playReadyChime();
+    connection.current = 'ready';
+    for (const typed of queue.current.splice(0)) from.send({ type: 'input', text: typed });
+  });
+
+  const close = useEffectEvent((code: number) => {
+    connection.current = 'closed';
+    if (code === CallClose.hungUp) {
+      onHungUp();
+      return;
+    }
+    dispatch({ type: 'closed', notice: closeNotice(code, agent.name) });
+    setText(unsentText());
+    queue.current = [];
+  });
+
+  const acceptSpeech = useEffectEvent(() => !text.trim());
+  const takePreroll = useEffectEvent((until: number) => preroll?.(until) ?? Promise.resolve(undefined));
+
+  useEffect(() => {
+    let opened: CallClient | undefined;
+    let isGone = false;
+    // Development builds run each effect twice, and the first run must not call anybody.
+    queueMicrotask(() => {
+      if (isGone) return;
+      const newClient = new CallClient({
+        agentId: agent.id,
+        kind: 'quick-call',
+        holdUntilReady: true,
+        preroll: (until) => takePreroll(until),
+        acceptSpeech: () => acceptSpeech(),
+        onMessage: (message) => receive(message, newClient),
+        onClose: ({ code }) => close(code),
+        onMicError: (error) =>
+          dispatch({
+            type: 'notice',
+            notice: errorNotice(`Kein Zugriff aufs Mikrofon: ${describeError(error)}. Tippen geht.`),
+          }),
+        onSpeechStart: () => dispatch({ type: 'speech-started' }),
+        onSpeechDiscarded: () => dispatch({ type: 'speech-discarded' }),
+      });
+      opened = newClient;
+      setClient(newClient);
+    });
+    return () => {
+      isGone = true;
+      opened?.close();
+    };
+  }, [agent.id]);
+
+  function submit(): void {
+    const typed = text.trim();
+    if (!typed) return;
+    const isReady = connection.current === 'ready';
+    if (connection.current === 'closed' || (isReady && !client?.open)) {
+      dispatch({
+        type: 'notice',
+        notice: errorNotice('Nicht verbunden — dein Text bleibt stehen. Ruf gleich noch mal.'),
+      });
+      return;
+    }
+    // The daemon interrupts the answer by itself.
+    if (client?.player.isPlaying()) client.player.stop();
+    dispatch({ type: 'typed' });
+    if (isReady) client?.send({ type: 'input', text: typed });
+    else queue.current.push(typed);
+    setText('');
+  }
+
+  return {
+    ...call,
+    client,
+    hideNotice: () => dispatch({ type: 'notice', notice: null }),
+    text,
+    setText,
+    submit,
+    unsentText,
+  };
+}
+
+function closeNotice(code: number, agentName: string): Notice {
+  switch (code) {
+    case CallClose.busy:
+      return { text: `${agentName} ist gerade im Anruf — ruf gleich noch mal.`, isError: false };
+    case CallClose.takenOver:
+      return errorNotice('Gespräch auf einem anderen Gerät übernommen.');
+    case CallClose.unreachable:
+      return errorNotice('Zuruf nicht möglich — ist norvd erreichbar?');
+    default:
+      return errorNotice('Zuruf getrennt.');
+  }
+}
+
+function errorNotice(text: string): Notice {
+  return { text, isError: true };
+}

@@ -1,0 +1,53 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+
+const TICK_MS = 100;
+const QUICK_CALL_IDLE_CLOSE_MS = 9000;
+const FOLLOW_UP_MIN_S = 3;
+/** The countdown is drawn in so many steps. */
+const STEPS = 50;
+
+export interface QuietEndOptions {
+  isBusy: () => boolean;
+  hasExchanged: boolean;
+  followUpSeconds: number;
+  onEnd: () => void;
+}
+
+/**
+ * Ends the quick call after a quiet time. Answers the share of the time that is left for a follow-up question, and null
+ * while something is going on or nothing was asked yet.
+ */
+export function useQuietEnd({
+  isBusy,
+  hasExchanged,
+  followUpSeconds,
+  onEnd,
+}: QuietEndOptions): number | null {
+  const [left, setLeft] = useState<number | null>(null);
+  const quietSince = useRef(0);
+
+  /** True when the time is up. */
+  const tick = useEffectEvent((): boolean => {
+    const now = performance.now();
+    if (isBusy()) {
+      quietSince.current = now;
+      setLeft(null);
+      return false;
+    }
+    const span = hasExchanged ? Math.max(FOLLOW_UP_MIN_S, followUpSeconds) * 1000 : QUICK_CALL_IDLE_CLOSE_MS;
+    const remaining = 1 - (now - quietSince.current) / span;
+    setLeft(hasExchanged ? Math.round(remaining * STEPS) / STEPS : null);
+    if (remaining <= 0) onEnd();
+    return remaining <= 0;
+  });
+
+  useEffect(() => {
+    quietSince.current = performance.now();
+    const timer = setInterval(() => {
+      if (tick()) clearInterval(timer);
+    }, TICK_MS);
+    return () => clearInterval(timer);
+  }, []);
+
+  return left;
+}

@@ -32,7 +32,9 @@ test('a person chats, sends a photo and decides a card', async () => {
   await page
     .locator('input[type=file]')
     .setInputFiles([{ name: 'bild.png', mimeType: 'image/png', buffer: await page.screenshot() }]);
-  await say(page, 'Was ist das?');
+  await page.locator('textarea').fill('Was ist das?');
+  // Only enabled once the photo is at the server.
+  await page.getByRole('button', { name: 'Senden', exact: true }).click();
   await page.getByText('Verstanden: „Was ist das?“. (Mock-Antwort)', { exact: true }).waitFor();
   const picture = page.locator('img[src^="/api/attachments/"]');
   const width = () => picture.evaluate((image) => (image as HTMLImageElement).naturalWidth);

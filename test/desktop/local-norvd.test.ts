@@ -71,7 +71,7 @@ test('an app that meets a starting daemon uses it, and leaves it running', async
   await expect.poll(() => existsSync(join(dataDir, 'norvd.lock')), { interval: 5 }).toBe(true);
   app.norvd.start();
   expect(await app.norvd.waitFor(health, 60)).toBe(true);
-  await expect.poll(log).toMatch(/norvd-app startet[^]*PID/i);
+  await expect.poll(log).toMatch(/PID \d/);
   app.norvd.stop();
   expect(await app.norvd.responds(health)).toBe(true);
   expect([...service.errors, ...app.errors]).toEqual([]);

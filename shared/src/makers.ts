@@ -33,6 +33,15 @@ export const PUBLIC_ADDRESS_URL = 'https://address.norvd.example';
 /** PLACEHOLDER. The client id of a GitHub OAuth app with the device flow on and token expiry off. */
 export const GITHUB_OAUTH_CLIENT_ID = 'github-client-id.norvd.example';
 
+/** PLACEHOLDER. The archive of the German speech model that confirms the wake word, at its publisher. */
+export const MODEL_URL = 'https://models.norvd.example/vosk/models/vosk-model-small-de-0.15.zip';
+
+/**
+ * PLACEHOLDER. The SHA-256 of that archive, in lowercase hexadecimal. Until it stands here, the model is not downloaded,
+ * and the wake word works without it.
+ */
+export const MODEL_SHA256 = 'sha256.norvd.example';
+
 /** Whether a value is still one of this file's placeholders, which must not be used as if it were real. */
 export function isPlaceholder(value: string): boolean {
   return value.includes('norvd.example');

@@ -55,6 +55,11 @@ export function acquireLock(
   }
 }
 
+/** Whether a living process has the lock. This process itself doesn't count. */
+export function isLockHeld(file: string): boolean {
+  return holderOf(file)?.lives ?? false;
+}
+
 /** When the system was started, in seconds since 1970. */
 export function bootTime(): number {
   return Math.round(Date.now() / 1000 - uptime());

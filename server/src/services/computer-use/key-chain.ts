@@ -5,7 +5,6 @@ import type { RunProgram } from './run-program.ts';
 const SECURITY = '/usr/bin/security';
 const LIMIT_MS = 5000;
 
-/** The desktop app reads the entry under this very label. */
 const SERVICE = 'aa.gvydoo.jksy.qr';
 
 /**
@@ -14,7 +13,7 @@ const SERVICE = 'aa.gvydoo.jksy.qr';
  */
 export function uiSecretFromKeychain(dataDir: string, run: RunProgram): string {
   const account = resolve(dataDir);
-  const known = readSecret(account, run);
+  const known = readUiSecret(account, run);
   if (known) return known;
 
   const secret = randomBytes(24).toString('base64url');
@@ -27,15 +26,15 @@ export function uiSecretFromKeychain(dataDir: string, run: RunProgram): string {
   } catch {
     // The entry decides: this mode reports success even when its command has failed.
   }
-  if (readSecret(account, run) !== secret) {
+  if (readUiSecret(account, run) !== secret) {
     throw new Error('Schlüsselbund-Eintrag ließ sich nicht anlegen');
   }
   return secret;
 }
 
-/** Drops the program's error, which may contain the secret. */
-function readSecret(account: string, run: RunProgram): string | null {
-  const args = ['find-generic-password', '-a', account, '-s', SERVICE, '-w'];
+/** Null without an entry. Drops the program's error, which may contain the secret. */
+export function readUiSecret(dataDir: string, run: RunProgram): string | null {
+  const args = ['find-generic-password', '-a', resolve(dataDir), '-s', SERVICE, '-w'];
   try {
     return run(SECURITY, args, { limitMs: LIMIT_MS }).trim() || null;
   } catch {

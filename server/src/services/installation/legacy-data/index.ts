@@ -11,7 +11,6 @@ import {
   chmodSync,
   type Dirent,
   existsSync,
-  lstatSync,
   readdirSync,
   readFileSync,
   realpathSync,
@@ -26,6 +25,7 @@ import { isRecord, parseJson } from '@norv/shared/json';
 import { moveInside, readInside, statusOf, TRASH, writeInside } from '#base/safe-fs/index.ts';
 import { migrateAgentMd, migrateDepartmentsYaml, migrateProjectMd } from './headers.ts';
 import { migrateFactLine, migrateObject, migratePrices, migrateQuestions } from './json.ts';
+import { exists, moveLegacy } from './move.ts';
 import { type Names, PROJECT_FOLDERS, SETUP_CODE_KEYS, UPDATE_KEYS, WORK_FOLDERS } from './names.ts';
 import { askDatabase, findProjectFolders } from './project-folders.ts';
 
@@ -158,13 +158,9 @@ class Migration {
   /** Paths relative to the data folder, outside the folders in which containers write. */
   #move(old: string, now: string): void {
     const [from, to] = [this.#path(old), this.#path(now)];
-    if (!exists(from)) return;
-    if (exists(to)) {
-      this.#warnOfBoth(from, to);
-      return;
-    }
-    renameSync(from, to);
-    this.#recordMove(from, to);
+    const result = moveLegacy(from, to);
+    if (result === 'both') this.#warnOfBoth(from, to);
+    else if (result === 'moved') this.#recordMove(from, to);
   }
 
   #rewrite(name: string, convert: (text: string) => string | null, record: string): void {
@@ -257,10 +253,6 @@ function readIfThere(path: string): string | null {
     if (errorCode(error) === 'ENOENT') return null;
     throw error;
   }
-}
-
-function exists(path: string): boolean {
-  return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 }
 
 function isFile(path: string): boolean {

@@ -1,6 +1,9 @@
 import { DEFAULT_CARD_DENSITY } from '@norv/shared/card-display';
+import { Suspense } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useAppStore } from '../../client/store.ts';
+import { lazyView } from '../../shell/lazy-view.tsx';
+import { hasQuickCall } from '../../shell/settings/pages.ts';
 import { closeSettings } from '../../shell/settings-page.ts';
 import { Button } from '../../ui/button.tsx';
 import { Kbd } from '../../ui/kbd.tsx';
@@ -14,6 +17,8 @@ import { CeoApprovalsGroup } from './ceo-approvals.tsx';
 import { MacFoldersGroup } from './mac-folders.tsx';
 import { RunTimingsGroup } from './run-timings.tsx';
 import { ViewSwitches } from './view-switches.tsx';
+
+const QuickCallRow = lazyView(async () => (await import('../quick-call/quick-call-row.tsx')).QuickCallRow);
 
 /** The settings page about the look and a person's own view of the app. */
 export function GeneralSection() {
@@ -109,6 +114,11 @@ function ShortcutsGroup() {
             </span>
           </SettingsRow>
         ))}
+        {hasQuickCall() && (
+          <Suspense>
+            <QuickCallRow />
+          </Suspense>
+        )}
       </SettingsList>
     </SettingsGroup>
   );

@@ -29,6 +29,9 @@ const VoiceMemos = lazyView(
 const Voices = lazyView(
   async () => (await import('../../settings/voices/voices-settings.tsx')).VoicesSettings,
 );
+const QuickCall = lazyView(
+  async () => (await import('../../settings/quick-call/quick-call-settings.tsx')).QuickCallSettings,
+);
 const Memory = lazyView(async () => (await import('../../settings/memory/memory-section.tsx')).MemorySection);
 const Costs = lazyView(async () => (await import('../../settings/costs/costs-section.tsx')).CostsSection);
 const PublicLinks = lazyView(
@@ -58,6 +61,7 @@ export const SETTINGS_CONTENTS: Partial<Record<SettingsPage, () => ReactNode>> =
   models: () => <Models />,
   speech: () => <VoiceMemos />,
   voices: () => <Voices />,
+  'quick-call': () => <QuickCall />,
   memory: () => <Memory />,
   costs: () => <Costs />,
   security: () => <Security />,

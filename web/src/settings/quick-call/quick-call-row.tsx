@@ -1,0 +1,40 @@
+import type { QuickCallSettings } from '@norv/shared/desktop-bridge';
+import { openSettings } from '../../shell/settings-page.ts';
+import { Button } from '../../ui/button.tsx';
+import { Kbd } from '../../ui/kbd.tsx';
+import { SettingsRow } from '../../widgets/settings.tsx';
+import { shortcutLabel } from './shortcut.ts';
+import { useQuickCallSettings } from './use-settings.ts';
+
+/** The quick call's shortcut among those of the app, for the general settings. */
+export function QuickCallRow() {
+  const { settings } = useQuickCallSettings();
+  return (
+    settings && (
+      <SettingsRow k="Zuruf (aus jeder App)">
+        <span className="flex items-center justify-end gap-3">
+          <ShortcutKeys settings={settings} />
+          <Button size="sm" onClick={() => openSettings('quick-call')}>
+            Ändern
+          </Button>
+        </span>
+      </SettingsRow>
+    )
+  );
+}
+
+/** The shortcut, and whether another program has it. */
+export function ShortcutKeys({
+  settings: { shortcut, platform, shortcutActive },
+}: {
+  settings: QuickCallSettings;
+}) {
+  const label = shortcutLabel(shortcut, platform);
+  return (
+    <span className="flex items-center gap-2">
+      <span className="sr-only">{label}</span>
+      <Kbd>{label}</Kbd>
+      {!shortcutActive && <span className="text-waiting">belegt</span>}
+    </span>
+  );
+}

@@ -1,0 +1,133 @@
+import type { WakewordSettings } from '@norv/shared/desktop-bridge';
+import { useEffect, useRef, useState } from 'react';
+import { quickCallBridge } from '../../call/quick/settings.ts';
+import { loadSpeechModel, type SpeechConfirmer, WAKE_CONFIRM_LEAD_MS } from '../../call/wake/confirmer.ts';
+import { WakeWordListener } from '../../call/wake/listener.ts';
+import { relaxedWakeThreshold, wakeTemplatesFromJson, wakeWordThreshold } from '../../call/wake/match.ts';
+import { describeError } from '../../client/desktop.ts';
+
+const PROBE_MS = 10_000;
+
+interface ProbeHit {
+  score: number;
+  /** Null while the recogniser checks it. */
+  ok: boolean | null;
+}
+
+export interface RecogniserState {
+  state: 'idle' | 'loading' | 'ready' | 'error';
+  reason?: string;
+}
+
+export interface Probe {
+  isRunning: boolean;
+  /** What was heard so far. */
+  text: string;
+  recogniser: RecogniserState;
+  start: () => Promise<void>;
+}
+
+export interface ProbeOptions {
+  wakeword: WakewordSettings;
+  hold: () => () => void;
+  onError: (text: string) => void;
+}
+
+/** Listens for ten seconds, so that the person sees whether the wake word is recognised. Leaving the view ends it. */
+export function useProbe({ wakeword, hold, onError }: ProbeOptions): Probe {
+  const [isRunning, setRunning] = useState(false);
+  const [hits, setHits] = useState<readonly ProbeHit[]>([]);
+  const [outcome, setOutcome] = useState<{ best: number; threshold: number } | null>(null);
+  const [recogniser, setRecogniser] = useState<RecogniserState>({ state: 'idle' });
+  const loading = useRef<Promise<SpeechConfirmer | null>>(undefined);
+  const stop = useRef(() => {});
+  const isGone = useRef(false);
+
+  useEffect(() => {
+    isGone.current = false;
+    return () => {
+      isGone.current = true;
+      stop.current();
+      void loading.current?.then((confirmer) => confirmer?.dispose());
+      loading.current = undefined;
+    };
+  }, []);
+
+  /** At most once per visit. */
+  async function loadRecogniser(): Promise<SpeechConfirmer | null> {
+    if (wakeword.confirm === false) return null;
+    if (!loading.current) {
+      setRecogniser({ state: 'loading' });
+      let reason: string | undefined;
+      loading.current = loadSpeechModel(quickCallBridge().voskModel, (text) => {
+        reason = text;
+      });
+      const loaded = await loading.current;
+      setRecogniser(loaded ? { state: 'ready' } : { state: 'error', ...(reason && { reason }) });
+    }
+    return loading.current ?? null;
+  }
+
+  async function start(): Promise<void> {
+    stop.current();
+    const confirmer = await loadRecogniser();
+    if (isGone.current) return;
+    const templates = wakeTemplatesFromJson(wakeword.templates);
+    const { threshold } = wakeWordThreshold(templates, wakeword.sensitivity);
+    const listener = new WakeWordListener({
+      templates,
+      threshold: confirmer ? relaxedWakeThreshold(threshold) : threshold,
+      onHit: async ({ score, endedAt }) => {
+        const hit: ProbeHit = { score, ok: confirmer ? null : true };
+        setHits((before) => [...before, hit]);
+        if (!confirmer) return;
+        const ok = await confirmer.confirm(listener.take(endedAt - WAKE_CONFIRM_LEAD_MS)).catch(() => false);
+        setHits((before) => before.map((one) => (one === hit ? { score, ok } : one)));
+      },
+      onError: (error) => {
+        onError(describeError(error));
+        stop.current();
+      },
+    });
+    const release = hold();
+    const timer = setTimeout(() => {
+      setOutcome({ best: listener.bestScore, threshold });
+      stop.current();
+    }, PROBE_MS);
+    stop.current = () => {
+      stop.current = () => {};
+      clearTimeout(timer);
+      listener.stop();
+      release();
+      setRunning(false);
+    };
+    setHits([]);
+    setOutcome(null);
+    setRunning(true);
+    await listener.start();
+  }
+
+  return {
+    isRunning,
+    text: probeText(hits, isRunning, outcome, recogniser.state === 'ready'),
+    recogniser,
+    start,
+  };
+}
+
+function probeText(
+  hits: readonly ProbeHit[],
+  isRunning: boolean,
+  outcome: { best: number; threshold: number } | null,
+  isChecked: boolean,
+): string {
+  if (hits.length > 0) {
+    const marks = hits.map(({ score, ok }) => `${score.toFixed(3)} ${ok === null ? '…' : ok ? '✓' : '✗'}`);
+    return marks.join(' · ') + (isChecked ? ' (Spracherkennung: ✓ bestätigt, ✗ abgelehnt)' : '');
+  }
+  if (isRunning) return 'lauscht … sag „Hey Norv“';
+  if (!outcome) return '';
+  const { best, threshold } = outcome;
+  const distance = `bester Abstand ${best.toFixed(3)}, Schwelle ${threshold.toFixed(3)}`;
+  return Number.isFinite(best) ? `nichts erkannt — ${distance}` : 'nichts erkannt';
+}

@@ -1,5 +1,6 @@
 /** The interface of a hidden server, as the desktop app shows it: through the Bridge, with only the relay between. */
 import { join } from 'node:path';
+import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Page } from 'playwright-core';
 import { expect, inject, test } from 'vitest';
@@ -14,12 +15,15 @@ async function openHidden(env: Record<string, string> = {}) {
   const server = await startHiddenServer(env);
   const window = await startBridge(await pairOverRelay(server.relay), { webDir: webDir() });
   expect(await window.bridge.version()).toMatchObject({ mode: 'server' });
-  const { chat } = await window.call<{ chat: Chat }>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' });
+  const { agent, chat } = await window.call<{ agent: Agent; chat: Chat }>('POST', '/api/agents', {
+    name: 'Ada',
+    role: 'Rechnet',
+  });
   const page = await blankPage();
   await page.context().addCookies([window.cookie]);
   await page.goto(`${window.bridge.origin}/#/chats/${chat.id}`);
   await page.locator('textarea').waitFor();
-  return { ...server, ...window, page, chat };
+  return { ...server, ...window, page, agent };
 }
 
 async function say(page: Page, text: string): Promise<void> {
@@ -28,7 +32,7 @@ async function say(page: Page, text: string): Promise<void> {
 }
 
 test('a person chats, sends a photo and decides a card', async () => {
-  const { page, bridge, ask } = await openHidden();
+  const { page, bridge, ask, agent } = await openHidden();
   await page
     .locator('input[type=file]')
     .setInputFiles([{ name: 'bild.png', mimeType: 'image/png', buffer: await page.screenshot() }]);
@@ -43,6 +47,10 @@ test('a person chats, sends a photo and decides a card', async () => {
   await say(page, 'Schick dem Kunden eine Mail');
   await page.getByRole('button', { name: 'Erlauben', exact: true }).click();
   await page.getByText(/^Mail ist raus/).waitFor();
+
+  // The relay can't carry voices.
+  await page.goto(`${bridge.origin}/#/call/${agent.id}`);
+  await page.getByText('Anruf nicht möglich').waitFor();
 
   for (const path of ['/', '/api/state', '/api/version', '/oauth/callback', '/computer/a/view', '/x.js']) {
     const answer = await fetch(bridge.origin + path);

@@ -42,6 +42,8 @@ export class LocalNorvd {
   #waiting = 0;
   /** Why the child has ended, until the person is told. */
   #endReason: string | null = null;
+  /** Set while a data action has the data folder. Nothing starts the daemon then. */
+  isBlocked = false;
 
   constructor(options: LocalNorvdOptions) {
     this.#options = options;
@@ -71,11 +73,15 @@ export class LocalNorvd {
   }
 
   /**
-   * Starts the daemon, unless the app's own still runs. Throws when there is no Node for it. When the daemon ends by
-   * itself, the person is told.
+   * Starts the daemon, unless the app's own still runs. Throws when there is no Node for it, and during a data action.
+   * When the daemon ends by itself, the person is told.
    */
   start(): void {
     if (this.#child) return;
+    if (this.isBlocked)
+      throw new Error(
+        'Norvd auf diesem Rechner wird gerade umgezogen oder zurückgesetzt. Danach noch einmal versuchen.',
+      );
     const { rootDir, dataDir, port, environment } = this.#options;
     const node = nodeForNorvd(rootDir);
     mkdirSync(dataDir, { recursive: true });
@@ -143,7 +149,7 @@ export class LocalNorvd {
   async stopLocalNorvd(): Promise<void> {
     this.stop();
     // The caller looks whether the daemon has ended, and tells the person.
-    if (this.#hasService()) await unloadLaunchAgent(DAEMON_LABEL).catch(() => {});
+    if (this.serviceFile()) await unloadLaunchAgent(DAEMON_LABEL).catch(() => {});
     const limit = Date.now() + STOP_MS;
     while (Date.now() < limit && (await this.responds(this.#health, 800))) await wait(POLL_MS);
   }
@@ -152,18 +158,19 @@ export class LocalNorvd {
   async restartLocalNorvd(): Promise<void> {
     const { dataDir, platform } = this.#options;
     if (!existsSync(join(dataDir, 'norv.db')) || (await this.responds(this.#health))) return;
-    if (this.#hasService()) {
+    if (this.serviceFile()) {
       // Nothing can be loaded under a label whose service is still ending.
       await unloadLaunchAgent(DAEMON_LABEL);
       await loadLaunchAgent(DAEMON_LABEL);
     } else if (platform !== 'win32') this.start();
   }
 
-  /** Only the installation in the usual folder has the service. */
-  #hasService(): boolean {
+  /** The file with which a Mac starts the daemon by itself. Only the installation in the usual folder has one. */
+  serviceFile(): string | null {
     const { platform, dataDir } = this.#options;
+    const file = launchAgentFile(DAEMON_LABEL);
     const isUsual = resolve(dataDir) === resolve(homedir(), '.norv');
-    return platform === 'darwin' && isUsual && existsSync(launchAgentFile(DAEMON_LABEL));
+    return platform === 'darwin' && isUsual && existsSync(file) ? file : null;
   }
 
   #ended(child: ChildProcess, reason: string): void {

@@ -13,6 +13,8 @@ export interface CommandOptions {
   timeoutMs?: number;
   env?: NodeJS.ProcessEnv;
   cwd?: string;
+  /** Ends the command. */
+  signal?: AbortSignal;
 }
 
 const OUTPUT_MAX_BYTES = 16 * 1024 * 1024;
@@ -21,13 +23,14 @@ const OUTPUT_MAX_BYTES = 16 * 1024 * 1024;
 export function runCommand(
   command: string,
   args: readonly string[],
-  { timeoutMs = 120_000, env = process.env, cwd }: CommandOptions = {},
+  { timeoutMs = 120_000, env = process.env, cwd, signal }: CommandOptions = {},
 ): Promise<CommandResult> {
   return new Promise((resolve) => {
     const options = {
       timeout: timeoutMs,
       env,
       cwd,
+      signal,
       maxBuffer: OUTPUT_MAX_BYTES,
       encoding: 'utf8',
       windowsHide: true,

@@ -1,0 +1,59 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { reservePort } from '../../../tools/port.mjs';
+import { LocalNorvd } from './local-norvd.ts';
+
+/** A Mac whose `launchctl` only notes its calls. It has an installation in the usual folder. */
+async function startMac(dataFolder: string) {
+  const home = mkdtempSync(join(tmpdir(), 'norv-mac-'));
+  const claim = await reservePort();
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    claim.release();
+    rmSync(home, { recursive: true });
+  });
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('PATH', `${home}:/bin:/usr/bin`);
+  const calls = join(home, 'calls');
+  const script = `#!/bin/sh\necho "$@" >> "${calls}"\n[ "$1" != print ]\n`;
+  writeFileSync(join(home, 'launchctl'), script, { mode: 0o755 });
+  const agents = join(home, 'Library/LaunchAgents');
+  mkdirSync(agents, { recursive: true });
+  writeFileSync(join(agents, 'io.ostrel.norvd.plist'), '');
+  const dataDir = join(home, dataFolder);
+  mkdirSync(dataDir);
+  writeFileSync(join(dataDir, 'norv.db'), '');
+  const norvd = new LocalNorvd({
+    rootDir: home,
+    dataDir,
+    port: claim.port,
+    platform: 'darwin',
+    environment: {},
+    isQuitting: () => false,
+    showError: () => {},
+  });
+  const actions = () =>
+    existsSync(calls)
+      ? readFileSync(calls, 'utf8')
+          .trim()
+          .split('\n')
+          .map((line) => line.split(' ')[0])
+      : [];
+  return { norvd, actions };
+}
+
+test('the service of the usual installation is stopped, and loaded again once it has ended', async () => {
+  const { norvd, actions } = await startMac('.norv');
+  await norvd.stopLocalNorvd();
+  expect(actions()).toEqual(['bootout', 'print']);
+  await norvd.restartLocalNorvd();
+  expect(actions().slice(2)).toEqual(['bootout', 'print', 'bootstrap']);
+});
+
+test('an app with another data folder leaves the service alone', async () => {
+  const { norvd, actions } = await startMac('.norv-dev');
+  await norvd.stopLocalNorvd();
+  expect(actions()).toEqual([]);
+});

@@ -1,11 +1,16 @@
 /** Voice calls in the page, against a real daemon whose speech services are stand-ins. */
 
+import { join } from 'node:path';
+import { CEO_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
+import type { Effect } from '@norv/shared/records/approval';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Page } from 'playwright-core';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, inject, onTestFinished, test } from 'vitest';
+import { ensureCeo } from '../../server/src/services/ceo/index.ts';
 import { wavFrom } from '../../server/src/services/voice/audio/wav.ts';
 import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { startWithPeople } from '../fakes/people.ts';
 import { type FakeSpeech, startSpeech } from '../fakes/speech.ts';
 import {
   type CallTraffic,
@@ -15,7 +20,7 @@ import {
   speak,
   watchCalls,
 } from './microphone.ts';
-import { blankPage, type PageOptions, startWithPage } from './page.ts';
+import { blankPage, type PageOptions, SIZES, startWithPage } from './page.ts';
 
 const RATE = 24_000;
 const LONG_ANSWER = Array.from({ length: 8 }, (_, i) => `Das ist der Satz Nummer ${i + 1} einer Antwort.`);
@@ -198,6 +203,115 @@ test('a call ends with a sentence when another window takes it over, and when th
     await page.waitForURL(/#\/chats\//);
     await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 0, contexts: 0 });
   }
+});
+
+test('cards of a call with the CEO are decided there, also when the clock of the device is ahead', async () => {
+  const speech = await startSpeech();
+  onTestFinished(() => speech.close());
+  speech.sound = (text) => softTone(text.length * 0.01);
+  const { engine, url } = await startWithPeople({
+    server: { webDir: join(inject('installation'), 'web/dist') },
+    cfg: { callThinkPauseMs: 100, openAi: { url: speech.url, key: 'sk-test' } },
+  });
+  const { store } = engine;
+  ensureCeo(engine);
+
+  const page = await blankPage();
+  await giveMicrophone(page);
+  await page.addInitScript(withoutWebGl);
+  await page.addInitScript(() => {
+    const { now } = Date;
+    Date.now = () => now() + 120_000;
+  });
+  const call = watchCalls(page);
+  await page.goto(`${url}/#/chats`);
+  await page.getByRole('button', { name: 'CEO anrufen' }).click();
+  const screen = page.getByRole('region', { name: 'Anruf mit CEO' });
+  await expect.poll(() => call.received[0]?.type).toBe('ready');
+  const [ready] = call.received;
+  const chatId = ready?.type === 'ready' ? ready.chatId : '';
+  await page.getByText(/hier ist CEO/).waitFor();
+
+  const open = (title: string, effect: Effect) => {
+    const from = { chatId, agentId: CEO_ID };
+    const action = { tool: 'x', input: {}, effect };
+    const approvalId = store.createApproval({ ...from, ...action, runId: null, taskId: null });
+    const message = store.addMessage({
+      ...from,
+      author: 'agent',
+      card: {
+        ...{ type: 'approval', approvalId, taskId: null, title, ...action },
+        ...{ preview: { kind: 'text', text: '' }, reason: '', status: 'open' },
+      },
+    });
+    store.setApprovalMessage(approvalId, message.id);
+    engine.emitMessage(message, false);
+    return () => {
+      const card = store.message(message.id)?.card;
+      return card?.type === 'approval' && card.status;
+    };
+  };
+  const byVoice = 'Oder sag einfach „ja“.';
+  open('Notiz ändern', 'internal');
+  await screen.getByText(byVoice).waitFor();
+  open('Termin lesen', 'read');
+  const mail = open('Mail senden', 'communicate');
+  await screen.getByText('Wirkung nach außen — nur per Klick.').waitFor();
+  await page.screenshot({ path: '/tmp/30A/cards.png' });
+  await page.setViewportSize(SIZES.phone);
+  await page.screenshot({ path: '/tmp/30A/cards-phone.png' });
+  await page.setViewportSize(SIZES.desktop);
+  expect(await screen.locator('[data-card]').count()).toBe(3);
+  expect(await screen.getByText(byVoice).count()).toBe(1);
+
+  const card = screen.locator('[data-card]').filter({ hasText: 'Mail senden' });
+  await card.getByRole('button', { name: 'Erlauben' }).first().click();
+  await expect.poll(mail).toBe('approved');
+  await page.getByRole('button', { name: 'Auflegen' }).click();
+  await page.waitForURL(`**/#/chats/${chatId}`);
+});
+
+test('a call is held on a phone by touch, and by keyboard alone', async () => {
+  const house = await openHouse();
+  const { page, call } = await callAda(house, {
+    viewport: SIZES.phone,
+    hasTouch: true,
+    colorScheme: 'dark',
+    prepare: (page) => page.addInitScript(() => localStorage.setItem('norv.call.mode', 'hold')),
+  });
+  await isSilent(page);
+  const talk = page.getByRole('button', { name: 'Halten zum Sprechen' });
+  const box = await talk.boundingBox();
+  if (!box) throw new Error('The button is not in sight');
+  const finger = await page.context().newCDPSession(page);
+  const touchPoints = [{ x: box.x + box.width / 2, y: box.y + box.height / 2 }];
+  house.speech.transcripts.push('Guten Tag\n---\n#say Guten Tag.', 'Und jetzt?\n---\n#say Bis bald.');
+  await finger.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints });
+  await page.getByText('Sprich …').waitFor();
+  await page.screenshot({ path: '/tmp/30A/phone-hold.png' });
+  await speak(page, 'Guten Tag!');
+  await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  await page.getByText('Guten Tag.', { exact: true }).waitFor();
+  await isSilent(page);
+
+  // A button that was reached by Tab keeps its space bar, and everywhere else it talks.
+  const utterances = () => call.sent.filter(({ type }) => type === 'speech-start').length;
+  await page.getByRole('button', { name: 'Mikro stumm' }).focus();
+  await page.keyboard.press('Space');
+  await page.keyboard.press('Space');
+  await page.getByRole('button', { name: 'Mikro stumm' }).waitFor();
+  expect(utterances()).toBe(1);
+  await page.keyboard.press('Tab');
+  await page.keyboard.down('Space');
+  await speak(page, 'Und jetzt?');
+  await page.keyboard.up('Space');
+  await page.getByText('Bis bald.', { exact: true }).waitFor();
+  await page.getByRole('button', { name: 'Details' }).focus();
+  await page.keyboard.press('Enter');
+  await page.screenshot({ path: '/tmp/30A/phone-details.png' });
+  await page.getByRole('button', { name: 'Auflegen' }).focus();
+  await page.keyboard.press('Enter');
+  await page.waitForURL(/#\/chats\//);
 });
 
 /** Runs in the page before its own scripts. */

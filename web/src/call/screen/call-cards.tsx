@@ -1,9 +1,11 @@
 import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
+import { useEffect, useRef } from 'react';
 import { MessageCard } from '../../cards/message-card.tsx';
 import { navigate } from '../../client/router.ts';
 import { CardDisplayContext } from '../../client/selectors.ts';
 import { StatusDot } from '../../ui/badge.tsx';
+import { scrollBehavior } from '../../ui/motion.ts';
 import { Progress } from '../../ui/progress.tsx';
 import { useTasksWording } from '../../widgets/tasks-wording.ts';
 import type { CallProgress } from './call-state.ts';
@@ -16,13 +18,23 @@ export interface CallCardsProps {
 
 /** What happens beside the conversation: the agent's running tasks, and cards to decide. */
 export function CallCards({ tasks, cards, progress }: CallCardsProps) {
+  const asked = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: when the agent asks about another card
+  useEffect(() => {
+    asked.current?.scrollIntoView({ block: 'nearest', behavior: scrollBehavior() });
+  }, [progress.askedId]);
+
   return (
     <CardDisplayContext value="compact">
       {tasks.map((task) => (
         <CallTaskTile key={task.id} task={task} />
       ))}
       {cards.map((message) => (
-        <div key={message.id} className="grid gap-1.5">
+        <div
+          key={message.id}
+          ref={message.id === progress.askedId ? asked : undefined}
+          className="grid flex-none gap-1.5"
+        >
           <MessageCard message={message} />
           <ApprovalHint message={message} progress={progress} />
         </div>

@@ -47,7 +47,7 @@ export function CallStage({ agent, state, detail, nods, readLevels }: CallStageP
   const hasDetail = detail && (state === 'working' || state === 'done');
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col items-center">
-      <div className="grid min-h-0 w-full flex-1 place-items-center">
+      <div className="@container-[size] grid min-h-0 w-full flex-1 place-items-center">
         {supportsWebGl() && !hasFailed ? (
           <MascotStage agent={agent} state={state} nod={nods} level={readLevels} onFail={fail} />
         ) : (
@@ -68,7 +68,7 @@ export function CallStage({ agent, state, detail, nods, readLevels }: CallStageP
 /** A picture in a ring that grows with the voices. */
 function RoundFigure({ agent, state }: Pick<CallStageProps, 'agent' | 'state'>) {
   return (
-    <div className="relative grid size-[min(15rem,60%)] place-items-center">
+    <div className="relative grid size-[min(15rem,62cqmin)] place-items-center">
       <span
         aria-hidden
         className={cx(

@@ -1,20 +1,23 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { MacChildren } from './children/index.ts';
 import { LocalNorvd } from './children/local-norvd.ts';
 import { readClaudeDesktopConfig } from './connection/claude-config.ts';
 import { Invitations } from './connection/invitations.ts';
 import { Profile, sealedBy } from './connection/profiles.ts';
-import { handleShowInFolder } from './data-actions.ts';
+import { migrateUserData } from './connection/user-data.ts';
+import { DataActions } from './data-actions/index.ts';
 import { applicationMenu } from './menu.ts';
 import { Opener } from './opener.ts';
 import type { Platform } from './platform/index.ts';
-import { NO_CHILDREN } from './services.ts';
+import { QuickCallPanel } from './quick-call/index.ts';
 import { Shell } from './shell.ts';
 import { StartPage } from './start/handlers.ts';
 import { Updates } from './updates/index.ts';
 import { resolvePendingImport } from './updates/pending-import.ts';
 import { checkVersion } from './updates/version-check.ts';
+import { waitForWindow } from './wait-for-window.ts';
 import { handleKeyCapture } from './window/key-capture.ts';
 import { buildMainWindow } from './window/main-window.ts';
 import { PageRules } from './window/page-rules.ts';
@@ -46,7 +49,7 @@ export async function startDesktop(platform: Platform, env: NodeJS.ProcessEnv): 
     isQuitting: () => shell.isQuitting,
     showError: (title, text) => platform.dialogs.showError(title, text),
   });
-  const children = NO_CHILDREN;
+  const children = new MacChildren(shell, env);
   shell.isLocalActive = () => store?.active()?.kind === 'local';
 
   const rules = new PageRules(shell);
@@ -67,7 +70,7 @@ export async function startDesktop(platform: Platform, env: NodeJS.ProcessEnv): 
     readClaudeDesktopConfig({ home: homedir(), pathEnv: process.env.PATH }),
   );
   handleKeyCapture(shell);
-  handleShowInFolder(shell);
+  new DataActions(shell, { opener, profiles, daemon });
 
   app.onQuit(() => {
     shell.isQuitting = true;
@@ -87,6 +90,7 @@ export async function startDesktop(platform: Platform, env: NodeJS.ProcessEnv): 
   });
 
   await app.ready();
+  renameUserData(shell);
   daemon.fixPath();
   updates.watch();
   const icon = shell.file('icon.png');
@@ -94,6 +98,22 @@ export async function startDesktop(platform: Platform, env: NodeJS.ProcessEnv): 
   platform.setMenu(applicationMenu(shell, opener, null));
   rules.guardSession(children.uiSecret);
   children.startHelper();
+  shell.quickCall = new QuickCallPanel(shell, {
+    connectionId: () => (settings.developmentUrl ? 'dev' : (profiles().active()?.id ?? 'none')),
+    openMain: () => {
+      const hasWindow = shell.mainPage() !== null;
+      const window = opener.window();
+      if (!hasWindow) void opener.openNorv();
+      return waitForWindow(shell, window);
+    },
+  });
   await invitations.acceptStartLink();
   await opener.openNorv();
+}
+
+/** Has to run before anything reads the connections or settings. */
+function renameUserData({ platform, settings }: Shell): void {
+  const { dataDir, stashDir } = settings;
+  const changes = migrateUserData({ userData: platform.app.userDataDir(), dataDir, stashDir });
+  for (const change of changes) console.log(`[norv-app] Migration: ${change}`);
 }

@@ -28,16 +28,6 @@ export interface QuickCall {
   stop(): void;
 }
 
-/** For an app without helper and node service. */
-export const NO_CHILDREN: Children = {
-  startHelper() {},
-  stopHelper() {},
-  stopOtherNode() {},
-  syncNode() {},
-  stopNode() {},
-  uiSecret: () => '',
-};
-
 /** What the interface calls a connection's kind. */
 export function profileKind({ kind, route }: ProfileRecord): ProfileKind {
   if (kind === 'local') return 'local';

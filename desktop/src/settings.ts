@@ -9,6 +9,8 @@ export interface AppSettings {
   isDevelopment: boolean;
   port: number;
   dataDir: string;
+  /** Where an installation is kept whose data have moved to a server. */
+  stashDir: string;
   /** The address of the daemon on this computer. */
   localUrl: string;
   /** Set while the interface is developed: the app then only shows this address, and owns no data and connections. */
@@ -24,6 +26,7 @@ export function readSettings(packaged: boolean, env: NodeJS.ProcessEnv): AppSett
     isDevelopment: !packaged,
     port,
     dataDir: env.NORV_DATA_DIR || join(homedir(), packaged ? '.norv' : '.norv-dev'),
+    stashDir: join(homedir(), packaged ? '.norv-archive' : '.norv-dev-archive'),
     localUrl: `http://127.0.0.1:${port}`,
     developmentUrl: parseUrl(env.NORV_APP_URL)?.href ?? null,
     daemonEnvironment: packaged ? {} : { NORV_DEV: '1' },

@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { inject, onTestFinished } from 'vitest';
 import { reservePort } from '../../tools/port.mjs';
@@ -24,6 +24,10 @@ export async function newComputer(): Promise<Computer> {
   symlinkSync(join(inject('installation'), 'web/dist'), join(rootDir, 'web/dist'));
   const claim = await reservePort();
   const own = process.env;
+  const { HOME } = own;
+  // Node asks the system for the home folder, which knows only the process's real environment.
+  own.HOME = home;
+  if (homedir() !== home) throw new Error('The app would use the home folder of whoever runs the tests.');
   // The daemon inherits the app's environment, which here must not be that of whoever runs the tests.
   process.env = {
     ...isolatedEnv(home),
@@ -42,6 +46,7 @@ export async function newComputer(): Promise<Computer> {
   onTestFinished(async () => {
     for (const app of apps) await app.quit();
     process.env = own;
+    process.env.HOME = HOME;
     claim.release();
     rmSync(home, { recursive: true, force: true, maxRetries: 20, retryDelay: 500 });
   });

@@ -4,13 +4,14 @@
  */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import type { Browser, BrowserContext, Page as BrowserPage, Frame, Route } from 'playwright-core';
 import { startDesktop } from '../../desktop/src/main.ts';
 import type {
   AppWindow,
+  FolderQuestion,
   KeyInput,
   KeyStore,
   MenuEntry,
@@ -21,6 +22,7 @@ import type {
   Platform,
   PlatformName,
   Question,
+  Rectangle,
   Sender,
   UpdateEvent,
   WindowOpenRequest,
@@ -112,6 +114,14 @@ export class PlayedApp {
   readonly clipboard: string[] = [];
   readonly windows: PlayedWindow[] = [];
   readonly updater = new PlayedUpdater();
+  /** The registered shortcuts. Call one to press it. */
+  readonly shortcuts = new Map<string, () => void>();
+  /** Those that another program has. */
+  readonly takenShortcuts = new Set<string>();
+  readonly folderQuestions: FolderQuestion[] = [];
+  /** What the person chooses in the next folder dialogs. */
+  chosenFolder: string | null = null;
+  focusedWindow: PlayedWindow | null = null;
   menu: readonly MenuEntry[] = [];
   hasQuit = false;
   readonly context: BrowserContext;
@@ -268,13 +278,21 @@ export class PlayedApp {
 
   addWindow(options: WindowOptions, ready: Promise<BrowserPage>): PlayedWindow {
     const page = new PlayedPage(this, options, ready, (opened) => this.#pages.set(opened, page));
-    const window = new PlayedWindow(page);
+    const window = new PlayedWindow(this, page);
     this.windows.push(window);
+    if (window.isVisible()) window.focus();
     this.emit('page', page);
     return window;
   }
 
+  async #newPage({ panel, width, height }: WindowOptions): Promise<BrowserPage> {
+    const page = await this.context.newPage();
+    if (panel) await page.setViewportSize({ width, height });
+    return page;
+  }
+
   forget(window: PlayedWindow): void {
+    if (this.focusedWindow === window) this.focusedWindow = null;
     this.windows.splice(this.windows.indexOf(window), 1);
     if (this.windows.length === 0 && !this.hasQuit) this.emit('all windows closed');
   }
@@ -290,6 +308,7 @@ export class PlayedApp {
         rootDir,
         filesDir,
         appDataDir,
+        documentsDir: join(dirname(appDataDir), 'Documents'),
         userDataDir: () => this.#userDataDir,
         setUserDataDir: (path) => {
           this.#userDataDir = path;
@@ -313,8 +332,8 @@ export class PlayedApp {
         onAllWindowsClosed: this.#on('all windows closed'),
       },
       windows: {
-        create: (options) => this.addWindow(options, this.context.newPage()),
-        focused: () => this.windows[0] ?? null,
+        create: (options) => this.addWindow(options, this.#newPage(options)),
+        focused: () => this.focusedWindow,
         onPage: this.#on('page'),
         setPermissionRule: (rule) => {
           this.#permissionRule = rule;
@@ -345,13 +364,23 @@ export class PlayedApp {
       dialogs: {
         ask: (_window, question, signal) => this.#ask(question, signal),
         showError: (title, text) => void this.errorBoxes.push(`${title}: ${text}`),
-        chooseFolder: async () => null,
+        chooseFolder: async (_window, question) => {
+          this.folderQuestions.push(question);
+          return this.chosenFolder;
+        },
       },
-      shortcuts: { register: () => true, release: notUsed },
+      shortcuts: {
+        register: (shortcut, action) => {
+          if (this.takenShortcuts.has(shortcut)) return false;
+          this.shortcuts.set(shortcut, action);
+          return true;
+        },
+        release: (shortcut) => void this.shortcuts.delete(shortcut),
+      },
       power: {
         isOnBattery: () => false,
         onBatteryChange: notUsed,
-        onLockChange: notUsed,
+        onLockChange: this.#on('lock'),
         onWake: this.#on('wake'),
       },
       clipboard: {
@@ -427,11 +456,18 @@ class PlayedUpdater {
 
 export class PlayedWindow implements AppWindow {
   readonly page: PlayedPage;
+  bounds: Rectangle | null = null;
+  /** Whether clicks go to what lies below. */
+  ignoresMouse = false;
+  #isVisible: boolean;
   #isFullScreen = false;
   readonly #fullScreenListeners: (() => void)[] = [];
+  readonly #app: PlayedApp;
 
-  constructor(page: PlayedPage) {
+  constructor(app: PlayedApp, page: PlayedPage) {
+    this.#app = app;
     this.page = page;
+    this.#isVisible = !page.options.panel;
   }
 
   enterFullScreen(isOn: boolean): void {
@@ -440,19 +476,33 @@ export class PlayedWindow implements AppWindow {
   }
 
   isDestroyed = () => this.page.isDestroyed();
-  isVisible = () => true;
-  isFocused = () => true;
+  isVisible = () => this.#isVisible;
+  isFocused = () => this.#app.focusedWindow === this;
   isFullScreen = () => this.#isFullScreen;
-  show = () => {};
-  showInactive = () => {};
-  hide = () => {};
+  show = () => {
+    this.#isVisible = true;
+    this.focus();
+  };
+  showInactive = () => {
+    this.#isVisible = true;
+  };
+  hide = () => {
+    this.#isVisible = false;
+    if (this.isFocused()) this.#app.focusedWindow = null;
+  };
   restore = () => {};
-  focus = () => {};
-  setBounds = () => {};
-  ignoreMouse = () => {};
+  focus = () => {
+    this.#app.focusedWindow = this;
+  };
+  setBounds = (bounds: Rectangle) => {
+    this.bounds = bounds;
+  };
+  ignoreMouse = (ignore: boolean) => {
+    this.ignoresMouse = ignore;
+  };
   close = () => void this.page.ready.then((page) => page.close());
   destroy = this.close;
-  onClosed = (listener: () => void) => this.page.onGone(listener);
+  onClosed = (listener: () => void) => void this.page.onGone(listener);
   onFullScreenChange = (listener: () => void) => void this.#fullScreenListeners.push(listener);
 }
 
@@ -468,7 +518,7 @@ export class PlayedPage implements Page {
   readonly #opened: ((window: AppWindow, options: WindowOptions) => void)[] = [];
   readonly #navigations: ((navigation: Navigation) => boolean)[] = [];
   readonly #keys: ((key: KeyInput) => boolean)[] = [];
-  readonly #gone: (() => void)[] = [];
+  readonly #gone = new Set<() => void>();
   pastes = 0;
 
   constructor(
@@ -588,18 +638,19 @@ export class PlayedPage implements Page {
     void this.#opened.push(listener);
   onNavigate = (listener: (navigation: Navigation) => boolean) => void this.#navigations.push(listener);
   onNewDocument = (listener: () => void) => this.#listen('domcontentloaded', listener);
-  onDocumentReady = (listener: () => void) => this.#listen('domcontentloaded', listener);
-  onLoaded = (listener: () => void) => {
-    this.#listen('load', listener);
-    return () => void this.#page?.off('load', listener);
-  };
+  onDocumentReady = (listener: () => void) => void this.#listen('domcontentloaded', listener);
+  onLoaded = (listener: () => void) => this.#listen('load', listener);
   onKey = (listener: (key: KeyInput) => boolean) => void this.#keys.push(listener);
   onConsole = () => {};
-  onGone = (listener: () => void) => void this.#gone.push(listener);
+  onGone = (listener: () => void) => {
+    this.#gone.add(listener);
+    return () => void this.#gone.delete(listener);
+  };
   neverHoldUp = () => {};
 
-  #listen(event: 'domcontentloaded' | 'load', listener: () => void): void {
+  #listen(event: 'domcontentloaded' | 'load', listener: () => void): () => void {
     void this.ready.then((page) => page.on(event as 'load', listener));
+    return () => void this.#page?.off(event as 'load', listener);
   }
 }
 

@@ -45,7 +45,7 @@ export interface ImportResult {
   id: string;
   error: string | null;
   /** Links that were not taken over. */
-  warnings?: string[];
+  warnings?: SkippedLink[];
 }
 
 /** Asks for the summary with one particular login. After an import only the new one is valid. */

@@ -33,6 +33,8 @@ export interface AppHost {
   readonly filesDir: string;
   /** The folder for the data of all apps, in which each app has one of its own. */
   readonly appDataDir: string;
+  /** The person's folder for documents, which may lie on another disk than the home folder. */
+  readonly documentsDir: string;
   userDataDir(): string;
   /** Only before anything has read the folder. */
   setUserDataDir(path: string): void;
@@ -149,8 +151,11 @@ export interface Page {
   onWindowOpened(listener: (window: AppWindow, options: WindowOptions) => void): void;
   /** Called before a navigation or redirect that the page itself causes. False cancels it. */
   onNavigate(listener: (navigation: Navigation) => boolean): void;
-  /** Called when the main frame begins to load another document, and not for a change of the fragment. */
-  onNewDocument(listener: () => void): void;
+  /**
+   * Called when the main frame begins to load another document, and not for a change of the fragment. Returns the function
+   * that ends the subscription.
+   */
+  onNewDocument(listener: () => void): () => void;
   /** Called when the main frame's document is parsed. */
   onDocumentReady(listener: () => void): void;
   /** Returns the function that ends the subscription. */
@@ -158,8 +163,11 @@ export interface Page {
   /** Called before the menu and the page see a key. True withholds it from both. */
   onKey(listener: (key: KeyInput) => boolean): void;
   onConsole(listener: (line: string) => void): void;
-  /** Called when the page's process ends unexpectedly, and when the page is destroyed. */
-  onGone(listener: () => void): void;
+  /**
+   * Called when the page's process ends unexpectedly, and when the page is destroyed. Returns the function that ends the
+   * subscription.
+   */
+  onGone(listener: () => void): () => void;
   /** Lets the page be left even when it asks to stay. */
   neverHoldUp(): void;
 }

@@ -149,6 +149,7 @@ function appHost(): AppHost {
     rootDir: app.isPackaged ? join(process.resourcesPath, 'norvd') : dirname(dirname(filesDir)),
     filesDir,
     appDataDir: app.getPath('appData'),
+    documentsDir: app.getPath('documents'),
     userDataDir: () => app.getPath('userData'),
     setUserDataDir: (path) => app.setPath('userData', path),
     setName: (name) => app.setName(name),

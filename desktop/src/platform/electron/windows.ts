@@ -165,10 +165,12 @@ class ElectronPage implements Page {
     this.contents.on('will-redirect', ask);
   }
 
-  onNewDocument(listener: () => void): void {
-    this.contents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+  onNewDocument(listener: () => void): () => void {
+    const tell = ({ isMainFrame, isSameDocument }: { isMainFrame: boolean; isSameDocument: boolean }) => {
       if (isMainFrame && !isSameDocument) listener();
-    });
+    };
+    this.contents.on('did-start-navigation', tell);
+    return () => this.contents.off('did-start-navigation', tell);
   }
 
   onDocumentReady(listener: () => void): void {
@@ -199,9 +201,13 @@ class ElectronPage implements Page {
     this.contents.on('console-message', ({ message }) => listener(message));
   }
 
-  onGone(listener: () => void): void {
+  onGone(listener: () => void): () => void {
     this.contents.on('render-process-gone', listener);
     this.contents.on('destroyed', listener);
+    return () => {
+      this.contents.off('render-process-gone', listener);
+      this.contents.off('destroyed', listener);
+    };
   }
 
   neverHoldUp(): void {

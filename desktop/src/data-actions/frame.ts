@@ -1,6 +1,6 @@
-import { push } from './channels/index.ts';
-import type { Page } from './platform/index.ts';
-import type { Shell } from './shell.ts';
+import { push } from '../channels/index.ts';
+import type { Page } from '../platform/index.ts';
+import type { Shell } from '../shell.ts';
 
 /** Asks before a step that can't be undone. Only the main process can answer, so no page confirms by itself. */
 export async function confirmNatively(
@@ -34,4 +34,16 @@ export function handleShowInFolder(shell: Shell): void {
     shell.platform.system.showInFolder(path);
     return true;
   });
+}
+
+/** How questions name this computer. */
+export function thisDevice(shell: Shell): string {
+  return shell.platform.name === 'win32' ? 'diesem PC' : 'diesem Mac';
+}
+
+/** What a command of the tool complained about last, without its mark and without the link to the help. */
+export function lastLine(text: string): string {
+  const lines = text.split('\n').map((line) => line.trim());
+  const last = lines.findLast((line) => line && !line.startsWith('Hilfe: ')) ?? '';
+  return last.replace(/^[✗!] /, '');
 }

@@ -1,0 +1,80 @@
+/**
+ * The native helper, with which agents operate this Mac. The app starts it from its own bundle, so that macOS counts the
+ * helper's rights as the app's. The helper finds the daemon or the node service through the files that these write, and
+ * dials again by itself when they restart.
+ */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
+export interface HelperOptions {
+  program: string;
+  dataDir: string;
+  isQuitting: () => boolean;
+  /** Whether the node service runs, which the helper then dials before the daemon. */
+  hasNode: () => boolean;
+}
+
+const RESTART_MS = 5000;
+/** Another helper has taken over, which a second copy of the app has started. */
+const REPLACED = 3;
+
+export class Helper {
+  readonly #options: HelperOptions;
+  #child: ChildProcess | null = null;
+  /** Whether the running helper prefers the node service. */
+  #prefersNode = false;
+
+  constructor(options: HelperOptions) {
+    this.#options = options;
+  }
+
+  start(): void {
+    const { program, hasNode, isQuitting } = this.#options;
+    if (!existsSync(program)) {
+      console.warn(`[norv] Norvd-Helfer fehlt (${program}) — Mein Rechner ist aus`);
+      return;
+    }
+    this.#prefersNode = hasNode();
+    const child = spawn(program, [], {
+      env: { ...process.env, NORV_HELPER_TOKEN_FILE: this.#tokenFiles().join(':') },
+      stdio: ['ignore', 'ignore', 'inherit'],
+    });
+    this.#child = child;
+    child.on('error', (error) => {
+      console.warn(`[norv] Norvd-Helfer: ${error.message}`);
+      // One that was never started may report no exit.
+      if (child.pid === undefined && this.#child === child) this.#child = null;
+    });
+    child.on('exit', (code) => {
+      if (this.#child !== child) return;
+      this.#child = null;
+      if (code === REPLACED) return;
+      setTimeout(() => !isQuitting() && !this.#child && this.start(), RESTART_MS).unref();
+    });
+  }
+
+  stop(): void {
+    const child = this.#child;
+    this.#child = null;
+    child?.kill('SIGTERM');
+  }
+
+  /** Starts the helper anew when it should dial somebody else first. One that waits for its restart chooses then. */
+  follow(): void {
+    if (!this.#child || this.#prefersNode === this.#options.hasNode()) return;
+    this.stop();
+    this.start();
+  }
+
+  /** In the order of preference: the helper dials the first one that exists. */
+  #tokenFiles(): string[] {
+    const { dataDir } = this.#options;
+    const daemon = join(dataDir, 'helper.json');
+    const node = join(dataDir, 'node/helper.json');
+    const own = this.#prefersNode ? [node, daemon] : [daemon, node];
+    // The last one belongs to a node that was started in a terminal.
+    return [...own, join(homedir(), '.norv-node/helper.json')];
+  }
+}

@@ -1,0 +1,51 @@
+import { LOCAL_FILE_LIMITS, listTarGz } from '@norv/server/services/installation/package/index';
+import { errorText } from '@norv/shared/errors';
+import {
+  analyzePackage,
+  describeSkippedLinks,
+  parseEntryName,
+  type SkippedLink,
+  type TarEntry,
+} from '@norv/shared/package-check';
+import type { Shell } from '../shell.ts';
+import { confirmNatively } from './frame.ts';
+
+const NEEDED = ['norv.db', 'master.key'];
+const LINKS_SHOWN = 10;
+
+/**
+ * Reads an archive to its end. Throws unless everything can be brought back from it. Returns the links in the data folder
+ * that would not come back.
+ */
+export async function verifyArchive(file: string): Promise<{ skippedLinks: SkippedLink[] }> {
+  const entries = await listEntries(file);
+  const { error, skippedLinks } = analyzePackage(entries, Number.POSITIVE_INFINITY);
+  if (error)
+    throw new Error(
+      `Das Archiv ließe sich nicht wieder einspielen (${error}) — es wird nichts gelöscht. Archiv: ${file}`,
+    );
+  const files = new Set(entries.filter(({ type }) => type === '-').map(({ name }) => parseEntryName(name)));
+  const missing = NEEDED.filter((name) => !files.has(name));
+  if (missing.length > 0)
+    throw new Error(`Im Archiv fehlt ${missing.join(' und ')} — es wird nichts gelöscht. Archiv: ${file}`);
+  return { skippedLinks };
+}
+
+async function listEntries(file: string): Promise<TarEntry[]> {
+  try {
+    return (await listTarGz(file, [], LOCAL_FILE_LIMITS)).entries;
+  } catch (error) {
+    throw new Error(`Archiv ${file} ist nicht lesbar (${errorText(error)}) — es wird nichts gelöscht.`);
+  }
+}
+
+/** Asks whether to delete data whose archive lacks these links. Rejects unless the person agrees. */
+export function confirmSkippedLinks(shell: Shell, links: readonly SkippedLink[]): Promise<void> {
+  const count = links.length === 1 ? '1 Verknüpfung ließe sich' : `${links.length} Verknüpfungen ließen sich`;
+  return confirmNatively(
+    shell,
+    `${count} nicht wiederherstellen`,
+    `${describeSkippedLinks(links, LINKS_SHOWN)}\n\nAlles andere liegt vollständig im Archiv. Trotzdem löschen?`,
+    'Trotzdem löschen',
+  );
+}

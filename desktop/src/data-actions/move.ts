@@ -1,0 +1,269 @@
+/**
+ * Moves the data of this computer to a server: ask the server, stop the daemon here, write a package, check it, upload it,
+ * wait until the server has taken it over, and put the local installation aside. Until the server has confirmed, every
+ * failure brings the local installation back as it was.
+ */
+import { randomBytes } from 'node:crypto';
+import { chmodSync, existsSync, mkdirSync, rmSync } from 'node:fs';
+import { rename } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { relayPubkey } from '@norv/nostr/invitation';
+import type { DataResult } from '@norv/shared/desktop-bridge';
+import { errorText } from '@norv/shared/errors';
+import { describeSkippedLinks, fileStamp, type SkippedLink } from '@norv/shared/package-check';
+import {
+  checkLocalPackage,
+  type DataSummary,
+  fetchSummary,
+  type ImportResult,
+  importStatus,
+  importTarget,
+  importTimeoutMs,
+  preflight,
+  type SummarySource,
+  sha256File,
+  uploadPackage,
+  waitForImport,
+} from '../connection/move-client.ts';
+import type { Profile, ProfileRecord } from '../connection/profiles.ts';
+import type { Shell } from '../shell.ts';
+import { movePath, stashDataDir } from './folders.ts';
+import { lastLine, type reportTo } from './frame.ts';
+import { type LocalData, STILL_RUNNING } from './local-data.ts';
+import { EXPORT_MS, runInWsl, SERVICE_MS, UNINSTALL_MS, WSL_DATA_DIR, windowsToWslPath } from './wsl.ts';
+
+const VERSION_MS = 4000;
+const SUMMARY_MS = 5000;
+const STATE_MS = 8000;
+
+/** The local installation, as a move needs it. */
+export interface MovedInstallation {
+  /** Rejects before anything has changed when the app can't move it. */
+  check(): Promise<void>;
+  /** Rejects when it still runs. */
+  stop(): Promise<void>;
+  writePackage(file: string, signal: AbortSignal): Promise<void>;
+  /** After a failure. Never rejects. */
+  restart(): Promise<void>;
+  /** Never rejects: the data are on the server already, so the hint says what is left to do here. */
+  putAside(): Promise<{ archive: string | null; hint: string | null }>;
+}
+
+export interface MoveParts {
+  shell: Shell;
+  store: Profile;
+  installation: MovedInstallation;
+  report: ReturnType<typeof reportTo>;
+  /** Ends with the app. */
+  signal: AbortSignal;
+}
+
+/** Resolves when the connection has its new login and the local installation is put aside. */
+export async function moveDataToServer(
+  parts: MoveParts,
+  server: ProfileRecord,
+  { code, confirmReplace }: { code: string | null; confirmReplace: boolean },
+): Promise<DataResult> {
+  const { shell, store, installation, report } = parts;
+  const target = targetOf(store, server, store.token(server));
+  if (!target) throw new Error('Für diesen Server geht der Umzug nur über das Terminal.');
+  const version = await localNorvdVersion(shell);
+  const { blockers } = preflight(await fetchSummary(target), version, { code, confirmReplace });
+  if (blockers.length > 0) throw new Error(blockers.join(' '));
+  await installation.check();
+
+  let localHint: string | null = null;
+  let result: ImportResult;
+  try {
+    report.progress('Lokale Installation wird angehalten…');
+    await installation.stop();
+    const onSkipped = (links: SkippedLink[]) => {
+      localHint = describeSkippedLinks(links);
+      if (localHint) report.notice(localHint);
+    };
+    const upload = await sendPackage(parts, { target, code, onSkipped });
+    // Stored before the wait, so that the next opening settles the import when the app ends now.
+    store.setPendingToken(server.id, upload.token, upload.importId);
+    report.progress('Server spielt die Daten ein…');
+    result = await confirmImport(parts, server, upload);
+  } catch (error) {
+    await installation.restart();
+    throw new Error(localHint ? `${errorText(error)} (${localHint})` : errorText(error));
+  }
+
+  // From here on the server has the data, so nothing may bring the local installation back.
+  await adoptLogin(store, server).catch((error) => console.warn('[norv-app] Umzug', errorText(error)));
+  report.progress('Lokale Installation wird beiseitegelegt…');
+  const { archive, hint } = await installation.putAside();
+  const links = describeSkippedLinks(result.warnings ?? []) ?? localHint;
+  return { archive, hint: [hint, links].filter(Boolean).join(' ') || null };
+}
+
+/** The version of the data on this computer. */
+export async function localNorvdVersion({ settings, platform }: Shell): Promise<string> {
+  try {
+    const signal = AbortSignal.timeout(VERSION_MS);
+    const response = await fetch(`${settings.localUrl}/api/version`, { signal });
+    const { version } = await response.json();
+    if (response.ok && typeof version === 'string') return version;
+  } catch {
+    // The daemon doesn't run. The app's own is of the same release.
+  }
+  return platform.app.version;
+}
+
+export function targetOf(store: Profile, server: ProfileRecord, token: string | null) {
+  const { address, route } = server;
+  return importTarget({ address, route, token, sk: store.sk(server) });
+}
+
+type Target = NonNullable<ReturnType<typeof targetOf>>;
+
+/** Writes, checks and uploads the package, which is gone afterwards in any case: it holds the master key. */
+async function sendPackage(
+  { installation, report, signal }: MoveParts,
+  options: { target: Target; code: string | null; onSkipped: (links: SkippedLink[]) => void },
+): Promise<{ token: string; importId: string; unpackedBytes: number }> {
+  const { target, code, onSkipped } = options;
+  const name = `norv-migration-${randomBytes(6).toString('hex')}`;
+  // A folder of its own, so that no unfinished file of the archiver is left either.
+  const folder = join(tmpdir(), name);
+  const remove = () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  signal.addEventListener('abort', remove);
+  try {
+    mkdirSync(folder, { mode: 0o700 });
+    const file = join(folder, `${name}.tar.gz`);
+    report.progress('Paket wird erstellt…');
+    await installation.writePackage(file, signal);
+    chmodSync(file, 0o600);
+    report.progress('Paket wird geprüft…');
+    const { unpackedBytes, skippedLinks } = await checkLocalPackage(file);
+    onSkipped(skippedLinks);
+    const sha256 = await sha256File(file);
+    report.progress('Wird hochgeladen…');
+    let shown = -1;
+    const onProgress = (sent: number, total: number) => {
+      const percent = Math.floor((sent / total) * 100);
+      if (percent === shown) return;
+      shown = percent;
+      report.progress(`Wird hochgeladen… ${percent} %`);
+    };
+    return { ...(await uploadPackage({ target, file, sha256, code, onProgress })), unpackedBytes };
+  } finally {
+    signal.removeEventListener('abort', remove);
+    remove();
+  }
+}
+
+/** Rejects when the server has refused the data, or doesn't say in time what has become of them. */
+async function confirmImport(
+  { store }: MoveParts,
+  server: ProfileRecord,
+  upload: { token: string; importId: string; unpackedBytes: number },
+): Promise<ImportResult> {
+  const { token, importId, unpackedBytes } = upload;
+  // The new login is valid once the data are there. After a failure only the old one is.
+  const summaries = [token, store.token(server)].flatMap((login): SummarySource[] => {
+    const target = targetOf(store, server, login);
+    return target ? [(): Promise<DataSummary> => fetchSummary(target, SUMMARY_MS)] : [];
+  });
+  try {
+    return await waitForImport({
+      summaries,
+      importId,
+      timeoutMs: importTimeoutMs(unpackedBytes),
+      ...(server.route === 'direct' && { extraCheck: () => isLetIn(server.address, token) }),
+    });
+  } catch (error) {
+    const { state } = await importStatus(summaries, importId);
+    if (state === 'failed') store.clearPendingToken(server.id);
+    const later =
+      state === 'unknown'
+        ? ' Die App prüft beim nächsten Öffnen der Verbindung, ob der Import doch noch durchgelaufen ist.'
+        : '';
+    throw new Error(`${errorText(error)} Die lokale Installation bleibt unverändert.${later}`);
+  }
+}
+
+async function isLetIn(address: string, token: string): Promise<boolean> {
+  const response = await fetch(`${new URL(address).origin}/api/state`, {
+    headers: { authorization: `Bearer ${token}` },
+    signal: AbortSignal.timeout(STATE_MS),
+  });
+  await response.body?.cancel();
+  return response.ok;
+}
+
+/** The device's new login, and the relay identity that came to the server with the data. */
+async function adoptLogin(store: Profile, { id, route, relay, address }: ProfileRecord): Promise<void> {
+  store.commitPendingToken(id);
+  if (route !== 'nostr' && !relay) return;
+  const norvdPub = await relayPubkey(address);
+  if (norvdPub) store.update(id, { norvdPub });
+}
+
+/** The installation of a Mac. `serviceFile` is the file with which the Mac starts the daemon by itself. */
+export function macInstallation(
+  shell: Shell,
+  data: LocalData,
+  serviceFile: () => string | null,
+): MovedInstallation {
+  return {
+    check: () => data.assertShown(),
+    stop: () => data.stop(),
+    writePackage: (file, signal) => data.exportPackage(file, signal),
+    restart: () => data.restart(),
+    async putAside() {
+      const now = new Date();
+      const kept = { archive: null as string | null, hint: null as string | null };
+      try {
+        kept.archive = await stashDataDir(data.dataDir, shell.settings.stashDir, now);
+        shell.revealablePaths.add(kept.archive);
+      } catch (error) {
+        kept.hint = `Die alten Daten liegen weiter unter ${data.dataDir} (${errorText(error)}).`;
+      }
+      const plist = serviceFile();
+      if (plist) await retire(plist, kept.archive, fileStamp(now));
+      data.release();
+      return kept;
+    },
+  };
+}
+
+/** Otherwise the Mac starts the old daemon at the next login, and every routine runs twice. */
+async function retire(plist: string, folder: string | null, stamp: string): Promise<void> {
+  const beside = `${plist}.${stamp}`;
+  await movePath(plist, folder ? join(folder, basename(plist)) : beside)
+    .catch(() => rename(plist, beside))
+    .catch((error) => console.warn('[norv-app] Umzug', errorText(error)));
+}
+
+/** The installation of a PC. Its data stay in the distribution. */
+export function windowsInstallation(isRunning: () => Promise<boolean>): MovedInstallation {
+  return {
+    check: async () => {},
+    async stop() {
+      const { code, err } = await runInWsl(['norvd', 'stop'], SERVICE_MS);
+      if (code !== 0) throw new Error(`norvd in WSL ließ sich nicht anhalten: ${lastLine(err)}`);
+      if (await isRunning()) throw new Error(`${STILL_RUNNING}.`);
+    },
+    async writePackage(file, signal) {
+      const { code, err } = await runInWsl(['norvd', 'export', windowsToWslPath(file)], EXPORT_MS, {
+        signal,
+      });
+      if (code !== 0 || !existsSync(file)) throw new Error(`Export in WSL fehlgeschlagen: ${lastLine(err)}`);
+    },
+    async restart() {
+      await runInWsl(['norvd', 'start'], SERVICE_MS);
+    },
+    async putAside() {
+      const { code, err } = await runInWsl(['norvd', 'uninstall', '--keep-data', '--yes'], UNINSTALL_MS);
+      const hint =
+        code === 0
+          ? `Die alten Daten liegen weiter in der WSL-Distribution „norv“ unter ${WSL_DATA_DIR}.`
+          : `Der Umzug ist fertig, aber norvd in der WSL-Distribution „norv“ ließ sich nicht entfernen (${lastLine(err) || `Exit ${code}`}) — dort läuft bzw. liegt noch die alte lokale Installation. Von Hand: wsl -d norv -u root -e /usr/local/bin/norvd uninstall --keep-data --yes`;
+      return { archive: null, hint };
+    },
+  };
+}

@@ -1,0 +1,153 @@
+/**
+ * Deletes the installation of this computer. Before anything goes, a package with the master key lies in a folder outside
+ * the data, and was read to its end. Earlier backups are in no package and are moved beside it.
+ */
+import { chmodSync, existsSync, mkdirSync, statSync } from 'node:fs';
+import { basename, join, resolve } from 'node:path';
+import { errorText } from '@norv/shared/errors';
+import { fileStamp, type SkippedLink } from '@norv/shared/package-check';
+import { verifyArchive } from './archive.ts';
+import { assertDeletableDataDir, deleteDataDir, isInside, movePath } from './folders.ts';
+import { lastLine } from './frame.ts';
+import {
+  EXPORT_MS,
+  type RunCommand,
+  runInWsl,
+  SERVICE_MS,
+  UNINSTALL_MS,
+  WSL_DATA_DIR,
+  windowsToWslPath,
+} from './wsl.ts';
+
+interface ResetOptions {
+  archiveDir: string;
+  now?: Date;
+  verify?: typeof verifyArchive;
+  /** Rejects unless the person accepts that these links won't come back. */
+  confirmSkipped: (links: SkippedLink[]) => Promise<void>;
+  log: (line: string) => void;
+}
+
+export interface Reset {
+  archive: string;
+  skippedLinks: SkippedLink[];
+  keptDirs: string[];
+}
+
+export interface MacResetOptions extends ResetOptions {
+  dataDir: string;
+  home: string;
+  /** Rejects when a daemon still runs. Afterwards this process holds the folder's lock. */
+  stopNorvd: () => Promise<void>;
+  releaseLock: () => void;
+  exportPackage: (target: string) => Promise<void>;
+  /** The file with which the Mac starts the daemon by itself. */
+  launchdPlist: string | null;
+  removeAgentContainers: () => Promise<void>;
+}
+
+/** What no package holds, by its names of today and earlier. */
+const KEPT_FOLDERS = ['backups', 'archive', 'archiv'];
+
+/** The caller brings the daemon back when this rejects. */
+export async function resetLocalMac(options: MacResetOptions): Promise<Reset> {
+  const { home, log, launchdPlist, verify = verifyArchive } = options;
+  const [dataDir, archiveDir] = [resolve(options.dataDir), resolve(options.archiveDir)];
+  if (isInside(archiveDir, dataDir)) throw new Error('Das Archiv muss außerhalb des Datenordners liegen.');
+  assertDeletableDataDir(dataDir, home);
+  if (!existsSync(join(dataDir, 'norv.db')))
+    throw new Error(`Unter ${dataDir} liegt keine Norvd-Datenbank — es gibt nichts zurückzusetzen.`);
+
+  const stamp = fileStamp(options.now);
+  log('norvd wird angehalten…');
+  await options.stopNorvd();
+  mkdirSync(archiveDir, { recursive: true, mode: 0o700 });
+  chmodSync(archiveDir, 0o700);
+
+  const archive = join(archiveDir, `norv-${stamp}.tar.gz`);
+  log('Archiv wird angelegt…');
+  await options.exportPackage(archive);
+  if (!statSync(archive, { throwIfNoEntry: false })?.size)
+    throw new Error('Das Archiv wurde nicht angelegt — es wird nichts gelöscht.');
+  chmodSync(archive, 0o600);
+  log('Archiv wird geprüft…');
+  const { skippedLinks } = await verify(archive);
+  if (skippedLinks.length > 0) await options.confirmSkipped(skippedLinks);
+
+  const keptDirs: string[] = [];
+  for (const name of KEPT_FOLDERS.filter((one) => existsSync(join(dataDir, one)))) {
+    log(`${name}/ wird neben das Archiv gelegt…`);
+    const kept = join(archiveDir, `norv-${stamp}-${name}`);
+    await movePath(join(dataDir, name), kept);
+    keptDirs.push(kept);
+  }
+  if (launchdPlist && existsSync(launchdPlist)) {
+    log('Dienst wird abgemeldet…');
+    await movePath(launchdPlist, join(archiveDir, `${basename(launchdPlist)}.${stamp}`));
+  }
+  log('Agent-Container werden entfernt…');
+  await options.removeAgentContainers().catch((error) => log(`Agent-Container: ${errorText(error)}`));
+  log('Datenordner wird gelöscht…');
+  try {
+    await deleteDataDir(dataDir, options.releaseLock);
+  } catch (error) {
+    throw new Error(
+      `Der Datenordner ${dataDir} ließ sich nicht vollständig löschen (${errorText(error)}). Deine Daten sind sicher im Archiv: ${archive}. Den Rest bitte von Hand entfernen.`,
+    );
+  }
+  return { archive, skippedLinks, keptDirs };
+}
+
+export interface WindowsResetOptions extends ResetOptions {
+  run?: RunCommand;
+  distro?: string;
+  /** Ends with the app. */
+  signal?: AbortSignal;
+  exists?: (path: string) => boolean;
+}
+
+/** The same in the WSL distribution. Starts the daemon again when it fails before the deletion. */
+export async function resetLocalWindows(options: WindowsResetOptions): Promise<Reset> {
+  const { archiveDir, log, exists = existsSync, verify = verifyArchive } = options;
+  const inWsl = (args: string[], timeoutMs = EXPORT_MS) => runInWsl(args, timeoutMs, options);
+  mkdirSync(archiveDir, { recursive: true });
+  const stamp = fileStamp(options.now);
+  const archive = join(archiveDir, `norv-${stamp}.tar.gz`);
+  log('norvd wird angehalten…');
+  const stopped = await inWsl(['norvd', 'stop'], SERVICE_MS);
+  if (stopped.code !== 0)
+    throw new Error(
+      `norvd in WSL ließ sich nicht anhalten — es wird nichts gelöscht. ${lastLine(stopped.err)}`.trim(),
+    );
+
+  const keptDirs: string[] = [];
+  let skippedLinks: SkippedLink[];
+  try {
+    log('Archiv wird angelegt…');
+    const exported = await inWsl(['norvd', 'export', windowsToWslPath(archive)]);
+    if (exported.code !== 0 || !exists(archive))
+      throw new Error(`Export in WSL fehlgeschlagen — es wird nichts gelöscht. ${lastLine(exported.err)}`);
+    log('Archiv wird geprüft…');
+    ({ skippedLinks } = await verify(archive));
+    if (skippedLinks.length > 0) await options.confirmSkipped(skippedLinks);
+    for (const name of KEPT_FOLDERS) {
+      const kept = join(archiveDir, `norv-${stamp}-${name}`);
+      // The target is an argument, because its path could contain anything.
+      const script = `[ ! -d ${WSL_DATA_DIR}/${name} ] || { mv ${WSL_DATA_DIR}/${name} "$1" && echo moved; }`;
+      const moved = await inWsl(['/bin/sh', '-c', script, 'sh', windowsToWslPath(kept)]);
+      if (moved.code !== 0)
+        throw new Error(`${name}/ ließ sich nicht sichern — es wird nichts gelöscht. ${lastLine(moved.err)}`);
+      if (moved.out.includes('moved')) keptDirs.push(kept);
+    }
+  } catch (error) {
+    await inWsl(['norvd', 'start'], SERVICE_MS);
+    throw error;
+  }
+  log('Norvd in WSL wird entfernt…');
+  const removed = await inWsl(['norvd', 'uninstall', '--yes'], UNINSTALL_MS);
+  if (removed.code !== 0)
+    throw new Error(
+      `norvd uninstall fehlgeschlagen: ${lastLine(removed.err)} — das Archiv liegt in ${archive}.`,
+    );
+  return { archive, skippedLinks, keptDirs };
+}

@@ -1,0 +1,101 @@
+/** The quick call's stored settings. They hold the person's enrolment of the wake word, which never leaves this computer. */
+import { readFileSync } from 'node:fs';
+import { replaceDurably } from '@norv/server/base/durable-file';
+import type { QuickCallSettings, WakewordSettings } from '@norv/shared/desktop-bridge';
+import { errorText } from '@norv/shared/errors';
+import { fields, parseJson } from '@norv/shared/json';
+import type { PlatformName } from '../platform/index.ts';
+
+export interface StoredSettings
+  extends Pick<QuickCallSettings, 'shortcut' | 'agent' | 'corner' | 'followUpSeconds'> {
+  /** By connection, because agents' ids are valid per server. */
+  lastAgentIds: Record<string, string>;
+  wakeword: Required<WakewordSettings>;
+}
+
+const FOLLOW_UP_SECONDS = 8;
+const TEMPLATES_MAX = 3;
+const FRAMES = { min: 20, max: 200 };
+const FRAME_LENGTH = 24;
+const FRAME_VALUE_MAX = 10_000;
+
+const NO_WAKEWORD: Required<WakewordSettings> = {
+  enabled: false,
+  sensitivity: 'normal',
+  templates: [],
+  pauseOnBattery: true,
+  confirm: true,
+};
+
+/** A missing or damaged file gives the defaults, and so does each member that is not valid. */
+export function readSettings(file: string, platform: PlatformName): StoredSettings {
+  const { shortcut, agent, corner, followUpSeconds, lastAgentIds, wakeword } = fields(
+    parseJson(readText(file)),
+  );
+  return {
+    // On Windows, the shorter one opens the window's menu.
+    shortcut:
+      typeof shortcut === 'string' ? shortcut : platform === 'darwin' ? 'Alt+Space' : 'Control+Alt+Space',
+    agent: typeof agent === 'string' && agent ? agent : 'last',
+    corner: corner === 'left' ? 'left' : 'right',
+    followUpSeconds: clampSeconds(followUpSeconds, FOLLOW_UP_SECONDS),
+    lastAgentIds: Object.fromEntries(
+      Object.entries(fields(lastAgentIds)).filter(
+        (entry): entry is [string, string] => typeof entry[1] === 'string',
+      ),
+    ),
+    wakeword: { ...NO_WAKEWORD, ...cleanWakeword(wakeword) },
+  };
+}
+
+/** A failure is only logged: the settings in memory hold until the app quits. */
+export function writeSettings(file: string, settings: StoredSettings): void {
+  try {
+    replaceDurably(file, `${file}.new`, JSON.stringify(settings, null, 2));
+  } catch (error) {
+    console.warn('[norv-app] quick-call.json', errorText(error));
+  }
+}
+
+export function clampSeconds(value: unknown, fallback: number): number {
+  const seconds = Number(value);
+  return Number.isFinite(seconds) ? Math.min(60, Math.max(3, Math.round(seconds))) : fallback;
+}
+
+/** Keeps the valid members. One bad template drops all, so that the stored ones stay. */
+export function cleanWakeword(value: unknown): Partial<WakewordSettings> {
+  const { enabled, sensitivity, templates, pauseOnBattery, confirm } = fields(value);
+  return {
+    ...(typeof enabled === 'boolean' && { enabled }),
+    ...((sensitivity === 'low' || sensitivity === 'normal' || sensitivity === 'high') && { sensitivity }),
+    ...(areTemplates(templates) && { templates }),
+    ...(typeof pauseOnBattery === 'boolean' && { pauseOnBattery }),
+    ...(typeof confirm === 'boolean' && { confirm }),
+  };
+}
+
+function areTemplates(value: unknown): value is number[][][] {
+  return Array.isArray(value) && value.length <= TEMPLATES_MAX && value.every(isTemplate);
+}
+
+function isTemplate(value: unknown): boolean {
+  return (
+    Array.isArray(value) &&
+    value.length >= FRAMES.min &&
+    value.length <= FRAMES.max &&
+    value.every((frame) => Array.isArray(frame) && frame.length === FRAME_LENGTH && frame.every(isFrameValue))
+  );
+}
+
+function isFrameValue(value: unknown): boolean {
+  // `NaN` is not smaller than anything.
+  return typeof value === 'number' && Math.abs(value) < FRAME_VALUE_MAX;
+}
+
+function readText(file: string): string | null {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return null;
+  }
+}

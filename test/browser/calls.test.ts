@@ -1,5 +1,7 @@
 /** Voice calls in the page, against a real daemon whose speech services are stand-ins. */
 
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { CEO_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
@@ -8,19 +10,22 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Page } from 'playwright-core';
 import { expect, inject, onTestFinished, test } from 'vitest';
 import { ensureCeo } from '../../server/src/services/ceo/index.ts';
+import { asBuffer, asSamples, resample } from '../../server/src/services/voice/audio/pcm.ts';
 import { wavFrom } from '../../server/src/services/voice/audio/wav.ts';
 import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startWithPeople } from '../fakes/people.ts';
-import { type FakeSpeech, startSpeech } from '../fakes/speech.ts';
+import { type FakeSpeech, spoken, startSpeech } from '../fakes/speech.ts';
+import { launch } from './launch.ts';
 import {
   type CallTraffic,
   countOpenAudio,
   giveMicrophone,
+  giveVoice,
   playWav,
   speak,
   watchCalls,
 } from './microphone.ts';
-import { blankPage, type PageOptions, SIZES, startWithPage } from './page.ts';
+import { blankPage, type PageOptions, SIZES, skipTour, startWithPage } from './page.ts';
 
 const RATE = 24_000;
 const LONG_ANSWER = Array.from({ length: 8 }, (_, i) => `Das ist der Satz Nummer ${i + 1} einer Antwort.`);
@@ -33,12 +38,14 @@ interface House {
 }
 
 /** A daemon with one agent to call. Its voice is a soft tone, so that nobody's speech passes for an echo. */
-async function openHouse({ withVoice = true } = {}): Promise<House> {
+async function openHouse(): Promise<House> {
   const speech = await startSpeech();
   onTestFinished(() => speech.close());
   speech.sound = (text) => softTone(text.length * 0.05);
-  const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, NORV_OPENAI_URL: speech.url } });
-  if (withVoice) await daemon.api('PUT', '/api/speech/key', { key: `sk-${'test'.repeat(6)}` });
+  const daemon = await startWithPage({
+    env: { ...WITH_COMMAND_LINE, NORV_OPENAI_URL: speech.url, NORV_LOCAL_HOSTS: 'norvd.test' },
+  });
+  await daemon.api('PUT', '/api/speech/key', { key: `sk-${'test'.repeat(6)}` });
   const values = { name: 'Ada', role: 'Rechnet und plant' };
   const made = await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values);
   return { daemon, speech, ...made.body };
@@ -312,6 +319,47 @@ test('a call is held on a phone by touch, and by keyboard alone', async () => {
   await page.getByRole('button', { name: 'Auflegen' }).focus();
   await page.keyboard.press('Enter');
   await page.waitForURL(/#\/chats\//);
+});
+
+test('when the voice fails in the middle of an answer, the browser speaks the rest', async () => {
+  const house = await openHouse();
+  const { page } = await callAda(house, { prepare: giveVoice });
+  await isSilent(page);
+  const answer = LONG_ANSWER.slice(0, 4);
+  const requests = house.speech.requests.filter(({ service }) => service === 'speech').length;
+  house.speech.refusesFrom = { speech: requests + 2 };
+  house.speech.transcripts.push(`Erzähl.\n---\n#say ${answer.join(' ')}`);
+  await speak(page, 'Erzähl mir etwas.');
+  await page.getByText(/^Das ist .* Antwort\. Das ist der Satz Nummer 3(?!.*4 einer)/).waitFor();
+  await page.getByText(answer.join(' '), { exact: true }).waitFor();
+  expect(await page.evaluate(() => window.testVoice.map(({ text }) => text))).toEqual(answer.slice(1));
+});
+
+test("the browser's own microphone is heard, and over plain http a sentence says why there is none", async () => {
+  const house = await openHouse();
+  const folder = await mkdtemp(join(tmpdir(), 'norv-call-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const file = join(folder, 'question.wav');
+  const question = asBuffer(resample(asSamples(spoken('Hörst du mich?').subarray(44)), 22_050));
+  // The greeting is over when the question begins.
+  await writeFile(
+    file,
+    wavFrom(Buffer.concat([Buffer.alloc(2 * RATE * 6), question, Buffer.alloc(2 * RATE)])),
+  );
+  const browser = await launch([`--use-file-for-fake-audio-capture=${file}%noloop`]);
+  onTestFinished(() => browser.close());
+  const page = await browser.newPage({ locale: 'de-DE' });
+  await page.addInitScript(skipTour);
+  await page.addInitScript(withoutWebGl);
+  house.speech.transcripts.push('Hörst du mich?\n---\n#say Ja, gut sogar.');
+  await page.goto(`${house.daemon.url}/#/chats/${house.chat.id}`);
+  await page.getByRole('button', { name: 'Ada anrufen' }).waitFor();
+  await page.keyboard.press('Control+Shift+A');
+  await page.getByText('Ja, gut sogar.', { exact: true }).waitFor();
+  await page.goto(`${house.daemon.url.replace('127.0.0.1', 'norvd.test')}/#/call/${house.agent.id}`);
+  await page
+    .getByText('Kein Zugriff aufs Mikrofon: der Browser erlaubt es nur über https oder localhost')
+    .waitFor();
 });
 
 /** Runs in the page before its own scripts. */

@@ -10,6 +10,7 @@ import { spoken } from '../fakes/speech.ts';
 declare global {
   interface Window {
     testAudio: TestAudio;
+    testVoice: { text: string; atMs: number }[];
   }
 }
 
@@ -36,12 +37,67 @@ export async function playWav(page: Page, wav: Buffer): Promise<void> {
   await page.evaluate((data) => window.testAudio.play(data), wav.toString('base64'));
 }
 
+/** Gives the page a voice of the browser's own. `window.testVoice` has what it has spoken, and when it began. */
+export async function giveVoice(page: Page): Promise<void> {
+  await page.addInitScript(installVoice);
+}
+
 /** How many microphone tracks and audio contexts of the page are still in use. */
 export function countOpenAudio(page: Page): Promise<{ tracks: number; contexts: number }> {
   return page.evaluate(() => ({
     tracks: window.testAudio.tracks.filter(({ readyState }) => readyState === 'live').length,
     contexts: window.testAudio.contexts.filter(({ state }) => state !== 'closed').length,
   }));
+}
+
+/** Runs in the page before its own scripts. Each word takes 60 ms. */
+function installVoice(): void {
+  interface Utterance {
+    text: string;
+    onstart?: () => void;
+    onboundary?: (event: { charIndex: number }) => void;
+    onend?: () => void;
+  }
+  const spoken: Window['testVoice'] = [];
+  const queue: Utterance[] = [];
+  let isPaused = false;
+  async function speak(utterance: Utterance) {
+    if (queue.push(utterance) > 1) return;
+    for (let next = queue[0]; next; next = queue[0]) {
+      spoken.push({ text: next.text, atMs: performance.now() });
+      next.onstart?.();
+      for (const { index } of next.text.matchAll(/\S+/g)) {
+        do await new Promise((resolve) => setTimeout(resolve, 60));
+        while (isPaused);
+        if (queue[0] !== next) break;
+        next.onboundary?.({ charIndex: index });
+      }
+      if (queue[0] === next) queue.shift();
+      next.onend?.();
+    }
+  }
+  const synthesis = {
+    speak,
+    cancel: () => queue.splice(0),
+    pause: () => (isPaused = true),
+    resume: () => (isPaused = false),
+    getVoices: () => [{ lang: 'de-DE' }],
+    addEventListener() {},
+    removeEventListener() {},
+    get speaking() {
+      return queue.length > 0;
+    },
+  };
+  window.testVoice = spoken;
+  Object.defineProperty(window, 'speechSynthesis', { value: synthesis });
+  Object.defineProperty(window, 'SpeechSynthesisUtterance', {
+    value: class {
+      text: string;
+      constructor(text: string) {
+        this.text = text;
+      }
+    },
+  });
 }
 
 /** Runs in the page before its own scripts. */

@@ -1,0 +1,75 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { assertDeletableDataDir, deleteDataDir, isInside, movePath, stashDataDir } from './folders.ts';
+
+function newFolder(parent = tmpdir()): string {
+  const folder = mkdtempSync(join(parent, 'norv-folders-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+/** A folder with a file, a nested one, and a link that leads nowhere. */
+function fill(folder: string): void {
+  mkdirSync(join(folder, 'work/ada'), { recursive: true });
+  writeFileSync(join(folder, 'norv.db'), 'database');
+  writeFileSync(join(folder, 'norvd.lock'), 'lock');
+  writeFileSync(join(folder, 'work/ada/a.txt'), 'Hallo');
+  symlinkSync('nowhere', join(folder, 'work/link'));
+}
+
+test('only a folder that holds nothing but the data may be deleted', () => {
+  const home = newFolder();
+  for (const name of ['.norv', '..x']) mkdirSync(join(home, name));
+  symlinkSync(home, join(home, 'link'));
+  expect(isInside(join(home, '..x/new'), home)).toBe(true);
+  expect(isInside(home, home)).toBe(true);
+  expect(isInside(join(home, '../other'), home)).toBe(false);
+  expect(() => assertDeletableDataDir(join(home, '.norv'), home)).not.toThrow();
+  for (const folder of ['/', home, join(home, '..'), join(home, 'link')])
+    expect(() => assertDeletableDataDir(folder, home)).toThrow('wird nicht gelöscht (zu weit oben).');
+});
+
+test('the data folder is put aside without its lock, and never into itself', async () => {
+  const home = newFolder();
+  fill(join(home, '.norv'));
+  const now = new Date('2026-03-04T10:15:30Z');
+  await expect(stashDataDir(join(home, '.norv'), join(home, '.norv/stash'), now)).rejects.toThrow('Ablage');
+  const stash = await stashDataDir(join(home, '.norv'), join(home, '.norv-archive'), now);
+  expect(stash).toBe(join(home, '.norv-archive/2026-03-04T10-15-30'));
+  expect(readdirSync(stash)).toEqual(['norv.db', 'work']);
+});
+
+test('a deletion ends with the lock, and leaves what a new daemon has begun', async () => {
+  const folder = newFolder();
+  fill(folder);
+  let atRelease: string[] = [];
+  await deleteDataDir(folder, () => {
+    atRelease = readdirSync(folder);
+    writeFileSync(join(folder, 'norv.db'), 'new');
+  });
+  expect(atRelease).toEqual(['norvd.lock']);
+  expect(readFileSync(join(folder, 'norv.db'), 'utf8')).toBe('new');
+});
+
+test.runIf(existsSync('/dev/shm'))('a folder moves to another disk as a whole', async () => {
+  const from = join(newFolder(), 'data');
+  const to = join(newFolder('/dev/shm'), 'data');
+  fill(from);
+  await movePath(from, to);
+  expect(existsSync(from)).toBe(false);
+  expect(readdirSync(to, { recursive: true })).toHaveLength(6);
+  expect(readFileSync(join(to, 'work/ada/a.txt'), 'utf8')).toBe('Hallo');
+  expect(readlinkSync(join(to, 'work/link'))).toBe('nowhere');
+});

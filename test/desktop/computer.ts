@@ -17,7 +17,8 @@ export interface Computer {
 /** A computer on which the desktop app was just installed. The app brings the daemon along, as a release does. */
 export async function newComputer(): Promise<Computer> {
   const home = mkdtempSync(join(tmpdir(), 'norv-computer-'));
-  const rootDir = join(home, 'app');
+  // As in the bundle of a Mac's app, where other parts lie beside the release.
+  const rootDir = join(home, 'Norv.app/Contents/Resources/norvd');
   for (const folder of ['runtime', 'server', 'web']) mkdirSync(join(rootDir, folder), { recursive: true });
   symlinkSync(process.execPath, join(rootDir, 'runtime/node'));
   symlinkSync(dirname(process.env.TEST_DAEMON ?? ''), join(rootDir, 'server/dist'));

@@ -63,6 +63,10 @@ async function callAda(
   await prepare?.(page);
   const call = watchCalls(page);
   await page.goto(`${daemon.url}/#/chats/${chat.id}`);
+  // The page loads its other views after the first one.
+  await page.waitForFunction(() =>
+    performance.getEntriesByType('resource').some(({ name }) => name.includes('call-view')),
+  );
   await page.getByRole('button', { name: 'Ada anrufen' }).click();
   await page.getByText('Hi, hier ist Ada.').waitFor();
   return { page, call };
@@ -73,7 +77,7 @@ const screenOf = (page: Page) => page.getByRole('region', { name: /^Anruf mit / 
 test('a spoken question is heard whole, answered without gaps, and stands in the chat afterwards', async () => {
   const house = await openHouse();
   const { daemon, speech, chat } = house;
-  const { page, call } = await callAda(house);
+  const { page, call } = await callAda(house, { prepare: refuseModelBeforeCall });
   await isSilent(page);
   speech.pieceBytes = 9600;
   speech.transcripts.push(`Wie ist der Plan?\n---\n#say ${LONG_ANSWER.slice(0, 2).join(' ')}`);
@@ -361,6 +365,18 @@ test("the browser's own microphone is heard, and over plain http a sentence says
     .getByText('Kein Zugriff aufs Mikrofon: der Browser erlaubt es nur über https oder localhost')
     .waitFor();
 });
+
+/** A visit without a call fetches nothing of the speech detection, though the call's own view is loaded ahead. */
+async function refuseModelBeforeCall(page: Page): Promise<void> {
+  let isCalling = false;
+  page.on('websocket', (socket) => {
+    isCalling ||= socket.url().endsWith('/call');
+  });
+  await page.route(/\.(onnx|wasm)$/, async (route) => {
+    expect(isCalling).toBe(true);
+    await route.continue();
+  });
+}
 
 /** Runs in the page before its own scripts. */
 function withoutWebGl(): void {

@@ -10,13 +10,13 @@ export interface CallSubtitlesProps {
   partial: string;
 }
 
-/** The last words of both sides. A long answer scrolls, and its newest words stay in sight. */
+/** The last words of both sides. A long answer scrolls, and the height stays, so that the figure above keeps its place. */
 export function CallSubtitles({ agentName, lines, partial }: CallSubtitlesProps) {
   return (
     <div
       ref={focusableWhileScrolling}
       aria-live="polite"
-      className="flex max-h-44 min-h-22 w-full max-w-2xl flex-col-reverse overflow-y-auto overscroll-contain px-4 text-center"
+      className="flex h-32 w-full mask-t-from-85% max-w-2xl flex-col-reverse overflow-y-auto overscroll-contain px-4 text-center"
     >
       <div className="grid gap-2">
         {lines.map(({ role, turn, text, isInterrupted }, index) => (

@@ -80,6 +80,7 @@ function signIn(engine: HubEngine, node: NodeConnection): void {
   node.once('closed', () => {
     ifStorable(() => store.audit('system', 'node.disconnected', deviceId, { name }));
     console.log(`[norvd] Knoten getrennt: ${name}`);
+    mirror.nodeGone(deviceId);
   });
 
   if (hello.docker) resumeWaiting(engine, deviceId, name);

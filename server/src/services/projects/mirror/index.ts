@@ -150,6 +150,11 @@ export class Mirror {
     node.watch(folders).catch(() => {});
   }
 
+  /** Tells clients that the projects of a device can no longer be synced, after its connection has ended. */
+  nodeGone(deviceId: string): void {
+    for (const { id } of this.#projectsOn(deviceId)) this.#announce(id);
+  }
+
   /** Syncs the projects of a device that has signed in, and starts the tasks that waited for their folder. */
   async nodeConnected(node: NodeConnection): Promise<void> {
     const { store, tasks } = this.#engine;

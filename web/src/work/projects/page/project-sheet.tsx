@@ -47,7 +47,8 @@ export function ProjectSheetPanel(props: ProjectSheetPanelProps) {
     <Sheet
       open={sheet !== null}
       onOpenChange={(open) => !open && close()}
-      size="lg"
+      // Files and history stand side by side.
+      size={shown === 'files' ? 'xl' : 'lg'}
       title={TITLES[shown]}
       describedBy={description}
     >

@@ -154,7 +154,8 @@ function FileText({ text, none, hasFailed }: FileTextProps) {
   if (!shown) return <p className="text-ui text-text-3">{none}</p>;
   return (
     <div ref={focusableWhileScrolling} className="max-h-96 overflow-auto overscroll-contain">
-      <MarkdownView text={shown} className="text-ui" />
+      {/* Its headings stay below those of the card. */}
+      <MarkdownView text={shown} className="text-ui [&_:is(h1,h2,h3,h4)]:text-ui" />
     </div>
   );
 }

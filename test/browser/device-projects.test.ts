@@ -1,0 +1,150 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import type { PairingCode } from '@norv/shared/records/pairing';
+import type { Project, ProjectDetails } from '@norv/shared/records/project';
+import type { Page } from 'playwright-core';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { TestMachine } from '../daemon/node-process.ts';
+import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { startGitHost } from '../fakes/git-host.ts';
+import { blankPage, openPage, startWithPage } from './page.ts';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+/** Pairs a person's machine with the daemon, and resolves to what connects it. */
+async function pair(daemon: TestDaemon, machine: TestMachine) {
+  const { code } = (await daemon.api<PairingCode>('POST', '/api/devices/pairing-code')).body;
+  const { token, device } = await daemon.pair({ code });
+  const connect = async () => {
+    const node = await machine.startNode(daemon.url, { token, name: 'MacBook' });
+    await expect.poll(async () => (await daemon.api<unknown[]>('GET', '/api/nodes')).body).toHaveLength(1);
+    return node;
+  };
+  return { device, connect };
+}
+
+test('the folder of another device becomes a project, and its page shows how the copy stands', async () => {
+  const machine = new TestMachine();
+  const app = join(machine.code, 'app');
+  mkdirSync(join(app, 'viele'), { recursive: true });
+  writeFileSync(join(app, 'a.txt'), 'eins');
+  for (let number = 0; number < 70; number++) writeFileSync(join(app, `viele/${number}.txt`), 'x');
+  const daemon = await startWithPage({ env: { NORV_COMPUTER: 'on' } });
+  await (await pair(daemon, machine)).connect();
+
+  const page = await blankPage();
+  /** Lets the page see how the next sync begins, and nothing after that. */
+  let hidesEnd = false;
+  let isDeaf = false;
+  let cut = () => {};
+  await page.routeWebSocket(/\/ws$/, (socket) => {
+    const server = socket.connectToServer();
+    server.onMessage((message) => {
+      if (!isDeaf) socket.send(message);
+      if (hidesEnd && String(message).includes('"syncing":true')) isDeaf = true;
+    });
+    cut = () => void socket.close();
+  });
+
+  await page.goto(`${daemon.url}/#/projects`);
+  await page.getByRole('main').getByRole('button', { name: 'Erstes Projekt anlegen' }).click();
+  await page.getByRole('button', { name: /^Eigenen Ordner wählen/ }).click();
+  await page.getByRole('button', { name: 'Code' }).click();
+  await page.getByRole('button', { name: 'app' }).click();
+  await button(page, 'Diesen wählen').click();
+  await page.getByText('✓ gefunden auf MacBook').waitFor();
+  await button(page, 'Projekt anlegen').click();
+  await page.getByRole('heading', { name: 'app', level: 2 }).waitFor();
+  await page.getByText(/^Spiegel .* abgeglichen\.$/).waitFor();
+
+  const [project] = (await daemon.api<Project[]>('GET', '/api/projects')).body;
+  const details = async () => (await daemon.api<ProjectDetails>('GET', `/api/projects/${project?.id}`)).body;
+  const { folder } = await details();
+  writeFileSync(join(folder, 'a.txt'), 'vom Agenten');
+  writeFileSync(join(app, 'a.txt'), 'von mir');
+  await button(page, 'Jetzt abgleichen').click();
+  await page.getByText(/^Konflikte .*a\.txt/).waitFor();
+
+  for (let number = 0; number < 60; number++) rmSync(join(app, `viele/${number}.txt`));
+  const confirm = button(page, 'Löschen bestätigen und abgleichen');
+  await button(page, 'Jetzt abgleichen').click();
+  await confirm.waitFor();
+  expect(readdirSync(join(folder, 'viele'))).toHaveLength(70);
+  await confirm.click();
+  await confirm.waitFor({ state: 'detached' });
+  expect(readdirSync(join(folder, 'viele'))).toHaveLength(10);
+
+  hidesEnd = true;
+  const syncedAt = (await details()).device?.mirror?.syncedAt;
+  writeFileSync(join(app, 'neu.txt'), 'x');
+  await button(page, 'Gleicht ab…').waitFor();
+  await expect.poll(async () => (await details()).device?.mirror?.syncedAt).not.toBe(syncedAt);
+  expect(await button(page, 'Gleicht ab…').isDisabled()).toBe(true);
+  hidesEnd = false;
+  isDeaf = false;
+  cut();
+  await button(page, 'Jetzt abgleichen').click();
+  await page.getByText('Spiegel ist aktuell').waitFor();
+});
+
+test('the owner sets up git, and a branch that was not pushed needs two presses to go', async () => {
+  const host = await startGitHost();
+  vi.stubEnv('PATH', `${host.bin}:${process.env.PATH}`);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    host.close();
+  });
+  host.push('firma/app', { 'a.txt': 'v1' });
+  const machine = new TestMachine();
+  const app = join(machine.code, 'app');
+  execFileSync('git', ['clone', '-q', 'git@git.example.test:firma/app.git', app]);
+  const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, NORV_COMPUTER: 'on' } });
+  const { device, connect } = await pair(daemon, machine);
+  const node = await connect();
+  const values = { name: 'App', macFolder: app, deviceId: device.id };
+  const { id } = (await daemon.api<Project>('POST', '/api/projects', values)).body;
+  const details = async () => (await daemon.api<ProjectDetails>('GET', `/api/projects/${id}`)).body;
+  await expect.poll(async () => (await details()).device?.mirror?.syncedAt).toBeTruthy();
+
+  const page = await openPage(`${daemon.url}/#/projects/${id}`);
+  await button(page, 'Projekt-Einstellungen').click();
+  const onward = page.getByRole('switch', { name: 'Über Git weiterarbeiten' });
+  await button(page, 'Deploy-Key erzeugen').click();
+  await button(page, 'Zugang prüfen').click();
+  await page.getByText(/^Zugriff verweigert/).waitFor();
+  expect(await onward.isDisabled()).toBe(true);
+  host.addKey('firma/app', (await page.getByTitle(/^ssh-ed25519 /).getAttribute('title')) ?? '');
+  await button(page, 'Zugang prüfen').click();
+  await page.getByText(/^✓ Zugang funktioniert/).waitFor();
+  await onward.click();
+  await page.getByText(/^An: Aufträge laufen/).waitFor();
+  await page.keyboard.press('Escape');
+
+  const hire = async (name: string) =>
+    (await daemon.api<{ agent: Agent }>('POST', '/api/agents', { name, role: 'Schreibt', level: 'L3' })).body
+      .agent;
+  const [ada] = [await hire('Ada'), await hire('Ben')];
+  await node.kill();
+  await page.getByText('offline', { exact: true }).waitFor();
+  host.push('firma/app', { 'a.txt': 'v2' });
+  host.refuse('Geschützt');
+  const chat = (await daemon.api<Chat>('POST', `/api/projects/${id}/chats`, { agentId: ada.id })).body;
+  const brief = '#tool Write {"file_path":"repo/b.txt","content":"neu"}\n#say Fertig';
+  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+  const order = { agent: 'Ben', title: 'Datei', brief, then: 'Ich sage Bescheid.' };
+  const text = `Los\n---\n#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+  await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text });
+
+  await page.getByText('1 Auftrag liegt auf einem Branch').waitFor();
+  await button(page, 'Verwerfen…').click();
+  const discard = button(page, 'Arbeit wirklich verwerfen');
+  await discard.waitFor();
+  expect(
+    (await daemon.api<{ branches: unknown[] }>('GET', `/api/projects/${id}/git`)).body.branches,
+  ).toHaveLength(1);
+  await discard.press('Enter');
+  await page.getByText('1 Auftrag liegt auf einem Branch').waitFor({ state: 'detached' });
+});

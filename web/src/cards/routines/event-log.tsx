@@ -1,10 +1,12 @@
-import type { RoutineEvent, RoutineEventStatus } from '@norv/shared/records/routine';
-import { useEffect, useState } from 'react';
+import type { RoutineEventStatus } from '@norv/shared/records/routine';
+import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatDateTime } from '../../client/format.ts';
-import { emptyList } from '../../client/store.ts';
+import { listOf } from '../../client/http.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
 import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
 import { prettyJson } from '../../widgets/format.ts';
+import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { type StatusInfo, ToneBadge } from '../../widgets/status.tsx';
 import { eventKind, eventSize } from './routine-words.ts';
 
@@ -23,22 +25,15 @@ export interface RoutineEventLogProps {
 
 /** The last calls of a routine's webhook, each with what it brought. */
 export function RoutineEventLog({ routineId, snapshot }: RoutineEventLogProps) {
-  const [events, setEvents] = useState<readonly RoutineEvent[]>(emptyList);
+  const { data: events, ...load } = useLoaded(
+    `routine events ${routineId}`,
+    async () => listOf(await api.routineEvents(routineId)),
+    snapshot,
+  );
   const [open, setOpen] = useState<string | null>(null);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the snapshot says that there is something new
-  useEffect(() => {
-    let current = true;
-    api.routineEvents(routineId).then(
-      (answer) => current && setEvents(answer),
-      () => current && setEvents(emptyList),
-    );
-    return () => {
-      current = false;
-    };
-  }, [routineId, snapshot]);
-
-  if (events.length === 0) return null;
+  if (load.error && !events) return <LoadFailure {...load} />;
+  if (!events?.length) return null;
   return (
     <ul className="divide-y divide-line text-ui">
       {events.slice(0, SHOWN).map((event) => {

@@ -1,12 +1,14 @@
-import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import type { RoutineWebhook } from '../../client/api/missions.ts';
+import { RequestError } from '../../client/http.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
 import { IconButton } from '../../ui/button.tsx';
 import { CheckIcon, CopyIcon, RotateCwIcon, SendIcon, WebhookIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/toast.tsx';
 import { Tooltip } from '../../ui/tooltip.tsx';
 import { ConfirmButton } from '../../widgets/confirm-button.tsx';
 import { useCopy } from '../../widgets/copy.ts';
+import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { useDecision } from '../use-decision.ts';
 import { maskedUrl } from './routine-words.ts';
@@ -21,21 +23,17 @@ export interface RoutineWebhookPanelProps {
 
 /** The address that starts a routine. Whoever knows it can call it, so its end is hidden until it is copied. */
 export function RoutineWebhookPanel({ routineId, compact, withProbe = true }: RoutineWebhookPanelProps) {
-  const [webhook, setWebhook] = useState<RoutineWebhook | 'gone' | null>(null);
+  const { data: webhook, ...load } = useLoaded<RoutineWebhook | 'gone'>(`webhook ${routineId}`, async () => {
+    try {
+      return await api.routineWebhook(routineId);
+    } catch (error) {
+      if (error instanceof RequestError && error.status === 404) return 'gone';
+      throw error;
+    }
+  });
   const probe = useDecision(toastError);
 
-  useEffect(() => {
-    let current = true;
-    setWebhook(null);
-    api.routineWebhook(routineId).then(
-      (answer) => current && setWebhook(answer),
-      () => current && setWebhook('gone'),
-    );
-    return () => {
-      current = false;
-    };
-  }, [routineId]);
-
+  if (load.error && !webhook) return <LoadFailure {...load} />;
   if (webhook === 'gone') return <p className="text-text-3">Webhook nicht mehr aktiv.</p>;
 
   async function sendProbe(): Promise<void> {
@@ -61,7 +59,7 @@ export function RoutineWebhookPanel({ routineId, compact, withProbe = true }: Ro
             title="Neue Webhook-URL erzeugen?"
             text="Die bisherige URL funktioniert danach nicht mehr — trag die neue überall ein, wo die alte stand."
             confirmLabel="Neu erzeugen"
-            onConfirm={() => void api.renewRoutineWebhook(routineId).then(setWebhook, toastError)}
+            onConfirm={() => void api.renewRoutineWebhook(routineId).then(load.replace, toastError)}
           >
             <IconButton size="sm" label="Neu erzeugen">
               <RotateCwIcon aria-hidden />

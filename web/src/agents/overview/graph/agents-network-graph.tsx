@@ -13,6 +13,10 @@ import { Painter } from './painter.ts';
 const ZOOM_LIMITS: ZoomLimits = [0.3, 3];
 const MAX_NAMES = 10;
 
+/** Moving so many agents takes longer than a frame. They are moved less often then; only a dragged one follows at once. */
+const LARGE_TEAM = 100;
+const TICKS_PER_DRAWING = 3;
+
 export interface AgentsNetworkGraphProps extends Team {
   onOpenAgent: (agentId: string) => void;
 }
@@ -41,9 +45,14 @@ export function AgentsNetworkGraph({ onOpenAgent, ...team }: AgentsNetworkGraphP
       painter.place(next);
     };
     draw();
-    next.simulation.on('tick', () => {
-      frame ||= requestAnimationFrame(draw);
-    });
+    const interval = next.nodes.size > LARGE_TEAM ? TICKS_PER_DRAWING : 1;
+    let ticks = 0;
+    next.simulation
+      .on('tick', () => {
+        ticks += 1;
+        if (ticks % interval === 0) frame ||= requestAnimationFrame(draw);
+      })
+      .on('end', draw);
     if (!hasFitted.current) stage.current?.refit();
     return () => {
       next.simulation.stop();

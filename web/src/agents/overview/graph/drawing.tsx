@@ -39,7 +39,7 @@ export const GraphDrawing = memo(function GraphDrawing(props: GraphDrawingProps)
         {rootDepartments
           .filter(({ id }) => usedDepartments.has(id))
           .map(({ id, name }) => (
-            <g key={id} ref={register(painter.areas, id)} className="transition-opacity data-dim:opacity-50">
+            <g key={id} ref={register(painter.areas, id)} className="data-dim:opacity-50">
               <rect rx={28} fill={graphColor(hueOf(id), 0.08)} stroke={graphColor(hueOf(id), 0.3)} />
               <text x={16} y={20} fill={graphColor(hueOf(id), 0.95)} className="text-label font-medium">
                 {name}
@@ -55,10 +55,7 @@ export const GraphDrawing = memo(function GraphDrawing(props: GraphDrawingProps)
               key={linkKey(link)}
               ref={register(painter.links, linkKey(link))}
               fill="none"
-              className={cx(
-                'transition-opacity data-dim:opacity-12',
-                isWork ? 'stroke-text' : !dept && 'stroke-line-strong',
-              )}
+              className={cx('data-dim:opacity-12', isWork ? 'stroke-text' : !dept && 'stroke-line-strong')}
               {...(isWork
                 ? {
                     strokeWidth: 1 + Math.min(3, Math.log2(weight + 1) - 0.4),
@@ -113,7 +110,8 @@ function GraphNode({ node, agent, painter, layout, stage, onHover, onOpenAgent }
     if (!current.isMoved) layout.current?.simulation.alphaTarget(DRAG_ALPHA).restart();
     current.isMoved = true;
     const point = stage.current?.toContent(event);
-    if (point) Object.assign(placed, { fx: point.x, fy: point.y });
+    if (!point) return;
+    painter.placeNode(Object.assign(placed, { ...point, fx: point.x, fy: point.y }));
   }
 
   function release(): void {
@@ -142,7 +140,7 @@ function GraphNode({ node, agent, painter, layout, stage, onHover, onOpenAgent }
         wasDragged.current = false;
       }}
       className={cx(
-        'absolute top-0 left-0 grid cursor-pointer touch-none place-items-center rounded-full bg-raised transition-opacity data-dim:opacity-20 data-marked:border-2 data-marked:border-text',
+        'absolute top-0 left-0 grid cursor-pointer touch-none place-items-center rounded-full bg-raised data-dim:opacity-20 data-marked:border-2 data-marked:border-text',
         ceo ? '-m-7.5 size-15' : '-m-5.5 size-11',
         lead ? 'border-2 border-text/45' : 'border-[1.5px] border-line-strong',
       )}

@@ -13,6 +13,11 @@ export function graphColor(hue: number, alpha: number): string {
   return `oklch(0.62 0.11 ${hue} / ${alpha})`;
 }
 
+/** Tenths of a pixel keep the texts of paths short. */
+export function round(value: number): number {
+  return Math.round(value * 10) / 10;
+}
+
 const MAX_BEND = 90;
 
 /** The curved line between two agents who work together. It bends to the same side from either end. */
@@ -22,7 +27,7 @@ export function graphLinkPath(a: Point, b: Point): string {
   const bend = Math.min(MAX_BEND, 0.35 * length) * (b.x < a.x ? -1 : 1);
   const x = (a.x + b.x) / 2 - (dy / length) * bend;
   const y = (a.y + b.y) / 2 + (dx / length) * bend;
-  return `M${a.x},${a.y} Q${x},${y} ${b.x},${b.y}`;
+  return `M${round(a.x)},${round(a.y)}Q${round(x)},${round(y)} ${round(b.x)},${round(b.y)}`;
 }
 
 export interface Box extends Point, Size {}

@@ -1,5 +1,5 @@
-import { boxAround, graphLinkPath } from './geometry.ts';
-import type { GraphLayout } from './layout.ts';
+import { boxAround, graphLinkPath, round } from './geometry.ts';
+import type { GraphLayout, PlacedNode } from './layout.ts';
 
 /** Room around the agents of a department. */
 const AREA = { x: 48, y: 52, width: 96, height: 112 };
@@ -17,17 +17,19 @@ export class Painter {
   readonly links = new Map<string, SVGPathElement>();
   readonly areas = new Map<string, SVGGElement>();
 
+  placeNode({ id, x, y }: PlacedNode): void {
+    const element = this.nodes.get(id);
+    if (element) element.style.transform = `translate(${round(x)}px, ${round(y)}px)`;
+  }
+
   /** Puts everything where the layout has it now. */
   place({ nodes, links }: GraphLayout): void {
-    for (const { id, x, y } of nodes.values()) {
-      const element = this.nodes.get(id);
-      if (element) element.style.transform = `translate(${x}px, ${y}px)`;
-    }
+    for (const node of nodes.values()) this.placeNode(node);
     for (const { source, target, link } of links) {
       const path =
         link.kind === 'work'
           ? graphLinkPath(source, target)
-          : `M${source.x},${source.y} L${target.x},${target.y}`;
+          : `M${round(source.x)},${round(source.y)}L${round(target.x)},${round(target.y)}`;
       this.links.get(linkKey(link))?.setAttribute('d', path);
     }
     for (const [dept, element] of this.areas) {

@@ -186,6 +186,7 @@ test('on a phone a new conversation is an empty chat, from the sidebar and from 
   const first = page.url();
   await more.click();
   await sidebar(page).getByRole('button', { name: 'Suchen' }).click();
+  await page.keyboard.type('neues gespräch');
   await page.getByRole('option', { name: 'Neues Gespräch mit dem CEO' }).click();
   await page.waitForURL((url) => /#\/chats\/cht_\d+$/.test(url.hash) && url.href !== first);
   await page.getByRole('dialog').waitFor({ state: 'detached' });

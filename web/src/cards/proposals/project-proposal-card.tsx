@@ -8,7 +8,6 @@ import { openChat } from '../../client/open-chat.ts';
 import { navigate } from '../../client/router.ts';
 import { selectProject } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import { Button } from '../../ui/button.tsx';
 import { ArrowRightIcon } from '../../ui/icons.ts';
 import { useDepartments } from '../../widgets/departments.tsx';
@@ -125,7 +124,7 @@ function CreatedFooter({ card: { targetChatId, projectId } }: { card: CardOf<'pr
           Im Projekt weiter
         </Button>
       )}
-      {project && isThere('projects') && (
+      {project && (
         <Button
           variant="link"
           className="ml-auto"
@@ -142,5 +141,5 @@ function CreatedFooter({ card: { targetChatId, projectId } }: { card: CardOf<'pr
 /** Where the work begins: in the project's new chat, else on its page. */
 function goOn({ targetChatId, projectId }: CardOf<'project-proposal'>): void {
   if (targetChatId) openChat(targetChatId);
-  else if (projectId && isThere('projects')) navigate({ section: 'projects', id: projectId });
+  else if (projectId) navigate({ section: 'projects', id: projectId });
 }

@@ -7,7 +7,6 @@ import { projectAncestors } from '../../client/project-tree.ts';
 import { navigate } from '../../client/router.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { isThere } from '../../neighbours/screens.ts';
 import { ChevronRightIcon, CornerDownRightIcon, FolderIcon, LaptopIcon, ServerIcon } from '../../ui/icons.ts';
 import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
 import { DepartmentIcon, useDepartments } from '../../widgets/departments.tsx';
@@ -38,7 +37,7 @@ export function ProjectProposalView({ card, ...department }: ProjectProposalView
           <FolderIcon aria-hidden className="size-5" />
         </span>
         <div className="min-w-0 flex-1">
-          {created && isThere('projects') ? (
+          {created ? (
             <button
               type="button"
               onClick={() => navigate({ section: 'projects', id: created.id })}

@@ -8,7 +8,6 @@ import { navigate } from '../../client/router.ts';
 import { selectProject } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { isThere } from '../../neighbours/screens.ts';
 import { Button } from '../../ui/button.tsx';
 import { ArrowRightIcon, CrownIcon, FolderIcon } from '../../ui/icons.ts';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
@@ -134,17 +133,13 @@ function RoundView({ card }: { card: CardOf<'round-proposal'> }) {
         {project && (
           <span className="flex min-w-0 items-center gap-1.5">
             <FolderIcon aria-hidden className="size-3.5 text-text-3" />
-            {isThere('projects') ? (
-              <button
-                type="button"
-                onClick={() => navigate({ section: 'projects', id: project.id })}
-                className="truncate rounded-small hover:text-text hover:underline"
-              >
-                im Projekt {project.name}
-              </button>
-            ) : (
-              <span className="truncate">im Projekt {project.name}</span>
-            )}
+            <button
+              type="button"
+              onClick={() => navigate({ section: 'projects', id: project.id })}
+              className="truncate rounded-small hover:text-text hover:underline"
+            >
+              im Projekt {project.name}
+            </button>
           </span>
         )}
       </div>

@@ -20,9 +20,7 @@ export function AppliedFooter({ card, agent }: AppliedFooterProps) {
     return (
       <>
         <Commit hash={commit} />
-        {isThere('projects') && (
-          <Leads to="Projekt ansehen" onClick={() => navigate({ section: 'projects', id: projectId })} />
-        )}
+        <Leads to="Projekt ansehen" onClick={() => navigate({ section: 'projects', id: projectId })} />
       </>
     );
   }

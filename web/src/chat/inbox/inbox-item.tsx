@@ -6,7 +6,6 @@ import { formatShortDate } from '../../client/format.ts';
 import { routeHash } from '../../client/router.ts';
 import { selectChat, selectProject } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import { cx } from '../../ui/cx.ts';
 import { ArrowRightIcon, FolderIcon } from '../../ui/icons.ts';
 import { showMessage } from '../../widgets/show-message.ts';
@@ -50,21 +49,14 @@ function Origin({ item }: { item: Message }) {
   const chat = useAppStore((state) => selectChat(state, item.chatId));
   const project = useAppStore((state) => selectProject(state, chat?.projectId));
   if (project) {
-    const name = (
-      <>
-        <FolderIcon aria-hidden className="size-3.5 flex-none" />
-        <span className="truncate">{project.name}</span>
-      </>
-    );
-    return isThere('projects') ? (
+    return (
       <a
         href={routeHash({ section: 'projects', id: project.id })}
         className="flex min-w-0 items-center gap-1 hover:text-text"
       >
-        {name}
+        <FolderIcon aria-hidden className="size-3.5 flex-none" />
+        <span className="truncate">{project.name}</span>
       </a>
-    ) : (
-      name
     );
   }
   if (!chat) return <span>Chat</span>;

@@ -52,12 +52,12 @@ export const HEADER_CONTROLS: readonly HeaderControl[] = [
   { key: 'moderator-lines', when: hasAgents, Control: ModeratorLinesToggle, Entry: ModeratorLinesEntry },
   {
     key: 'project-task',
-    when: (here) => hasAgent(here) && !here.chat.projectId && isThere('projects'),
+    when: (here) => hasAgent(here) && !here.chat.projectId,
     Control: ProjectTaskPill,
   },
   {
     key: 'project',
-    when: ({ project }) => project !== undefined && isThere('projects'),
+    when: ({ project }) => project !== undefined,
     Control: ProjectButton,
     Entry: ProjectEntry,
   },

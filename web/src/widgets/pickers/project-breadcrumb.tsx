@@ -2,7 +2,6 @@ import { Fragment } from 'react';
 import { projectAncestors } from '../../client/project-tree.ts';
 import { navigate } from '../../client/router.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import { cx } from '../../ui/cx.ts';
 import { FolderOpenIcon } from '../../ui/icons.ts';
 
@@ -13,7 +12,7 @@ export interface ProjectBreadcrumbProps {
   className?: string;
 }
 
-/** A project with those above it, each a link once there is a screen for them. */
+/** A project with those above it, each a link to its page. */
 export function ProjectBreadcrumb({ projectId, lastClickable = true, className }: ProjectBreadcrumbProps) {
   const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
   const chain = projectAncestors(projects, projectId);
@@ -24,7 +23,7 @@ export function ProjectBreadcrumb({ projectId, lastClickable = true, className }
       {chain.map(({ id, name }, index) => (
         <Fragment key={id}>
           {index > 0 && <span aria-hidden>/</span>}
-          {isThere('projects') && (lastClickable || index < chain.length - 1) ? (
+          {lastClickable || index < chain.length - 1 ? (
             <button
               type="button"
               className="min-w-0 truncate rounded-small hover:text-text hover:underline"

@@ -33,7 +33,7 @@ export interface Caddy {
 }
 
 /** The real Caddy in front of a daemon, with the settings of a hidden server. */
-export async function startCaddy(daemonUrl: string): Promise<Caddy> {
+export async function startCaddy(daemonUrl: string, relayPort = 4): Promise<Caddy> {
   const home = mkdtempSync(join(tmpdir(), 'norv-caddy-'));
   const claim = await reservePort();
   const pem = join(home, 'localhost.pem');
@@ -45,7 +45,7 @@ export async function startCaddy(daemonUrl: string): Promise<Caddy> {
     visibility: 'hidden',
     norvdHost: '127.0.0.1',
     port: Number(new URL(daemonUrl).port),
-    relayPort: 4,
+    relayPort,
     hooks: [],
     oauthOpen: false,
   })

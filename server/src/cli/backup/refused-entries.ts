@@ -7,6 +7,9 @@ import { errorCode } from '@norv/shared/errors';
 import { nameKey, refusedEntries, type TarEntry } from '@norv/shared/package-check';
 import type { TarVariant } from '#base/system-tar.ts';
 
+/** Begins the warning about an export with such entries. The desktop app looks for it. */
+export const NOT_IMPORTABLE = 'Das Paket lässt sich so nicht einspielen.';
+
 /** Leaves room for the folder in which an import unpacks the package. */
 const PATH_MAX_BYTES = (process.platform === 'darwin' ? 1024 : 4096) - 200;
 

@@ -26,7 +26,7 @@ import type { Installation } from '#services/installation/record.ts';
 import { run } from '#services/installation/run-program.ts';
 import { CliError, foreign, ok, warn } from '../output.ts';
 import { resticBackup } from './off-site.ts';
-import { exclusionPattern, findRefusedEntries, isRepository } from './refused-entries.ts';
+import { exclusionPattern, findRefusedEntries, isRepository, NOT_IMPORTABLE } from './refused-entries.ts';
 import { cleanUp } from './retention.ts';
 
 export interface BackupOptions {
@@ -158,9 +158,7 @@ async function writeExport(archive: Archive): Promise<void> {
   const { leftOut, code, err } = await writeArchive(archive, false);
   if (code !== 0) throw new CliError(`tar (Exit ${code}): ${err.trim()}`);
   if (leftOut.length > 0) {
-    warn(
-      `Das Paket lässt sich so nicht einspielen. Diese Einträge umbenennen oder löschen und neu exportieren: ${listed(leftOut)}`,
-    );
+    warn(`${NOT_IMPORTABLE} Diese Einträge umbenennen oder löschen und neu exportieren: ${listed(leftOut)}`);
   }
 }
 

@@ -95,6 +95,19 @@ import(${JSON.stringify(EVERYTHING)});`,
   expect(await save.isDisabled()).toBe(true);
   await dialog.getByLabel('Wert von ZUGANG').fill('öffentlich');
   expect(await save.isEnabled()).toBe(true);
+
+  // What is typed while a save is on its way stays, to be saved next.
+  let release = () => {};
+  const held = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  await page.route('**/env', (route) => held.then(() => route.continue()), { times: 1 });
+  await save.click();
+  await dialog.getByLabel('Wert von ZUGANG').fill('noch öffentlicher');
+  release();
+  await page.getByText('Variablen gespeichert').waitFor();
+  await expect.poll(() => save.isEnabled()).toBe(true);
+  expect(await dialog.getByLabel('Wert von ZUGANG').inputValue()).toBe('noch öffentlicher');
 });
 
 test('an agent gets a tool that is released, and loses one that is blocked', async () => {
@@ -228,4 +241,30 @@ test('a connection that was removed elsewhere says so and leaves the list', asyn
   await row.click();
   await page.getByText('Verbindung nicht gefunden').waitFor();
   await page.getByText('Noch keine App verbunden.').waitFor();
+});
+
+test('a refused change is explained in sight, however far the dialog is scrolled', async () => {
+  const tools = Array.from({ length: 20 }, (_, index) => ({
+    name: `tool_${index}`,
+    annotations: { readOnlyHint: true },
+  }));
+  const server = await startToolServer({ tools });
+  onTestFinished(() => server.close());
+  const daemon = await startWithPage();
+  const values = { name: 'Notiz', url: server.url };
+  const { id } = (await daemon.api<Connection>('POST', '/api/apps/connections', values)).body;
+  await daemon.api('POST', `/api/apps/connections/${id}/check`);
+  const page = await openPage(`${daemon.url}/#/tools/apps`);
+  await page.getByRole('button', { name: /Notiz/ }).click();
+  const dialog = page.getByRole('dialog');
+  const rule = dialog.getByRole('combobox', { name: /^Regel für/ }).last();
+  await rule.scrollIntoViewIfNeeded();
+  await daemon.api('DELETE', `/api/apps/connections/${id}`);
+  await rule.click();
+  await page.getByRole('option', { name: 'gesperrt' }).click();
+  const isInSight = await dialog.getByRole('alert').evaluate((note) => {
+    const { x, y, width, height } = note.getBoundingClientRect();
+    return note.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  });
+  expect(isInSight).toBe(true);
 });

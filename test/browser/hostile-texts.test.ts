@@ -1,10 +1,13 @@
+import type { Connection } from '@norv/shared/records/apps';
 import type { Message } from '@norv/shared/records/message';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { answers } from '../../web/gallery/samples/answers.ts';
 import { approvals } from '../../web/gallery/samples/approvals.ts';
 import { paula, paulaChat, workforce } from '../../web/gallery/samples/workforce.ts';
 import { aMessage } from '../fakes/records.ts';
-import { blankPage, openPage, startFakeWithPage } from './page.ts';
+import { skillMd } from '../fakes/skill-repositories.ts';
+import { startToolServer } from '../fakes/tool-server.ts';
+import { blankPage, openPage, startFakeWithPage, startWithPage } from './page.ts';
 
 const HOSTILE = [`${'>'.repeat(3000)} x`, `${'*'.repeat(9000)}x${'*'.repeat(9000)}`];
 
@@ -70,6 +73,33 @@ test('a huge word in a message or card does not freeze the layout', async () => 
   await page.goto(`${daemon.url}/#/chats/${paulaChat.id}`);
   await expect.poll(() => page.locator('.ui-prose p').allTextContents()).toEqual([word, word]);
   await page.locator('textarea').fill('Geht noch');
+
+  const { metrics } = await session.send('Performance.getMetrics');
+  expect(metrics.find(({ name }) => name === 'LayoutDuration')?.value).toBeLessThan(3);
+});
+
+test('a huge word from a tool server or in a skill does not freeze the layout', async () => {
+  const word = 'x'.repeat(150_000);
+  const server = await startToolServer({ tools: [{ name: 'lang', description: word }] });
+  onTestFinished(() => server.close());
+  const daemon = await startWithPage();
+  const values = { name: 'Notiz', url: server.url };
+  const { id } = (await daemon.api<Connection>('POST', '/api/apps/connections', values)).body;
+  await daemon.api('POST', `/api/apps/connections/${id}/check`);
+  await daemon.api('POST', '/api/skills', { skillMd: skillMd('briefe', '', word) });
+
+  const page = await openPage(`${daemon.url}/#/tools/apps`);
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const dialog = page.getByRole('dialog');
+  await page.getByRole('button', { name: /Notiz/ }).click();
+  await dialog.getByRole('button', { name: 'lang', exact: true }).click();
+  await dialog.getByText(word).waitFor();
+  await dialog.getByRole('button', { name: 'Schließen' }).click();
+  await page.getByRole('radio', { name: 'Skills' }).click();
+  await page.getByRole('button', { name: /^briefe/ }).click();
+  await dialog.getByRole('radio', { name: 'Vorschau' }).click();
+  await dialog.locator('.ui-prose').getByText(word).waitFor();
 
   const { metrics } = await session.send('Performance.getMetrics');
   expect(metrics.find(({ name }) => name === 'LayoutDuration')?.value).toBeLessThan(3);

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { Dialog } from '../ui/dialog.tsx';
+import { ErrorNote } from '../widgets/page.tsx';
 
 export interface ToolDialogProps {
   /** May hold a logo and badges. */
@@ -29,4 +30,12 @@ export function ToolDialog({ title, subtitle, onClose, wide, footer, children }:
       {children}
     </Dialog>
   );
+}
+
+/**
+ * Why the last action failed. The note stays in sight wherever the dialog is scrolled to, since the button may be far
+ * away from it. Its parent has to be a flex column: in a grid, it could not leave its own row.
+ */
+export function DialogError({ text }: { text: string | null | undefined }) {
+  return <ErrorNote text={text} className="sticky top-0 bottom-0 z-10" />;
 }

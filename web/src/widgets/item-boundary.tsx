@@ -1,5 +1,6 @@
 import { Component, type ReactNode } from 'react';
 import { Button } from '../ui/button.tsx';
+import { hasHugeWord, PLAIN_WRAPPING } from './huge-word.ts';
 
 interface Props {
   /** The record that is shown. After a failure, rendering is tried again when the record changes. */
@@ -14,18 +15,9 @@ interface State {
   failed: boolean;
 }
 
-/** More characters without a space than any word or address has. */
-const HUGE_WORD = /(?:^|[ \n])[^ \n]{2000}/;
-
-/** Set on every descendant, because a `font` shorthand there would switch kerning on again. */
-const PLAIN_WRAPPING =
-  'contents [line-break:anywhere] **:[font-kerning:none]! **:[font-variant-ligatures:none]!';
-
 /**
- * An error boundary for one item of a list, such as a message or a card: the other items stay usable.
- *
- * An item that contains a huge word is set without kerning and ligatures, and breaks its lines anywhere. Otherwise the
- * browser shapes the rest of the word anew for each line, which freezes the tab for many seconds.
+ * An error boundary for one item of a list, such as a message or a card: the other items stay usable, also when this one
+ * contains a huge word.
  */
 export class ItemBoundary extends Component<Props, State> {
   override state: State = { item: this.props.item, failed: false };
@@ -41,7 +33,7 @@ export class ItemBoundary extends Component<Props, State> {
   override render(): ReactNode {
     const content = this.state.failed ? this.renderFailure() : this.props.children;
     if (!hasHugeWord(this.props.item)) return content;
-    return <div className={PLAIN_WRAPPING}>{content}</div>;
+    return <div className={`contents ${PLAIN_WRAPPING}`}>{content}</div>;
   }
 
   private renderFailure(): ReactNode {
@@ -58,9 +50,4 @@ export class ItemBoundary extends Component<Props, State> {
       </div>
     );
   }
-}
-
-function hasHugeWord(value: unknown): boolean {
-  if (typeof value === 'string') return HUGE_WORD.test(value);
-  return typeof value === 'object' && value !== null && Object.values(value).some(hasHugeWord);
 }

@@ -2,6 +2,7 @@ import { type ComponentProps, type MouseEvent, memo, type ReactNode, useId, useS
 import { cx } from '../../ui/cx.ts';
 import { scrollBehavior } from '../../ui/motion.ts';
 import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
+import { hasHugeWord, PLAIN_WRAPPING } from '../huge-word.ts';
 import { handleInAppLink, isSafeLink } from '../links.ts';
 import { blockGroups, growText, startText, withDefinitions } from './growing-text.ts';
 import { parseMarkdown } from './parse.ts';
@@ -23,7 +24,10 @@ export const MarkdownView = memo(function MarkdownView({ text, className, caret 
   const id = useId();
   const groups = blockGroups(now);
   return (
-    <div className={cx('ui-prose', className)} data-caret={caret || undefined}>
+    <div
+      className={cx('ui-prose', hasHugeWord(text) && PLAIN_WRAPPING, className)}
+      data-caret={caret || undefined}
+    >
       {groups.map((blocks, index) => (
         <Group
           // biome-ignore lint/suspicious/noArrayIndexKey: a group never changes its place

@@ -10,9 +10,8 @@ import { ClickGuard } from '../../../ui/click-guard.tsx';
 import { GlobeIcon, InfoIcon, KeyRoundIcon, LockIcon, PlugIcon } from '../../../ui/icons.ts';
 import { toast } from '../../../ui/toast.tsx';
 import { BrandLogo } from '../../../widgets/brand-logo.tsx';
-import { ErrorNote } from '../../../widgets/page.tsx';
 import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
-import { ToolDialog } from '../../tool-dialog.tsx';
+import { DialogError, ToolDialog } from '../../tool-dialog.tsx';
 import { ClaudeImportList } from '../import/claude-import-list.tsx';
 import { type ClaudeImport, useClaudeImport } from '../import/use-claude-import.ts';
 import { OutsideLink } from '../outside-link.tsx';
@@ -114,7 +113,7 @@ export function ConnectAppDialog(props: ConnectAppDialogProps) {
         </ClickGuard>
       }
     >
-      <div className="grid gap-4">
+      <div className="flex flex-col gap-4">
         {isClosed && (
           <Alert icon={<LockIcon aria-hidden />}>
             {app.reason ?? 'Noch nicht verfügbar.'} <OutsideLink href={app.docs}>Doku</OutsideLink>
@@ -167,7 +166,7 @@ export function ConnectAppDialog(props: ConnectAppDialogProps) {
             />
           ))}
         {app && <AppFields app={app} form={form} onChange={change} />}
-        <ErrorNote text={error} />
+        <DialogError text={error} />
       </div>
     </ToolDialog>
   );

@@ -26,7 +26,7 @@ export function OAuthNote({ app, form, onChange, target, noSecret }: OAuthNotePr
       {!isRequired && (
         <Button
           variant="link"
-          className="justify-self-start"
+          className="self-start"
           aria-expanded={form.usesOwnClient}
           onClick={() => onChange({ usesOwnClient: !form.usesOwnClient })}
         >

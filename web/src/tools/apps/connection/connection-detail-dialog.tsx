@@ -17,8 +17,7 @@ import { PlusIcon, RotateCwIcon, Trash2Icon, UsersIcon } from '../../../ui/icons
 import { toast } from '../../../ui/toast.tsx';
 import { BrandLogo } from '../../../widgets/brand-logo.tsx';
 import { ConfirmButton } from '../../../widgets/confirm-button.tsx';
-import { ErrorNote } from '../../../widgets/page.tsx';
-import { ToolDialog } from '../../tool-dialog.tsx';
+import { DialogError, ToolDialog } from '../../tool-dialog.tsx';
 import { ConnectionStatusBadge, SharedBadge } from '../badges.tsx';
 import { ConnectionEnvSection } from './connection-env-section.tsx';
 import { ConnectionSecrets } from './connection-secrets.tsx';
@@ -75,8 +74,8 @@ export function ConnectionDetailDialog({ id, onClose, onAddAccount }: Connection
       }
       footer={!isReadOnly && <Footer connection={connection} actions={actions} onClose={onClose} />}
     >
-      <div className="grid gap-6">
-        <ErrorNote text={actions.error ?? (showsHealth ? healthMessage : null)} />
+      <div className="flex flex-col gap-6">
+        <DialogError text={actions.error ?? (showsHealth ? healthMessage : null)} />
         {isReadOnly && (
           <Alert icon={<UsersIcon aria-hidden />}>
             Der Besitzer hat {name} für alle freigegeben und verwaltet es — Anmeldung, Werkzeuge und welche
@@ -217,7 +216,8 @@ function Name({ connection, act, onAddAccount }: NameProps) {
   const isNew = wanted !== '' && wanted !== name;
 
   async function rename(): Promise<void> {
-    if (await act(() => api.updateConnection(id, { name: wanted }), 'Umbenannt.')) setTyped(null);
+    const isSaved = await act(() => api.updateConnection(id, { name: wanted }), 'Umbenannt.');
+    if (isSaved) setTyped((now) => (now === typed ? null : now));
   }
 
   const called = appName && appName !== name ? `dieses ${appName}-Konto` : 'die Verbindung';

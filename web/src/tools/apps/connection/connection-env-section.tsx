@@ -23,16 +23,15 @@ export function ConnectionEnvSection({ id, actions }: ConnectionEnvSectionProps)
   const [isSaving, setSaving] = useState(false);
   const { setError, act } = actions;
 
-  const take = (variables: EnvVariable[]) => {
-    setSaved(variables);
-    setEdited(variables);
-  };
   // biome-ignore lint/correctness/useExhaustiveDependencies: loaded once, when the dialog opens
   useEffect(() => {
     let isCurrent = true;
     api.connectionEnv(id).then(
       ({ env }) => {
-        if (isCurrent) take(storedVariables(env));
+        if (!isCurrent) return;
+        const variables = storedVariables(env);
+        setSaved(variables);
+        setEdited(variables);
       },
       (error: unknown) => {
         if (isCurrent) setError(errorText(error));
@@ -58,10 +57,12 @@ export function ConnectionEnvSection({ id, actions }: ConnectionEnvSectionProps)
 
   async function save(): Promise<void> {
     setSaving(true);
-    await act(
-      async () => take(storedVariables((await api.setConnectionEnv(id, input)).env)),
-      'Variablen gespeichert — „Testen & aktualisieren“ startet den Server mit den neuen Werten.',
-    );
+    await act(async () => {
+      const variables = storedVariables((await api.setConnectionEnv(id, input)).env);
+      setSaved(variables);
+      // What was typed during the save stays, to be saved next.
+      setEdited((now) => (now === edited ? variables : now));
+    }, 'Variablen gespeichert — „Testen & aktualisieren“ startet den Server mit den neuen Werten.');
     setSaving(false);
   }
 

@@ -20,7 +20,8 @@ export function ConnectionSecrets({ connection, act }: ConnectionSecretsProps) {
       () => api.updateConnection(connection.id, { secrets: { [key]: { value } } }),
       'Neuer Wert gespeichert — die Verbindung baut sich beim nächsten Aufruf neu auf.',
     );
-    if (isSaved) setValues((before) => ({ ...before, [key]: '' }));
+    // Another value may have been typed meanwhile.
+    if (isSaved) setValues((now) => (now[key] === value ? { ...now, [key]: '' } : now));
   }
 
   return (
@@ -61,7 +62,7 @@ export function ConnectionSecrets({ connection, act }: ConnectionSecretsProps) {
                 spellCheck={false}
                 placeholder="neuer Wert"
                 value={value}
-                onChange={(event) => setValues({ ...values, [key]: event.target.value })}
+                onChange={(event) => setValues((now) => ({ ...now, [key]: event.target.value }))}
               />
               <Button type="submit" disabled={!value.trim()}>
                 Setzen

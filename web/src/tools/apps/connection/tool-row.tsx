@@ -8,6 +8,7 @@ import { Button } from '../../../ui/button.tsx';
 import { cx } from '../../../ui/cx.ts';
 import { CheckIcon, ChevronRightIcon, TriangleAlertIcon } from '../../../ui/icons.ts';
 import { LazySelect } from '../../../ui/select.tsx';
+import { ItemBoundary } from '../../../widgets/item-boundary.tsx';
 import { ToneBadge } from '../../../widgets/status.tsx';
 import { EFFECT_HINTS, RISK_INFO, RULE_HINTS, RULE_LABELS } from './tool-labels.ts';
 
@@ -90,7 +91,11 @@ export const ToolRow = memo(function ToolRow({ tool, onChange }: ToolRowProps) {
           <span className="min-w-0 wrap-anywhere">{quarantineReason}</span>
         </p>
       )}
-      {isOpen && <ToolDetails tool={tool} onChange={change} />}
+      {isOpen && (
+        <ItemBoundary item={tool}>
+          <ToolDetails tool={tool} onChange={change} />
+        </ItemBoundary>
+      )}
     </li>
   );
 });

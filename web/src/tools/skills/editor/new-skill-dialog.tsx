@@ -2,8 +2,7 @@ import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { Button } from '../../../ui/button.tsx';
 import { toast } from '../../../ui/toast.tsx';
-import { ErrorNote } from '../../../widgets/page.tsx';
-import { ToolDialog } from '../../tool-dialog.tsx';
+import { DialogError, ToolDialog } from '../../tool-dialog.tsx';
 import { useFormActions } from '../../use-form-actions.ts';
 import { SkillMdEditor } from './skill-md-editor.tsx';
 
@@ -55,8 +54,8 @@ export function NewSkillDialog({ onClose, onDone }: NewSkillDialogProps) {
         </>
       }
     >
-      <div className="grid gap-4">
-        <ErrorNote text={actions.error} />
+      <div className="flex flex-col gap-4">
+        <DialogError text={actions.error} />
         <SkillMdEditor value={text} onChange={setText} />
       </div>
     </ToolDialog>

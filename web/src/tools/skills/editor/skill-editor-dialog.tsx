@@ -19,10 +19,10 @@ import {
 import { Switch } from '../../../ui/switch.tsx';
 import { toast } from '../../../ui/toast.tsx';
 import { ConfirmButton } from '../../../widgets/confirm-button.tsx';
-import { ErrorNote, MonoNumber } from '../../../widgets/page.tsx';
+import { MonoNumber } from '../../../widgets/page.tsx';
 import { SKILL_SOURCE_TYPE_LABELS, SkillScopeBadge, TEAM_SKILL_LOCKED } from '../../../widgets/tools.tsx';
 import { useActions } from '../../../widgets/use-actions.ts';
-import { ToolDialog } from '../../tool-dialog.tsx';
+import { DialogError, ToolDialog } from '../../tool-dialog.tsx';
 import { type FormActions, useFormActions } from '../../use-form-actions.ts';
 import { SkillGitSource } from './skill-git-source.tsx';
 import { SkillMdEditor } from './skill-md-editor.tsx';
@@ -89,7 +89,7 @@ export function SkillEditorDialog({ id, onClose }: SkillEditorDialogProps) {
         )
       }
     >
-      <div className="grid gap-5">
+      <div className="flex flex-col gap-5">
         {isShareable && (
           <ShareSwitch
             skill={skill}
@@ -112,7 +112,7 @@ export function SkillEditorDialog({ id, onClose }: SkillEditorDialogProps) {
             Du hast diesen Katalog-Skill angepasst. Katalog-Updates überschreiben ihn nicht mehr.
           </Alert>
         )}
-        <ErrorNote text={actions.error ?? error} />
+        <DialogError text={actions.error ?? error} />
         <SkillMdEditor value={editor.text} onChange={editor.setText} readOnly={isLocked} />
         <OtherFiles files={files.filter(({ path }) => path !== SKILL_MD)} />
         <Revisions

@@ -5,10 +5,10 @@ import { Checkbox } from '../../../ui/checkbox.tsx';
 import { cx } from '../../../ui/cx.ts';
 import { toast } from '../../../ui/toast.tsx';
 import { counted } from '../../../widgets/format.ts';
-import { ErrorNote, LoadingSkeleton, MonoNumber } from '../../../widgets/page.tsx';
+import { LoadingSkeleton, MonoNumber } from '../../../widgets/page.tsx';
 import { ToneBadge } from '../../../widgets/status.tsx';
 import { DashedNote, SKILL_TRUST_INFO } from '../../../widgets/tools.tsx';
-import { ToolDialog } from '../../tool-dialog.tsx';
+import { DialogError, ToolDialog } from '../../tool-dialog.tsx';
 import type { FormActions } from '../../use-form-actions.ts';
 
 export interface FoundSkillsDialogProps {
@@ -71,9 +71,9 @@ export function FoundSkillsDialog(props: FoundSkillsDialogProps) {
         </>
       }
     >
-      <div className="grid gap-4">
+      <div className="flex flex-col gap-4">
         {props.children}
-        <ErrorNote text={actions.error ?? props.loadError} />
+        <DialogError text={actions.error ?? props.loadError} />
         {props.isLoading && <LoadingSkeleton />}
         {list?.finds.length === 0 && <DashedNote>Keine SKILL.md gefunden.</DashedNote>}
         {list && list.finds.length > 0 && (

@@ -71,7 +71,7 @@ export function LookPicker({ agent }: { agent: Agent }) {
           value={look.color}
           onChange={(color) => save(look.id, color)}
           isDisabled={actions.isBusy}
-          className="flex flex-wrap gap-1"
+          className="grid grid-cols-6 justify-items-center gap-1"
           options={MASCOT_PALETTE.map(({ hex, name }) => ({
             value: hex,
             name,

@@ -142,8 +142,10 @@ test('a member sees how things stand, is refused nothing and gets no field for a
     await expect.poll(() => dialog.getByText(/Besitzer/).count()).toBeGreaterThan(0);
     expect(await dialog.locator('input[type=password]').count()).toBe(0);
     const controls = dialog.locator('section').first().getByRole('button');
-    for (const control of await controls.all()) {
-      if ((await control.isVisible()) && (await control.isEnabled())) await control.click();
+    for (let index = (await controls.count()) - 1; index >= 0; index--) {
+      if (await controls.nth(index).isEnabled()) await controls.nth(index).click();
+      // Some lead to another screen.
+      await openSettings(page, name);
     }
     expect(await dialog.getByRole('switch').and(page.locator(':enabled')).count()).toBe(0);
   }

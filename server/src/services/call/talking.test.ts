@@ -58,7 +58,8 @@ it('stops when the person talks over the agent, and keeps what was heard', async
   phone.send({ type: 'paused', heard: 'Das ist der erste Satz. Hier kommt der zwei' });
   expect(await phone.next('cancel')).toMatchObject({ turn: 1 });
   phone.end('Stopp, das reicht mir schon.', { durationMs: 1500 });
-  await phone.next('sound', ({ turn }) => turn === 2);
+  // Hanging up before the answer is complete would count as an interruption too.
+  await phone.next('turn-end', ({ turn }) => turn === 2);
   expect(runtime.runs.at(-1)?.prompt).toContain(
     '[unterbrochen nach: „Das ist der erste Satz. Hier kommt der“',
   );

@@ -11,13 +11,12 @@ import { ApprovalCard } from './approval/approval-card.tsx';
 import type { MessageCardProps } from './card-frame.tsx';
 import { KeepFocus } from './keep-focus.tsx';
 import type { SeldomType } from './seldom-cards.tsx';
-import { TaskCard } from './work/task-card.tsx';
 
 const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   'agent-proposal': seldom('agent-proposal'),
   'team-proposal': seldom('team-proposal'),
   'agent-created': ({ message, card }) => <AgentCreatedPill agentId={card.agentId} text={message.text} />,
-  task: TaskCard,
+  task: lazyView(async () => (await import('./work/task-card.tsx')).TaskCard),
   approval: ApprovalCard,
   question: QuestionCard,
   result: ResultCard,

@@ -2,7 +2,6 @@ import { memo, Suspense, useCallback, useEffect, useState } from 'react';
 import { NewRoundDialogHost } from '../chat/rounds/new-round-dialog-host.tsx';
 import type { Route, Section } from '../client/router.ts';
 import { useAppStore } from '../client/store.ts';
-import { isThere } from '../neighbours/screens.ts';
 import { useSharedValue } from '../ui/shared-value.ts';
 import { SidebarFrame } from '../ui/sidebar.tsx';
 import { ArtifactDialogHost } from '../work/artifacts/actions/artifact-dialog-host.tsx';
@@ -39,7 +38,7 @@ export function AppRoot({ onDrawn }: { onDrawn: () => void }) {
   const ready = useAppStore(({ app }) => app !== null);
   const splitsMemory = useAppStore(({ app }) => app?.memorySplit === 'pending');
 
-  if (ALONE.includes(route.section) && isThere(route.section)) {
+  if (ALONE.includes(route.section)) {
     // It lies over other programs, where a sign of loading would only be in the way.
     if (route.section === 'quick-call' && !ready) return null;
     return (

@@ -1,6 +1,5 @@
 import { type NavItem, navItems, type Section, visibleNavItems } from '../client/router.ts';
 import { useTasksView } from '../client/selectors.ts';
-import { isThere } from '../neighbours/screens.ts';
 import {
   BlocksIcon,
   BrainIcon,
@@ -44,5 +43,5 @@ export const NAV_ICONS: Record<NavItem['icon'], Icon> = {
 
 /** Those of the entries that lead somewhere for this person. */
 export function useNavItems<T extends { section: Section }>(items: readonly T[]): T[] {
-  return visibleNavItems(items, useTasksView()).filter(({ section }) => isThere(section));
+  return visibleNavItems(items, useTasksView());
 }

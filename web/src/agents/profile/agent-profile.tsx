@@ -8,7 +8,6 @@ import { openChat } from '../../client/open-chat.ts';
 import { navigate, navigateBack, previousRoute } from '../../client/router.ts';
 import { selectDirectChat } from '../../client/selectors.ts';
 import { getAppState, useAppStore } from '../../client/store.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import { AgentToolsPanel } from '../../tools/agent-tools-panel.tsx';
 import { Badge } from '../../ui/badge.tsx';
 import { Button } from '../../ui/button.tsx';
@@ -135,12 +134,10 @@ function ChatButtons({ agent }: { agent: Agent }) {
   if (!directChat && !isCeo(id)) return null;
   return (
     <>
-      {isThere('call') && (
-        <Button onClick={() => navigate({ section: 'call', id })}>
-          <PhoneIcon aria-hidden />
-          Anrufen
-        </Button>
-      )}
+      <Button onClick={() => navigate({ section: 'call', id })}>
+        <PhoneIcon aria-hidden />
+        Anrufen
+      </Button>
       <Button onClick={() => (directChat ? openChat(directChat) : void openCeoConversation())}>
         <MessageCircleIcon aria-hidden />
         Chat

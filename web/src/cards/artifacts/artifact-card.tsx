@@ -2,7 +2,6 @@ import { api } from '../../client/api/index.ts';
 import { openViewer } from '../../client/loaders.ts';
 import { navigate } from '../../client/router.ts';
 import { useAppStore } from '../../client/store.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import { Button, IconButton } from '../../ui/button.tsx';
 import { DownloadIcon, EllipsisIcon, ExternalLinkIcon } from '../../ui/icons.ts';
 import { ArtifactKindIcon, artifactKindLabels } from '../../widgets/artifacts.tsx';
@@ -78,7 +77,7 @@ export function ArtifactCard({ message, card }: MessageCardProps<'artifact'>) {
               </Button>
             </>
           )}
-          {taskId && isThere('tasks') && (
+          {taskId && (
             <Button
               size="sm"
               variant="ghost"
@@ -99,11 +98,7 @@ export function ArtifactCard({ message, card }: MessageCardProps<'artifact'>) {
               }}
               omit={['tab', 'download']}
               trigger={
-                <IconButton
-                  label="Mehr"
-                  size="sm"
-                  className={taskId && isThere('tasks') ? undefined : 'ml-auto'}
-                >
+                <IconButton label="Mehr" size="sm" className={taskId ? undefined : 'ml-auto'}>
                   <EllipsisIcon aria-hidden />
                 </IconButton>
               }

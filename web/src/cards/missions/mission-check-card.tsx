@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useIsOwner } from '../../client/selectors.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import { openSettings } from '../../shell/settings-page.ts';
 import { Button } from '../../ui/button.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -75,7 +74,7 @@ function Answers({ message, card: { kind, stepId }, decision }: AnswersProps) {
   if (kind === 'budget') {
     return (
       <>
-        {isOwner && isThere('settings/costs') && (
+        {isOwner && (
           <Button disabled={busy} onClick={() => openSettings('costs')}>
             Kostengrenze erhöhen
           </Button>

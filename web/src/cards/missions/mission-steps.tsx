@@ -2,7 +2,6 @@ import { formatEuro } from '../../client/format.ts';
 import { navigate } from '../../client/router.ts';
 import { useCostsVisible } from '../../client/selectors.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { isThere } from '../../neighbours/screens.ts';
 import { Button } from '../../ui/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { ArrowRightIcon, FlagIcon } from '../../ui/icons.ts';
@@ -82,7 +81,7 @@ function Step({
             {hint}
           </p>
         )}
-        {task && isThere('tasks') && (
+        {task && (
           <Button
             variant="link"
             className="gap-1 justify-self-start text-label"

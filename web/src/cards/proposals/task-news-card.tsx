@@ -3,7 +3,6 @@ import { byId } from '../../client/lookup.ts';
 import { navigate } from '../../client/router.ts';
 import { selectAgent, selectTask } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import { Button } from '../../ui/button.tsx';
 import { Card } from '../../ui/card.tsx';
 import { ArrowRightIcon } from '../../ui/icons.ts';
@@ -53,7 +52,7 @@ export function TaskNewsCard({ card }: { card: CardOf<'task-news'> }) {
           </>
         )}
       </p>
-      {task && isThere('tasks') && (
+      {task && (
         <Button size="xs" variant="ghost" onClick={() => navigate({ section: 'tasks', id: task.id })}>
           Öffnen
           <ArrowRightIcon aria-hidden className="size-3.5" />

@@ -5,7 +5,6 @@ import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
 import { selectAgent } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import { Button } from '../../ui/button.tsx';
 import { Checkbox } from '../../ui/checkbox.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -81,8 +80,7 @@ export function RoutineCard({ message, card }: MessageCardProps<'routine'>) {
           />
         ) : (
           status === 'applied' &&
-          agent &&
-          isThere('agents') && (
+          agent && (
             <Button variant="link" onClick={() => navigate({ section: 'agents', id: agent.id })}>
               Im Profil verwalten
               <ArrowRightIcon aria-hidden className="size-3.5" />

@@ -1,6 +1,5 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { navigate } from '../../client/router.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import { openSettings } from '../../shell/settings-page.ts';
 import { Button } from '../../ui/button.tsx';
 import { ArrowRightIcon } from '../../ui/icons.ts';
@@ -25,15 +24,13 @@ export function AppliedFooter({ card, agent }: AppliedFooterProps) {
     );
   }
   if (kind === 'rule') {
-    return isThere('settings/rules') && <Leads to="Regeln ansehen" onClick={() => openSettings('rules')} />;
+    return <Leads to="Regeln ansehen" onClick={() => openSettings('rules')} />;
   }
   if (!agent) return null;
   return (
     <>
       <Commit hash={commit} />
-      {isThere('agents') && (
-        <Leads to="Im Profil ansehen" onClick={() => navigate({ section: 'agents', id: agent.id })} />
-      )}
+      <Leads to="Im Profil ansehen" onClick={() => navigate({ section: 'agents', id: agent.id })} />
     </>
   );
 }

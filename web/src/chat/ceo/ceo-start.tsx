@@ -11,7 +11,6 @@ import { useCostsVisible, useIsOwner, useOwnerName } from '../../client/selector
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { suggestionChips } from '../../client/suggestions.ts';
 import { CeoFigure } from '../../figures/agent-figure.tsx';
-import { isThere } from '../../neighbours/screens.ts';
 import { openMemoryImport } from '../../settings/profile/import/open.ts';
 import { openSettings } from '../../shell/settings-page.ts';
 import { Avatar } from '../../ui/avatar.tsx';
@@ -68,7 +67,7 @@ export function CeoStart() {
         actions={
           <>
             {talks.length > 0 && <Button onClick={() => navigate({ section: 'ceo' })}>Alle Gespräche</Button>}
-            {ceo && isThere('call') && (
+            {ceo && (
               <IconButton
                 label={`${ceo.name} anrufen`}
                 onClick={() => navigate({ section: 'call', id: ceo.id })}
@@ -157,11 +156,9 @@ function LoginAlert({ ceo }: { ceo: Agent | undefined }) {
       title="Erst Claude verbinden"
       className="mb-4 w-full"
       action={
-        isThere('settings/models') && (
-          <Button size="sm" onClick={() => openSettings('models')}>
-            Claude verbinden
-          </Button>
-        )
+        <Button size="sm" onClick={() => openSettings('models')}>
+          Claude verbinden
+        </Button>
       }
     >
       {ceo ? 'Dein CEO' : RECEPTION_NAME} arbeitet mit Claude. Hinterlege einmal das Token aus{' '}

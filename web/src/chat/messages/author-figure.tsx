@@ -2,7 +2,6 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import { navigate } from '../../client/router.ts';
 import { AgentAvatar, type Mood } from '../../figures/agent-avatar.tsx';
-import { isThere } from '../../neighbours/screens.ts';
 
 export interface AuthorFigureProps {
   message: Message;
@@ -16,12 +15,11 @@ export interface AuthorFigureProps {
 
 /** The figure beside an agent's message. It leads to the agent's profile. */
 export function AuthorFigure({ message, agent, norv, live, hint }: AuthorFigureProps) {
-  const opens = agent !== undefined && isThere('agents');
   return (
     <button
       type="button"
-      disabled={!opens}
-      title={opens ? hint : undefined}
+      disabled={!agent}
+      title={agent && hint}
       aria-label={hint}
       onClick={() => navigate({ section: 'agents', id: agent?.id })}
       className="flex h-fit rounded-full"

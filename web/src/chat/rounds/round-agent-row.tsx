@@ -5,7 +5,6 @@ import { api } from '../../client/api/index.ts';
 import { formatEuro } from '../../client/format.ts';
 import { navigate } from '../../client/router.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { isThere } from '../../neighbours/screens.ts';
 import { IconButton } from '../../ui/button.tsx';
 import { CrownIcon, EllipsisIcon, VolumeOffIcon } from '../../ui/icons.ts';
 import { DropdownMenu, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
@@ -38,7 +37,6 @@ export function RoundAgentRow({ chat, round, agent, writing, isOwner }: RoundAge
     <li className="ui-reveals flex min-h-11 items-center gap-2.5">
       <button
         type="button"
-        disabled={!isThere('agents')}
         aria-label={`${agent.name}s Profil`}
         onClick={() => navigate({ section: 'agents', id: agent.id })}
         className="flex flex-none rounded-full"

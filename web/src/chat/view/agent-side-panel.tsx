@@ -10,7 +10,6 @@ import { navigate } from '../../client/router.ts';
 import { useCostsVisible } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { isThere } from '../../neighbours/screens.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Skeleton } from '../../ui/skeleton.tsx';
@@ -112,11 +111,9 @@ export function AgentSidePanel({ agent, messages }: AgentSidePanelProps) {
           <MonoNumber>{agent.model}</MonoNumber>
         </KeyValue>
         <KeyValue k="Zugänge">{agent.connectors.join(', ') || 'Web, eigener Ordner'}</KeyValue>
-        {isThere('agents') && (
-          <Button className="mt-1 w-full" onClick={() => navigate({ section: 'agents', id: agent.id })}>
-            Profil öffnen
-          </Button>
-        )}
+        <Button className="mt-1 w-full" onClick={() => navigate({ section: 'agents', id: agent.id })}>
+          Profil öffnen
+        </Button>
       </Part>
     </div>
   );
@@ -159,9 +156,8 @@ interface TaskWayProps {
   children: ReactNode;
 }
 
-/** Leads to a task from the whole block around it, once tasks have a screen. */
+/** Leads to a task from the whole block around it. */
 function TaskWay({ taskId, className, children }: TaskWayProps) {
-  if (!isThere('tasks')) return <span className={`min-w-0 ${className}`}>{children}</span>;
   return (
     <button
       type="button"

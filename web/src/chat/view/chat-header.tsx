@@ -2,7 +2,6 @@ import type { Agent } from '@norv/shared/records/agent';
 import { navigate, navigateBack } from '../../client/router.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import { PageHeader } from '../../widgets/page.tsx';
 import { HEADER_CONTROLS } from './header-controls.tsx';
 import { HEADINGS, type Heading } from './heading.tsx';
@@ -33,7 +32,7 @@ function titleAction({ opens }: Heading, { agent, panels }: OpenChat) {
   if (opens === 'members') {
     return { titleHint: 'Mitglieder & Grenzen', onTitleClick: () => panels.setOpen(true) };
   }
-  if (opens !== 'profile' || !agent || !isThere('agents')) return {};
+  if (opens !== 'profile' || !agent) return {};
   return {
     titleHint: `${agent.name}s Profil & Einstellungen`,
     onTitleClick: () => navigate({ section: 'agents', id: agent.id }),

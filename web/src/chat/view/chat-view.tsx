@@ -4,7 +4,6 @@ import { useEffect } from 'react';
 import { navigate } from '../../client/router.ts';
 import { selectProject, useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import { lazyView } from '../../shell/lazy-view.tsx';
 import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { useAttachmentQueue } from '../attachments/queue.ts';
@@ -80,7 +79,7 @@ function ChatComposer({ here: { chat, agent }, addFiles }: ChatComposerProps) {
 function useCallShortcut(agent: Agent | undefined): void {
   const agentId = agent?.id;
   useEffect(() => {
-    if (!agentId || !isThere('call')) return;
+    if (!agentId) return;
     const press = (event: KeyboardEvent) => {
       if (!(event.metaKey || event.ctrlKey) || !event.shiftKey || event.key.toLowerCase() !== 'a') return;
       event.preventDefault();

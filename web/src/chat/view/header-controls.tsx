@@ -2,7 +2,6 @@ import type { ComponentType } from 'react';
 import { activeProjectTask } from '../../client/chats.ts';
 import { navigate } from '../../client/router.ts';
 import { useAppStore } from '../../client/store.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import { StatusDot } from '../../ui/badge.tsx';
 import { Button, IconButton } from '../../ui/button.tsx';
 import {
@@ -74,8 +73,8 @@ export const HEADER_CONTROLS: readonly HeaderControl[] = [
     Control: ({ chat, agent }) => agent && <RoundFromChatMenu chat={chat} agent={agent} />,
     Entry: ({ chat, agent }) => agent && <RoundFromChatEntry chat={chat} agent={agent} />,
   },
-  { key: 'call', when: (here) => hasAgent(here) && isThere('call'), Control: CallButton },
-  { key: 'computer', when: (here) => hasAgent(here) && isThere('computer'), Control: ComputerButton },
+  { key: 'call', when: hasAgent, Control: CallButton },
+  { key: 'computer', when: hasAgent, Control: ComputerButton },
   {
     key: 'panel',
     when: (here) => here.panels.beside && (here.kind === 'round' || hasAgent(here)),

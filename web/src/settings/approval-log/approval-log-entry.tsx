@@ -1,7 +1,6 @@
 import { approvalResultLabel, effectLabel } from '@norv/shared/effects';
 import type { ApprovalLogRow } from '@norv/shared/records/rules';
 import { navigate, type Route } from '../../client/router.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import { closeSettings } from '../../shell/settings-page.ts';
 import { Button } from '../../ui/button.tsx';
 import { type Tone, ToneBadge } from '../../widgets/status.tsx';
@@ -65,6 +64,6 @@ export function ApprovalLogEntry({ row }: { row: ApprovalLogRow }) {
 
 /** Where the work is that the approval was for. */
 function placeOf({ taskId, chatId }: ApprovalLogRow): Route | null {
-  if (taskId && isThere('tasks')) return { section: 'tasks', id: taskId };
+  if (taskId) return { section: 'tasks', id: taskId };
   return chatId ? { section: 'chats', id: chatId } : null;
 }

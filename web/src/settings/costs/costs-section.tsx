@@ -3,7 +3,6 @@ import { formatEuro } from '../../client/format.ts';
 import { navigate } from '../../client/router.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { isThere } from '../../neighbours/screens.ts';
 import { closeSettings } from '../../shell/settings-page.ts';
 import { SettingsGroup } from '../../widgets/settings.tsx';
 import { CostLimitGroup } from './cost-limit-group.tsx';
@@ -49,27 +48,19 @@ export function CostsSection() {
   );
 }
 
-const ROW = 'flex min-h-11 w-full items-center gap-3 px-4 py-1.5 text-left';
-
 function AgentCosts({ agent, costEur }: { agent: Agent; costEur: number }) {
-  const content = (
-    <>
-      <AgentAvatar agent={agent} size="sm" status={false} />
-      <span className="min-w-0 flex-1 truncate">{agent.name}</span>
-      <span className="font-mono text-label tabular-nums">{formatEuro(costEur)}</span>
-    </>
-  );
-  if (!isThere('agents')) return <div className={ROW}>{content}</div>;
   return (
     <button
       type="button"
-      className={`${ROW} hover:bg-quiet`}
+      className="flex min-h-11 w-full items-center gap-3 px-4 py-1.5 text-left hover:bg-quiet"
       onClick={() => {
         closeSettings();
         navigate({ section: 'agents', id: agent.id });
       }}
     >
-      {content}
+      <AgentAvatar agent={agent} size="sm" status={false} />
+      <span className="min-w-0 flex-1 truncate">{agent.name}</span>
+      <span className="font-mono text-label tabular-nums">{formatEuro(costEur)}</span>
     </button>
   );
 }

@@ -1,12 +1,10 @@
 import { navigate } from '../../client/router.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import { closeSettings } from '../../shell/settings-page.ts';
 import { Button } from '../../ui/button.tsx';
 import { BrainIcon } from '../../ui/icons.ts';
 
 /** Leads from the settings to the screen on which memories are searched and corrected. */
 export function OpenMemoryButton() {
-  if (!isThere('memory')) return null;
   return (
     <Button
       onClick={() => {

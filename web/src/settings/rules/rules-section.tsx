@@ -4,7 +4,6 @@ import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import { closeSettings, openSettings } from '../../shell/settings-page.ts';
 import { Button, IconButton } from '../../ui/button.tsx';
 import { PlusIcon, Trash2Icon } from '../../ui/icons.ts';
@@ -179,8 +178,7 @@ function SetElsewhere({ overview: { owner, toolRules, ceoEffects } }: { overview
       title="Weitere Einstellungen"
       description="Werkzeug-Regeln stellst du bei den Apps ein, den CEO unter Allgemein — nicht per Satz. Hier nur zur Übersicht."
       action={
-        tools.length > 0 &&
-        isThere('tools') && (
+        tools.length > 0 && (
           <Button
             size="sm"
             onClick={() => {

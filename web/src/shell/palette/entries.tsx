@@ -14,7 +14,6 @@ import { canHaveSubproject, projectAncestors } from '../../client/project-tree.t
 import { navItems, navigate, type Section, visibleNavItems } from '../../client/router.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { ChatAvatarStack } from '../../figures/chat-avatar.tsx';
-import { isThere } from '../../neighbours/screens.ts';
 import {
   FolderIcon,
   type Icon,
@@ -207,7 +206,6 @@ function departmentEntries({ departments = [] }: AppState): Entry[] {
 }
 
 function taskEntries({ tasks }: AppState): Entry[] {
-  if (!isThere('tasks')) return [];
   return tasks
     .filter(isUnfinished)
     .slice(0, OPEN_TASKS)
@@ -222,7 +220,6 @@ function taskEntries({ tasks }: AppState): Entry[] {
 }
 
 function artifactEntries({ artifacts, isLive }: Context): Entry[] {
-  if (!isThere('artifacts')) return [];
   return [
     ...artifacts.map((artifact) => ({
       id: artifact.id,
@@ -270,9 +267,8 @@ const AGENT_ACTIONS: readonly {
 ];
 
 function agentEntries({ agents }: AppState): Entry[] {
-  const actions = AGENT_ACTIONS.filter(({ section }) => isThere(section));
   const entries = agents.flatMap(({ id, name }) =>
-    actions.map(
+    AGENT_ACTIONS.map(
       ({ section, icon: Glyph, label, keywords }): Entry => ({
         id: `${section}/${id}`,
         label: label(name),
@@ -310,18 +306,16 @@ const CEO_ENTRIES: readonly Entry[] = [
 ];
 
 function sectionEntries(tasksView: boolean): Entry[] {
-  return visibleNavItems(navItems, tasksView)
-    .filter(({ section }) => isThere(section))
-    .map(({ section, label, icon }) => {
-      const Glyph = NAV_ICONS[icon];
-      return {
-        id: `section/${section}`,
-        label,
-        keywords: `bereich ${label}`,
-        icon: () => <Glyph aria-hidden />,
-        run: () => navigate({ section }),
-      };
-    });
+  return visibleNavItems(navItems, tasksView).map(({ section, label, icon }) => {
+    const Glyph = NAV_ICONS[icon];
+    return {
+      id: `section/${section}`,
+      label,
+      keywords: `bereich ${label}`,
+      icon: () => <Glyph aria-hidden />,
+      run: () => navigate({ section }),
+    };
+  });
 }
 
 /** Pages of the settings, by the words people look for them with. */
@@ -348,9 +342,7 @@ const SETTINGS: readonly { page: SettingsPage; label?: string; keywords: string 
 ];
 
 function settingsEntries({ users }: AppState): Entry[] {
-  const pages = SETTINGS.filter(
-    ({ page }) => isThere(`settings/${page}`) && (page !== 'people' || users !== undefined),
-  );
+  const pages = SETTINGS.filter(({ page }) => page !== 'people' || users !== undefined);
   return [
     {
       id: 'settings',

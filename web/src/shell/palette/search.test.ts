@@ -1,10 +1,7 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { aChat, anAgent, anAppState } from '../../../../test/fakes/records.ts';
 import { buildEntries } from './entries.tsx';
 import { findEntries } from './search.ts';
-
-// As it will be once every screen is there.
-vi.mock('../../neighbours/screens.ts', () => ({ isThere: () => true }));
 
 const names = ['Paula', 'Emil', 'Ida'];
 const agents = [anAgent({ id: 'agt_ceo', name: 'CEO' }), ...names.map((name) => anAgent({ name }))];

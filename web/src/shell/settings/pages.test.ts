@@ -1,7 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { shownPage, visiblePages } from './pages.ts';
-
-vi.mock('../../neighbours/screens.ts', () => ({ isThere: () => true }));
 
 const owner = { users: [] };
 const member = {};

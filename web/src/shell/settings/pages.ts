@@ -1,6 +1,5 @@
 import type { AppState } from '@norv/shared/records/state';
 import { desktopBridge } from '../../client/http.ts';
-import { isThere } from '../../neighbours/screens.ts';
 import {
   AudioLinesIcon,
   BrainIcon,
@@ -131,7 +130,7 @@ export function visiblePages(
   quickCall = hasQuickCall(),
 ): SettingsPage[] {
   return PAGES.filter((page) => {
-    if (!isThere(`settings/${page}`) || (page === 'quick-call' && !quickCall)) return false;
+    if (page === 'quick-call' && !quickCall) return false;
     return page !== 'people' || app?.users !== undefined;
   });
 }

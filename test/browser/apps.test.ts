@@ -8,6 +8,7 @@ import type { Connection } from '@norv/shared/records/apps';
 import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { SecretInfo } from '@norv/shared/records/vault';
+import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { FROM_OUTSIDE, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { playDesktop } from '../fakes/desktop-bridge.ts';
@@ -22,6 +23,16 @@ function scratchFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'norv-apps-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
   return folder;
+}
+
+/** Holds the next request to an address back, until the returned function is called. */
+async function holdNext(page: Page, url: string): Promise<() => void> {
+  let release = () => {};
+  const held = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  await page.route(url, (route) => held.then(() => route.continue()), { times: 1 });
+  return () => release();
 }
 
 test('a block from a README becomes a working app, and its key is only in the vault', async () => {
@@ -97,11 +108,7 @@ import(${JSON.stringify(EVERYTHING)});`,
   expect(await save.isEnabled()).toBe(true);
 
   // What is typed while a save is on its way stays, to be saved next.
-  let release = () => {};
-  const held = new Promise<void>((resolve) => {
-    release = resolve;
-  });
-  await page.route('**/env', (route) => held.then(() => route.continue()), { times: 1 });
+  const release = await holdNext(page, '**/env');
   await save.click();
   await dialog.getByLabel('Wert von ZUGANG').fill('noch öffentlicher');
   release();
@@ -267,4 +274,40 @@ test('a refused change is explained in sight, however far the dialog is scrolled
     return note.contains(document.elementFromPoint(x + width / 2, y + height / 2));
   });
   expect(isInSight).toBe(true);
+});
+
+test('a second try right after a failed test is not interrupted by the first', async () => {
+  const server = await startToolServer({ token: 'richtig' });
+  onTestFinished(() => server.close());
+  const daemon = await startWithPage();
+  const page = await blankPage();
+  // The dialog shows a failed test for 2.5 seconds. Here, the test says when they are over.
+  await page.addInitScript(() => {
+    const start = window.setTimeout;
+    const later = (run: () => void, ms?: number) => {
+      if (ms !== 2500) return start(run, ms);
+      window.addEventListener('time-is-up', run);
+      return 0;
+    };
+    Object.assign(window, { setTimeout: later });
+  });
+  await page.goto(`${daemon.url}/#/tools/apps`);
+  await page.getByRole('button', { name: 'Eigene App' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('radio', { name: 'URL' }).click();
+  await dialog.getByLabel('MCP-URL').fill(server.url);
+  const token = dialog.getByPlaceholder('Wert einfügen');
+  await token.fill('falsch');
+  await dialog.getByRole('button', { name: 'Verbinden & testen' }).click();
+  await dialog.getByText(/der Test ist fehlgeschlagen/).waitFor();
+
+  const release = await holdNext(page, '**/check');
+  await token.fill('richtig');
+  await dialog.getByLabel('Name', { exact: true }).fill('Zweiter');
+  await dialog.getByRole('button', { name: 'Verbinden & testen' }).click();
+  await dialog.getByRole('button', { name: 'Verbinde & teste…' }).waitFor();
+  await page.evaluate(() => window.dispatchEvent(new Event('time-is-up')));
+  release();
+  await dialog.getByRole('heading', { name: /^Zweiter/ }).waitFor();
+  await dialog.getByText('echo', { exact: true }).waitFor();
 });

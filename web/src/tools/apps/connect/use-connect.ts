@@ -28,6 +28,7 @@ export function useConnect(app: CatalogApp | undefined, onDone: (connectionId: s
   const [phase, setPhase] = useState<ConnectPhase>('ready');
   const [error, setError] = useState<string | null>(null);
   const closing = useRef<AbortController>(null);
+  const newestRun = useRef(0);
   useEffect(() => {
     const controller = new AbortController();
     closing.current = controller;
@@ -35,6 +36,8 @@ export function useConnect(app: CatalogApp | undefined, onDone: (connectionId: s
   }, []);
 
   async function run(form: ConnectForm, popup: Window | null, signal: AbortSignal): Promise<void> {
+    newestRun.current += 1;
+    const number = newestRun.current;
     const isOAuth = usesOAuth(form, app);
     const { id } = await api.connect(connectionRequest(form, app));
     if (isOAuth) {
@@ -64,7 +67,8 @@ export function useConnect(app: CatalogApp | undefined, onDone: (connectionId: s
       const account = connection.oauth?.account;
       if (app && app.connectionCount > 0 && account) await warnOfSameAccount(app.id, id, account);
     }
-    if (signal.aborted) noteChangedConnections();
+    // After a failed test, the person may have tried again already. Then the new try decides how the dialog ends.
+    if (signal.aborted || number !== newestRun.current) noteChangedConnections();
     else onDone(id);
   }
 

@@ -100,10 +100,21 @@ test('facts that are imported while a note is half typed are both saved', async 
     .toContain(facts[11]);
   await contacts.press('End');
   await contacts.pressSequentially('decker');
+  // An agent's card adds a line after the editor has read the file, and just before it writes.
+  const notes = () => readFileSync(join(daemon.dataDir, 'people', OWNER_ID, 'MEMORY.md'), 'utf8');
+  let isAdded = false;
+  await page.route(/\/api\/me\/memory$/, async (route) => {
+    if (route.request().method() === 'PUT' && !isAdded) {
+      isAdded = true;
+      await daemon.api('PUT', '/api/me/memory', { text: `${notes()}\n- Vom Agenten` });
+    }
+    await route.continue();
+  });
   await dialog.getByRole('button', { name: 'Speichern' }).click();
   await page.getByText('Notizen gespeichert').waitFor();
-  const file = readFileSync(join(daemon.dataDir, 'people', OWNER_ID, 'MEMORY.md'), 'utf8');
-  for (const line of ['Ada: Steuer', 'Bo: Dachdecker', ...facts]) expect(file).toContain(line);
+  for (const line of ['Ada: Steuer', 'Bo: Dachdecker', 'Vom Agenten', ...facts]) {
+    expect(notes()).toContain(line);
+  }
 });
 
 test('a second window follows what is changed in the first, and keeps what is being typed in it', async () => {

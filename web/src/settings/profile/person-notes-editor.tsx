@@ -8,6 +8,7 @@ import {
   splitMemory,
 } from '@norv/shared/memory-sections';
 import { useState } from 'react';
+import { changeMemory, ownMemory } from '../../agents/profile/memory-files.ts';
 import { api } from '../../client/api/index.ts';
 import { useAppStore } from '../../client/store.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
@@ -71,11 +72,14 @@ function NotesForm({ text, onSaved }: { text: string; onSaved: (file: { text: st
     setIsSaving(true);
     setError(null);
     try {
-      const file = splitMemory((await api.myMemory()).text);
-      const merged = mergeEdits(file, edits);
-      const problem = notesProblem(merged, file);
-      if (problem) throw new Error(problem);
-      onSaved(await api.saveMyMemory(joinMemory(merged)));
+      const saved = await changeMemory(ownMemory, (now) => {
+        const file = splitMemory(now);
+        const merged = mergeEdits(file, edits);
+        const problem = notesProblem(merged, file);
+        if (problem) throw new Error(problem);
+        return joinMemory(merged);
+      });
+      onSaved({ text: saved });
       setEdits((now) => typedSince(edits, now));
       toast.success('Notizen gespeichert');
     } catch (failure) {

@@ -70,6 +70,7 @@ export async function startApp(options: PlayedOptions): Promise<PlayedApp> {
     locale: 'de-DE',
     colorScheme: options.dark ? 'dark' : 'light',
   });
+  context.setDefaultTimeout(120_000);
   const app = new PlayedApp(context, folder, options);
   await app.prepare(bridge);
   app.started = options.run?.(app.platform) ?? startDesktop(app.platform, options.env);

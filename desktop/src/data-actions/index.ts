@@ -55,7 +55,10 @@ export class DataActions {
     this.#shell = shell;
     this.#parts = parts;
     this.#data = new LocalData(shell, parts.daemon);
-    shell.platform.app.onQuit(() => this.#quit.abort());
+    shell.platform.app.onQuit(() => {
+      this.#quit.abort();
+      this.#data.release();
+    });
     const { channels } = shell;
     handleShowInFolder(shell);
     channels.handle('norv:data-info', () => this.#info());

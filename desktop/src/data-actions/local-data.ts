@@ -80,7 +80,7 @@ export class LocalData {
     if (code !== 0 || !existsSync(target))
       throw new Error(`Export fehlgeschlagen: ${lastLine(err) || lastLine(out)}`);
     // The tool names the entries, which nobody could find by the complaint of a reader.
-    const refusal = err.split('\n').find((line) => line.includes(NOT_IMPORTABLE));
+    const refusal = out.split('\n').find((line) => line.includes(NOT_IMPORTABLE));
     if (!refusal) return;
     rmSync(target);
     throw new Error(`Export fehlgeschlagen: ${lastLine(refusal)}`);

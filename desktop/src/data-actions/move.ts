@@ -65,7 +65,7 @@ export async function moveDataToServer(
   server: ProfileRecord,
   { code, confirmReplace }: { code: string | null; confirmReplace: boolean },
 ): Promise<DataResult> {
-  const { shell, store, installation, report } = parts;
+  const { shell, store, installation, report, signal } = parts;
   const target = targetOf(store, server, store.token(server));
   if (!target) throw new Error('Für diesen Server geht der Umzug nur über das Terminal.');
   const version = await localNorvdVersion(shell);
@@ -87,6 +87,8 @@ export async function moveDataToServer(
     store.setPendingToken(server.id, upload.token, upload.importId);
     report.progress('Server spielt die Daten ein…');
     result = await confirmImport(parts, server, upload);
+    // The app is quitting. The next opening of the connection settles the rest.
+    signal.throwIfAborted();
   } catch (error) {
     await installation.restart();
     throw new Error(localHint ? `${errorText(error)} (${localHint})` : errorText(error));

@@ -1,0 +1,245 @@
+/** Resetting the local installation and moving it to a server, in the whole app, with real daemons and the real tool. */
+import { execFileSync } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, expect, onTestFinished, test } from 'vitest';
+import { Profile, sealedBy } from '../../desktop/src/connection/profiles.ts';
+import { reservePort } from '../../tools/port.mjs';
+import { isolatedEnv } from '../daemon/environment.ts';
+import { callerAt, startDaemon, type TestDaemon } from '../daemon/start.ts';
+import { startCaddy } from './caddy.ts';
+import { newComputer } from './computer.ts';
+import { startHiddenServer } from './hidden-server.ts';
+import { KEY_STORE, type PlayedApp, stopBrowser } from './platform.ts';
+
+afterAll(stopBrowser);
+
+/** A Mac whose app has started its own daemon, with an agent of the name Ada. */
+async function openMac() {
+  const computer = await newComputer();
+  const { home } = computer;
+  // Programs of the system only log their calls.
+  mkdirSync(join(home, 'bin'));
+  for (const name of ['docker', 'launchctl'])
+    symlinkSync(join(import.meta.dirname, '../fakes/outside-program.mjs'), join(home, 'bin', name));
+  process.env.PATH = `${join(home, 'bin')}:${process.env.PATH}`;
+  process.env.NORV_DOCKER_BIN = join(home, 'bin/docker');
+  const answers = [
+    { call: '^launchctl print', code: 113 },
+    { call: '^docker ps', out: 'own\tdefault\nforeign\tabcd1234\n' },
+  ];
+  writeFileSync(join(home, 'answers.json'), JSON.stringify(answers));
+  const store = new Profile(join(home, 'apps/Norv/connections.json'), sealedBy(KEY_STORE));
+  store.create({
+    ...{ name: 'Dieser Mac', kind: 'local', route: 'direct', address: computer.url, pairedAt: '' },
+    ...{ relay: null, norvdPub: null, deviceId: null, token: null, sk: null },
+  });
+  const app = await computer.openApp({ name: 'darwin', packaged: true });
+  const page = await app.page();
+  await page.getByText('Hallo, ich bin dein CEO.').waitFor();
+  const { api } = callerAt(computer.url);
+  expect((await api('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' })).status).toBe(200);
+  const calls = () =>
+    readFileSync(join(home, 'calls.jsonl'), 'utf8')
+      .split('\n')
+      .filter(Boolean)
+      .map((line): string => JSON.parse(line).call);
+  return { computer, home, app, page, api, calls, dataDir: join(home, '.norv') };
+}
+
+async function openConnectionSettings(page: Page): Promise<void> {
+  await page.keyboard.press('Control+,');
+  await page.getByRole('button', { name: 'Verbindung & Daten' }).click();
+}
+
+async function answerQuestion(app: PlayedApp, button: string): Promise<void> {
+  await expect.poll(() => app.dialogs.at(-1)?.isOpen).toBe(true);
+  app.dialogs.at(-1)?.answer(button);
+}
+
+async function reset(app: PlayedApp, page: Page): Promise<void> {
+  await openConnectionSettings(page);
+  await page.getByRole('button', { name: 'Zurücksetzen…' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Norvd zurücksetzen?' });
+  await dialog.getByRole('textbox').fill('zurücksetzen');
+  await dialog.getByRole('button', { name: 'Zurücksetzen', exact: true }).click();
+  await answerQuestion(app, 'Zurücksetzen');
+}
+
+const agentNames = async ({ api }: Pick<TestDaemon, 'api'>) =>
+  (await api<{ agents: { name: string }[] }>('GET', '/api/state')).body.agents.map(({ name }) => name);
+
+const packagesLeft = () => readdirSync(tmpdir()).filter((name) => name.startsWith('norv-migration-'));
+
+test('a reset archives the app’s own data, from which an import brings everything back', async () => {
+  const { app, page, home, dataDir, calls } = await openMac();
+  // An installed daemon uses another folder.
+  const other = join(home, 'Work/norv');
+  const settings = join(home, 'Library/Application Support/Norv/norvd/norv.env');
+  const plist = join(home, 'Library/LaunchAgents/io.ostrel.norvd.plist');
+  for (const folder of [other, dirname(settings), dirname(plist), join(dataDir, 'backups')])
+    mkdirSync(folder, { recursive: true });
+  writeFileSync(join(other, 'norv.db'), 'other');
+  writeFileSync(settings, `NORV_DATA_DIR=${other}\n`);
+  writeFileSync(plist, '<plist/>');
+  // From here on, tools find a Mac's installation.
+  process.env.NODE_OPTIONS = `--import ${join(import.meta.dirname, '../fakes/macos.mjs')}`;
+
+  await reset(app, page);
+  const done = page.getByRole('dialog', { name: 'Zurückgesetzt' });
+  await done.waitFor();
+  expect(existsSync(dataDir)).toBe(false);
+  expect(readFileSync(join(other, 'norv.db'), 'utf8')).toBe('other');
+  expect(calls()).toEqual(expect.arrayContaining(['docker stop own', 'docker rm -f own']));
+  const archiveDir = join(home, 'Documents/Norv-Archiv');
+  const [agent, backups, archive = ''] = readdirSync(archiveDir).sort();
+  expect([agent, backups, archive]).toEqual([
+    expect.stringMatching(/^io\.ostrel\.norvd\.plist\.2/),
+    expect.stringMatching(/^norv-2.*-backups$/),
+    expect.stringMatching(/^norv-2.*\.tar\.gz$/),
+  ]);
+  const reveal = (path: string) => page.evaluate((one) => norvDesktop.showInFolder(one), path);
+  expect([await reveal(join(archiveDir, archive)), await reveal(settings)]).toEqual([true, false]);
+  await done.getByRole('button', { name: 'Weiter zum Start' }).click();
+  await page.getByRole('heading', { name: /Willkommen|Wo läuft/ }).waitFor();
+
+  const restored = mkdtempSync(join(tmpdir(), 'norv-restored-'));
+  onTestFinished(() => rmSync(restored, { recursive: true, force: true }));
+  const tool = join(dirname(process.env.TEST_DAEMON ?? ''), 'norvd.cjs');
+  const env = { ...isolatedEnv(home), NORV_DEV: '1', NORV_DATA_DIR: restored, NORV_PORT: '4' };
+  execFileSync(process.execPath, [tool, 'import', join(archiveDir, archive)], { env });
+  const daemon = await startDaemon({ dataDir: restored });
+  expect(await agentNames(daemon)).toContain('Ada');
+  await daemon.kill();
+});
+
+test('what could not be restored is not deleted, and the daemon runs again', async () => {
+  const { app, page, api, dataDir } = await openMac();
+  mkdirSync(join(dataDir, 'work/ada'), { recursive: true });
+  execFileSync('mkfifo', [join(dataDir, 'work/ada/pipe')]);
+  await reset(app, page);
+  await page.getByText(/lässt sich so nicht einspielen\. .*work\/ada\/pipe/).waitFor();
+  await expect.poll(() => agentNames({ api }).catch(() => [])).toContain('Ada');
+});
+
+/** A hidden server behind the real Caddy, as the app reaches it. Its service starts the daemon again when it ends. */
+async function startServer() {
+  const claim = await reservePort();
+  onTestFinished(() => claim.release());
+  const server = await startHiddenServer({ NORV_PORT: String(claim.port) });
+  const { relay } = server;
+  // What the relay tells about itself.
+  const about = createServer((_request, response) => {
+    response.writeHead(200, { 'content-type': 'application/nostr+json' });
+    response.end(JSON.stringify({ pubkey: relay.daemonKey() }));
+  });
+  await new Promise<void>((resolve) => about.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void about.close().closeAllConnections());
+  const { address } = await startCaddy(server.daemon.url, (about.address() as AddressInfo).port);
+  // Only this process has to trust the certificate, and it talks to nobody outside.
+  process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0';
+  const cli = { 'x-norv-cli': readFileSync(join(server.daemon.dataDir, 'cli.token'), 'utf8').trim() };
+  const { body } = await server.daemon.api<{ secret: string }>('POST', '/api/devices/pairing-code', {}, cli);
+  const query = new URLSearchParams({
+    secret: body.secret,
+    directUrl: address,
+    relay: relay.url,
+    pub: relay.daemonKey(),
+  });
+  return { ...server, invitation: `norv://pair?${query}` };
+}
+
+/** Pairs with the server in the settings and starts the move of the data. */
+async function startMove(app: PlayedApp, page: Page, invitation: string): Promise<void> {
+  await openConnectionSettings(page);
+  await page.getByRole('button', { name: 'Umzug einrichten…' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Auf einen Server umziehen' });
+  await dialog.getByLabel('Einladungscode oder norv://-Link').fill(invitation);
+  await dialog.getByRole('button', { name: 'Koppeln' }).click();
+  await dialog.getByRole('switch', { name: 'Daten mitnehmen' }).click();
+  await dialog.getByText('Server ist leer').waitFor();
+  await dialog.getByRole('button', { name: 'Daten umziehen' }).click();
+  await answerQuestion(app, 'Umziehen');
+}
+
+test('the data move to a hidden server, which the window then shows', async () => {
+  const { app, page, api, home, dataDir } = await openMac();
+  await api('POST', '/api/vault', { key: 'GITHUB', value: 'ghp_ganzgeheim', name: 'GitHub' });
+  await api('POST', '/api/projects', { name: 'Umbau' });
+  await page.locator('textarea').fill('Guten Morgen');
+  await page.locator('textarea').press('Enter');
+  await page.getByText('Verstanden: „Guten Morgen“').waitFor();
+  const masterKey = readFileSync(join(dataDir, 'master.key'));
+  const server = await startServer();
+  server.daemon.process.once('exit', () => void server.restart());
+  await startMove(app, page, server.invitation);
+  await page.getByRole('dialog', { name: 'Umzug fertig' }).waitFor({ timeout: 90_000 });
+  expect([existsSync(dataDir), packagesLeft()]).toEqual([false, []]);
+  const [stash = ''] = readdirSync(join(home, '.norv-archive'));
+  expect(existsSync(join(home, '.norv-archive', stash, 'norv.db'))).toBe(true);
+
+  await page.getByRole('button', { name: 'Zum Server wechseln' }).click();
+  await expect.poll(() => page.url()).toContain('http://127.0.0.1:4327');
+  await page.getByText('Guten Morgen').first().waitFor();
+  const { projects } = await page.evaluate(async () => (await fetch('/api/state')).json());
+  expect(projects).toMatchObject([{ name: 'Umbau' }]);
+  const { secrets } = await page.evaluate(async () => (await fetch('/api/vault')).json());
+  expect(secrets).toContainEqual(expect.objectContaining({ key: 'GITHUB' }));
+  expect(readFileSync(join(server.daemon.dataDir, 'master.key'))).toEqual(masterKey);
+});
+
+test('a server that ends during the upload leaves everything as it was', async () => {
+  const { app, page, api, home, dataDir } = await openMac();
+  writeFileSync(join(dataDir, 'large'), randomBytes(300_000_000));
+  const server = await startServer();
+  await startMove(app, page, server.invitation);
+  await page.getByText(/Wird hochgeladen… \d+ %/).waitFor({ timeout: 90_000 });
+  await server.daemon.kill('SIGKILL');
+  await page.getByText(/Upload (abgebrochen|abgelehnt)/).waitFor();
+  await expect.poll(() => agentNames({ api }).catch(() => [])).toContain('Ada');
+  expect(packagesLeft()).toEqual([]);
+  const file = join(home, 'apps/Norv/connections.json');
+  const [, paired] = JSON.parse(readFileSync(file, 'utf8')).profiles;
+  const cancelled = await page.evaluate((id) => norvDesktop.migrationCancel(id), paired.id);
+  expect(cancelled).toMatchObject({ status: 'removed', warning: expect.stringContaining('noch gekoppelt') });
+  expect(await page.evaluate(() => norvDesktop.dataInfo())).toMatchObject({ serverProfiles: 0 });
+});
+
+test('an app that ends while the server takes over the data settles that at the next opening', async () => {
+  const { app, page, computer, home } = await openMac();
+  const server = await startServer();
+  const uploaded = once(server.daemon.process, 'exit');
+  await startMove(app, page, server.invitation);
+  await uploaded;
+  const file = join(home, 'apps/Norv/connections.json');
+  const paired = () => JSON.parse(readFileSync(file, 'utf8')).profiles[1];
+  await expect.poll(() => paired().pendingImportId).toBeTruthy();
+  const { tokenSecret, pendingTokenSecret, name } = paired();
+  await app.quit();
+  expect(packagesLeft()).toEqual([]);
+  await server.restart();
+
+  const next = await computer.openApp({ name: 'darwin', packaged: true });
+  const again = await next.page();
+  await again.getByText('Hallo, ich bin dein CEO.').waitFor();
+  next.clickMenu(`${name}  · verborgen`);
+  await expect.poll(() => again.url()).toContain('http://127.0.0.1:4327');
+  await again.getByText('Ada').first().waitFor();
+  expect(paired()).toMatchObject({ tokenSecret: pendingTokenSecret, pendingTokenSecret: null });
+  expect(pendingTokenSecret).not.toBe(tokenSecret);
+});

@@ -94,6 +94,13 @@ test('amounts are read as Germans write them, and a reached limit refuses the ne
   await expect.poll(budget).toBe(1000);
   await enter('0');
   await expect.poll(() => field.inputValue()).toBe('1000');
+  // Another window changes the limit while an amount is half typed here.
+  await field.fill('2');
+  await daemon.api('PUT', '/api/budget-settings', { monthlyEur: 33 });
+  await dialog.getByText('von 33,00 €').waitFor();
+  await field.pressSequentially('0');
+  await field.press('Enter');
+  await expect.poll(budget).toBe(20);
 
   await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: '#tokens 900000 90000' });
   await expect

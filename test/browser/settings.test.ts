@@ -140,6 +140,10 @@ test('a second window follows what is changed in the first, and keeps what is be
   expect(await names(second).nth(1).inputValue()).toBe('Arbeit und');
   await names(second).nth(1).press('Enter');
   await expect.poll(() => names(first).nth(1).inputValue()).toBe('Arbeit und');
+  // The old name comes back from the other window, also into the field in which the new one was typed.
+  await names(first).nth(1).fill('Arbeit');
+  await names(first).nth(1).press('Enter');
+  await expect.poll(() => names(second).nth(1).inputValue()).toBe('Arbeit');
 });
 
 const RESULTS = ['approved', 'rejected', 'expired'] as const;

@@ -3,8 +3,8 @@ import { useRef, useState } from 'react';
 /** What was typed into a field and is not, or not yet, the stored text. */
 interface Edit {
   text: string;
-  /** The stored text when the edit was saved. Once that changes, the field follows the stored text again. */
-  savedOver?: string;
+  /** The stored text when the edit was sent. As soon as another one is stored, the edit is dropped. */
+  sentOver?: string;
 }
 
 export interface SavedText {
@@ -19,14 +19,18 @@ export interface SavedText {
 
 /**
  * The text of a field that is saved by itself, such as a name. The field follows the stored text, but nothing changes
- * in it while the person types. `send` resolves to the text as it was stored, or to null to leave the field as it is.
+ * in it while the person types. `send` resolves to the text as it was stored, or to null when it was refused: the field
+ * then keeps it until another text is stored.
  */
 export function useSavedText(stored: string, send: (text: string) => Promise<string | null>): SavedText {
   const [edit, setEdit] = useState<Edit | null>(null);
   const [isSaving, setIsSaving] = useState(false);
   // Enter and the loss of the focus may follow each other before the page is drawn again.
   const isRunning = useRef(false);
-  const text = edit && (edit.savedOver ?? stored) === stored ? edit.text : stored;
+  // Drop it for good: the text that it was sent over may be stored again later.
+  const isOver = edit?.sentOver !== undefined && edit.sentOver !== stored;
+  if (isOver) setEdit(null);
+  const text = edit && !isOver ? edit.text : stored;
 
   return {
     text,
@@ -41,9 +45,7 @@ export function useSavedText(stored: string, send: (text: string) => Promise<str
       isRunning.current = false;
       setIsSaving(false);
       // What was typed meanwhile stays.
-      if (saved !== null) {
-        setEdit((now) => (now?.text === text ? { text: saved, savedOver: stored } : now));
-      }
+      setEdit((now) => (now?.text === text ? { text: saved ?? text, sentOver: stored } : now));
     },
   };
 }

@@ -25,7 +25,7 @@ export function CostLimitGroup({ totalEur }: CostLimitGroupProps) {
 
   // The new settings reach the store by an event.
   const save = (changes: Partial<BudgetSettings>, success: (answer: BudgetSettings) => string) =>
-    void actions.run('save', async () => toast.success(success(await api.setBudgetSettings(changes))));
+    actions.run('save', async () => toast.success(success(await api.setBudgetSettings(changes))));
 
   return (
     <SettingsGroup
@@ -42,7 +42,7 @@ export function CostLimitGroup({ totalEur }: CostLimitGroupProps) {
           disabled={!isOwner}
           busy={actions.isBusy}
           onChange={(on) =>
-            save({ enabled: on }, (answer) =>
+            void save({ enabled: on }, (answer) =>
               answer.enabled
                 ? 'Kostengrenzen an'
                 : 'Kostengrenzen aus — kein Lauf wird mehr wegen Kosten gestoppt',

@@ -1,6 +1,6 @@
-import { useState } from 'react';
 import { Input } from '../../ui/field.tsx';
 import { isEnter } from '../../ui/keys.ts';
+import { useSavedText } from '../use-saved-text.ts';
 import { amountText, parseAmount } from './amount.ts';
 
 const MIN_EUR = 0.01;
@@ -10,8 +10,8 @@ export interface EuroAmountFieldProps {
   value: number;
   /** Saving: the text can't be changed meanwhile. */
   busy?: boolean;
-  /** Called when the person leaves the field with another amount. */
-  onSave: (amount: number) => void;
+  /** Called when the person leaves the field with another amount. Resolves to whether it was stored. */
+  onSave: (amount: number) => Promise<boolean>;
 }
 
 /**
@@ -19,18 +19,15 @@ export interface EuroAmountFieldProps {
  * an English one turns "12,5" into 125.
  */
 export function EuroAmountField({ label, value, busy, onSave }: EuroAmountFieldProps) {
-  const [text, setText] = useState(() => amountText(value));
-  const [shownValue, setShownValue] = useState(value);
-  if (value !== shownValue) {
-    setShownValue(value);
-    setText(amountText(value));
-  }
+  const field = useSavedText(amountText(value), async (text) => {
+    const amount = parseAmount(text);
+    return amount !== null && (await onSave(amount)) ? amountText(amount) : null;
+  });
 
   function leave(): void {
-    if (text === amountText(value)) return;
-    const amount = parseAmount(text);
-    if (amount === null || amount < MIN_EUR || amount === value) setText(amountText(value));
-    else onSave(amount);
+    const amount = parseAmount(field.text);
+    if (amount === null || amount < MIN_EUR || amount === value) field.reset();
+    else void field.save();
   }
 
   return (
@@ -41,9 +38,9 @@ export function EuroAmountField({ label, value, busy, onSave }: EuroAmountFieldP
         autoComplete="off"
         aria-label={label}
         className="w-28 text-right"
-        value={text}
+        value={field.text}
         readOnly={busy}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => field.type(event.target.value)}
         onBlur={leave}
         onKeyDown={(event) => {
           if (isEnter(event)) event.currentTarget.blur();

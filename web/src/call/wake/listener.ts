@@ -1,3 +1,4 @@
+import { captureBlocks } from '../pipeline/capture.ts';
 import { type WakeHit, WakeWordDetector } from './detector.ts';
 import { WAKE_SAMPLE_RATE } from './features.ts';
 import type { WakeTemplate } from './match.ts';
@@ -17,19 +18,22 @@ export async function startWakeMicrophone(
     audio: { echoCancellation: true, noiseSuppression: true, autoGainControl: true },
   });
   const context = new AudioContext({ sampleRate: WAKE_SAMPLE_RATE });
-  if (context.state === 'suspended') void context.resume().catch(() => {});
-  const processor = context.createScriptProcessor(BLOCK_SAMPLES, 1, 1);
-  processor.onaudioprocess = ({ inputBuffer }) =>
-    onBlock(inputBuffer.getChannelData(0).slice(), performance.now());
-  context.createMediaStreamSource(stream).connect(processor);
-  // A processor only runs while it is connected. Its output is silent.
-  processor.connect(context.destination);
-  return () => {
-    processor.onaudioprocess = null;
-    processor.disconnect();
+  let isClosed = false;
+  const close = () => {
+    isClosed = true;
     for (const track of stream.getTracks()) track.stop();
     void context.close().catch(() => {});
   };
+  if (context.state === 'suspended') void context.resume().catch(() => {});
+  try {
+    await captureBlocks(context.createMediaStreamSource(stream), BLOCK_SAMPLES, (samples, time) => {
+      if (!isClosed) onBlock(samples, time);
+    });
+  } catch (error) {
+    close();
+    throw error;
+  }
+  return close;
 }
 
 export interface WakeWordListenerOptions {

@@ -18,28 +18,37 @@ export interface CallCardsProps {
 
 /** What happens beside the conversation: the agent's running tasks, and cards to decide. */
 export function CallCards({ tasks, cards, progress }: CallCardsProps) {
-  const asked = useRef<HTMLDivElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: when the agent asks about another card
-  useEffect(() => {
-    asked.current?.scrollIntoView({ block: 'nearest', behavior: scrollBehavior() });
-  }, [progress.askedId]);
-
+  const asked = cards.find(({ id }) => id === progress.askedId);
+  const current = asked ?? cards.at(-1);
   return (
     <CardDisplayContext value="compact">
       {tasks.map((task) => (
         <CallTaskTile key={task.id} task={task} />
       ))}
       {cards.map((message) => (
-        <div
-          key={message.id}
-          ref={message.id === progress.askedId ? asked : undefined}
-          className="grid flex-none gap-1.5"
-        >
-          <MessageCard message={message} />
-          <ApprovalHint message={message} progress={progress} />
-        </div>
+        <CallCard key={message.id} message={message} progress={progress} isCurrent={message === current} />
       ))}
     </CardDisplayContext>
+  );
+}
+
+interface CallCardProps {
+  message: Message;
+  progress: CallProgress;
+  /** The card that the agent asks about, or else the newest one. It scrolls into view. */
+  isCurrent: boolean;
+}
+
+function CallCard({ message, progress, isCurrent }: CallCardProps) {
+  const root = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isCurrent) root.current?.scrollIntoView({ block: 'nearest', behavior: scrollBehavior() });
+  }, [isCurrent]);
+  return (
+    <div ref={root} className="grid flex-none gap-1.5">
+      <MessageCard message={message} />
+      <ApprovalHint message={message} progress={progress} />
+    </div>
   );
 }
 

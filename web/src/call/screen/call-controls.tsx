@@ -45,7 +45,7 @@ export interface CallControlsProps {
 
 export function CallControls({ call, hold, hasSubtitles, onToggleSubtitles }: CallControlsProps) {
   return (
-    <div className="flex flex-wrap items-center justify-center gap-3">
+    <div className="flex flex-wrap items-center justify-center gap-3 short:flex-nowrap">
       <CallControlButton
         label={call.isMuted ? 'Mikro an' : 'Mikro stumm'}
         isActive={call.isMuted}

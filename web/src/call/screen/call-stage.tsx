@@ -68,7 +68,7 @@ export function CallStage({ agent, state, detail, nods, readLevels }: CallStageP
 /** A picture in a ring that grows with the voices. */
 function RoundFigure({ agent, state }: Pick<CallStageProps, 'agent' | 'state'>) {
   return (
-    <div className="relative grid size-[min(15rem,62cqmin)] place-items-center">
+    <div className="relative grid size-[min(20rem,62cqmin)] place-items-center">
       <span
         aria-hidden
         className={cx(

@@ -16,7 +16,7 @@ export function CallSubtitles({ agentName, lines, partial }: CallSubtitlesProps)
     <div
       ref={focusableWhileScrolling}
       aria-live="polite"
-      className="flex h-32 w-full mask-t-from-85% max-w-2xl flex-col-reverse overflow-y-auto overscroll-contain px-4 text-center"
+      className="flex h-32 w-full mask-t-from-85% max-w-2xl flex-col-reverse overflow-y-auto overscroll-contain px-4 text-center short:h-14 short:min-w-0 short:flex-1"
     >
       <div className="grid gap-2">
         {lines.map(({ role, turn, text, isInterrupted }, index) => (

@@ -81,7 +81,7 @@ function CallScreen({ agent }: { agent: Agent }) {
           </div>
         )}
       </div>
-      <footer className="flex flex-col items-center gap-4 pb-[max(1.25rem,env(safe-area-inset-bottom))]">
+      <footer className="flex flex-col items-center gap-4 pb-[max(1.25rem,env(safe-area-inset-bottom))] short:flex-row short:justify-end short:px-4">
         {hasSubtitles && (
           <CallSubtitles
             agentName={agent.name}

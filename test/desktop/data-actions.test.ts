@@ -143,10 +143,12 @@ async function startServer() {
   onTestFinished(() => claim.release());
   const server = await startHiddenServer({ NORV_PORT: String(claim.port) });
   const { relay } = server;
-  // What the relay tells about itself.
+  // What the relay tells about itself. A relay notices its new settings only after a while.
+  let pubkey = relay.daemonKey();
   const about = createServer((_request, response) => {
     response.writeHead(200, { 'content-type': 'application/nostr+json' });
-    response.end(JSON.stringify({ pubkey: relay.daemonKey() }));
+    response.end(JSON.stringify({ pubkey }));
+    pubkey = relay.daemonKey();
   });
   await new Promise<void>((resolve) => about.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => void about.close().closeAllConnections());

@@ -8,10 +8,10 @@ import { chmodSync, existsSync, mkdirSync, rmSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { relayPubkey } from '@norv/nostr/invitation';
 import type { DataResult } from '@norv/shared/desktop-bridge';
 import { errorText } from '@norv/shared/errors';
 import { describeSkippedLinks, fileStamp, type SkippedLink } from '@norv/shared/package-check';
+import { adoptImport } from '../connection/after-import.ts';
 import {
   checkLocalPackage,
   type DataSummary,
@@ -95,7 +95,7 @@ export async function moveDataToServer(
   }
 
   // From here on the server has the data, so nothing may bring the local installation back.
-  await adoptLogin(store, server).catch((error) => console.warn('[norv-app] Umzug', errorText(error)));
+  await adoptImport(store, server).catch((error) => console.warn('[norv-app] Umzug', errorText(error)));
   report.progress('Lokale Installation wird beiseitegelegt…');
   const { archive, hint } = await installation.putAside();
   const links = describeSkippedLinks(result.warnings ?? []) ?? localHint;
@@ -195,14 +195,6 @@ async function isLetIn(address: string, token: string): Promise<boolean> {
   });
   await response.body?.cancel();
   return response.ok;
-}
-
-/** The device's new login, and the relay identity that came to the server with the data. */
-async function adoptLogin(store: Profile, { id, route, relay, address }: ProfileRecord): Promise<void> {
-  store.commitPendingToken(id);
-  if (route !== 'nostr' && !relay) return;
-  const norvdPub = await relayPubkey(address);
-  if (norvdPub) store.update(id, { norvdPub });
 }
 
 /** The installation of a Mac. `serviceFile` is the file with which the Mac starts the daemon by itself. */

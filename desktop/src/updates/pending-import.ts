@@ -1,4 +1,4 @@
-import { relayPubkey } from '@norv/nostr/invitation';
+import { adoptImport } from '../connection/after-import.ts';
 import { fetchSummary, importStatus, importTarget } from '../connection/move-client.ts';
 import type { Profile, ProfileRecord } from '../connection/profiles.ts';
 import type { Shell } from '../shell.ts';
@@ -24,7 +24,7 @@ export async function resolvePendingImport(
 }
 
 async function settle(shell: Pick<Shell, 'ask'>, store: Profile, profile: ProfileRecord): Promise<void> {
-  const { id, address, route, relay, pendingImportId } = profile;
+  const { id, address, route, pendingImportId } = profile;
   const sk = store.sk(profile);
   const withPending = importTarget({ address, route, sk, token: store.pendingToken(profile) });
   const withCurrent = importTarget({ address, route, sk, token: store.token(profile) });
@@ -43,10 +43,5 @@ async function settle(shell: Pick<Shell, 'ask'>, store: Profile, profile: Profil
       cancelButton: 0,
     });
   }
-  if (result.state !== 'done') return;
-  store.commitPendingToken(id);
-  if (route !== 'nostr' && !relay) return;
-  // The server has taken over the relay identity of the moved installation.
-  const norvdPub = await relayPubkey(address);
-  if (norvdPub) store.update(id, { norvdPub });
+  if (result.state === 'done') await adoptImport(store, profile);
 }

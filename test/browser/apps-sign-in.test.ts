@@ -54,9 +54,18 @@ test.each([
   const page = await blankPage();
   await fillIn(page, name);
   const popup = await popupOf(page, `Mit ${name} anmelden`);
-  await agreeInBrowser(popup);
   const dialog = page.getByRole('dialog');
-  await dialog.getByText('Angemeldet als anna@firma.example').waitFor();
+  const signedIn = dialog.getByText('Angemeldet als anna@firma.example');
+  if (cutsOffPopups) {
+    // The popup's last page arrives when the dialog knows of the sign-in already.
+    await popup.route('**/oauth/callback?*', async (route) => {
+      const response = await route.fetch();
+      await signedIn.waitFor();
+      await route.fulfill({ response });
+    });
+  }
+  await agreeInBrowser(popup);
+  await signedIn.waitFor();
   await expect.poll(() => popup.isClosed()).toBe(true);
 
   // The old sign-in is still there, so only the new one may end the wait.

@@ -1,7 +1,7 @@
 import { desktopBridge } from '../../../client/http.ts';
 
 const WINDOW_NAME = 'norv-oauth';
-/** Tells the page after a sign-in that it stands in a popup: the time at which that was opened. */
+/** Tells the page after a sign-in that it stands in a popup: the time at which that was opened. It counts for 15 minutes. */
 const POPUP_MARK = 'norv-oauth-popup';
 /** The design tokens that the popup's own pages use. */
 const TOKENS = ['--ground', '--text', '--text-3', '--strong', '--on-strong'];

@@ -40,7 +40,8 @@ export async function signInConnection(
     popup.location.href = started.url;
     await signedIn(connectionId, before, popup, signal);
   } finally {
-    clearOAuthPopupMark();
+    // The mark stays. A popup that the provider has cut off from this page can only close itself, and its last page
+    // may load after this one has learned of the sign-in.
     closeOAuthPopup(popup);
   }
 }

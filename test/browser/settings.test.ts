@@ -117,6 +117,32 @@ test('facts that are imported while a note is half typed are both saved', async 
   }
 });
 
+test('forgetting a fact leaves another one that came meanwhile', async () => {
+  const daemon = await startWithPage();
+  const remember = (text: string) => daemon.api('POST', '/api/memory/facts', { text });
+  await remember('Mag Tee');
+  const page = await openPage(daemon.url);
+  const dialog = await openSettings(page, 'Über dich');
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  await page.route(/\/api\/memory\/facts\/[^/]+$/, async (route) => {
+    const response = await route.fetch();
+    await released;
+    await route.fulfill({ response });
+  });
+  await dialog.getByRole('button', { name: 'Vergessen' }).click();
+  await remember('Wohnt in Kiel');
+  await dialog.getByText('Wohnt in Kiel').waitFor();
+  const answered = page.waitForResponse(/\/api\/memory\/facts\/[^/]+$/);
+  release();
+  await answered;
+  await page.waitForTimeout(300);
+  await dialog.getByText('Wohnt in Kiel').waitFor();
+  expect(await dialog.getByText('Mag Tee').count()).toBe(0);
+});
+
 test('a second window follows what is changed in the first, and keeps what is being typed in it', async () => {
   const daemon = await startWithPage();
   await daemon.api('POST', '/api/departments', { name: 'Arbeit' });

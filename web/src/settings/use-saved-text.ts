@@ -41,11 +41,13 @@ export function useSavedText(stored: string, send: (text: string) => Promise<str
       if (isRunning.current) return;
       isRunning.current = true;
       setIsSaving(true);
+      // From now on the stored text counts: the event about it may arrive before the answer.
+      setEdit({ text, sentOver: stored });
       const saved = await send(text);
       isRunning.current = false;
       setIsSaving(false);
       // What was typed meanwhile stays.
-      setEdit((now) => (now?.text === text ? { text: saved ?? text, sentOver: stored } : now));
+      if (saved !== null) setEdit((now) => (now?.sentOver === stored ? { ...now, text: saved } : now));
     },
   };
 }

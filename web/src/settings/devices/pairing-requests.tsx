@@ -11,7 +11,7 @@ import { useActions } from '../../widgets/use-actions.ts';
 
 /** New devices that wait for the person's consent. Nothing shows while there are none. */
 export function PairingRequests({ version }: { version: number }) {
-  const { data: requests = [], replace } = useLoaded('requests', api.pairingRequests, version);
+  const { data: requests = [], replace, reload } = useLoaded('requests', api.pairingRequests, version);
   const actions = useActions();
   if (requests.length === 0) return null;
 
@@ -19,6 +19,8 @@ export function PairingRequests({ version }: { version: number }) {
     void actions.run(`${id}/${approve}`, async () => {
       await api.decidePairingRequest(id, approve);
       replace(requests.filter((request) => request.id !== id));
+      // Others may have come meanwhile.
+      reload();
       toast.success(`${name} ${approve ? 'zugelassen' : 'abgelehnt'}`);
     });
 

@@ -40,7 +40,7 @@ export function AboutYouSection() {
 
 function RememberedFacts() {
   const version = useAppStore((state) => state.memoryVersion);
-  const { data: facts, error, replace } = useLoaded('facts', api.myFacts, version);
+  const { data: facts, error, replace, reload } = useLoaded('facts', api.myFacts, version);
   const actions = useActions();
   return (
     <SettingsGroup
@@ -62,6 +62,8 @@ function RememberedFacts() {
                   void actions.run(id, async () => {
                     await api.forgetFact(id);
                     replace(facts.filter((fact) => fact.id !== id));
+                    // Others may have come meanwhile.
+                    reload();
                   })
                 }
               >

@@ -61,7 +61,7 @@ async function pairServer(page: Page) {
   await page.getByRole('button', { name: 'Umzug einrichten…' }).click();
   const dialog = page.getByRole('dialog', { name: 'Auf einen Server umziehen' });
   await dialog.getByLabel('Einladungscode oder norv://-Link').fill('K7QF-2MXA-9TBD');
-  await dialog.getByRole('button', { name: 'Koppeln' }).click();
+  await page.keyboard.press('Enter');
   await dialog.getByText('Verbunden mit norv.example.com').waitFor();
   return dialog;
 }

@@ -22,6 +22,8 @@ import {
 } from './move-steps.ts';
 import { useHeldSettings } from './use-held-settings.ts';
 
+const PAIR_FORM = 'move-pairing';
+
 const RUN_LABELS: Record<MigrationOption, string> = {
   keep: 'Weiter',
   fresh: 'Archivieren und löschen',
@@ -119,16 +121,17 @@ export function MoveToServerDialog({ info, onClose }: { info: DataInfo; onClose:
             {cancelButton}
             <Button
               variant="primary"
+              type="submit"
+              form={PAIR_FORM}
               busy={move.isBusy}
               disabled={!move.invitation.trim()}
-              onClick={() => void pair()}
             >
               Koppeln
             </Button>
           </>
         }
       >
-        <PairStep move={move} onEdit={edit}>
+        <PairStep move={move} onEdit={edit} onSubmit={() => void pair()}>
           {messages}
         </PairStep>
       </Dialog>
@@ -204,13 +207,21 @@ async function undoPairing(profileId: string): Promise<void> {
 interface PairStepProps {
   move: Move;
   onEdit: (changes: { address?: string; invitation?: string }) => void;
+  onSubmit: () => void;
   children: ReactNode;
 }
 
-function PairStep({ move, onEdit, children }: PairStepProps) {
+function PairStep({ move, onEdit, onSubmit, children }: PairStepProps) {
   const plain = { autoComplete: 'off', autoCapitalize: 'none', spellCheck: false, disabled: move.isBusy };
   return (
-    <div className="grid gap-4">
+    <form
+      id={PAIR_FORM}
+      className="grid gap-4"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (move.invitation.trim() && !move.isBusy) onSubmit();
+      }}
+    >
       <Field label="Adresse des Servers">
         <Input
           {...plain}
@@ -230,6 +241,6 @@ function PairStep({ move, onEdit, children }: PairStepProps) {
       </Field>
       {move.isBusy && <DataProgress waitingText="Verbinde…" />}
       {children}
-    </div>
+    </form>
   );
 }

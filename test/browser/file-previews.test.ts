@@ -135,8 +135,10 @@ test('a PDF shows its first page in the chat; one of 500 pages keeps few of them
   await page.setViewportSize({ width: 900, height: 900 });
   await expect.poll(widthOf).toBeLessThan(before);
   expect(await canvases.count()).toBeLessThanOrEqual(12);
-  await close(page);
+  // The page that is being read stays in view, or it would have no canvas.
   await page.setViewportSize({ width: 1440, height: 900 });
+  await expect.poll(widthOf).toBe(before);
+  await close(page);
 
   await openFile(page, 'kaputt.pdf');
   await page.getByText('Die Datei ist kein gültiges PDF.').waitFor();

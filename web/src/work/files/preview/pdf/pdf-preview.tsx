@@ -4,7 +4,7 @@ import { PreviewNotice, PreviewSkeleton } from '../states.tsx';
 import { type PageSize, PdfPage } from './pdf-page.tsx';
 import type { PDFDocumentLoadingTask, PDFDocumentProxy } from './pdfjs.ts';
 import { loadPdfRenderer, type PdfRenderer, pdfErrorText } from './renderer.ts';
-import { useCurrentPage, useNearPages, usePageWidths } from './use-pages.ts';
+import { useCurrentPage, useKeptPlace, useNearPages, usePageWidths } from './use-pages.ts';
 
 export interface PdfPreviewProps {
   url: string;
@@ -59,6 +59,7 @@ export function PdfPreview({ url, downloadUrl }: PdfPreviewProps) {
 function PdfPages({ renderer, pdf, firstPage }: OpenedPdf) {
   const scroller = useRef<HTMLDivElement>(null);
   const { layoutWidth, renderWidth } = usePageWidths(scroller);
+  useKeptPlace(scroller, layoutWidth);
   const near = useNearPages(scroller);
   const current = useCurrentPage(scroller);
   const [sizes, setSizes] = useState<ReadonlyMap<number, PageSize>>(new Map());

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 
 /** Space at each side of the pages. */
 const PDF_VIEW_INSET = 32;
@@ -74,13 +74,8 @@ export function useCurrentPage(scroller: Scroller): number {
     let frame: number | undefined;
     const update = () => {
       frame = undefined;
-      const line = element.scrollTop + element.clientHeight / 3;
-      let reached = 1;
-      for (const page of element.children) {
-        if (!(page instanceof HTMLElement) || page.offsetTop > line) break;
-        reached = pageNumber(page);
-      }
-      setCurrent(reached);
+      const page = pageAt(element, element.scrollTop + element.clientHeight / 3);
+      setCurrent(page ? pageNumber(page) : 1);
     };
     const onScroll = () => {
       frame ??= requestAnimationFrame(update);
@@ -92,6 +87,42 @@ export function useCurrentPage(scroller: Scroller): number {
     };
   }, [scroller]);
   return current;
+}
+
+/**
+ * Keeps the same part of the same page at the top of the view when the pages change their width, for example because the
+ * panel fills the screen or a phone is turned.
+ */
+export function useKeptPlace(scroller: Scroller, layoutWidth: number): void {
+  const place = useRef<{ page: HTMLElement; part: number } | null>(null);
+
+  useEffect(() => {
+    const element = scroller.current;
+    if (!element) return;
+    const onScroll = () => {
+      const page = pageAt(element, element.scrollTop);
+      place.current = page && { page, part: (element.scrollTop - page.offsetTop) / page.offsetHeight };
+    };
+    element.addEventListener('scroll', onScroll, { passive: true });
+    return () => element.removeEventListener('scroll', onScroll);
+  }, [scroller]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the pages have just been given this width
+  useLayoutEffect(() => {
+    if (!scroller.current || !place.current) return;
+    const { page, part } = place.current;
+    scroller.current.scrollTop = page.offsetTop + part * page.offsetHeight;
+  }, [scroller, layoutWidth]);
+}
+
+/** The last page that begins at or above a height in the scrolled content. */
+function pageAt(scroller: HTMLElement, height: number): HTMLElement | null {
+  let reached: HTMLElement | null = null;
+  for (const page of scroller.children) {
+    if (!(page instanceof HTMLElement) || page.offsetTop > height) break;
+    reached = page;
+  }
+  return reached;
 }
 
 function pageNumber(page: Element): number {

@@ -51,24 +51,42 @@ async function openHouse(): Promise<House> {
   return { daemon, speech, ...made.body };
 }
 
+interface CallOptions extends PageOptions {
+  prepare?: (page: Page) => Promise<unknown>;
+  /** Without it the microphone goes by the level alone. */
+  withModel?: boolean;
+}
+
 /** Opens the chat and calls its agent with the button, since browsers play no sound before a click. */
 async function callAda(
   { daemon, chat }: House,
-  { prepare, ...options }: PageOptions & { prepare?: (page: Page) => Promise<unknown> } = {},
+  { prepare, withModel = true, ...options }: CallOptions = {},
 ): Promise<{ page: Page; call: CallTraffic }> {
   const page = await blankPage(options);
   await giveMicrophone(page);
   // Drawing in 3D without a graphics card takes the time that sound needs.
   await page.addInitScript(withoutWebGl);
+  await page.addInitScript(noteRuntime);
+  if (!withModel) await page.route(/\.onnx$/, (route) => route.abort());
   await prepare?.(page);
   const call = watchCalls(page);
+  const models: string[] = [];
+  page.on('request', (request) => {
+    if (/\.(onnx|wasm)$/.test(request.url())) models.push(request.url());
+  });
   await page.goto(`${daemon.url}/#/chats/${chat.id}`);
   // The page loads its other views after the first one.
   await page.waitForFunction(() =>
     performance.getEntriesByType('resource').some(({ name }) => name.includes('call-view')),
   );
+  expect(models, 'fetched without a call').toEqual([]);
   await page.getByRole('button', { name: 'Ada anrufen' }).click();
   await page.getByText('Hi, hier ist Ada.').waitFor();
+  if (withModel) {
+    // Opening the model, right after its runtime, holds up a busy machine so long that it misses sound.
+    await page.waitForFunction(() => 'hasRuntime' in window);
+    await page.waitForTimeout(1000);
+  }
   return { page, call };
 }
 
@@ -77,7 +95,7 @@ const screenOf = (page: Page) => page.getByRole('region', { name: /^Anruf mit / 
 test('a spoken question is heard whole, answered without gaps, and stands in the chat afterwards', async () => {
   const house = await openHouse();
   const { daemon, speech, chat } = house;
-  const { page, call } = await callAda(house, { prepare: refuseModelBeforeCall });
+  const { page, call } = await callAda(house);
   await isSilent(page);
   speech.pieceBytes = 9600;
   speech.transcripts.push(`Wie ist der Plan?\n---\n#say ${LONG_ANSWER.slice(0, 2).join(' ')}`);
@@ -99,7 +117,18 @@ test('a spoken question is heard whole, answered without gaps, and stands in the
   }
   expect(others.length).toBeGreaterThan(5);
 
+  // What the agent makes opens above the call, which goes on.
   await isSilent(page);
+  const plan = JSON.stringify({ title: 'Wochenplan', content: '<!doctype html><p>Montag: rechnen</p>' });
+  speech.transcripts.push(`Schreib ihn auf.\n---\n#tool mcp__norv__artifact ${plan}\n#say Da ist er.`);
+  await speak(page, 'Schreib ihn auf.');
+  await screenOf(page).getByRole('button', { name: 'Öffnen', exact: true }).click();
+  const panel = page.getByRole('dialog');
+  await panel.frameLocator('iframe').getByText('Montag: rechnen').waitFor();
+  await page.keyboard.press('Escape');
+  await panel.waitFor({ state: 'hidden' });
+  expect(call.sent.filter(({ type }) => type === 'hang-up')).toEqual([]);
+
   await page.getByRole('button', { name: 'Auflegen' }).click();
   await page
     .locator('[data-card]')
@@ -188,15 +217,12 @@ test('while a key has to be held, nothing leaves the microphone without it', asy
 
 test('noise starts no utterance; without the model, the level alone finds a question', async () => {
   const house = await openHouse();
-  const { page, call } = await callAda(house, { prepare: (page) => page.addInitScript(noteRuntime) });
+  const { page, call } = await callAda(house);
   await isSilent(page);
-  await page.waitForFunction(() => 'hasRuntime' in window);
-  // The model is opened right after its runtime.
-  await page.waitForTimeout(1000);
   await playWav(page, wavFrom(noise(5)));
   expect(call.sent.map(({ type }) => type)).toEqual([]);
 
-  const other = await callAda(house, { prepare: (page) => page.route(/\.onnx$/, (route) => route.abort()) });
+  const other = await callAda(house, { withModel: false });
   await isSilent(other.page);
   house.speech.transcripts.push('Bist du da?\n---\n#say Ja, ich höre dich.');
   await speak(other.page, 'Bist du da?');
@@ -268,10 +294,6 @@ test('cards of a call with the CEO are decided there, also when the clock of the
   open('Termin lesen', 'read');
   const mail = open('Mail senden', 'communicate');
   await screen.getByText('Wirkung nach außen — nur per Klick.').waitFor();
-  await page.screenshot({ path: '/tmp/30A/cards.png' });
-  await page.setViewportSize(SIZES.phone);
-  await page.screenshot({ path: '/tmp/30A/cards-phone.png' });
-  await page.setViewportSize(SIZES.desktop);
   expect(await screen.locator('[data-card]').count()).toBe(3);
   expect(await screen.getByText(byVoice).count()).toBe(1);
 
@@ -299,7 +321,6 @@ test('a call is held on a phone by touch, and by keyboard alone', async () => {
   house.speech.transcripts.push('Guten Tag\n---\n#say Guten Tag.', 'Und jetzt?\n---\n#say Bis bald.');
   await finger.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints });
   await page.getByText('Sprich …').waitFor();
-  await page.screenshot({ path: '/tmp/30A/phone-hold.png' });
   await speak(page, 'Guten Tag!');
   await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
   await page.getByText('Guten Tag.', { exact: true }).waitFor();
@@ -319,7 +340,6 @@ test('a call is held on a phone by touch, and by keyboard alone', async () => {
   await page.getByText('Bis bald.', { exact: true }).waitFor();
   await page.getByRole('button', { name: 'Details' }).focus();
   await page.keyboard.press('Enter');
-  await page.screenshot({ path: '/tmp/30A/phone-details.png' });
   await page.getByRole('button', { name: 'Auflegen' }).focus();
   await page.keyboard.press('Enter');
   await page.waitForURL(/#\/chats\//);
@@ -365,18 +385,6 @@ test("the browser's own microphone is heard, and over plain http a sentence says
     .getByText('Kein Zugriff aufs Mikrofon: der Browser erlaubt es nur über https oder localhost')
     .waitFor();
 });
-
-/** A visit without a call fetches nothing of the speech detection, though the call's own view is loaded ahead. */
-async function refuseModelBeforeCall(page: Page): Promise<void> {
-  let isCalling = false;
-  page.on('websocket', (socket) => {
-    isCalling ||= socket.url().endsWith('/call');
-  });
-  await page.route(/\.(onnx|wasm)$/, async (route) => {
-    expect(isCalling).toBe(true);
-    await route.continue();
-  });
-}
 
 /** Runs in the page before its own scripts. */
 function withoutWebGl(): void {

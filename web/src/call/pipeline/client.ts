@@ -35,8 +35,8 @@ export interface CallClientOptions {
   /** Keeps what the microphone hears until the daemon is ready, and processes it then. */
   holdUntilReady?: boolean;
   /**
-   * Sound that was recorded before the microphone's first block, which began at this time. Called as soon as that block
-   * has come. Like the blocks that are held, the sound is processed when the daemon is ready.
+   * Sound that was recorded before the microphone's first block, which began at this time on the page's clock. Called as
+   * soon as that block has come. Like the blocks that are held, the sound is processed when the daemon is ready.
    */
   preroll?: (firstBlockAt: number) => Promise<Recording | undefined>;
   /** Asked whenever speech begins; false drops it. */

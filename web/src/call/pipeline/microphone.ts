@@ -1,3 +1,4 @@
+import { captureBlocks } from './capture.ts';
 import { SPEECH_END_QUIET_MS, SpeechGate } from './gate.ts';
 import { rootMeanSquare, toPcm24k } from './pcm.ts';
 import { loadVoiceActivityModel, VoiceActivityModel } from './voice-activity.ts';
@@ -10,8 +11,8 @@ const SHORT_VOICED_MS = 150;
 /** A little of the quiet after an utterance counts as its end. */
 const TRAILING_MS = 100;
 
+/** Some 20 ms. */
 const BLOCK_SAMPLES = 1024;
-const ASSUMED_RATE = 48_000;
 const HELD_MS = 10_000;
 /** The pieces in which a preroll is processed. */
 const PREROLL_PIECE_S = 0.064;
@@ -23,7 +24,7 @@ export interface Recording {
 }
 
 interface Block extends Recording {
-  /** When the last sample was heard, in milliseconds since 1970. */
+  /** When the last sample was heard, on the page's clock (`performance.now`). */
   time: number;
 }
 
@@ -47,7 +48,7 @@ export class MicrophoneCapture {
   held = false;
   /** The root mean square of the last block. */
   rawLevel = 0;
-  /** When the first block began. */
+  /** When the first block began, on the page's clock. */
   firstBlockAt: number | undefined;
   /** Called once, with the time at which the first block began. */
   onFirstBlock: ((startedAt: number) => void) | undefined;
@@ -58,12 +59,11 @@ export class MicrophoneCapture {
   #vad: VoiceActivityModel | undefined;
   #context: AudioContext | undefined;
   #stream: MediaStream | undefined;
-  /** Kept here, because browsers collect a processor that nothing refers to. */
-  #processor: ScriptProcessorNode | undefined;
   #leadTime: Recording[] = [];
   #heldBlocks: Block[] = [];
   #hold = false;
   #muted = false;
+  #unmutedAt = 0;
   #pressed = false;
   #stopped = false;
 
@@ -87,12 +87,15 @@ export class MicrophoneCapture {
     const context = new AudioContext();
     this.#context = context;
     if (context.state === 'suspended') void context.resume().catch(() => {});
-    const processor = context.createScriptProcessor(BLOCK_SAMPLES, 1, 1);
-    this.#processor = processor;
-    processor.onaudioprocess = ({ inputBuffer }) => this.#take(inputBuffer.getChannelData(0).slice());
-    context.createMediaStreamSource(stream).connect(processor);
-    // A processor only runs while it is connected. Its output is silent.
-    processor.connect(context.destination);
+    try {
+      await captureBlocks(context.createMediaStreamSource(stream), BLOCK_SAMPLES, (samples, time) =>
+        this.#take({ samples, rate: context.sampleRate, time }),
+      );
+    } catch (error) {
+      if (this.#stopped) return;
+      this.stop();
+      throw error;
+    }
   }
 
   stop(): void {
@@ -101,8 +104,6 @@ export class MicrophoneCapture {
       void this.#vad?.dispose();
       this.#vad = undefined;
     });
-    if (this.#processor) this.#processor.onaudioprocess = null;
-    this.#processor?.disconnect();
     if (this.#stream) stopTracks(this.#stream);
     void this.#context?.close().catch(() => {});
   }
@@ -128,7 +129,10 @@ export class MicrophoneCapture {
   set muted(muted: boolean) {
     if (muted === this.#muted) return;
     this.#muted = muted;
-    if (!muted) return;
+    if (!muted) {
+      this.#unmutedAt = performance.now();
+      return;
+    }
     this.#endByHand();
     this.#leadTime = [];
     this.#enqueue(() => this.#vad?.reset());
@@ -137,7 +141,7 @@ export class MicrophoneCapture {
   press(): void {
     if (!this.#hold || this.#pressed) return;
     this.#pressed = true;
-    this.#gate.begin(Date.now());
+    this.#gate.begin(performance.now());
     this.#begin();
   }
 
@@ -159,7 +163,7 @@ export class MicrophoneCapture {
   release(preroll?: Recording): void {
     if (!this.held) return;
     this.held = false;
-    const end = this.firstBlockAt ?? Date.now();
+    const end = this.firstBlockAt ?? performance.now();
     if (preroll) {
       const { samples, rate } = preroll;
       const size = Math.round(rate * PREROLL_PIECE_S);
@@ -187,18 +191,16 @@ export class MicrophoneCapture {
     }
   }
 
-  /** Takes a block as it arrives. */
-  #take(samples: Float32Array): void {
+  /** Takes a block as it arrives, which can be late when the page is busy. */
+  #take(block: Block): void {
     if (this.#stopped) return;
-    const rate = this.#context?.sampleRate ?? ASSUMED_RATE;
-    const time = Date.now();
+    const start = block.time - durationOf([block]);
     if (this.firstBlockAt === undefined) {
-      this.firstBlockAt = time - (samples.length / rate) * 1000;
-      this.onFirstBlock?.(this.firstBlockAt);
+      this.firstBlockAt = start;
+      this.onFirstBlock?.(start);
     }
-    // Blocks may be processed later, when the microphone is on again.
-    if (this.#muted) samples.fill(0);
-    const block = { samples, rate, time };
+    // What was said while the microphone was off may arrive and be processed when it is on again.
+    if (this.#muted || start < this.#unmutedAt) block.samples.fill(0);
     if (!this.held) {
       this.#enqueueBlock(block);
       return;
@@ -261,7 +263,7 @@ export class MicrophoneCapture {
   #endByHand(): void {
     if (!this.#gate.speaks) return;
     this.#gate.stop();
-    this.#end(Date.now());
+    this.#end(performance.now());
   }
 
   #end(time: number): void {

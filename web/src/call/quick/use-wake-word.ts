@@ -68,8 +68,7 @@ export function useWakeWord({ wakeword, listenPaused }: PanelSettings, isCallOpe
       const wake = pending.current;
       pending.current = null;
       if (!wake) return undefined;
-      const end = performance.now() - (Date.now() - until);
-      const samples = await wake.listener.takeAll(wake.from, end);
+      const samples = await wake.listener.takeAll(wake.from, until);
       wake.listener.stop();
       return { samples, rate: WAKE_SAMPLE_RATE };
     },

@@ -2,7 +2,9 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { MemoryEntry } from '@norv/shared/records/memory';
+import type { PairingCode } from '@norv/shared/records/pairing';
 import { expect, onTestFinished, test } from 'vitest';
+import { FROM_OUTSIDE } from '../daemon/start.ts';
 import { openPage, startWithPage } from './page.ts';
 
 test('a half-typed correction stays while agents note facts, and is found afterwards', async () => {
@@ -30,6 +32,14 @@ test('a half-typed correction stays while agents note facts, and is found afterw
   const facts = (await daemon.api<MemoryEntry[]>('GET', '/api/memory/facts')).body.map(({ text }) => text);
   expect(facts).toContain('Das Sommerfest ist am 19. Juni');
   expect(facts).not.toContain('Das Sommerfest ist am 12. Juni');
+
+  const { code } = (await daemon.api<{ code: PairingCode }>('POST', '/api/users', { name: 'Mia' })).body;
+  const { token } = await daemon.pair(code);
+  const headers = { ...FROM_OUTSIDE, authorization: `Bearer ${token}` };
+  const members = await openPage(`${daemon.url}/#/memory`, { extraHTTPHeaders: headers });
+  await members.getByText('Noch keine Fakten').waitFor();
+  await members.waitForLoadState('networkidle');
+  expect(await members.getByText(/\d (Fakten|Dinge)/).count()).toBe(0);
 });
 
 test('the split of the former memory sends nothing until its entries have loaded', async () => {

@@ -51,6 +51,7 @@ test('a task is followed and steered in its detail, which stays whole after a lo
 
   await page.getByRole('button', { name: 'Anhalten' }).press('Enter');
   await page.getByRole('button', { name: 'Fortsetzen' }).waitFor();
+  await page.getByRole('complementary').getByText('angehalten', { exact: true }).waitFor();
   await page.getByRole('button', { name: 'Zurück' }).click();
   await page.getByRole('radio', { name: 'Board' }).click();
   const column = (name: string) => page.getByRole('region', { name }).getByText('Hotel anfragen');

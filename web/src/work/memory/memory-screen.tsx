@@ -28,7 +28,8 @@ export function MemoryScreen({ factId }: { factId?: string | undefined }) {
   const query = useDelayed(text.trim());
   // Every list on the screen loads again with either.
   const version = `${useMemoryVersion()}/${reloads}`;
-  const { data: status } = useLoaded('status', api.memoryStatus, version);
+  // The figures count everybody's facts, so they would tell members about other people's.
+  const { data: status } = useLoaded(isOwner ? 'status' : null, api.memoryStatus, version);
   const reload = () => setReloads((count) => count + 1);
 
   return (
@@ -54,7 +55,7 @@ export function MemoryScreen({ factId }: { factId?: string | undefined }) {
       />
       <div className="min-h-0 flex-1 overflow-y-auto">
         <div className="mx-auto grid w-full max-w-3xl gap-4 px-4 py-5">
-          {isOwner && status?.hint && (
+          {status?.hint && (
             <button
               type="button"
               onClick={() => openSettings('memory')}
@@ -98,8 +99,8 @@ function LinkedFact({ factId, version }: { factId: string; version: string }) {
   const { data } = useLoaded(factId, () => api.fact(factId), version);
   if (!data) return null;
   return (
-    <section aria-labelledby="linked-fact" className="rounded-card border border-line-strong px-4 pt-3 pb-1">
-      <h2 id="linked-fact" className="text-label font-medium text-text-3">
+    <section aria-labelledby="linked-fact" className="rounded-card border border-line-strong px-4 py-3">
+      <h2 id="linked-fact" className="mb-1.5 text-label font-medium text-text-3">
         Verlinkter Fakt
       </h2>
       <MemoryFactRow fact={data.fact} highlighted />

@@ -1,4 +1,4 @@
-import { isUnfinished } from '@norv/shared/tasks';
+import type { Task } from '@norv/shared/records/task';
 import { useId, useMemo, useState } from 'react';
 import { ScreenshotStrip } from '../../agents/computers/screenshots.tsx';
 import { useDecision } from '../../cards/use-decision.ts';
@@ -47,7 +47,7 @@ export function TaskDetail({ taskId }: { taskId: string }) {
   );
 }
 
-type DetailProps = OpenedTask & { task: NonNullable<OpenedTask['task']> };
+type DetailProps = OpenedTask & { task: Task };
 
 function Detail({ task, steps, messages, error, reload }: DetailProps) {
   const agent = useAppStore((state) => selectAgent(state, task.agentId));
@@ -95,7 +95,7 @@ function Detail({ task, steps, messages, error, reload }: DetailProps) {
             <div className="mx-auto grid w-full max-w-3xl flex-1 content-start gap-1 px-4 py-5">
               <p className="flex items-center gap-2 text-ui text-text-2 lg:hidden">
                 <TaskStatusBadge status={status} className="flex-none" />
-                {isUnfinished(task) && task.step && <span className="truncate">{task.step}</span>}
+                {currentStep(task) && <span className="truncate">{currentStep(task)}</span>}
               </p>
               {description && (
                 <Card className="my-2 px-4 py-3">
@@ -135,7 +135,7 @@ function Detail({ task, steps, messages, error, reload }: DetailProps) {
 }
 
 interface TaskActionsProps {
-  task: DetailProps['task'];
+  task: Task;
   action: ReturnType<typeof useDecision>;
 }
 
@@ -181,7 +181,7 @@ function TaskActions({ task: { id, status }, action: { busy, decide } }: TaskAct
 }
 
 interface SidePanelProps {
-  task: DetailProps['task'];
+  task: Task;
   showsSteps: boolean;
   onShowSteps: (shown: boolean) => void;
 }
@@ -193,7 +193,7 @@ function SidePanel({ task, showsSteps, onShowSteps }: SidePanelProps) {
     <aside className="grid w-80 flex-none content-start gap-6 overflow-y-auto border-l border-line px-5 py-5 max-lg:hidden">
       <section className="grid gap-1.5">
         <SectionLabel>Gerade</SectionLabel>
-        <p className="text-head wrap-anywhere">{(isUnfinished(task) && task.step) || label}</p>
+        <p className="text-head wrap-anywhere">{currentStep(task) || label}</p>
       </section>
       {task.plan.length > 0 && (
         <section className="grid gap-2">
@@ -222,4 +222,9 @@ function SidePanel({ task, showsSteps, onShowSteps }: SidePanelProps) {
       </div>
     </aside>
   );
+}
+
+/** What is being done in a task. One that rests still has the words of its last run, which no longer hold. */
+function currentStep({ status, step }: Task): string | null {
+  return status === 'new' || status === 'running' || status === 'waiting' ? step : null;
 }

@@ -33,6 +33,7 @@ test.each([
   ['umzug', 'Einstellungen', ['Verbindung & Daten']],
   ['telefon', 'Agenten', ['CEO anrufen', 'Paula anrufen', 'Emil anrufen', 'Ida anrufen']],
   ['dunkel', 'Darstellung', ['Dunkel']],
+  ['tresor & sich', 'Einstellungen', ['Tresor & Sicherheit']],
   ['geräte', 'Einstellungen', ['Geräte & Handy verbinden']],
   ['neues gesprach', 'Agenten', ['Neues Gespräch mit dem CEO']],
 ])('"%s" is found under %s', (search, heading, labels) => {

@@ -14,12 +14,8 @@ export function findEntries(groups: readonly EntryGroup[], search: string): Entr
     return groups.map(({ heading, entries }) => ({ heading, entries: entries.slice(0, FIRST) }));
   }
   const matches = groups
-    .flatMap((group) =>
-      group.entries.map((entry) => ({ group, entry, score: matchScore(entry.keywords, search) })),
-    )
+    .flatMap((group) => group.entries.map((entry) => ({ group, entry, score: scoreOf(entry, search) })))
     .filter(({ score }) => score > NOISE)
-    // The search text says what is found; what is called like that comes first.
-    .map((match) => ({ ...match, score: Math.max(match.score, matchScore(match.entry.label, search)) }))
     .sort((a, b) => b.score - a.score)
     .slice(0, BEST);
   const found = new Map<EntryGroup, Entry[]>();
@@ -39,4 +35,9 @@ export function firstEntries(groups: readonly EntryGroup[], count: number): Entr
     left -= first.length;
     return first.length > 0 ? { heading, entries: first } : [];
   });
+}
+
+/** Entries that are called like the search come first. Keywords say more, but lack marks such as "&". */
+function scoreOf({ keywords, label }: Entry, search: string): number {
+  return Math.max(matchScore(keywords, search), matchScore(label, search));
 }

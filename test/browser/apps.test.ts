@@ -230,10 +230,19 @@ test('the desktop app offers the servers of the assistant on this Mac', async ()
   await dialog.getByText('Fehlt noch: WETTER_API_KEY.').waitFor();
   await dialog.getByText('geheim\\u202egnp', { exact: true }).waitFor();
   await dialog.getByText('nicht übernehmbar').waitFor();
+  const release = await holdNext(page, '**/check');
   await dialog.getByRole('button', { name: '1 übernehmen & testen' }).click();
 
-  // With one server taken over, its own dialog follows.
+  // Once the person has gone on to something else in the dialog, the end of the import doesn't take it away.
+  await dialog.getByRole('button', { name: 'Übernehme & teste…' }).waitFor();
+  await dialog.getByRole('radio', { name: 'URL' }).click();
+  release();
   await page.getByText('Verbindung übernommen').waitFor();
+  await dialog.getByLabel('MCP-URL').fill('https://notiz.example/mcp');
+
+  // With one server taken over, its own dialog follows.
+  await dialog.getByRole('radio', { name: 'Aus Claude' }).click();
+  await dialog.getByRole('button', { name: 'Fertig' }).click();
   await dialog.getByText('get-env', { exact: true }).waitFor();
 });
 

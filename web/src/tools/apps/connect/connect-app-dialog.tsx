@@ -1,6 +1,6 @@
 import type { AppTemplate, CatalogApp } from '@norv/shared/records/apps';
 import type { SecretInfo } from '@norv/shared/records/vault';
-import { useEffect, useReducer, useState } from 'react';
+import { useEffect, useReducer, useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { desktopBridge } from '../../../client/http.ts';
 import { useIsOwner } from '../../../client/selectors.ts';
@@ -12,6 +12,7 @@ import { toast } from '../../../ui/toast.tsx';
 import { BrandLogo } from '../../../widgets/brand-logo.tsx';
 import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
 import { DialogError, ToolDialog } from '../../tool-dialog.tsx';
+import { noteChangedConnections } from '../changes.ts';
 import { ClaudeImportList } from '../import/claude-import-list.tsx';
 import { type ClaudeImport, useClaudeImport } from '../import/use-claude-import.ts';
 import { OutsideLink } from '../outside-link.tsx';
@@ -195,13 +196,22 @@ interface ImportButtonProps {
 
 function ImportButton({ state, onDone }: ImportButtonProps) {
   const { created, ticked, isRunning } = state;
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
   const finish = (ids: readonly string[]) => onDone(ids.length === 1 ? ids[0] : undefined);
 
   async function run(): Promise<void> {
     const { created: ids, failures } = await state.run();
+    // The person may have closed the dialog meanwhile, or gone on to connect another app in it.
+    if (!isShown.current) noteChangedConnections();
     if (ids.length === 0 || failures > 0) return;
     toast.success(ids.length === 1 ? 'Verbindung übernommen' : `${ids.length} Verbindungen übernommen`);
-    finish(ids);
+    if (isShown.current) finish(ids);
   }
 
   if (created) {

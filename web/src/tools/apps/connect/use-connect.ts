@@ -57,7 +57,7 @@ export function useConnect(app: CatalogApp | undefined, onDone: (connectionId: s
     );
     if (connection.health !== 'ok' || !('name' in connection)) {
       setPhase('error');
-      const reason = connection.healthMessage ?? connection.health;
+      const reason = (connection.healthMessage ?? connection.health).replace(/\.$/, '');
       setError(
         `Verbunden, aber der Test ist fehlgeschlagen: ${reason}. Du kannst es im Detail erneut versuchen.`,
       );

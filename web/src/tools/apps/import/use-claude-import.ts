@@ -127,7 +127,7 @@ async function takeOver(
     if (connection.health === 'ok') {
       return { ok: true, text: `Übernommen — ${connection.toolCount} Werkzeuge` };
     }
-    const reason = connection.healthMessage ?? connection.health;
+    const reason = (connection.healthMessage ?? connection.health).replace(/\.$/, '');
     return {
       ok: false,
       text: `Übernommen, aber der Test ist fehlgeschlagen: ${reason}. Im Detail erneut testen.`,

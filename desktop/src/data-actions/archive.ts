@@ -1,3 +1,5 @@
+import { rmSync } from 'node:fs';
+import { NOT_IMPORTABLE } from '@norv/server/cli/backup/refused-entries';
 import { LOCAL_FILE_LIMITS, listTarGz } from '@norv/server/services/installation/package/index';
 import { errorText } from '@norv/shared/errors';
 import {
@@ -8,10 +10,21 @@ import {
   type TarEntry,
 } from '@norv/shared/package-check';
 import type { Shell } from '../shell.ts';
-import { confirmNatively } from './frame.ts';
+import { confirmNatively, lastLine } from './frame.ts';
 
 const NEEDED = ['norv.db', 'master.key'];
 const LINKS_SHOWN = 10;
+
+/**
+ * Throws when the export tool has warned that its package can't be imported, and removes the package. The tool names the
+ * entries that the person has to rename or delete, which a reader's complaint doesn't.
+ */
+export function assertImportable(file: string, output: string): void {
+  const warning = output.split('\n').find((line) => line.includes(NOT_IMPORTABLE));
+  if (!warning) return;
+  rmSync(file, { force: true });
+  throw new Error(`Export fehlgeschlagen: ${lastLine(warning)}`);
+}
 
 /**
  * Reads an archive to its end. Throws unless everything can be brought back from it. Returns the links in the data folder

@@ -2,13 +2,12 @@
  * The installation of a Mac during a data action. From the stop on, this app holds the lock of the data folder: whatever
  * a daemon wrote there after the export would be lost.
  */
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { removeOrphanedLocks } from '@norv/server/base/git/locks';
 import { acquireLock, isLockHeld } from '@norv/server/base/process-lock';
 import { removeTempFoldersOf } from '@norv/server/base/temp-folder';
-import { NOT_IMPORTABLE } from '@norv/server/cli/backup/refused-entries';
 import { agentContainerIds, stopContainers } from '@norv/server/services/computers/agent-containers';
 import { instanceId } from '@norv/server/services/computers/instance';
 import { DAEMON_LOCK } from '@norv/shared/package-check';
@@ -17,6 +16,7 @@ import { runCommand } from '../children/run-command.ts';
 import { nodeForNorvd } from '../children/runtime.ts';
 import { findBin } from '../children/search-path.ts';
 import type { Shell } from '../shell.ts';
+import { assertImportable } from './archive.ts';
 import { lastLine } from './frame.ts';
 
 /** Begins the sentence about a daemon that can't be stopped. */
@@ -79,11 +79,7 @@ export class LocalData {
     });
     if (code !== 0 || !existsSync(target))
       throw new Error(`Export fehlgeschlagen: ${lastLine(err) || lastLine(out)}`);
-    // The tool names the entries, which nobody could find by the complaint of a reader.
-    const refusal = out.split('\n').find((line) => line.includes(NOT_IMPORTABLE));
-    if (!refusal) return;
-    rmSync(target);
-    throw new Error(`Export fehlgeschlagen: ${lastLine(refusal)}`);
+    assertImportable(target, out);
   }
 
   async removeContainers(): Promise<void> {

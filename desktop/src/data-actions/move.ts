@@ -28,10 +28,19 @@ import {
 } from '../connection/move-client.ts';
 import type { Profile, ProfileRecord } from '../connection/profiles.ts';
 import type { Shell } from '../shell.ts';
+import { assertImportable } from './archive.ts';
 import { movePath, stashDataDir } from './folders.ts';
 import { lastLine, type reportTo } from './frame.ts';
 import { type LocalData, STILL_RUNNING } from './local-data.ts';
-import { EXPORT_MS, runInWsl, SERVICE_MS, UNINSTALL_MS, WSL_DATA_DIR, windowsToWslPath } from './wsl.ts';
+import {
+  EXPORT_MS,
+  runInWsl,
+  SERVICE_MS,
+  UNINSTALL_MS,
+  WSL_DATA_DIR,
+  type WslOptions,
+  windowsToWslPath,
+} from './wsl.ts';
 
 const VERSION_MS = 4000;
 const SUMMARY_MS = 5000;
@@ -234,25 +243,28 @@ async function retire(plist: string, folder: string | null, stamp: string): Prom
 }
 
 /** The installation of a PC. Its data stay in the distribution. */
-export function windowsInstallation(isRunning: () => Promise<boolean>): MovedInstallation {
+export function windowsInstallation(
+  isRunning: () => Promise<boolean>,
+  wsl: WslOptions = {},
+): MovedInstallation {
   return {
     check: async () => {},
     async stop() {
-      const { code, err } = await runInWsl(['norvd', 'stop'], SERVICE_MS);
+      const { code, err } = await runInWsl(['norvd', 'stop'], SERVICE_MS, wsl);
       if (code !== 0) throw new Error(`norvd in WSL ließ sich nicht anhalten: ${lastLine(err)}`);
       if (await isRunning()) throw new Error(`${STILL_RUNNING}.`);
     },
     async writePackage(file, signal) {
-      const { code, err } = await runInWsl(['norvd', 'export', windowsToWslPath(file)], EXPORT_MS, {
-        signal,
-      });
+      const command = ['norvd', 'export', windowsToWslPath(file)];
+      const { code, out, err } = await runInWsl(command, EXPORT_MS, { ...wsl, signal });
       if (code !== 0 || !existsSync(file)) throw new Error(`Export in WSL fehlgeschlagen: ${lastLine(err)}`);
+      assertImportable(file, out);
     },
     async restart() {
-      await runInWsl(['norvd', 'start'], SERVICE_MS);
+      await runInWsl(['norvd', 'start'], SERVICE_MS, wsl);
     },
     async putAside() {
-      const { code, err } = await runInWsl(['norvd', 'uninstall', '--keep-data', '--yes'], UNINSTALL_MS);
+      const { code, err } = await runInWsl(['norvd', 'uninstall', '--keep-data', '--yes'], UNINSTALL_MS, wsl);
       const hint =
         code === 0
           ? `Die alten Daten liegen weiter in der WSL-Distribution „norv“ unter ${WSL_DATA_DIR}.`

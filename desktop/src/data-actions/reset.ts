@@ -6,7 +6,7 @@ import { chmodSync, existsSync, mkdirSync, statSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { fileStamp, type SkippedLink } from '@norv/shared/package-check';
-import { verifyArchive } from './archive.ts';
+import { assertImportable, verifyArchive } from './archive.ts';
 import { assertDeletableDataDir, deleteDataDir, isInside, movePath } from './folders.ts';
 import { lastLine } from './frame.ts';
 import {
@@ -127,6 +127,7 @@ export async function resetLocalWindows(options: WindowsResetOptions): Promise<R
     const exported = await inWsl(['norvd', 'export', windowsToWslPath(archive)]);
     if (exported.code !== 0 || !exists(archive))
       throw new Error(`Export in WSL fehlgeschlagen — es wird nichts gelöscht. ${lastLine(exported.err)}`);
+    assertImportable(archive, exported.out);
     log('Archiv wird geprüft…');
     ({ skippedLinks } = await verify(archive));
     if (skippedLinks.length > 0) await options.confirmSkipped(skippedLinks);

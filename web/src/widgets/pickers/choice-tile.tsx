@@ -7,7 +7,7 @@ export interface ChoiceTileProps {
   onClick: () => void;
   icon: ReactNode;
   title: ReactNode;
-  /** What choosing it means, in one line. */
+  /** What choosing it means, in one sentence. */
   children: ReactNode;
 }
 
@@ -40,7 +40,7 @@ export function ChoiceTile({ isActive, disabled, onClick, icon, title, children 
           {icon}
           <span className="truncate">{title}</span>
         </span>
-        <span className="truncate text-label text-text-3">{children}</span>
+        <span className="min-w-0 text-label text-pretty text-text-3">{children}</span>
       </span>
     </button>
   );

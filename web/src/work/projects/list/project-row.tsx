@@ -31,9 +31,12 @@ export function ProjectRow({ p, withPath }: ProjectRowProps) {
         >
           {p.name}
         </a>
-        <span className="flex min-w-0 items-center gap-x-2 text-ui text-text-3">
+        <span className="flex min-w-0 items-center gap-x-1.5 text-ui text-text-3">
           {withPath && p.parentId && (
-            <ProjectBreadcrumb projectId={p.parentId} className="relative z-1 max-w-1/2 flex-none" />
+            <>
+              <ProjectBreadcrumb projectId={p.parentId} className="relative z-1 max-w-1/2 flex-none" />
+              <span aria-hidden>·</span>
+            </>
           )}
           <span className="min-w-0 truncate">{summary(p, sums, lead)}</span>
         </span>

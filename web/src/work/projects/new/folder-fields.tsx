@@ -36,7 +36,7 @@ export function FolderFields({ folder, name, parent, onOwnFolder }: FolderFields
         icon={<FolderIcon aria-hidden />}
         title="Norvd-Ordner"
       >
-        <span className="font-mono" title={place}>
+        <span className="block truncate font-mono" title={place}>
           {place}
         </span>
       </ChoiceTile>
@@ -65,7 +65,14 @@ function OwnFolderText({ folder, hasParent }: { folder: FolderControls; hasParen
   const { choice, isAllowed } = folder;
   if (!isAllowed) return 'Eigene Ordner auf diesem Rechner wählt der Besitzer.';
   if (hasParent) return 'Nur für eigene Projekte — „Liegt in“ auf „Keins“ stellen.';
-  if (choice.check) return <span className="font-mono">{choice.check.path}</span>;
+  if (choice.check) {
+    const { path } = choice.check;
+    return (
+      <span className="block truncate font-mono" title={path}>
+        {path}
+      </span>
+    );
+  }
   return choice.deviceId
     ? 'z. B. ein Git-Repo auf deinem Mac. Am Gerät legt Norvd nichts an, dein Git bleibt unberührt.'
     : 'z. B. ein Git-Repo. Norvd legt dort nur .norv/PROJECT.md an, dein Git bleibt unberührt.';

@@ -53,14 +53,14 @@ export function roundWords(chat: Chat, agents: readonly Agent[], myId: string): 
   const isMine = !userId || userId === myId;
   const person = isMine ? 'Du' : (personName(chat, userId) ?? 'Jemand');
   const name = author === 'human' ? person : byId(agents, agentId)?.name;
-  return `${name ? `${name}: ` : ''}${previewText(plainMentions(text))}`;
+  return `${name ? `${name}: ` : ''}${previewText(plainMentions(text)) || '…'}`;
 }
 
 function ProjectDirectChatRow({ c }: { c: Chat }) {
   const agent = useAppStore((state) => selectAgent(state, c.agentId));
   const { lastMessage, running } = c;
   const words = lastMessage
-    ? `${lastMessage.author === 'human' ? 'Du: ' : ''}${previewText(lastMessage.text)}`
+    ? `${lastMessage.author === 'human' ? 'Du: ' : ''}${previewText(lastMessage.text) || '…'}`
     : (agent?.role ?? '');
   return (
     <ChatLine

@@ -12,7 +12,7 @@ export interface ProjectInfoSectionProps {
 export function ProjectInfoSection({ title, description, action, children }: ProjectInfoSectionProps) {
   return (
     <section className="border-t border-line py-3 first:border-t-0 first:pt-0 last:pb-0">
-      <header className="mb-1.5">
+      <header className="mb-2">
         <div className="flex min-h-7 items-center gap-2">
           <h3 className="min-w-0 flex-1 text-ui font-semibold">{title}</h3>
           {action}

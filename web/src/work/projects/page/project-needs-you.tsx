@@ -11,6 +11,7 @@ import { routeHash } from '../../../client/router.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { CountBadge } from '../../../ui/badge.tsx';
 import { SectionCard } from '../../../widgets/page.tsx';
+import { CardRows } from './card-rows.tsx';
 
 const SHOWN = 5;
 const ROW = 'flex min-h-10 items-center gap-2.5 rounded-control px-2 py-1.5 hover:bg-quiet max-xs:flex-wrap';
@@ -33,22 +34,23 @@ export function ProjectNeedsYou({ project }: { project: Project }) {
           Braucht dich <CountBadge count={items.length} />
         </span>
       }
-      bodyClassName="px-2 pb-2"
     >
-      {items.slice(0, SHOWN).map((item) => (
-        <a key={item.id} href={routeHash({ section: 'needs-you', id: item.id })} className={ROW}>
-          {item.card && <CardTypeIcon type={item.card.type} className="flex-none" />}
-          <span className="min-w-0 flex-1 truncate font-medium">{cardSummary(item)}</span>
-          <span className="flex-none truncate text-label text-text-3 max-sm:max-w-32">
-            {needsYouSender(item, chats, agents)} · {formatShortDate(item.created)}
-          </span>
-        </a>
-      ))}
-      {items.length > SHOWN && (
-        <a href={routeHash({ section: 'needs-you' })} className={`${ROW} text-text-2`}>
-          {items.length - SHOWN} weitere
-        </a>
-      )}
+      <CardRows>
+        {items.slice(0, SHOWN).map((item) => (
+          <a key={item.id} href={routeHash({ section: 'needs-you', id: item.id })} className={ROW}>
+            {item.card && <CardTypeIcon type={item.card.type} className="flex-none" />}
+            <span className="min-w-0 flex-1 truncate font-medium">{cardSummary(item)}</span>
+            <span className="flex-none truncate text-label text-text-3 max-sm:max-w-32">
+              {needsYouSender(item, chats, agents)} · {formatShortDate(item.created)}
+            </span>
+          </a>
+        ))}
+        {items.length > SHOWN && (
+          <a href={routeHash({ section: 'needs-you' })} className={`${ROW} text-text-2`}>
+            {items.length - SHOWN} weitere
+          </a>
+        )}
+      </CardRows>
     </SectionCard>
   );
 }

@@ -29,6 +29,7 @@ import { projectAgents } from '../project-agents.ts';
 import { ProjectIcon } from '../project-icon.tsx';
 import { PROJECT_STATUS_LABELS } from '../records.ts';
 import { useProjectForm } from '../settings/use-project-form.ts';
+import { CardRows } from './card-rows.tsx';
 import { ProjectChatRow } from './project-chat-row.tsx';
 import { ProjectComposer } from './project-composer.tsx';
 import { ProjectHeader } from './project-header.tsx';
@@ -70,7 +71,7 @@ export function ProjectPage({ project }: { project: Project }) {
         details={details.data}
         openSettings={() => setSheet('settings')}
       />
-      <div className="min-h-0 flex-1 overflow-auto">
+      <div className="min-h-0 flex-1 overflow-auto [container-type:size]">
         <div className="mx-auto grid w-full max-w-6xl grid-cols-[minmax(0,1fr)] gap-6 px-4 py-5 max-xs:px-2 md:px-6 xl:grid-cols-[minmax(0,1fr)_21rem]">
           <div className="grid min-w-0 grid-cols-[minmax(0,1fr)] content-start gap-5">
             <PathLine chain={chain} />
@@ -86,9 +87,10 @@ export function ProjectPage({ project }: { project: Project }) {
                     <ShowAll count={allTasks} onClick={() => setSheet('tasks')} />
                   )
                 }
-                bodyClassName="px-2 pb-2"
               >
-                <ProjectTaskList project={project} tasks={open.slice(0, PROJECT_PAGE_TASKS)} />
+                <CardRows>
+                  <ProjectTaskList project={project} tasks={open.slice(0, PROJECT_PAGE_TASKS)} />
+                </CardRows>
               </SectionCard>
             )}
             <SectionCard
@@ -98,17 +100,19 @@ export function ProjectPage({ project }: { project: Project }) {
                   <ShowAll count={chats.length} onClick={() => setSheet('chats')} />
                 )
               }
-              bodyClassName={chats.length > 0 ? 'px-2 pb-2' : ''}
             >
-              {chats.length === 0 && (
+              {chats.length > 0 ? (
+                <CardRows>
+                  {chats.slice(0, PROJECT_PAGE_CHATS).map((chat) => (
+                    <ProjectChatRow key={chat.id} c={chat} />
+                  ))}
+                </CardRows>
+              ) : (
                 <p className="text-pretty text-text-3">
                   Noch keine Chats. Schreib oben, was passieren soll — Chats im Projekt kennen Briefing und
                   Gedächtnis.
                 </p>
               )}
-              {chats.slice(0, PROJECT_PAGE_CHATS).map((chat) => (
-                <ProjectChatRow key={chat.id} c={chat} />
-              ))}
             </SectionCard>
             {tasksView && finished.length > 0 && (
               <SectionCard
@@ -118,14 +122,16 @@ export function ProjectPage({ project }: { project: Project }) {
                     <ShowAll count={allTasks} onClick={() => setSheet('tasks')} />
                   )
                 }
-                bodyClassName="px-2 pb-2"
               >
-                <ProjectTaskList project={project} tasks={finished.slice(0, PROJECT_PAGE_TASKS)} />
+                <CardRows>
+                  <ProjectTaskList project={project} tasks={finished.slice(0, PROJECT_PAGE_TASKS)} />
+                </CardRows>
               </SectionCard>
             )}
             {project.location !== 'external' && <Subprojects project={project} projects={projects} />}
           </div>
-          <aside className="grid min-w-0 grid-cols-[minmax(0,1fr)] content-start gap-5">
+          {/* Beside a long main column, the sidebar scrolls until its end is in sight, and then stays. */}
+          <aside className="grid min-w-0 grid-cols-[minmax(0,1fr)] content-start gap-5 xl:sticky xl:bottom-5 xl:min-h-[calc(100cqh-2.5rem)] xl:self-end">
             <ProjectSidebar
               project={project}
               details={details}
@@ -173,7 +179,7 @@ function useProjectTasks(projectId: string): { open: Task[]; finished: Task[] } 
 
 function ShowAll({ count, onClick }: { count: number; onClick: () => void }) {
   return (
-    <Button variant="ghost" size="sm" onClick={onClick}>
+    <Button variant="ghost" size="sm" onClick={onClick} className="-my-1 -mr-2">
       Alle {count}
     </Button>
   );

@@ -3,15 +3,15 @@ import { Kbd } from '../../ui/kbd.tsx';
 import { isMacPlatform } from './settings.ts';
 
 export interface KeyHintsProps {
-  /** There are other agents to switch to. */
-  hasOthers: boolean;
+  /** Tab switches to another agent. */
+  canSwitch: boolean;
   onOpenChat: () => void;
   onCall: () => void;
   onClose: () => void;
 }
 
 /** The panel's keys. Those that lead elsewhere can be clicked, too. */
-export function KeyHints({ hasOthers, onOpenChat, onCall, onClose }: KeyHintsProps) {
+export function KeyHints({ canSwitch, onOpenChat, onCall, onClose }: KeyHintsProps) {
   const isMac = isMacPlatform();
   return (
     <footer className="flex flex-wrap items-center gap-x-2.5 gap-y-1 text-label text-text-3">
@@ -22,7 +22,7 @@ export function KeyHints({ hasOthers, onOpenChat, onCall, onClose }: KeyHintsPro
       <Hint keys={isMac ? '⌘⇧A' : 'Strg+Umschalt+A'} onClick={onCall}>
         Anruf
       </Hint>
-      {hasOthers && <Hint keys="Tab">Agent</Hint>}
+      {canSwitch && <Hint keys="Tab">Agent</Hint>}
       <Hint keys="esc" onClick={onClose}>
         <span className="sr-only">schließen</span>
       </Hint>

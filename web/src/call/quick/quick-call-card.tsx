@@ -8,6 +8,7 @@ import { Button } from '../../ui/button.tsx';
 import { cx } from '../../ui/cx.ts';
 import { Input } from '../../ui/field.tsx';
 import { isEnter } from '../../ui/keys.ts';
+import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
 import type { CallClientOptions } from '../pipeline/client.ts';
 import type { TranscriptLine } from '../screen/call-state.ts';
 import { shownText } from '../screen/subtitles.ts';
@@ -68,6 +69,10 @@ export function QuickCallCard({ agent, agents, onHead, onSwitch, onClose, ...pro
   const needsYou = useAppStore((state) => state.needsYou);
   const approvals = call.approvals.filter(({ messageId }) => needsYou.some(({ id }) => id === messageId));
 
+  /** Tab then leads to the buttons of the approval. */
+  const canDecide = approvals.some(({ appOnly }) => !appOnly);
+  const canSwitch = agents.length > 1 && !canDecide;
+
   const isAudible = playback.isAudible && progress.state !== 'listening';
   const shownState = isAudible ? 'speaking' : progress.state;
   const isReading = text.trim() !== '' && !['thinking', 'working', 'speaking'].includes(progress.state);
@@ -77,6 +82,7 @@ export function QuickCallCard({ agent, agents, onHead, onSwitch, onClose, ...pro
   const timeLeft = useQuietEnd({
     isBusy: () =>
       Boolean(client?.talking || client?.player.isPlaying() || text.trim()) ||
+      call.typedPending > 0 ||
       BUSY_STATES.includes(progress.state),
     hasExchanged: call.hasExchanged,
     followUpSeconds: props.followUpSeconds,
@@ -114,7 +120,7 @@ export function QuickCallCard({ agent, agents, onHead, onSwitch, onClose, ...pro
       event.preventDefault();
       if (event.metaKey || event.ctrlKey) openChat();
       else call.submit();
-    } else if (event.key === 'Tab' && agents.length > 1) {
+    } else if (event.key === 'Tab' && canSwitch) {
       event.preventDefault();
       switchTo(neighbourAgent(agents, agent.id, event.shiftKey ? -1 : 1));
     }
@@ -124,11 +130,11 @@ export function QuickCallCard({ agent, agents, onHead, onSwitch, onClose, ...pro
     <section
       ref={root}
       aria-label={`Zuruf an ${agent.name}`}
-      className="quick-call-card grid gap-2.5 border border-line bg-raised p-3.5 text-ui"
+      className="quick-call-card flex flex-col gap-2.5 border border-line bg-raised p-3.5 text-ui"
     >
       <header className="flex items-center gap-2">
         <h1 className="flex min-w-0 flex-1 items-baseline gap-1.5">
-          <span className="flex-none truncate text-head font-semibold">{agent.name}</span>
+          <span className="max-w-full flex-none truncate text-head font-semibold">{agent.name}</span>
           <span className="truncate text-label text-text-3">{agent.role}</span>
         </h1>
         <StatusDot
@@ -139,14 +145,19 @@ export function QuickCallCard({ agent, agents, onHead, onSwitch, onClose, ...pro
           {isReading ? 'liest mit' : QUICK_CALL_STATE_LABELS[isWaiting ? 'waiting' : shownState]}
         </span>
       </header>
-      {timeLeft !== null && (
-        <span aria-hidden className="-mt-1 h-0.5 overflow-hidden rounded-full bg-quiet">
-          <span
-            className="block h-full origin-left bg-waiting-dot transition-transform duration-100 ease-linear"
-            style={{ transform: `scaleX(${timeLeft})` }}
-          />
-        </span>
-      )}
+      {/* Keeps its place, so that nothing moves when the countdown begins or ends. */}
+      <span
+        aria-hidden
+        className={cx(
+          '-my-1 h-0.5 flex-none overflow-hidden rounded-full bg-quiet',
+          timeLeft === null && 'invisible',
+        )}
+      >
+        <span
+          className="block h-full origin-left bg-waiting-dot transition-transform duration-100 ease-linear"
+          style={{ transform: `scaleX(${timeLeft ?? 1})` }}
+        />
+      </span>
       <QuickCallNotice call={call} />
       <QuickCallLines lines={heardLines(call, playback)} partial={progress.partial} />
       {approvals.map(({ messageId, title, appOnly }) => {
@@ -202,7 +213,7 @@ export function QuickCallCard({ agent, agents, onHead, onSwitch, onClose, ...pro
         </fieldset>
       )}
       <KeyHints
-        hasOthers={agents.length > 1}
+        canSwitch={canSwitch}
         onOpenChat={openChat}
         onCall={() => props.onOpenInMain(`/call/${agent.id}`)}
         onClose={onClose}
@@ -252,21 +263,23 @@ function QuickCallNotice({ call: { notice, hideNotice } }: { call: QuickCall }) 
 
 function QuickCallLines({ lines, partial }: { lines: readonly TranscriptLine[]; partial: string }) {
   return (
-    <div
-      aria-live="polite"
-      className="flex max-h-56 flex-col-reverse overflow-y-auto overscroll-contain text-read empty:hidden"
-    >
+    <div aria-live="polite" className="flex min-h-0 flex-col empty:-mt-2.5">
       {(lines.length > 0 || partial) && (
-        <div className="grid gap-1.5">
-          {lines.map(({ role, turn, text }) => (
-            <p
-              key={`${role}-${turn}`}
-              className={cx('wrap-anywhere', role === 'human' && 'text-ui text-text-3')}
-            >
-              {text}
-            </p>
-          ))}
-          {partial && <p className="text-ui text-text-3 opacity-70">{partial}</p>}
+        <div
+          ref={focusableWhileScrolling}
+          className="quick-call-lines flex max-h-56 flex-col-reverse overflow-y-auto overscroll-contain text-read"
+        >
+          <div className="grid gap-1.5">
+            {lines.map(({ role, turn, text }) => (
+              <p
+                key={`${role}-${turn}`}
+                className={cx('wrap-anywhere', role === 'human' && 'text-ui text-text-3')}
+              >
+                {text}
+              </p>
+            ))}
+            {partial && <p className="text-ui text-text-3 opacity-70">{partial}</p>}
+          </div>
         </div>
       )}
     </div>

@@ -3,6 +3,8 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 const TICK_MS = 100;
 const QUICK_CALL_IDLE_CLOSE_MS = 9000;
 const FOLLOW_UP_MIN_S = 3;
+/** Time in which the page was held up doesn't count, because messages may wait then. */
+const LONGEST_TICK_MS = 1000;
 /** The countdown is drawn in so many steps. */
 const STEPS = 50;
 
@@ -24,25 +26,29 @@ export function useQuietEnd({
   onEnd,
 }: QuietEndOptions): number | null {
   const [left, setLeft] = useState<number | null>(null);
-  const quietSince = useRef(0);
+  const quietMs = useRef(0);
+  const lastTick = useRef(0);
 
   /** True when the time is up. */
   const tick = useEffectEvent((): boolean => {
     const now = performance.now();
+    quietMs.current += Math.min(LONGEST_TICK_MS, now - lastTick.current);
+    lastTick.current = now;
     if (isBusy()) {
-      quietSince.current = now;
+      quietMs.current = 0;
       setLeft(null);
       return false;
     }
     const span = hasExchanged ? Math.max(FOLLOW_UP_MIN_S, followUpSeconds) * 1000 : QUICK_CALL_IDLE_CLOSE_MS;
-    const remaining = 1 - (now - quietSince.current) / span;
+    const remaining = 1 - quietMs.current / span;
     setLeft(hasExchanged ? Math.round(remaining * STEPS) / STEPS : null);
     if (remaining <= 0) onEnd();
     return remaining <= 0;
   });
 
   useEffect(() => {
-    quietSince.current = performance.now();
+    quietMs.current = 0;
+    lastTick.current = performance.now();
     const timer = setInterval(() => {
       if (tick()) clearInterval(timer);
     }, TICK_MS);

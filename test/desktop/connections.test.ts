@@ -1,11 +1,13 @@
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer as createHttpServer } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
+import { pair } from '@norv/nostr/invitation';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { Profile, sealedBy } from '../../desktop/src/connection/profiles.ts';
 import { startWithPage } from '../browser/page.ts';
 import { type Computer, newComputer } from './computer.ts';
+import { SETUP_CODE } from './hidden-server.ts';
 import { KEY_STORE, stopBrowser } from './platform.ts';
 
 afterAll(stopBrowser);
@@ -136,4 +138,23 @@ test('a failed download can be tried again, and the update is installed on reque
   updater.emit({ type: 'downloaded', version: '0.40.0' });
   await page.getByRole('button', { name: 'Jetzt aktualisieren' }).click();
   await expect.poll(() => updater.hasInstalled).toBe(true);
+});
+
+test('files of an early version open their server without a new pairing, with the shortcut as it was', async () => {
+  const computer = await newComputer();
+  const { url } = await startWithPage({ env: { NORV_MODE: 'server', NORV_SETUP_CODE: SETUP_CODE } });
+  const none = { secret: null, directUrl: null, relay: null, pub: null };
+  const invitation = { ...none, host: new URL(url).host, code: SETUP_CODE };
+  const { token, deviceId } = await pair(invitation, { name: 'Mac', platform: 'mac' }, () => {});
+  const profile = {
+    ...{ id: 'p_1', name: 'Firma', art: 'server', adresse: url, weg: 'direkt', geraetId: deviceId },
+    tokenGeheim: `klar:${Buffer.from(token ?? '').toString('base64')}`,
+  };
+  const folder = join(computer.home, 'apps/Norv Dev');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'verbindungen.json'), JSON.stringify({ aktiv: 'p_1', profile: [profile] }));
+  writeFileSync(join(folder, 'zuruf.json'), JSON.stringify({ shortcut: 'Control+Alt+K' }));
+  const app = await computer.openApp();
+  await (await app.page()).getByText('Hallo, ich bin dein CEO.').waitFor();
+  expect([...app.shortcuts.keys()]).toEqual(['Control+Alt+K']);
 });

@@ -16,10 +16,13 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import Database from 'better-sqlite3';
 import type { Page } from 'playwright-core';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { Profile, sealedBy } from '../../desktop/src/connection/profiles.ts';
+import { decrypt } from '../../server/src/base/encryption.ts';
 import { reservePort } from '../../tools/port.mjs';
+import { startWithPage } from '../browser/page.ts';
 import { isolatedEnv } from '../daemon/environment.ts';
 import { callerAt, startDaemon, type TestDaemon } from '../daemon/start.ts';
 import { startCaddy } from './caddy.ts';
@@ -84,6 +87,16 @@ async function reset(app: PlayedApp, page: Page): Promise<void> {
 const agentNames = async ({ api }: Pick<TestDaemon, 'api'>) =>
   (await api<{ agents: { name: string }[] }>('GET', '/api/state')).body.agents.map(({ name }) => name);
 
+/** Opens a secret of the vault in a data folder with the master key there. */
+function readSecret(dataDir: string, key: string): string {
+  const db = new Database(join(dataDir, 'norv.db'), { readonly: true });
+  const query = 'SELECT material FROM secret_versions JOIN secrets ON secrets.id = secret_id WHERE key = ?';
+  const material = JSON.parse(String(db.prepare(query).pluck().get(key)));
+  db.close();
+  const masterKey = Buffer.from(readFileSync(join(dataDir, 'master.key'), 'utf8'), 'base64');
+  return decrypt(masterKey, material);
+}
+
 const packagesLeft = () => readdirSync(tmpdir()).filter((name) => name.startsWith('norv-migration-'));
 
 test('a reset archives the app’s own data, from which an import brings everything back', async () => {
@@ -137,6 +150,18 @@ test('what could not be restored is not deleted, and the daemon runs again', asy
   await expect.poll(() => agentNames({ api }).catch(() => [])).toContain('Ada');
 });
 
+test('data that the window doesn’t show are neither reset nor moved', async () => {
+  const computer = await newComputer();
+  const { url } = await startWithPage();
+  const env = { ...process.env, NORV_PORT: new URL(url).port };
+  const app = await computer.openApp({ name: 'darwin', packaged: true, env });
+  const page = await app.page();
+  await page.getByText('Hallo, ich bin dein CEO.').waitFor();
+  const refusal = page.evaluate(() => norvDesktop.resetLocal({ forgetServers: false }));
+  await expect(refusal).rejects.toThrow(`Der laufende norvd nutzt nicht ${join(computer.home, '.norv')} — `);
+  expect(app.dialogs).toEqual([]);
+});
+
 /** A hidden server behind the real Caddy, as the app reaches it. Its service starts the daemon again when it ends. */
 async function startServer() {
   const claim = await reservePort();
@@ -186,7 +211,6 @@ test('the data move to a hidden server, which the window then shows', async () =
   await page.locator('textarea').fill('Guten Morgen');
   await page.locator('textarea').press('Enter');
   await page.getByText('Verstanden: „Guten Morgen“').waitFor();
-  const masterKey = readFileSync(join(dataDir, 'master.key'));
   const server = await startServer();
   server.daemon.process.once('exit', () => void server.restart());
   await startMove(app, page, server.invitation);
@@ -200,9 +224,7 @@ test('the data move to a hidden server, which the window then shows', async () =
   await page.getByText('Guten Morgen').first().waitFor();
   const { projects } = await page.evaluate(async () => (await fetch('/api/state')).json());
   expect(projects).toMatchObject([{ name: 'Umbau' }]);
-  const { secrets } = await page.evaluate(async () => (await fetch('/api/vault')).json());
-  expect(secrets).toContainEqual(expect.objectContaining({ key: 'GITHUB' }));
-  expect(readFileSync(join(server.daemon.dataDir, 'master.key'))).toEqual(masterKey);
+  expect(readSecret(server.daemon.dataDir, 'GITHUB')).toBe('ghp_ganzgeheim');
 });
 
 test('a server that ends during the upload leaves everything as it was', async () => {

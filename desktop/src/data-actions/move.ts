@@ -218,20 +218,30 @@ export function macInstallation(
     writePackage: (file, signal) => data.exportPackage(file, signal),
     restart: () => data.restart(),
     async putAside() {
-      const now = new Date();
-      const kept = { archive: null as string | null, hint: null as string | null };
-      try {
-        kept.archive = await stashDataDir(data.dataDir, shell.settings.stashDir, now);
-        shell.revealablePaths.add(kept.archive);
-      } catch (error) {
-        kept.hint = `Die alten Daten liegen weiter unter ${data.dataDir} (${errorText(error)}).`;
-      }
-      const plist = serviceFile();
-      if (plist) await retire(plist, kept.archive, fileStamp(now));
+      const aside = await putDataAside(data.dataDir, shell.settings.stashDir, serviceFile());
+      if (aside.archive) shell.revealablePaths.add(aside.archive);
       data.release();
-      return kept;
+      return aside;
     },
   };
+}
+
+/** Data that can't be moved stay where they are. Their service file goes in any case. Never rejects. */
+export async function putDataAside(
+  dataDir: string,
+  stashDir: string,
+  serviceFile: string | null,
+): Promise<{ archive: string | null; hint: string | null }> {
+  const now = new Date();
+  let archive: string | null = null;
+  let hint: string | null = null;
+  try {
+    archive = await stashDataDir(dataDir, stashDir, now);
+  } catch (error) {
+    hint = `Die alten Daten liegen weiter unter ${dataDir} (${errorText(error)}).`;
+  }
+  if (serviceFile) await retire(serviceFile, archive, fileStamp(now));
+  return { archive, hint };
 }
 
 /** Otherwise the Mac starts the old daemon at the next login, and every routine runs twice. */

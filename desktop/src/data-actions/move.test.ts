@@ -1,0 +1,18 @@
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { putDataAside } from './move.ts';
+
+test('data that can’t be put aside stay, but no longer start by themselves', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'norv-aside-'));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  const dataDir = join(home, '.norv');
+  const serviceFile = join(home, 'norvd.plist');
+  const blocked = join(home, '.norv-archive');
+  mkdirSync(dataDir);
+  for (const file of [blocked, serviceFile]) writeFileSync(file, '');
+  const { archive, hint } = await putDataAside(dataDir, blocked, serviceFile);
+  expect([archive, hint]).toEqual([null, expect.stringContaining(`liegen weiter unter ${dataDir} (`)]);
+  expect([existsSync(dataDir), existsSync(serviceFile)]).toEqual([true, false]);
+});

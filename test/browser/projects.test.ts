@@ -129,7 +129,7 @@ test('what is half typed stays while the project changes, and a save sends only 
   await page.keyboard.press('Escape');
   expect(await field(page, 'Briefing').inputValue()).toBe('Meins');
   await button(page, 'Speichern').click();
-  await page.getByText('Meins', { exact: true }).waitFor();
+  await page.getByRole('paragraph').getByText('Meins', { exact: true }).waitFor();
 
   await daemon.api('PUT', `/api/projects/${project.id}/files/MEMORY.md`, { text: '- Keler\n- Kisten' });
   await page.getByText('Keler', { exact: true }).waitFor();

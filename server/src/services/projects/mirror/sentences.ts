@@ -6,7 +6,7 @@ const PATHS_MAX = 5;
 
 export function tooManyDeletes(count: number): string {
   const files = count === 1 ? '1 Datei würde' : `${count} Dateien würden`;
-  return `${files} gelöscht — zur Sicherheit angehalten. Prüf den Ordner und bestätige mit „Jetzt abgleichen“.`;
+  return `${files} gelöscht — zur Sicherheit angehalten. Prüf den Ordner und bestätige mit „Löschen bestätigen und abgleichen“.`;
 }
 
 export function firstSyncFailed(device: string, error: string): string {

@@ -8,7 +8,7 @@ import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Screen, Task } from '@norv/shared/records/task';
-import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { describe, expect, inject, onTestFinished, test, vi } from 'vitest';
 import { openPage } from '../browser/page.ts';
 import { hasContainers, removeInstances, startWithComputers } from './containers.ts';
 import { startSite } from './site.ts';
@@ -27,6 +27,7 @@ const RESULT = own('report_result', { title: 'Fertig', content: 'Erledigt.' });
 /** A daemon with the agent Paula, whose computer runs and whose tasks the stand-ins play. */
 async function withPaula(more: Record<string, string> = {}, settings: object = {}) {
   const env = {
+    NORV_ROOT: inject('installation'),
     NORV_CONTAINER_ENV: 'FAKE_TOOL_LOG',
     FAKE_TOOL_LOG: TOOL_LOG,
     NORV_WARM_CHAT_MIN: '0',

@@ -79,6 +79,21 @@ test('role, level and look reach the file, a second window and the history, whic
   expect(read('AGENT.md')).toBe(intact);
 });
 
+test('a change of many lines is shown in steps', async () => {
+  const { daemon, url } = await start();
+  const text = Array.from({ length: 30_000 }, (_, index) => index % 10).join('\n');
+  await ok(daemon, 'PUT', '/api/norv/files/NORV.md', { text });
+  const page = await openPage(url);
+  await tab(page, 'Verlauf');
+  await page.getByRole('radio', { name: 'Gemeinsame Dateien' }).click();
+  await page.getByRole('button', { name: /Anweisungen für alle bearbeitet/ }).click();
+  const more = page.getByRole('button', { name: /^Mehr zeigen · noch \d\d\.\d{3} Zeilen$/ });
+  await more.click();
+  const lines = page.locator('li .font-mono', { hasText: /^\+ \d$/ });
+  await expect.poll(() => lines.count()).toBeGreaterThan(1000);
+  expect(await lines.count()).toBeLessThan(3000);
+});
+
 test('facts that are forgotten and added quickly leave all other changes of the file alone', async () => {
   const { daemon, agent, chat, url, read } = await start();
   const text = ['eins', 'zwei', 'zwei', 'drei', 'vier'].map((fact) => `- ${fact}\n`).join('');

@@ -1,7 +1,8 @@
 import { agentOwner } from '@norv/shared/agent-owner';
 import { errorText } from '@norv/shared/errors';
+import { thousands } from '@norv/shared/format';
 import type { Agent, HistoryEntry } from '@norv/shared/records/agent';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatShortDate } from '../../client/format.ts';
 import { loadAppState } from '../../client/loaders.ts';
@@ -181,17 +182,27 @@ function HistoryRow({ agentId, entry, isNewest, isOpen, onToggle, reset }: Histo
   );
 }
 
+/** A rewritten file may have tens of thousands of lines, which would freeze the page when drawn at once. */
+const LINES_AT_ONCE = 1000;
+
 /** A diff as git writes it; undefined while it loads. */
 function DiffView({ text }: { text: string | undefined }) {
+  const lines = useMemo(() => gitDiffLines(text ?? ''), [text]);
+  const [shown, setShown] = useState(LINES_AT_ONCE);
   if (text === undefined) return <Skeleton className="h-4" />;
-  const lines = gitDiffLines(text);
   if (lines.length === 0) return <p className="text-text-3">Keine Textänderung.</p>;
+  const left = lines.length - shown;
   return (
     <DiffBox>
-      {lines.map((line, index) => (
+      {lines.slice(0, shown).map((line, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a commit never change
         <DiffLine key={index} kind={line.kind} text={line.text} />
       ))}
+      {left > 0 && (
+        <Button size="sm" variant="link" className="mx-3" onClick={() => setShown(shown + LINES_AT_ONCE)}>
+          Mehr zeigen · noch {thousands(left)} {left === 1 ? 'Zeile' : 'Zeilen'}
+        </Button>
+      )}
     </DiffBox>
   );
 }

@@ -1,0 +1,335 @@
+/** The quick call and its settings, against a real daemon. Only the desktop app is played. */
+
+import { inflateSync } from 'node:zlib';
+import type { QuickCallChanges, QuickCallSettings } from '@norv/shared/desktop-bridge';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Page } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+import { enrolWakeWord } from '../../web/src/call/wake/enrolment.ts';
+import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { type PlayedDesktop, playDesktop } from '../fakes/desktop-bridge.ts';
+import { type FakeSpeech, startSpeech } from '../fakes/speech.ts';
+import { heardSpeech, spokenInOneGo } from '../fakes/voice.ts';
+import { type CallTraffic, countOpenAudio, giveMicrophone, playWav, watchCalls } from './microphone.ts';
+import { blankPage, type PageOptions, SIZES, startWithPage } from './page.ts';
+import { playRecogniser } from './recogniser.ts';
+import { openSettings } from './settings.ts';
+
+/** The size of the desktop app's panel. */
+const PANEL = { width: 380, height: 620 };
+const NO_MODEL = { error: 'Das Sprachmodell ist noch nicht freigegeben.' };
+
+interface House {
+  daemon: TestDaemon;
+  speech: FakeSpeech;
+  ada: Agent;
+  ben: Agent;
+}
+
+async function openHouse(): Promise<House> {
+  const speech = await startSpeech();
+  onTestFinished(() => speech.close());
+  const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, NORV_OPENAI_URL: speech.url } });
+  await daemon.api('PUT', '/api/speech/key', { key: `sk-${'test'.repeat(6)}` });
+  const hire = async (name: string, role: string) =>
+    (await daemon.api<{ agent: Agent }>('POST', '/api/agents', { name, role })).body.agent;
+  return { daemon, speech, ada: await hire('Ada', 'Rechnet und plant'), ben: await hire('Ben', 'Schreibt') };
+}
+
+/** The settings that the desktop app keeps. Both its windows have the same. */
+function storedSettings(wakeword: Partial<QuickCallSettings['wakeword']> = {}) {
+  const settings: QuickCallSettings = {
+    shortcut: 'Control+Alt+Space',
+    agent: 'last',
+    corner: 'right',
+    // Enough for a busy machine.
+    followUpSeconds: 600,
+    lastAgentId: null,
+    platform: 'linux',
+    shortcutActive: true,
+    wakeword: { enabled: false, sensitivity: 'normal', templates: [], pauseOnBattery: true, ...wakeword },
+    listenPaused: null,
+  };
+  return {
+    current: settings,
+    update({ wakeword, ...others }: QuickCallChanges): QuickCallSettings {
+      Object.assign(settings, others);
+      Object.assign(settings.wakeword, wakeword);
+      return settings;
+    },
+  };
+}
+
+interface OpenedPage {
+  page: Page;
+  desktop: PlayedDesktop;
+  call: CallTraffic;
+  /** What the page has written to the console. */
+  log: string[];
+}
+
+interface OpenOptions extends PageOptions {
+  stored?: ReturnType<typeof storedSettings>;
+  /** What the recogniser hears in every recording. Without it there is no speech model. */
+  recogniser?: string;
+}
+
+async function openApp(address: string, options: OpenOptions = {}): Promise<OpenedPage> {
+  const { stored = storedSettings(), recogniser, ...pageOptions } = options;
+  const page = await blankPage(pageOptions);
+  await giveMicrophone(page);
+  if (recogniser) await playRecogniser(page, recogniser);
+  // Without a graphics card, the figure in 3D would keep the page from hearing the first words.
+  await page.addInitScript(() => {
+    HTMLCanvasElement.prototype.getContext = () => null;
+  });
+  const call = watchCalls(page);
+  const log: string[] = [];
+  page.on('console', (line) => log.push(line.text()));
+  const desktop = await playDesktop(page, {
+    quickCall: {
+      settings: () => stored.current,
+      updateSettings: (changes: QuickCallChanges) => stored.update(changes),
+      onOpen: () => {},
+      onCloseRequest: () => {},
+      onState: () => {},
+      close: () => {},
+      rememberAgent: (agentId: string) => void Object.assign(stored.current, { lastAgentId: agentId }),
+      setInteractive: () => {},
+      openInMain: () => {},
+      holdListening: () => {},
+      saveRecordings: () => null,
+      voskModel: () => (recogniser ? new Uint8Array([1]) : NO_MODEL),
+      wakeword: () => void desktop.emit('quickCall.onOpen', { agentId: null, via: 'wakeword' }),
+    },
+  });
+  await page.goto(address);
+  return { page, desktop, call, log };
+}
+
+/** Opens the panel's page, which is hidden until the desktop app opens it. */
+async function openPanel({ daemon }: House, options: OpenOptions = {}): Promise<OpenedPage> {
+  const opened = await openApp(`${daemon.url}/#/quick-call`, { viewport: PANEL, ...options });
+  await opened.page.locator('.quick-call').waitFor({ state: 'attached' });
+  return opened;
+}
+
+const pressShortcut = ({ desktop }: OpenedPage) =>
+  desktop.emit('quickCall.onOpen', { agentId: null, via: 'shortcut' });
+const heldKeys = ({ desktop }: OpenedPage) =>
+  desktop.calls.filter(([name]) => name === 'quickCall.holdListening').map((call) => call.slice(1));
+
+/** Resolves when the microphone has been open for a moment: the page has to know the background first. */
+const hasListened = (page: Page) =>
+  page.waitForFunction(() => {
+    const contexts = window.testAudio.contexts.filter(({ state }) => state !== 'closed');
+    return contexts.length > 0 && contexts.every(({ currentTime }) => currentTime > 0.7);
+  });
+
+test('a typed question is answered as text only; the text goes along to the next agent and into the chat', async () => {
+  const house = await openHouse();
+  const opened = await openPanel(house);
+  const { page, desktop, call } = opened;
+  for (const colorScheme of ['light', 'dark'] as const) {
+    await page.emulateMedia({ colorScheme });
+    expect(isTransparent(await page.screenshot({ omitBackground: true }))).toBe(true);
+  }
+
+  await pressShortcut(opened);
+  const field = page.getByRole('textbox', { name: /^Nachricht an / });
+  await expect.poll(() => field.evaluate((element) => element === document.activeElement)).toBe(true);
+  await page.keyboard.type('@ada Wie ist der Plan?');
+  await page.getByRole('textbox', { name: 'Nachricht an Ada' }).waitFor();
+  expect(await field.inputValue()).toBe('Wie ist der Plan?');
+  await page.keyboard.press('Enter');
+  await page.getByText('Du schreibst „Wie ist der Plan?“.').waitFor();
+  expect(call.received.filter(({ type }) => type === 'sentence')).toEqual([]);
+
+  await page.keyboard.type('Und morgen?');
+  await page.keyboard.press('Tab');
+  await page.getByRole('textbox', { name: 'Nachricht an Ben' }).waitFor();
+  expect(await field.inputValue()).toBe('Und morgen?');
+  await expect.poll(() => call.received.filter(({ type }) => type === 'ready').length).toBeGreaterThan(2);
+  await page.keyboard.press('Control+Enter');
+  await expect.poll(() => desktop.calls.at(-1)?.[0]).toBe('quickCall.openInMain');
+  const chats = await house.daemon.api<{ chats: { id: string; agentId: string }[] }>('GET', '/api/state');
+  const bensChat = chats.body.chats.find(({ agentId }) => agentId === house.ben.id);
+  expect(desktop.calls.at(-1)?.[1]).toBe(`/chats/${bensChat?.id}`);
+  expect(desktop.calls.some(([name]) => name === 'quickCall.close')).toBe(true);
+  await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 0, contexts: 0 });
+});
+
+test('text that a busy agent never got is back in the field, and the panel stays', async () => {
+  const house = await openHouse();
+  const stored = storedSettings();
+  stored.update({ agent: house.ada.id });
+  const full = await openApp(`${house.daemon.url}/#/call/${house.ada.id}`);
+  await expect.poll(() => full.call.received.some(({ type }) => type === 'ready')).toBe(true);
+  expect(heldKeys(full)).toEqual([['call', true]]);
+
+  const panel = await openPanel(house, { stored });
+  await panel.page.clock.install();
+  // The daemon's answer comes only after the text was sent.
+  let answer = () => {};
+  const isTyped = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await panel.page.routeWebSocket(/\/call\?mode=quick-call$/, (socket) => {
+    const server = socket.connectToServer();
+    server.onClose(
+      (code, reason) => void isTyped.then(() => socket.close({ code: code ?? 1000, reason: reason ?? '' })),
+    );
+  });
+  await pressShortcut(panel);
+  const field = panel.page.getByRole('textbox');
+  await field.fill('Erster Satz.');
+  await field.press('Enter');
+  await field.fill('Zweiter');
+  answer();
+  await panel.page.getByText('Ada ist gerade im Anruf — ruf gleich noch mal.').waitFor();
+  expect(await field.inputValue()).toBe('Erster Satz. Zweiter');
+  await field.press('Enter');
+  await panel.page.getByText('Nicht verbunden — dein Text bleibt stehen. Ruf gleich noch mal.').waitFor();
+  await panel.page.clock.runFor(30_000);
+  expect(await field.inputValue()).toBe('Erster Satz. Zweiter');
+  await field.fill('');
+  await panel.page.clock.runFor(10_000);
+  await expect.poll(() => panel.desktop.calls.at(-1)?.[0]).toBe('quickCall.close');
+});
+
+test('the wake word opens the panel, and the question after it is heard from its first syllable', async () => {
+  const house = await openHouse();
+  const takes = Array.from({ length: 5 }, (_, index) => heardSpeech('Hey Norv', index));
+  const { templates } = enrolWakeWord(takes);
+  const wakeword = { enabled: true, templates };
+  const question = 'wie spät ist es denn jetzt?';
+  const phrase = spokenInOneGo(['Hey Norv', question], 7);
+
+  // A recogniser that hears something else refuses the hit.
+  const refusing = await openPanel(house, { stored: storedSettings(wakeword), recogniser: '[unk]' });
+  await expect.poll(() => refusing.log.join()).toMatch(/Spracherkennung bereit.*Rufwort: hört zu/);
+  await hasListened(refusing.page);
+  await playWav(refusing.page, phrase);
+  await expect.poll(() => refusing.log.join()).toContain('Spracherkennung lehnt ab');
+  expect(refusing.desktop.calls.some(([name]) => name === 'quickCall.wakeword')).toBe(false);
+  await refusing.page.context().close();
+
+  const panel = await openPanel(house, { stored: storedSettings(wakeword) });
+  const { page, desktop } = panel;
+  let calls = 0;
+  // The daemon is ready six seconds after the panel has opened.
+  await page.routeWebSocket(/\/call\?mode=quick-call$/, (socket) => {
+    calls++;
+    const server = socket.connectToServer();
+    const isReady = new Promise((resolve) => setTimeout(resolve, 6000));
+    server.onMessage((message) => void isReady.then(() => socket.send(message)));
+  });
+  await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 1, contexts: 1 });
+  // While listening is paused, the microphone is closed.
+  await desktop.emit('quickCall.onState', { ...storedSettings(wakeword).current, listenPaused: 'auf Akku' });
+  await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 0, contexts: 0 });
+  await desktop.emit('quickCall.onState', storedSettings(wakeword).current);
+  await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 1, contexts: 1 });
+  expect(calls).toBe(0);
+
+  await hasListened(page);
+  house.speech.transcripts.push('Wie spät ist es denn jetzt?\n---\n#say Gleich Mittag.');
+  await playWav(page, phrase);
+  await page.getByText('Gleich Mittag.', { exact: true }).waitFor();
+  const [utterance] = house.speech.utterances;
+  if (!utterance) throw new Error('Nothing was recognised');
+  expect(calls).toBe(1);
+  expect(likeness(utterance, spokenInOneGo([question], 7))).toBeGreaterThan(0.8);
+});
+
+test('five takes teach the wake word; the probe hears it, and a recogniser that never does is left out', async () => {
+  const house = await openHouse();
+  const stored = storedSettings();
+  const opened = await openApp(house.daemon.url, { stored, recogniser: 'hallo', viewport: SIZES.desktop });
+  const { page } = opened;
+  const dialog = await openSettings(page, 'Zuruf');
+  const speakTake = async (take: number) => {
+    await dialog.getByText(`Sag „Hey Norv“ (${take}/5)`).waitFor();
+    await hasListened(page);
+    await playWav(page, spokenInOneGo(['Hey Norv'], take));
+  };
+
+  // Closed in the middle of a take.
+  await dialog.getByRole('button', { name: 'Einsprechen' }).click();
+  for (const take of [1, 2]) await speakTake(take);
+  await dialog.getByText('Sag „Hey Norv“ (3/5)').waitFor();
+  await page.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'hidden' });
+  await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 0, contexts: 0 });
+  expect(heldKeys(opened).at(-1)).toEqual(['settings', false]);
+  expect(stored.current.wakeword.templates).toEqual([]);
+
+  await openSettings(page, 'Zuruf');
+  // Escape ends the capture of a shortcut, and not the settings.
+  await dialog.getByRole('button', { name: 'Ändern' }).click();
+  await page.keyboard.press('Escape');
+  await dialog.getByRole('button', { name: 'Ändern' }).click();
+  await page.keyboard.press('Control+Shift+K');
+  await dialog.getByText('Strg+Umschalt+K').first().waitFor();
+
+  await dialog.getByRole('button', { name: 'Einsprechen' }).click();
+  for (const take of [1, 2, 3, 4, 5]) await speakTake(take);
+  await dialog.getByText(/^Streuung 0\.\d{3} · Schwelle 0\.\d{3}$/).waitFor();
+  expect(await dialog.getByRole('switch', { name: 'Zuruf per Stimme' }).isChecked()).toBe(true);
+  await dialog.getByText(/^Das Sprachmodell erkennt „Hey Norv“ bei dir nicht/).waitFor();
+  expect(stored.current.wakeword).toMatchObject({ enabled: true, confirm: false });
+
+  await dialog.getByRole('button', { name: '10 s testen' }).click();
+  await dialog.getByText('lauscht … sag „Hey Norv“').waitFor();
+  await hasListened(page);
+  await playWav(page, spokenInOneGo(['Hey Norv'], 8));
+  await dialog.getByText(/^0\.0\d\d ✓$/).waitFor();
+  await expect.poll(() => heldKeys(opened).at(-1)).toEqual(['settings', false]);
+  await page.context().close();
+
+  const panel = await openPanel(house, { stored, recogniser: 'hallo' });
+  await expect.poll(() => countOpenAudio(panel.page)).toEqual({ tracks: 1, contexts: 1 });
+  await hasListened(panel.page);
+  await playWav(panel.page, spokenInOneGo(['Hey Norv'], 9));
+  await panel.page.getByRole('textbox').waitFor();
+});
+
+/** A PNG without a single visible pixel. */
+function isTransparent(png: Buffer): boolean {
+  const data: Buffer[] = [];
+  for (let offset = 8; offset < png.length; ) {
+    const length = png.readUInt32BE(offset);
+    if (png.toString('latin1', offset + 4, offset + 8) === 'IDAT') {
+      data.push(png.subarray(offset + 8, offset + 8 + length));
+    }
+    offset += 12 + length;
+  }
+  // Each row begins with the number of its filter.
+  const rowSize = 1 + 4 * png.readUInt32BE(16);
+  return inflateSync(Buffer.concat(data)).every((byte, index) => byte === 0 || index % rowSize === 0);
+}
+
+/** How well the beginning of a WAV file of speech is found in 24 kHz PCM, from 0 to 1. */
+function likeness(pcm: Buffer, wav: Buffer): number {
+  // Low frequencies are enough, and take far less time.
+  const coarse = (data: Buffer, rate: number) =>
+    Array.from({ length: Math.floor((data.length / 2 / rate) * 2000) - 1 }, (_, index) => {
+      const start = Math.floor((index * rate) / 2000);
+      const end = Math.floor(((index + 1) * rate) / 2000);
+      let sum = 0;
+      for (let i = start; i < end; i++) sum += data.readInt16LE(2 * i);
+      return sum / (end - start);
+    });
+  const heard = coarse(pcm, 24_000);
+  const beginning = coarse(wav.subarray(44), 22_050);
+  const start = beginning.findIndex((value) => Math.abs(value) > 500);
+  const wanted = beginning.slice(start, start + 800);
+  const length = (values: number[]) => Math.hypot(...values);
+  let best = 0;
+  for (let offset = 0; offset + wanted.length <= heard.length; offset++) {
+    const piece = heard.slice(offset, offset + wanted.length);
+    const product = piece.reduce((sum, value, index) => sum + value * (wanted[index] ?? 0), 0);
+    best = Math.max(best, product / (length(piece) * length(wanted) + 1));
+  }
+  return best;
+}

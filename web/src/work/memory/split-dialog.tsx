@@ -126,16 +126,18 @@ function SplitChoices({ items, shared, onChange, disabled }: SplitChoicesProps) 
         <span className="mr-auto text-text-2 tabular-nums">
           {shared.size} für alle · {items.length - shared.size} nur für mich
         </span>
-        <Button size="sm" disabled={disabled || shared.size === 0} onClick={() => share(() => false)}>
-          Alle für mich
-        </Button>
-        <Button
-          size="sm"
-          disabled={disabled || shared.size === items.length}
-          onClick={() => share(() => true)}
-        >
-          Alle für alle
-        </Button>
+        <span className="flex gap-2">
+          <Button size="sm" disabled={disabled || shared.size === 0} onClick={() => share(() => false)}>
+            Alle für mich
+          </Button>
+          <Button
+            size="sm"
+            disabled={disabled || shared.size === items.length}
+            onClick={() => share(() => true)}
+          >
+            Alle für alle
+          </Button>
+        </span>
       </header>
       <ul className="divide-y divide-line">
         {items.map(({ id, text, source, agent }) => (

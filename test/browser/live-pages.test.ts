@@ -323,6 +323,25 @@ test('an open page shows mails and notes again once its new version is confirmed
   await expect.poll(values).toEqual(['Geheimnis', ['Milch']]);
 });
 
+test('requests for the data that fail are repeated without a click', async () => {
+  const { url, save, write } = await start();
+  const artifactId = await save(BOARD, { datasets: { a: {} } });
+  const { page, inFrame } = await openViewer(url, artifactId);
+  await connected(inFrame);
+  const value = () => inFrame().evaluate(() => norv.data('a'));
+  write(artifactId, 'a', 'alt');
+  await expect.poll(value).toBe('alt');
+  const failure = { status: 503, json: { error: 'Gerade nicht' } };
+  await page.route('**/data/a', (route) => route.fulfill(failure), { times: 1 });
+  await page.route('**/live', (route) => route.fulfill(failure), { times: 2 });
+  write(artifactId, 'a', 'x'.repeat(20_000));
+  await expect.poll(value).toBe('x'.repeat(20_000));
+  expect(await page.evaluate('problems')).toEqual([
+    '„a“ nicht geladen: Gerade nicht',
+    'Live-Daten nicht geladen: Gerade nicht',
+  ]);
+});
+
 test('an answer that an event has overtaken changes nothing', async () => {
   const { url, save, write } = await start();
   const artifactId = await save(BOARD, { datasets: { a: {}, b: {} } });

@@ -33,6 +33,8 @@ import { api } from '../../client/api/index.ts';
 const MAX_CONFIRMATIONS = 3;
 const INSTRUCTION_MAX_CHARS = 2000;
 const WAITS_FOR_PERSON = 'Bestätigung im Viewer ausstehend';
+/** A display on the wall has nobody to reload it, so failed requests for its data are repeated. */
+const RETRY_MS = 10_000;
 
 export interface ShownPage {
   artifact: Pick<Artifact, 'id' | 'schema'>;
@@ -91,6 +93,9 @@ export class BridgeHost {
   #clock = 0;
   readonly #changedAt = new Map<string, number>();
   #lastLoad = 0;
+  /** Set after the first of several failed loads in a row, the only one that is reported. */
+  #isFailing = false;
+  #retry: ReturnType<typeof setTimeout> | undefined;
 
   /** `onProblem` receives German sentences about data that could not be loaded or sent. */
   constructor(onProblem: (message: string) => void) {
@@ -154,6 +159,7 @@ export class BridgeHost {
   async load(): Promise<void> {
     const artifactId = this.#page?.artifact.id;
     if (!artifactId) return;
+    clearTimeout(this.#retry);
     this.#clock += 1;
     const started = this.#clock;
     this.#lastLoad = started;
@@ -161,6 +167,7 @@ export class BridgeHost {
       const live = await api.live(artifactId);
       if (this.#lastLoad !== started) return;
       this.#loaded = true;
+      this.#isFailing = false;
       this.#change({
         datasets: this.#mergeDatasets(live.datasets, started),
         activities: new Map(live.activities.map((activity) => [activity.agentId, activity])),
@@ -169,8 +176,16 @@ export class BridgeHost {
       });
       this.#sendInit();
     } catch (error) {
-      if (this.#lastLoad === started) this.#onProblem(`Live-Daten nicht geladen: ${errorText(error)}`);
+      if (this.#lastLoad !== started) return;
+      if (!this.#isFailing) this.#onProblem(`Live-Daten nicht geladen: ${errorText(error)}`);
+      this.#isFailing = true;
+      this.#loadLater();
     }
+  }
+
+  #loadLater(): void {
+    clearTimeout(this.#retry);
+    this.#retry = setTimeout(() => void this.load(), RETRY_MS);
   }
 
   /** Takes every event of the daemon. */
@@ -208,6 +223,7 @@ export class BridgeHost {
     window.removeEventListener('message', this.#onWindowMessage);
     this.attach(null);
     this.#closePort();
+    clearTimeout(this.#retry);
     this.#link = null;
     this.#page = null;
     this.#lastLoad = 0;
@@ -259,6 +275,7 @@ export class BridgeHost {
       (error) => {
         if (!this.#isLatest(artifactId, name, changed)) return;
         this.#onProblem(`„${name}“ nicht geladen: ${errorText(error)}`);
+        this.#loadLater();
       },
     );
   }
@@ -320,9 +337,13 @@ export class BridgeHost {
   /** Asks the daemon whether this very page went out sealed. Without its yes the page gets no app data. */
   async #confirm(link: FrameLink): Promise<void> {
     const artifactId = this.#page?.artifact.id;
-    if (!artifactId) return;
-    const sealed = await api.bridgeSealed(artifactId, link.nonce).catch(() => false);
-    if (onConfirmed(link, this.#link, sealed)) this.#sendInit();
+    if (!artifactId || link !== this.#link) return;
+    try {
+      const sealed = await api.bridgeSealed(artifactId, link.nonce);
+      if (onConfirmed(link, this.#link, sealed)) this.#sendInit();
+    } catch {
+      setTimeout(() => void this.#confirm(link), RETRY_MS);
+    }
   }
 
   #closePort(): void {

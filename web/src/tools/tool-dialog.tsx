@@ -37,5 +37,5 @@ export function ToolDialog({ title, subtitle, onClose, wide, footer, children }:
  * away from it. Its parent has to be a flex column: in a grid, it could not leave its own row.
  */
 export function DialogError({ text }: { text: string | null | undefined }) {
-  return <ErrorNote text={text} className="sticky -top-1.5 -bottom-4 z-10" />;
+  return <ErrorNote text={text} className="sticky top-0 -bottom-2 z-10" />;
 }

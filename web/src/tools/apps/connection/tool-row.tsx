@@ -44,7 +44,9 @@ export const ToolRow = memo(function ToolRow({ tool, onChange }: ToolRowProps) {
           className="flex min-w-0 flex-[1_1_14rem] items-center gap-1.5 rounded-control py-1 text-left outline-none focus-visible:outline-2 focus-visible:outline-focus"
         >
           <ChevronRightIcon aria-hidden className={cx('flex-none', isOpen && 'rotate-90')} />
-          <span className="min-w-0 truncate font-mono text-label">{name}</span>
+          <span className={cx('min-w-0 font-mono text-label', isOpen ? 'wrap-anywhere' : 'truncate')}>
+            {name}
+          </span>
           {title && title !== name && (
             <span className="min-w-0 shrink-[2] truncate text-label text-text-3 max-sm:hidden">{title}</span>
           )}

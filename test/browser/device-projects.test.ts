@@ -145,6 +145,13 @@ test('the owner sets up git, and a branch that was not pushed needs two presses 
   expect(
     (await daemon.api<{ branches: unknown[] }>('GET', `/api/projects/${id}/git`)).body.branches,
   ).toHaveLength(1);
-  await discard.press('Enter');
+  // The daemon refuses while the run is still ending, and the button then stays as it is.
+  const discarded = page.getByText(/^norv\/.* verworfen\.$/);
+  await expect
+    .poll(async () => {
+      if (await discard.isVisible()) await discard.press('Enter', { timeout: 2000 }).catch(() => {});
+      return discarded.count();
+    })
+    .toBe(1);
   await page.getByText('1 Auftrag liegt auf einem Branch').waitFor({ state: 'detached' });
 });

@@ -136,10 +136,13 @@ describe.runIf(hasContainers())('a task with a browser', () => {
     }
     await expect.poll(() => site.state.text, PATIENCE).toBe('Grüße €');
     await page.keyboard.press('Control+a');
-    // The view gives a copy up when the computer is too slow, and a person would then press the key again.
+    // A slow computer needs a while for a copy, and each further press would begin it anew.
+    let pressedAt = 0;
     const copy = async () => {
-      await page.keyboard.press('Control+c');
-      await page.waitForTimeout(5000);
+      if (Date.now() - pressedAt > 20_000) {
+        pressedAt = Date.now();
+        await page.keyboard.press('Control+c');
+      }
       return page.evaluate(() => navigator.clipboard.readText());
     };
     await expect.poll(copy, PATIENCE).toBe('Grüße €');

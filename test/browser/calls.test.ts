@@ -231,9 +231,11 @@ test('noise starts no utterance; without the model, the level alone finds a ques
 
 test('a call ends with a sentence when another window takes it over, and when the daemon is killed', async () => {
   const house = await openHouse();
-  const first = await callAda(house);
-  const second = await callAda(house);
-  await first.page.getByText('Anruf auf einem anderen Gerät übernommen.').waitFor();
+  const first = await callAda(house, { withModel: false });
+  const [second] = await Promise.all([
+    callAda(house, { withModel: false }),
+    first.page.getByText('Anruf auf einem anderen Gerät übernommen.').waitFor(),
+  ]);
   await house.daemon.kill('SIGKILL');
   await second.page.getByText('Anruf nicht möglich — ist norvd erreichbar?').waitFor();
   for (const { page } of [first, second]) {
@@ -310,6 +312,7 @@ test('a call is held on a phone by touch, and by keyboard alone', async () => {
     viewport: SIZES.phone,
     hasTouch: true,
     colorScheme: 'dark',
+    withModel: false,
     prepare: (page) => page.addInitScript(() => localStorage.setItem('norv.call.mode', 'hold')),
   });
   await isSilent(page);
@@ -347,7 +350,7 @@ test('a call is held on a phone by touch, and by keyboard alone', async () => {
 
 test('when the voice fails in the middle of an answer, the browser speaks the rest', async () => {
   const house = await openHouse();
-  const { page } = await callAda(house, { prepare: giveVoice });
+  const { page } = await callAda(house, { prepare: giveVoice, withModel: false });
   await isSilent(page);
   const answer = LONG_ANSWER.slice(0, 4);
   const requests = house.speech.requests.filter(({ service }) => service === 'speech').length;
@@ -365,21 +368,19 @@ test("the browser's own microphone is heard, and over plain http a sentence says
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   const file = join(folder, 'question.wav');
   const question = asBuffer(resample(asSamples(spoken('Hörst du mich?').subarray(44)), 22_050));
-  // The greeting is over when the question begins.
-  await writeFile(
-    file,
-    wavFrom(Buffer.concat([Buffer.alloc(2 * RATE * 6), question, Buffer.alloc(2 * RATE)])),
-  );
-  const browser = await launch([`--use-file-for-fake-audio-capture=${file}%noloop`]);
+  // Chromium repeats the file. On a busy machine it skips parts of it, and then one of the next questions is heard.
+  await writeFile(file, wavFrom(Buffer.concat([Buffer.alloc(2 * RATE * 10), question])));
+  const browser = await launch([`--use-file-for-fake-audio-capture=${file}`]);
   onTestFinished(() => browser.close());
   const page = await browser.newPage({ locale: 'de-DE' });
+  page.setDefaultTimeout(120_000);
   await page.addInitScript(skipTour);
   await page.addInitScript(withoutWebGl);
-  house.speech.transcripts.push('Hörst du mich?\n---\n#say Ja, gut sogar.');
+  house.speech.transcripts.push(...Array(50).fill('Hörst du mich?\n---\n#say Ja, gut sogar.'));
   await page.goto(`${house.daemon.url}/#/chats/${house.chat.id}`);
   await page.getByRole('button', { name: 'Ada anrufen' }).waitFor();
   await page.keyboard.press('Control+Shift+A');
-  await page.getByText('Ja, gut sogar.', { exact: true }).waitFor();
+  await page.getByText('Ja, gut sogar.', { exact: true }).first().waitFor();
   await page.goto(`${house.daemon.url.replace('127.0.0.1', 'norvd.test')}/#/call/${house.agent.id}`);
   await page
     .getByText('Kein Zugriff aufs Mikrofon: der Browser erlaubt es nur über https oder localhost')

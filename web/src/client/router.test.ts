@@ -53,3 +53,14 @@ test('the way back stays inside the app, also from a page that was opened direct
   await page.settled();
   expect(currentRoute()).toEqual({ section: 'chats', id: 'cht_1' });
 });
+
+test('the way back from where a call led does not call again', async () => {
+  const { currentRoute, navigate } = router;
+  navigate({ section: 'chats', id: 'cht_2' });
+  navigate({ section: 'call', id: 'agt_1' });
+  navigate({ section: 'tasks', id: 'tsk_2' });
+  expect(currentRoute()).toEqual({ section: 'tasks', id: 'tsk_2' });
+  history.back();
+  await page.settled();
+  expect(currentRoute()).toEqual({ section: 'chats', id: 'cht_2' });
+});

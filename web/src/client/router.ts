@@ -67,9 +67,16 @@ export function currentRoute(): Route {
   return current;
 }
 
-/** Goes to a route with a new entry in the browser's history; nothing happens when it is shown already. */
+/**
+ * Goes to a route with a new entry in the browser's history; nothing happens when it is shown already. The entry of a call
+ * is replaced, because the way back would call again.
+ */
 export function navigate(route: Route): void {
   if (routeHash(parseRoute()) === routeHash(route)) return;
+  if (current.section === 'call') {
+    replaceRoute(route);
+    return;
+  }
   location.hash = routeHash(route);
   follow();
 }

@@ -65,6 +65,17 @@ test.each<[name: string, lose: (live: LiveEvents) => void]>([
   expect(page.isClosed).toBe(true);
 });
 
+test('a link that is lost before the first answer to a greeting leaves no gap either', () => {
+  const live = new LiveEvents(async () => null);
+  const page = openPage(live);
+  live.receive(batch('a', 1));
+  live.loseLink();
+  // Events 2 to 4 were sent meanwhile.
+  live.receive(batch('a', 5));
+  live.greeted(hello(5));
+  expect(page.isClosed).toBe(true);
+});
+
 test('a page that names its last event gets those after it first', async () => {
   const live = new LiveEvents(async () => ({ boot: 'a', seq: 3, reload: false, events: numbered(2, 3) }));
   const page = openPage(live, 'since=1&boot=a');

@@ -39,7 +39,8 @@ export class LiveEvents {
   readonly sockets = new Map<WebSocket, Frame[] | null>();
   /** Resolves to the body of the server's answer to a GET. */
   readonly #ask: (path: string) => Promise<unknown>;
-  #greetedAt = 0;
+  /** When the server last answered, or else when the Bridge began: a new device's first greetings can get lost. */
+  #greetedAt = Date.now();
   #linkWasLost = false;
   #isCatchingUp = false;
   /** Batches that arrive while missed events are being fetched. */
@@ -76,7 +77,7 @@ export class LiveEvents {
   /** The server has answered a greeting, which also says that it sends events to this device again. */
   greeted({ version, boot, seq }: HelloAnswer): void {
     const silence = Date.now() - this.#greetedAt;
-    const mayHaveGap = this.#greetedAt > 0 && (this.#linkWasLost || silence > SILENCE_MS);
+    const mayHaveGap = this.#linkWasLost || silence > SILENCE_MS;
     const isFirst = this.hello.boot === null;
     this.#greetedAt = Date.now();
     this.#linkWasLost = false;

@@ -16,39 +16,35 @@ export interface CallCardsProps {
   progress: CallProgress;
 }
 
-/** What happens beside the conversation: the agent's running tasks, and cards to decide. */
+/**
+ * What happens beside the conversation: the agent's running tasks, and cards to decide. The card that the agent asks about,
+ * or else the newest one, scrolls into view.
+ */
 export function CallCards({ tasks, cards, progress }: CallCardsProps) {
-  const asked = cards.find(({ id }) => id === progress.askedId);
-  const current = asked ?? cards.at(-1);
+  const current = cards.find(({ id }) => id === progress.askedId) ?? cards.at(-1);
+  const currentCard = useRef<HTMLDivElement>(null);
+  const ids = cards.map(({ id }) => id).join();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new card moves the others
+  useEffect(() => {
+    currentCard.current?.scrollIntoView({ block: 'start', behavior: scrollBehavior() });
+  }, [current?.id, ids]);
+
   return (
     <CardDisplayContext value="compact">
       {tasks.map((task) => (
         <CallTaskTile key={task.id} task={task} />
       ))}
       {cards.map((message) => (
-        <CallCard key={message.id} message={message} progress={progress} isCurrent={message === current} />
+        <div
+          key={message.id}
+          ref={message === current ? currentCard : undefined}
+          className="grid flex-none scroll-mt-2 gap-1.5"
+        >
+          <MessageCard message={message} />
+          <ApprovalHint message={message} progress={progress} />
+        </div>
       ))}
     </CardDisplayContext>
-  );
-}
-
-interface CallCardProps {
-  message: Message;
-  progress: CallProgress;
-  /** The card that the agent asks about, or else the newest one. It scrolls into view. */
-  isCurrent: boolean;
-}
-
-function CallCard({ message, progress, isCurrent }: CallCardProps) {
-  const root = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    if (isCurrent) root.current?.scrollIntoView({ block: 'nearest', behavior: scrollBehavior() });
-  }, [isCurrent]);
-  return (
-    <div ref={root} className="grid flex-none gap-1.5">
-      <MessageCard message={message} />
-      <ApprovalHint message={message} progress={progress} />
-    </div>
   );
 }
 

@@ -34,7 +34,7 @@ function CallScreen({ agent }: { agent: Agent }) {
   const { playback, readLevels } = usePlayback(client, root);
   const [hasSubtitles, setHasSubtitles] = useState(true);
   const directChatId = useAppStore((state) => selectDirectChat(state, agent.id)?.id);
-  const cards = useCallCards(progress.chatId ?? directChatId ?? null);
+  const cards = useCallCards(progress.chatId ?? directChatId ?? null, progress.askedId);
   const tasks = useAppStore(({ app }) => app?.tasks ?? emptyList).filter(
     ({ agentId, status }) => agentId === agent.id && (status === 'running' || status === 'waiting'),
   );

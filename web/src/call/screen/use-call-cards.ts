@@ -21,8 +21,11 @@ const CARDS_MAX = 4;
 /** Cards that came right before the call belong to it. */
 const BEFORE_CALL_MS = 5000;
 
-/** The cards that came up in the call, behind the approvals that waited before it. */
-export function useCallCards(chatId: string | null): Message[] {
+/**
+ * The cards that came up in the call, behind the approvals that waited before it. Of many cards only the newest are shown,
+ * and always the one with the id `askedId`.
+ */
+export function useCallCards(chatId: string | null, askedId: string | null): Message[] {
   const messages = useAppStore((state) => (chatId ? state.messages[chatId] : undefined));
   const needsYou = useAppStore((state) => state.needsYou);
   const [callStart] = useState(() => new Date(Date.now() - BEFORE_CALL_MS).toISOString());
@@ -45,5 +48,9 @@ export function useCallCards(chatId: string | null): Message[] {
     ({ id, chatId: at, card }) =>
       at === chatId && card?.type === 'approval' && !recent.some((message) => message.id === id),
   );
-  return [...waiting, ...recent].slice(-CARDS_MAX);
+  // The inbox begins with the newest.
+  const cards = [...waiting.toReversed(), ...recent];
+  const shown = cards.slice(-CARDS_MAX);
+  const asked = cards.find(({ id }) => id === askedId);
+  return asked && !shown.includes(asked) ? [asked, ...shown.slice(1)] : shown;
 }

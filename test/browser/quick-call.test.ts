@@ -1,5 +1,9 @@
 /** The quick call and its settings, against a real daemon. Only the desktop app is played. */
 
+import { spawnSync } from 'node:child_process';
+import { mkdir, mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { inflateSync } from 'node:zlib';
 import type { QuickCallChanges, QuickCallSettings } from '@norv/shared/desktop-bridge';
 import type { Agent } from '@norv/shared/records/agent';
@@ -293,6 +297,51 @@ test('five takes teach the wake word; the probe hears it, and a recogniser that 
   await playWav(panel.page, spokenInOneGo(['Hey Norv'], 9));
   await panel.page.getByRole('textbox').waitFor();
 });
+
+test('a speech model that cannot be loaded leaves no worker, and replaces the stored one; the panel listens without it', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'norv-model-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  await mkdir(join(folder, 'model'));
+  const archive = new Uint8Array(spawnSync('tar', ['-cz', '-C', folder, 'model']).stdout);
+
+  const house = await openHouse();
+  const { templates } = enrolWakeWord([1, 2, 3].map((index) => heardSpeech('Hey Norv', index)));
+  const { page, desktop, log } = await openPanel(house, {
+    stored: storedSettings({ enabled: true, templates }),
+  });
+  const failures = () => log.filter((line) => line.startsWith('[zuruf] Sprachmodell nicht verfügbar')).length;
+  await expect.poll(failures).toBe(1);
+  desktop.answer({ quickCall: { voskModel: () => archive } });
+  for (const expected of [2, 3]) {
+    await page.reload();
+    await expect.poll(failures).toBe(expected);
+    await expect.poll(() => page.workers().length).toBe(0);
+    const models = await page.evaluate(listStoredModels);
+    expect(models.length).toBeLessThanOrEqual(1);
+    expect(models).not.toContain('old');
+  }
+  expect(log.filter((line) => line.includes('Versuch 3')).length).toBe(2);
+  expect(await countOpenAudio(page)).toEqual({ tracks: 1, contexts: 1 });
+});
+
+/** Runs in the page. Answers the models that the recogniser's library has stored, and then adds another. */
+async function listStoredModels(): Promise<string[]> {
+  const settled = <T>(request: IDBRequest<T>) =>
+    new Promise<T>((resolve, reject) => {
+      request.onsuccess = () => resolve(request.result);
+      request.onerror = () => reject(request.error);
+    });
+  const opening = indexedDB.open('/vosk', 21);
+  opening.onupgradeneeded = () => {
+    opening.result.createObjectStore('FILE_DATA').createIndex('timestamp', 'timestamp');
+  };
+  const database = await settled(opening);
+  const store = database.transaction('FILE_DATA', 'readwrite').objectStore('FILE_DATA');
+  const paths = await settled(store.getAllKeys());
+  await settled(store.put({ timestamp: new Date(), mode: 0o40755 }, '/vosk/old'));
+  database.close();
+  return [...new Set(paths.map((path) => `${path}`.split('/')[2] ?? ''))];
+}
 
 /** A PNG without a single visible pixel. */
 function isTransparent(png: Buffer): boolean {

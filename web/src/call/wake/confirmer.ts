@@ -82,9 +82,10 @@ export class SpeechConfirmer {
     await removeStoredModels();
     const url = URL.createObjectURL(new Blob([bytes], { type: 'application/gzip' }));
     const model = new Model(url, -1);
+    // The library's own `terminate` leaves the worker alive when no model was loaded.
+    const { worker } = model as unknown as { worker: Worker };
     const end = () => {
-      // The library's own `terminate` leaves the worker alive when no model was loaded.
-      (model as unknown as { worker: Worker }).worker.terminate();
+      worker.terminate();
       URL.revokeObjectURL(url);
     };
     const loaded = new Promise<void>((resolve, reject) => {
@@ -95,6 +96,11 @@ export class SpeechConfirmer {
       model.on('error', (message) =>
         reject(new Error(('error' in message && message.error) || 'Fehler im Worker')),
       );
+      worker.addEventListener('error', (event) => {
+        // The library fails once more after an archive that it can't read.
+        event.preventDefault();
+        reject(new Error(event.message || 'Fehler im Worker'));
+      });
     });
     try {
       await withTimeout(loaded, timeoutMs, 'Worker starten');

@@ -169,6 +169,7 @@ test('a run of the CEO has the tools that fit its occasion', async () => {
     'merge_projects',
     'remember_name',
     'read_chat',
+    'norv_help',
   ]);
   gate.open();
   await answered(daemon, chat.id, 'Gut');
@@ -210,7 +211,7 @@ test('a routine lets the CEO hand out work at its times, and only read when a we
   };
   const handOut = ['create_task', 'delegate', 'start_round'];
   const propose = ['propose_agents', 'change_agent', 'propose_plan', 'move_task'];
-  const read = ['norv_status', 'skills', 'projects'];
+  const read = ['norv_status', 'skills', 'projects', 'norv_help'];
   const neverWoken = ['set_department_lead', 'remember_name', 'read_chat'];
   const offered = (words: string) => {
     const names = allowedTools(FAKE_LOG, words);

@@ -47,7 +47,7 @@ export function ceoTools(engine: Engine, ceo: Agent, chat: Chat, context: CeoRun
     ...ceoProjects.tools(ceo, chat, { direct: () => !wake() && levelNow(store, ceo) !== 'L0' }),
     rememberNameTool(engine, chat, context),
     readChatTool(engine, chat, context),
-    ...helpTool(),
+    helpTool(),
   ];
   return tools.filter(({ name }) => isOffered(name, ceo, chat, context));
 }

@@ -57,7 +57,8 @@ test('a link from the system asks once, and a no changes nothing', async () => {
   await page.getByRole('heading', { name: 'Willkommen bei Norvd' }).waitFor();
 
   const query = new URLSearchParams({
-    directUrl: daemon.url,
+    // Without its slashes, the address still leads to the daemon and not to the relay's host.
+    directUrl: daemon.url.replace('//', ''),
     secret: 's',
     relay: `ws://${stranger.host}`,
     pub: 'a'.repeat(64),

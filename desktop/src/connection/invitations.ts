@@ -5,7 +5,7 @@
  * A link from the system can come from any web page, and one from a relay from anybody who runs it. Both would sign this
  * computer in at a stranger's server, so the person is asked first, in a dialog that no page can answer.
  */
-import { hostOf, parseInvitation } from '@norv/nostr/invitation';
+import { addressOf, parseInvitation } from '@norv/nostr/invitation';
 import { pubkeyOf } from '@norv/nostr/keys';
 import { RENDEZVOUS_RELAYS, receiveRendezvous, rendezvousKey, rendezvousLink } from '@norv/nostr/rendezvous';
 import { errorText } from '@norv/shared/errors';
@@ -195,15 +195,22 @@ function rendezvousRelays(): readonly string[] {
   return own.length > 0 ? own : RENDEZVOUS_RELAYS;
 }
 
-/** The hosts as they are really connected to: the text of a link could show another one. */
+/**
+ * The hosts that pairing really connects to. They are read from the very addresses that it uses, and as it reads them:
+ * "https:evil.example", without slashes, is a valid address too.
+ */
 function describeLink(link: string): { host: string | null; relayHost: string | null } {
   try {
-    const { host, directUrl, relay } = parseInvitation(link);
-    return { host: hostOf(directUrl ?? '') ?? hostOf(host ?? ''), relayHost: hostOf(relay ?? '') };
+    const invitation = parseInvitation(link);
+    return { host: hostIn(addressOf(invitation)), relayHost: hostIn(invitation.relay ?? '') };
   } catch {
     // The start page tells what is wrong with the link.
     return { host: null, relayHost: null };
   }
+}
+
+function hostIn(address: string): string | null {
+  return (URL.canParse(address) && new URL(address).host) || null;
 }
 
 function isPairLink(link: unknown): link is string {

@@ -73,6 +73,12 @@ export function parseInvitation(input: string, address = ''): Invitation {
   return { ...none, code: code || null, host: trimTrailing(host, '/') || hostOf(address) };
 }
 
+/** The address at which `pair` looks for the server; empty when the invitation has none. */
+export function addressOf({ host, directUrl }: Pick<Invitation, 'host' | 'directUrl'>): string {
+  if (!directUrl && !host) return '';
+  return trimTrailing(directUrl ?? `${isLoopback(host ?? '') ? 'http' : 'https'}://${host}`, '/');
+}
+
 /**
  * Fails with a German message for the person. `onWaiting` gets a text to show whenever the device still has to be
  * approved on another one. `sk` is the device's secret key, where it has one already.
@@ -88,10 +94,7 @@ export async function pair(
   if (!code && !secret) throw new Error('Code fehlt.');
   if (code && normalizeCode(code).length < CODE_MIN) throw new Error('Der Code ist zu kurz.');
 
-  const address = trimTrailing(
-    invitation.directUrl ?? `${isLoopback(host) ? 'http' : 'https'}://${host}`,
-    '/',
-  );
+  const address = addressOf(invitation);
   if (!transportAllowed(address, { localNetwork: true })) {
     throw new Error(
       `Die Adresse ${host} ist ungültig oder unverschlüsselt (http). Codes gehen nie im Klartext ins Internet.`,
@@ -185,8 +188,8 @@ async function getJson(url: string, accept = 'application/json'): Promise<Record
   }
 }
 
-/** The host of an address, with its port; null when there is none. */
-export function hostOf(address: string): string | null {
+/** The host of an address that a person may have typed without its scheme. Null when there is none. */
+function hostOf(address: string): string | null {
   const text = address.trim();
   if (!text || text.length > ADDRESS_MAX) return null;
   const url = /^[a-z]+:\/\//.test(text) ? text.replace(/^ws/, 'http') : `https://${text}`;

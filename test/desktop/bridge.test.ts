@@ -65,7 +65,7 @@ test('a person chats, sends a photo and decides a card', async () => {
 test('what an agent wrote while the relay was away, or before a restart, is in the page by itself', async () => {
   const { page, relay, daemon, restart } = await openHidden(WITH_COMMAND_LINE);
   await say(page, 'Erzähl\n---\n#say Anfang\n#wait 4000\n#say und Ende');
-  await page.getByText('Anfang').waitFor();
+  await page.getByText('Anfang', { exact: true }).waitFor();
   await relay.stop();
   await new Promise((resolve) => setTimeout(resolve, 6000));
   await relay.restart();

@@ -49,7 +49,9 @@ export default defineConfig({
         test: {
           name: 'rules',
           include: ['{shared,packages/*,server,web,desktop}/src/**/*.test.{ts,tsx}'],
+          setupFiles: ['test/wait-for.ts'],
           testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
       },
       folderProject('daemon', WITH_DAEMON, 120_000),

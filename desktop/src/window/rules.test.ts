@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { KeyInput, PermissionRequest, PlatformName } from '../platform/index.ts';
 import { decideKey } from './key-capture.ts';
 import {
+  decideFrameNavigation,
   decideMainNavigation,
   decideOtherNavigation,
   decideSignInPopup,
@@ -30,6 +31,15 @@ test.each([
 });
 
 test('pages stay where they belong', () => {
+  const frames = {
+    [`${SERVER}/api/artifact`]: 'allowed',
+    'blob:null/1': 'allowed',
+    'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/index.html': 'allowed',
+    'chrome-extension://aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa/index.html': 'refused',
+    'https://a.example/?stolen': 'refused',
+  };
+  for (const [address, decision] of Object.entries(frames))
+    expect([address, decideFrameNavigation(address, SERVER)]).toEqual([address, decision]);
   expect(decideMainNavigation('http://norvd.firma.de/', SERVER)).toBe('outside');
   expect(decideMainNavigation('data:text/html,a', SERVER)).toBe('allowed');
   expect(decideMainNavigation('smb://share', SERVER)).toBe('refused');

@@ -55,9 +55,13 @@ export function decideSignInPopup(address: string): OpenDecision {
 
 export type NavigationDecision = 'allowed' | 'outside' | 'refused';
 
+/** Chromium shows a PDF in frames of its own viewer, which it puts into the frame of the file. */
+const PDF_VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/';
+
 /** Embedded frames stay with the app's origin, so that an agent's page can't carry data out in an address. */
 export function decideFrameNavigation(address: string, targetOrigin: string): NavigationDecision {
-  return hasOrigin(address, targetOrigin) || /^(blob|about):/i.test(address) ? 'allowed' : 'refused';
+  const isLocal = /^(blob|about):/i.test(address) || address.startsWith(PDF_VIEWER);
+  return isLocal || hasOrigin(address, targetOrigin) ? 'allowed' : 'refused';
 }
 
 export function decideMainNavigation(address: string, targetOrigin: string): NavigationDecision {

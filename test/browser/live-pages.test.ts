@@ -189,6 +189,24 @@ test('the page’s requests wait for the person, and three at most', async () =>
   expect(instruct.mock.calls).toEqual([[artifactId, 'x'.repeat(2000), null, 'usr_owner']]);
 });
 
+test('a confirmation counts only for the version of the page that asked for it', async () => {
+  const { url, save } = await start();
+  const schema = (instruction: string) => ({
+    datasets: { a: {} },
+    actions: { go: { label: 'Sortieren', instruction, confirm: true } },
+  });
+  const artifactId = await save(BOARD, schema('Sortiere'));
+  const { page, inFrame, see } = await openViewer(url, artifactId);
+  await connected(inFrame);
+  await inFrame().evaluate(() => norv.action('go'));
+  await save('<p>Neue Fassung</p>', schema('Leere die Liste'), artifactId);
+  await see('Neue Fassung');
+  await page.evaluate('host.decide(host.getState().confirmations[0].key, true)');
+  expect(await page.evaluate('problems')).toEqual([
+    'Das ist Version 1 — Eingaben gehen nur in der aktuellen Version 2.',
+  ]);
+});
+
 /** Counts what reaches an address outside of the daemon. */
 async function listen(): Promise<{ url: string; requests: string[] }> {
   const requests: string[] = [];

@@ -49,7 +49,15 @@ export interface ShownPage {
 /** A request of the page that the person has to confirm. */
 export type Confirmation = { key: number } & (
   | { kind: 'instruct'; text: string }
-  | { kind: 'action'; name: string; label: string; agentId: string; args: unknown }
+  | {
+      kind: 'action';
+      name: string;
+      label: string;
+      agentId: string;
+      args: unknown;
+      /** Of the page that asked. In a later one the action may be another, which the person hasn't read. */
+      version: number;
+    }
 );
 
 export interface BridgeState {
@@ -207,12 +215,12 @@ export class BridgeHost {
   async decide(key: number, accept: boolean): Promise<void> {
     const item = this.#state.confirmations.find((confirmation) => confirmation.key === key);
     if (!item || !this.#page) return;
-    const { artifact, version } = this.#page;
+    const { artifact } = this.#page;
     this.#change({ confirmations: this.#state.confirmations.filter((other) => other !== item) });
     if (!accept) return;
     try {
       if (item.kind === 'instruct') await api.instructArtifact(artifact.id, item.text);
-      else await api.artifactAction(artifact.id, item.name, item.args, version, true);
+      else await api.artifactAction(artifact.id, item.name, item.args, item.version, true);
     } catch (error) {
       this.#onProblem(errorText(error));
     }
@@ -454,7 +462,7 @@ async function startAction(scope: RequestScope, { name, args = null }: Fields): 
   }
   jsonOf(args);
   const answer = await api.artifactAction(artifact.id, name, args, version);
-  return answer.ok ? undefined : ask({ kind: 'action', name, args, ...answer.confirm });
+  return answer.ok ? undefined : ask({ kind: 'action', name, args, version, ...answer.confirm });
 }
 
 async function instruct({ ask }: RequestScope, { text }: Fields): Promise<unknown> {

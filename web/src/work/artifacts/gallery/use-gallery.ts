@@ -103,13 +103,18 @@ export function useGallery(filter: ArtifactFilter): Gallery {
       if (!state.hasMore || state.isLoadingMore) return;
       setState((old) => ({ ...old, isLoadingMore: true, error: null }));
       // The daemon no longer counts what was deleted since, so neither does the offset.
-      void request(ARTIFACTS_PAGE_SIZE, shown, (page, hasMore) =>
-        setState((old) => {
-          const known = new Set(old.artifacts?.map(({ id }) => id));
-          const added = page.filter(({ id }) => !known.has(id));
-          return { ...old, artifacts: [...(old.artifacts ?? []), ...added], hasMore, isLoadingMore: false };
-        }),
-      );
+      void request(ARTIFACTS_PAGE_SIZE, shown, (page, hasMore) => {
+        const known = new Set(state.artifacts?.map(({ id }) => id));
+        const added = page.filter(({ id }) => !known.has(id));
+        setState((old) => ({
+          ...old,
+          artifacts: [...(old.artifacts ?? []), ...added],
+          hasMore,
+          isLoadingMore: false,
+        }));
+        // New data have moved artifacts that were not listed yet to the front, past this page.
+        if (added.length < page.length && shown + added.length <= MAX_RELOADED) reload();
+      });
     },
   };
 }

@@ -1,9 +1,14 @@
 /** The team as a list, as a network and as an organisation chart. */
+import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Department } from '@norv/shared/records/project';
 import type { Locator, Page } from 'playwright-core';
-import { expect, test } from 'vitest';
+import { expect, inject, test } from 'vitest';
+import { testAgent } from '../../server/src/db/store/testing.ts';
 import { ok } from '../daemon/stamina/site.ts';
+import { FROM_OUTSIDE } from '../daemon/start.ts';
+import { FakeComputers } from '../fakes/computers.ts';
+import { startWithPeople } from '../fakes/people.ts';
 import { openPage, startWithPage } from './page.ts';
 
 const TEAM = 30;
@@ -93,4 +98,32 @@ test('the network shows the whole team, follows the pointer and the keyboard, an
   await page.getByText('unterstellt: Agent 4').waitFor();
   await page.keyboard.press('Enter');
   await page.getByRole('heading', { name: 'Agent 8', exact: true }).waitFor();
+});
+
+test('only the owner is asked for the login for containers, and only until it is stored', async () => {
+  const { engine, url, mia } = await startWithPeople({
+    with: { computer: new FakeComputers() },
+    server: {
+      webDir: join(inject('installation'), 'web/dist'),
+      runtimeStatus: () => ({ name: 'claude-cli', ready: true }),
+    },
+  });
+  testAgent(engine.store, { name: 'Ada' });
+  const extraHTTPHeaders = { ...FROM_OUTSIDE, authorization: `Bearer ${mia.token}` };
+  const [page, member] = [
+    await openPage(`${url}/#/agents`),
+    await openPage(`${url}/#/agents`, { extraHTTPHeaders }),
+  ];
+  const title = 'Agenten laufen noch auf deinem Mac';
+  const token = page.getByLabel('Claude-Token');
+  await token.fill('falsch');
+  await token.press('Enter');
+  await page.getByText('Das sieht nicht nach einem Token').waitFor();
+  expect(await token.inputValue()).toBe('falsch');
+  await member.getByText('in deinem Team').waitFor();
+  expect(await member.getByText(title).count()).toBe(0);
+
+  await token.fill(` sk-ant-oat01-${'a'.repeat(40)} `);
+  await token.press('Enter');
+  await page.getByText(title).waitFor({ state: 'detached' });
 });

@@ -283,6 +283,38 @@ test('a thumbnail gets neither the keyboard nor a dialog', async () => {
   expect(dialogs).toEqual([]);
 });
 
+test('thumbnails that keep taking the focus, also from each other, go', async () => {
+  const { daemon, chat, save } = await startScene();
+  const view = await openPage(`${daemon.url}/#/chats/${chat.id}`);
+  const composer = view.getByRole('textbox', { name: /Ada/ });
+  await composer.click();
+  const greedy = page('<input autofocus><script>setInterval(() => focus(), 30)</script>');
+  const titles = ['Gierig', 'Neidisch'];
+  const arrivals = titles.map((title) =>
+    view.locator(`[data-card] iframe[title=${title}]`).waitFor({ state: 'attached' }),
+  );
+  await save(...titles.map((title) => ({ title, content: greedy })));
+  await Promise.all(arrivals);
+  await expect.poll(() => view.locator('[data-card] iframe').count()).toBe(0);
+  await view.keyboard.type('Der Satz bleibt ganz.');
+  expect(await composer.inputValue()).toBe('Der Satz bleibt ganz.');
+});
+
+test('"Mehr laden" also reaches pages whose new data have moved them to the front', async () => {
+  const { daemon, save, artifacts } = await startScene();
+  const schema = { datasets: { cards: {} } };
+  const titles = Array.from({ length: 26 }, (_, index) => `Tafel ${index}`);
+  await save(...titles.map((title) => ({ title, content: page(title), live: true, schema })));
+  await expect.poll(async () => (await artifacts()).length).toBe(26);
+  const view = await openPage(`${daemon.url}/#/artifacts`);
+  const cards = view.getByRole('list', { name: 'Artefakte' }).getByRole('listitem');
+  await expect.poll(() => cards.count()).toBe(24);
+  const last = (await artifacts()).at(-1);
+  await daemon.api('PUT', `/api/artifacts/${last?.id}/data/cards`, { value: 1 });
+  await view.getByRole('button', { name: 'Mehr laden' }).click();
+  await cards.getByText(last?.title ?? '', { exact: true }).waitFor();
+});
+
 test('at most twelve thumbnails run, and "Mehr laden" reaches each artifact once after some are deleted', async () => {
   const { daemon, chat, save, artifacts } = await startScene();
   const number = (title: string, index: number) => ({ title, content: page(`<h1>${index}</h1>`) });

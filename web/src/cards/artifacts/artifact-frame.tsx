@@ -1,6 +1,8 @@
 import type { ArtifactKind } from '@norv/shared/records/artifact';
 import { ARTIFACT_SANDBOX } from '@norv/shared/sandbox';
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { ArtifactKindIcon } from '../../widgets/artifacts.tsx';
 import { MarkdownFilePreview } from '../../work/artifacts/markdown-file-preview.tsx';
 import { guardFocus } from './guard-focus.ts';
 
@@ -41,10 +43,23 @@ const REVEAL_AT_LATEST_MS = 3000;
 function Thumbnail({ url, title }: { url: string; title: string }) {
   const [isLoaded, setIsLoaded] = useState(false);
   const [isShown, setIsShown] = useState(false);
+  const [takesFocus, setTakesFocus] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => setIsShown(true), isLoaded ? REVEAL_AFTER_LOAD_MS : REVEAL_AT_LATEST_MS);
     return () => clearTimeout(timer);
   }, [isLoaded]);
+  const guard = useCallback(
+    // At once, because until then the page gets what the person types.
+    (frame: HTMLIFrameElement) => guardFocus(frame, () => flushSync(() => setTakesFocus(true))),
+    [],
+  );
+  if (takesFocus) {
+    return (
+      <span className="grid size-full place-items-center bg-quiet text-text-3 [&>.lucide]:size-7">
+        <ArtifactKindIcon kind="html" />
+      </span>
+    );
+  }
   return (
     <span
       className="block size-full overflow-hidden bg-[white]"
@@ -52,7 +67,7 @@ function Thumbnail({ url, title }: { url: string; title: string }) {
     >
       {/* Pages are made for a screen, so they are laid out at twice the size of the box and scaled down. */}
       <iframe
-        ref={guardFocus}
+        ref={guard}
         src={url}
         title={title}
         sandbox={THUMBNAIL_SANDBOX}

@@ -24,7 +24,7 @@ const LISTED = 5;
 /** The CEO, with the latest conversations below. */
 export function CeoEntry({ route }: { route: Route }) {
   const [listed, setListed] = useState(() => readStorage(LISTED_KEY) !== 'closed');
-  const narrow = useSidebar()?.narrow;
+  const sidebar = useSidebar();
   const ceo = useAppStore((state) => selectAgent(state, CEO_ID));
   const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
   const talks = useMemo(() => ceoChats(chats), [chats]);
@@ -42,7 +42,7 @@ export function CeoEntry({ route }: { route: Route }) {
 
   return (
     <SidebarLink
-      to={{ section: narrow ? 'ceo' : 'chats' }}
+      to={{ section: sidebar?.narrow ? 'ceo' : 'chats' }}
       label={name}
       icon={<CeoFigure className="w-5" />}
       active={route.section === 'ceo' || (route.section === 'chats' && !route.id)}
@@ -56,7 +56,8 @@ export function CeoEntry({ route }: { route: Route }) {
         ) : hiddenNews ? (
           <StatusDot tone="accent" title="Neue Nachricht vom CEO" />
         ) : (
-          ceo?.model && <Badge>{capitalised(ceo.model)}</Badge>
+          // The strip of icons has no room for a word.
+          !sidebar?.folded && ceo?.model && <Badge>{capitalised(ceo.model)}</Badge>
         )
       }
       action={

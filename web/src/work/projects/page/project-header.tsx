@@ -39,7 +39,7 @@ export function ProjectHeader({ project, parent, members, details, openSettings 
           {members.length > 0 && (
             <div
               title={`Leitung und Mitglieder: ${members.map(({ name }) => name).join(', ')}`}
-              className="mr-1 flex -space-x-1.5 max-lg:hidden"
+              className="mr-1 flex items-center -space-x-1.5 max-lg:hidden"
             >
               {members.slice(0, SHOWN_AGENTS).map((agent) => (
                 <button
@@ -47,7 +47,7 @@ export function ProjectHeader({ project, parent, members, details, openSettings 
                   type="button"
                   aria-label={agent.name}
                   onClick={() => navigate({ section: 'agents', id: agent.id })}
-                  className="rounded-full"
+                  className="flex rounded-full"
                 >
                   <AgentAvatar agent={agent} size="md" status={false} />
                 </button>

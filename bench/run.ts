@@ -20,6 +20,7 @@ import { search } from './search.ts';
 import { spreadsheet } from './spreadsheet.ts';
 import { start } from './start.ts';
 import { table } from './table.ts';
+import { wakeWord } from './wake-word.ts';
 
 const FIGURES: Figure[] = [
   start,
@@ -40,6 +41,7 @@ const FIGURES: Figure[] = [
   nodes,
   search,
   ceo,
+  wakeWord,
 ];
 
 const wanted = process.argv.slice(2);

@@ -12,7 +12,7 @@ export function QuickCallRow() {
   return (
     settings && (
       <SettingsRow k="Zuruf (aus jeder App)">
-        <span className="flex items-center justify-end gap-3">
+        <span className="flex flex-wrap items-center justify-end gap-x-3 gap-y-1">
           <ShortcutKeys settings={settings} />
           <Button size="sm" onClick={() => openSettings('quick-call')}>
             Ändern
@@ -31,7 +31,7 @@ export function ShortcutKeys({
 }) {
   const label = shortcutLabel(shortcut, platform);
   return (
-    <span className="flex items-center gap-2">
+    <span className="flex flex-wrap items-center justify-end gap-x-2">
       <span className="sr-only">{label}</span>
       <Kbd>{label}</Kbd>
       {!shortcutActive && <span className="text-waiting">belegt</span>}

@@ -34,7 +34,7 @@ export function ShortcutGroup({ settings, update }: QuickCallGroupProps) {
     >
       <SettingsList>
         <SettingsRow k="Zuruf öffnen">
-          <span className="flex items-center justify-end gap-3">
+          <span className="flex flex-wrap items-center justify-end gap-x-3 gap-y-1">
             {isCapturing ? (
               <span role="status" className="truncate text-text-3">
                 Kürzel drücken … (esc bricht ab)

@@ -49,7 +49,7 @@ export function VoiceTriggerSettings({ settings, update, reload }: VoiceTriggerS
     >
       <SettingsList>
         <SettingsRow k="Deine Stimme">
-          <span className="flex items-center justify-end gap-3">
+          <span className="flex flex-wrap items-center justify-end gap-x-3 gap-y-1">
             {isEnrolling ? (
               <>
                 <span role="status">
@@ -93,7 +93,7 @@ export function VoiceTriggerSettings({ settings, update, reload }: VoiceTriggerS
         </SettingsRow>
         {hasTemplates && (
           <SettingsRow k="Probe">
-            <span className="flex items-center justify-end gap-3">
+            <span className="flex flex-wrap items-center justify-end gap-x-3 gap-y-1">
               <span role="status" className="whitespace-normal">
                 {probe.text}
               </span>

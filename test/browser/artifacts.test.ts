@@ -187,7 +187,10 @@ test('"Ändern lassen…" leaves the focus in the instruction line, and closing 
   const { daemon, chat, save, artifacts } = await startScene();
   await save({
     title: 'Brett',
-    content: page('<h1>Karten</h1>'),
+    content: page(`<input><script>onload = () => {
+      document.querySelector('input').focus();
+      document.body.className = 'focused';
+    }</script>`),
     live: true,
     schema: { datasets: { cards: {} } },
   });
@@ -213,6 +216,7 @@ test('"Ändern lassen…" leaves the focus in the instruction line, and closing 
     await button.focus();
     await view.keyboard.press('Enter');
     await view.getByRole('menuitem', { name: 'Ändern lassen…' }).click();
+    await frameOf(view).locator('.focused').waitFor();
     await expect.poll(focused).toBe('Ada anweisen');
     await view.keyboard.press('Escape');
     await view.getByRole('dialog').waitFor({ state: 'detached' });

@@ -28,6 +28,8 @@ export interface LiveInstructionLineProps {
 
 /** The focus waits until the panel around the page has settled, which takes the focus itself when it opens. */
 const FOCUS_DELAY_MS = 150;
+/** Pages often focus a field of theirs while they load, which would get the instruction instead. */
+const FOCUS_KEPT_MS = 3000;
 
 /** The line under a live page in which a person tells its agents what to change. */
 export function LiveInstructionLine(props: LiveInstructionLineProps) {
@@ -45,8 +47,19 @@ export function LiveInstructionLine(props: LiveInstructionLineProps) {
   useEffect(() => {
     if (focus === null || focus === undefined) return;
     setOpen(true);
-    const timer = setTimeout(() => field.current?.focus(), FOCUS_DELAY_MS);
-    return () => clearTimeout(timer);
+    const take = () => field.current?.focus();
+    const takeBack = () => {
+      // Within the event the browser would still send the keys to the frame.
+      if (document.activeElement instanceof HTMLIFrameElement) setTimeout(take);
+    };
+    const timer = setTimeout(take, FOCUS_DELAY_MS);
+    const end = setTimeout(() => window.removeEventListener('blur', takeBack), FOCUS_KEPT_MS);
+    window.addEventListener('blur', takeBack);
+    return () => {
+      clearTimeout(timer);
+      clearTimeout(end);
+      window.removeEventListener('blur', takeBack);
+    };
   }, [focus]);
 
   function toggle(next: boolean): void {

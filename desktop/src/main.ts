@@ -82,9 +82,6 @@ export async function startDesktop(platform: Platform, env: NodeJS.ProcessEnv): 
     children.stopNode();
     daemon.stop();
   });
-  app.onActivate(() => {
-    if (!shell.mainPage()) void opener.openNorv();
-  });
   app.onAllWindowsClosed(() => {
     if (platform.name !== 'darwin' || settings.developmentUrl) app.quit();
   });
@@ -106,6 +103,10 @@ export async function startDesktop(platform: Platform, env: NodeJS.ProcessEnv): 
       if (!hasWindow) void opener.openNorv();
       return waitForWindow(shell, window);
     },
+  });
+  // A Mac also sends this while the app starts, when there can't be a window and no connection may be read yet.
+  app.onActivate(() => {
+    if (!shell.mainPage()) void opener.openNorv();
   });
   await invitations.acceptStartLink();
   await opener.openNorv();

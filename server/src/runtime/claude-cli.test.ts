@@ -75,7 +75,7 @@ describe('a run', () => {
     const { adapter, input } = testClaude({ bin: '/nirgends/claude' });
     expect((await adapter.check()).ready).toBe(false);
     expect(endOf(await eventsOf(adapter.start(input('Hallo'))))).toMatchObject({
-      message: 'CLI konnte nicht gestartet werden: spawn /nirgends/claude ENOENT',
+      message: expect.stringMatching(/^CLI konnte nicht gestartet werden: .* nicht installiert\./),
     });
   });
 

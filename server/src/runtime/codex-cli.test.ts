@@ -103,7 +103,7 @@ describe('a run', () => {
     const missing = new CodexCliAdapter({ prices, bin: '/nirgends/codex' });
     expect(endOf(await eventsOf(missing.start(input(''))))).toEqual({
       type: 'error',
-      message: 'Codex-CLI konnte nicht gestartet werden: spawn /nirgends/codex ENOENT',
+      message: expect.stringMatching(/^Codex-CLI konnte nicht gestartet werden: .* nicht installiert\./),
     });
   });
 });

@@ -117,7 +117,7 @@ describe('a run', () => {
     const missing = new GrokCliAdapter({ ...options, bin: '/nirgends/grok' });
     expect(endOf(await eventsOf(missing.start(input(''))))).toEqual({
       type: 'error',
-      message: 'Grok-CLI konnte nicht gestartet werden: spawn /nirgends/grok ENOENT',
+      message: expect.stringMatching(/^Grok-CLI konnte nicht gestartet werden: .* nicht installiert\./),
     });
     const tooLong = input('', { system: 'ä'.repeat(1_000_000) });
     expect(endOf(await eventsOf(adapter.start(tooLong)))).toMatchObject({

@@ -102,6 +102,10 @@ function launch(
   secret: SecretFile | null,
 ): RuntimeProcess {
   const child = explainingLongArguments(args, () => spawn(bin, args, { cwd, env, stdio: 'pipe' }));
+  // First of the listeners, so that all others report the explained error. The run folder exists, so the program is missing.
+  child.once('error', (error) => {
+    if (errorCode(error) === 'ENOENT') error.message = notInstalled(bin);
+  });
   const end = () => {
     child.kill('SIGTERM');
     secret?.remove();
@@ -144,6 +148,10 @@ export function explainingLongArguments<T>(args: string[], start: () => T): T {
 function tooLong(args: string[]): string {
   const longest = Math.max(...args.map((arg) => Buffer.byteLength(arg)));
   return `Die Anweisungen des Agenten sind mit ${Math.round(longest / 1024)} KB zu lang für einen Start. Kürze seine Stellenbeschreibung, die Anweisungen für alle (NORV.md) oder das Gedächtnis.`;
+}
+
+function notInstalled(bin: string): string {
+  return `„${bin}“ ist auf diesem Rechner nicht installiert. Installiere die CLI, oder starte Docker und hinterlege den Login unter Einstellungen → Modelle & Anmeldung.`;
 }
 
 /** What a session of the Claude command line leaves in the environment of whatever it starts. */

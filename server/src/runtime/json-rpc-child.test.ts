@@ -102,8 +102,8 @@ describe('a conversation in JSON-RPC', () => {
     const onGone = vi.fn();
     const handlers = { onNote: () => {}, onRequest: () => ({ result: null }), onGone };
     const rpc = jsonRpcChild(child, { label: 'Codex', ...handlers });
-    const reason = 'Codex-CLI konnte nicht gestartet werden: spawn /nirgends/codex ENOENT';
-    expect(rpcError(await rpc.request('eins', {}))).toBe(reason);
+    const reason = expect.stringMatching(/^Codex-CLI konnte nicht gestartet werden: .* nicht installiert\./);
+    expect(rpcError(await rpc.request('eins', {}))).toEqual(reason);
     expect(onGone).toHaveBeenCalledWith(reason);
     await rpc.close();
   });

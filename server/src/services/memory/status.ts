@@ -11,6 +11,8 @@ import { BACKPRESSURE } from './vectors/index.ts';
 const MIB = 1024 * 1024;
 /** A search should not take longer while the index is small. */
 const SLOW_SEARCH_MS = 40;
+/** Below this number of searches the 95th percentile is just the slowest one, which is often the first after a start. */
+const MIN_SEARCHES = 20;
 
 export function memoryStatus(engine: MemoryEngine, memory: Memory): MemoryStatus {
   const { models, indexBytes, ...vectors } = memory.vectors.status();
@@ -44,17 +46,20 @@ export function memoryStatus(engine: MemoryEngine, memory: Memory): MemoryStatus
     goldsetCount: goldsetCount(memory.root),
     weights: memory.weights,
   } satisfies Omit<MemoryStatus, 'hint'>;
-  return { ...status, hint: hints(status).join(' ') || null };
+  return { ...status, hint: hints(status, searchTimes.length).join(' ') || null };
 }
 
-function hints({
-  models,
-  embedder,
-  queue,
-  search,
-  query,
-  tier,
-}: Pick<MemoryStatus, 'models' | 'embedder' | 'queue' | 'search' | 'query' | 'tier'>): string[] {
+function hints(
+  {
+    models,
+    embedder,
+    queue,
+    search,
+    query,
+    tier,
+  }: Pick<MemoryStatus, 'models' | 'embedder' | 'queue' | 'search' | 'query' | 'tier'>,
+  searches: number,
+): string[] {
   const found: string[] = [];
   if (!models.some(({ status }) => status === 'active')) {
     const reason = embedder.hint ? ` ${embedder.hint}` : '';
@@ -63,7 +68,7 @@ function hints({
   if (queue.open > BACKPRESSURE) {
     found.push(`Gedächtnis holt auf: ${queue.open} offen — Nachlese läuft solange nur für Aufträge.`);
   }
-  if (tier === 'S1' && (search.p95 ?? 0) > SLOW_SEARCH_MS) {
+  if (tier === 'S1' && searches >= MIN_SEARCHES && (search.p95 ?? 0) > SLOW_SEARCH_MS) {
     found.push('Suche p95 > 40 ms — S2-Ausbau (Suche in Worker-Threads mit SIMD-WebAssembly) empfohlen.');
   }
   if (query.timeouts > 0 && (query.p50 ?? 0) > 0.8 * query.timeoutMs) {

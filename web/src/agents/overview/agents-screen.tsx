@@ -80,7 +80,7 @@ function AgentsOverview() {
     <>
       <PageHeader
         title="Agenten"
-        subtitle={agents.length > 0 && `${agents.length} in deinem Team`}
+        subtitle={hasTeam && `${agents.length} in deinem Team`}
         actions={
           <>
             {hasTeam && (

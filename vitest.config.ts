@@ -48,7 +48,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'rules',
-          include: ['{shared,packages/*,server,web,desktop}/src/**/*.test.{ts,tsx}'],
+          include: ['{shared,packages/*,server,web,desktop}/src/**/*.test.{ts,tsx}', 'tools/**/*.test.ts'],
           setupFiles: ['test/wait-for.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,

@@ -10,7 +10,7 @@ export const PRODUCT_URL = 'https://norvd.example';
 export const DOCS_URL = 'https://docs.norvd.example';
 
 /** Explains how to update a server. */
-export const UPDATE_GUIDE_URL = `${DOCS_URL}/update`;
+export const UPDATE_GUIDE_URL = `${DOCS_URL}/guides/updating`;
 
 /** Where the desktop app can be downloaded by hand. */
 export const DOWNLOAD_URL = `${PRODUCT_URL}/download`;

@@ -129,6 +129,18 @@ test('the CEO has three tasks under way at most, and none goes back to words tha
   await site.expectAtRest();
 });
 
+test('the CEO answers questions about Norvd from the manual', async () => {
+  const site = new Site();
+  const env = { FAKE_TOOL_LOG: join(site.root, 'tools') };
+  const daemon = await site.start({ env });
+  const chat = await ok<Chat>(daemon, 'POST', '/api/ceo/chats');
+  await expectAnswer(daemon, chat.id, 'Nachgesehen', tool('norv_help', { question: 'D101' }));
+  const [answer] = toolAnswers(env.FAKE_TOOL_LOG, 'norv_help');
+  expect(answer).toMatch(/Quelle: docs\/help\/d101\.mdx · https:[^ ]+\/help\/d101\n/);
+  expect(answer).toContain('`sudo systemctl start docker`');
+  await site.expectAtRest();
+});
+
 test('a run of the CEO has the tools that fit its occasion', async () => {
   const site = new Site();
   const FAKE_LOG = join(site.root, 'starts');

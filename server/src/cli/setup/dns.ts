@@ -29,7 +29,7 @@ export async function waitForDns(domain: string): Promise<void> {
       '',
       `  ${domain}  →  ${own[0] ?? '(IP dieses Servers)'}`,
       '',
-      `${present} Anleitung: ${DOCS_URL}/domain`,
+      `${present} Anleitung: ${DOCS_URL}/guides/domain`,
     ].join('\n'),
   );
   await wait(

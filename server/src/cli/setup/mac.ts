@@ -24,7 +24,7 @@ const OLDEST_MACOS = 14;
 const APP = '/Applications/Norv.app';
 const ORBSTACK = '/Applications/OrbStack.app';
 const ORBSTACK_URL = 'https://orbstack.dev';
-const MAC_PAGE = `${DOCS_URL}/mac`;
+const MAC_PAGE = `${DOCS_URL}/getting-started/mac`;
 
 export async function macSetup(args: Args, yes: boolean, preset: 'server' | 'local' | null): Promise<void> {
   begin('Mac einrichten');

@@ -22,8 +22,10 @@ test.each([
   ['thousands of underlined headings', `a${'\n=\na'.repeat(2000)}`],
   ['a table of a million cells', `${'|a'.repeat(400)}\n${'|-'.repeat(400)}${'\na'.repeat(2500)}`],
 ])('%s: the block is plain text, and its neighbours are formatted', (_name, block) => {
-  expect(render(`**davor**\n\n${block}\n\n**danach**`)).toBe(
-    `<div class="ui-prose"><p><strong>davor</strong></p>\n<p class="ui-prose-plain">${escaped(block)}</p>\n<p><strong>danach</strong></p></div>`,
+  const html = render(`**davor**\n\n${block}\n\n**danach**`);
+  // The classes of the outermost element depend on the longest word.
+  expect(html.slice(html.indexOf('>') + 1)).toBe(
+    `<p><strong>davor</strong></p>\n<p class="ui-prose-plain">${escaped(block)}</p>\n<p><strong>danach</strong></p></div>`,
   );
 });
 

@@ -172,6 +172,16 @@ test('a late answer about an earlier folder changes nothing', async () => {
   release();
   await answered;
   expect(await path.inputValue()).toBe(second);
+
+  rmSync(second, { recursive: true });
+  await button(page, 'Projekt anlegen').click();
+  const refusal = page.getByText('Ordner nicht gefunden:', { exact: false });
+  const isInSight = (element: Element) => {
+    const { x, y } = element.getBoundingClientRect();
+    return element.contains(document.elementFromPoint(x + 5, y + 5));
+  };
+  expect(await refusal.evaluate(isInSight)).toBe(true);
+  mkdirSync(second);
   await button(page, 'Projekt anlegen').click();
   await page.getByRole('heading', { name: 'neu', level: 2 }).waitFor();
   expect([existsSync(join(first, '.norv')), existsSync(join(second, '.norv/PROJECT.md'))]).toEqual([

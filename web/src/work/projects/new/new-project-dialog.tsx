@@ -81,7 +81,8 @@ function NewProjectForm({ parentId, isOpen }: { parentId: string | undefined; is
   const isReady = isOwn ? check !== null : name !== '';
   const parent = byId(projects, form.parentId);
 
-  function takeName({ name: found, existing: known }: ProjectFolderCheck): void {
+  function takeName({ name: folderName, existing: known }: ProjectFolderCheck): void {
+    const found = folderName.slice(0, NAME_MAX);
     setForm((now) => {
       if (!known && now.name.trim() && now.name !== givenName.current) return now;
       givenName.current = found;
@@ -139,6 +140,7 @@ function NewProjectForm({ parentId, isOpen }: { parentId: string | undefined; is
       initialFocus={nameField}
       footer={
         <>
+          <ErrorNote text={error} className="w-full" />
           <Button disabled={creation.isBusy} onClick={closeNewProject}>
             Abbrechen
           </Button>
@@ -202,7 +204,6 @@ function NewProjectForm({ parentId, isOpen }: { parentId: string | undefined; is
             onChange={(event) => set({ briefing: event.target.value })}
           />
         </Field>
-        <ErrorNote text={error} />
       </div>
     </Dialog>
   );

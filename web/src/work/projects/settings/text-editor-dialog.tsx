@@ -61,6 +61,7 @@ export function TextEditorDialog(props: TextEditorDialogProps) {
       description={description}
       footer={
         <>
+          <ErrorNote text={error} className="w-full" />
           <Button disabled={isBusy} onClick={() => setOpen(false)}>
             Abbrechen
           </Button>
@@ -91,7 +92,6 @@ export function TextEditorDialog(props: TextEditorDialogProps) {
             {OVERTAKEN}
           </p>
         )}
-        <ErrorNote text={error} />
       </div>
     </Dialog>
   );

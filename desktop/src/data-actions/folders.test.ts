@@ -11,8 +11,16 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import { assertDeletableDataDir, deleteDataDir, isInside, movePath, stashDataDir } from './folders.ts';
+import {
+  assertDeletableDataDir,
+  deleteDataDir,
+  isInside,
+  movePath,
+  removeDeleted,
+  stashDataDir,
+} from './folders.ts';
 
 function newFolder(parent = tmpdir()): string {
   const folder = mkdtempSync(join(parent, 'norv-folders-'));
@@ -61,6 +69,22 @@ test('a deletion ends with the lock, and leaves what a new daemon has begun', as
   });
   expect(atRelease).toEqual(['norvd.lock']);
   expect(readFileSync(join(folder, 'norv.db'), 'utf8')).toBe('new');
+});
+
+test('a deletion that is broken off leaves nothing that a new installation would use', async () => {
+  const folder = newFolder();
+  fill(folder);
+  const files = Array.from({ length: 300 }, (_, index) => join(folder, 'work/ada', `${index}`));
+  for (const file of files) writeFileSync(file, '');
+  const deletion = deleteDataDir(folder, () => {});
+  while (existsSync(join(folder, 'work'))) await nextTurn();
+  const left = readdirSync(folder);
+  await deletion;
+  expect(left).toEqual([expect.stringMatching(/^\.tmp-deleted-/), 'norvd.lock']);
+
+  mkdirSync(join(folder, left[0] ?? '', 'work'), { recursive: true });
+  await removeDeleted(folder);
+  expect(readdirSync(folder)).toEqual(['norvd.lock']);
 });
 
 test.runIf(existsSync('/dev/shm'))('a folder moves to another disk as a whole', async () => {

@@ -1,12 +1,14 @@
 /** Moving and deleting folders that hold a person's data. Documents and data may lie on different disks. */
 import { realpathSync } from 'node:fs';
-import { cp, lstat, mkdir, readdir, readlink, rename, rm, rmdir } from 'node:fs/promises';
+import { cp, lstat, mkdir, mkdtemp, readdir, readlink, rename, rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
 import { DAEMON_LOCK, fileStamp } from '@norv/shared/package-check';
 import { sha256File } from '../connection/move-client.ts';
 
 const DATABASE = 'norv.db';
+/** Begins the name of a folder in the data folder that holds what is being deleted. No package contains it. */
+const DELETED = '.tmp-deleted-';
 
 /** Whether a path is a folder or lies in it, links followed. */
 export function isInside(child: string, parent: string): boolean {
@@ -56,15 +58,24 @@ export async function movePath(from: string, to: string): Promise<void> {
 }
 
 /**
- * Deletes the data folder while its lock is held. The database goes first, so that what a broken-off deletion leaves is
- * taken for no installation. The lock goes last: a daemon that was started since then keeps its new folder.
+ * Deletes the data folder while its lock is held. Everything is renamed first, which takes no time, so that a deletion that
+ * is broken off leaves nothing that a new installation would take for its own. The lock goes last: a daemon that was
+ * started since then keeps its new folder.
  */
 export async function deleteDataDir(dataDir: string, releaseLock: () => void): Promise<void> {
   const names = (await readdir(dataDir)).filter((name) => name !== DATABASE && name !== DAEMON_LOCK);
-  for (const name of [DATABASE, ...names])
-    await rm(join(dataDir, name), { recursive: true, force: true, maxRetries: 3 });
+  const deleted = await mkdtemp(join(dataDir, DELETED));
+  for (const name of [DATABASE, ...names]) await rename(join(dataDir, name), join(deleted, name));
+  await removeDeleted(dataDir);
   releaseLock();
   await rmdir(dataDir).catch(() => {});
+}
+
+/** Deletes what a deletion has left that was broken off. */
+export async function removeDeleted(dataDir: string): Promise<void> {
+  const names = await readdir(dataDir).catch(() => []);
+  for (const name of names.filter((one) => one.startsWith(DELETED)))
+    await rm(join(dataDir, name), { recursive: true, force: true, maxRetries: 3 });
 }
 
 /** The real path of something that need not exist yet. */

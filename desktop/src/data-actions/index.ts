@@ -24,12 +24,14 @@ import type { Page } from '../platform/index.ts';
 import { profileKind } from '../services.ts';
 import type { Shell } from '../shell.ts';
 import { confirmSkippedLinks } from './archive.ts';
+import { removeDeleted } from './folders.ts';
 import { confirmNatively, handleShowInFolder, reportTo, thisDevice } from './frame.ts';
 import { LocalData } from './local-data.ts';
 import {
   localNorvdVersion,
   macInstallation,
   moveDataToServer,
+  removePackage,
   targetOf,
   windowsInstallation,
 } from './move.ts';
@@ -59,6 +61,7 @@ export class DataActions {
       this.#quit.abort();
       this.#data.release();
     });
+    void this.#clearUp();
     const { channels } = shell;
     handleShowInFolder(shell);
     channels.handle('norv:data-info', () => this.#info());
@@ -73,6 +76,16 @@ export class DataActions {
       this.#run(page, id, option, fields(options)),
     );
     channels.handle('norv:migration-cancel', (_sender, id) => this.#cancel(id));
+  }
+
+  /** Removes what a data action has left in which the app was killed, above all a package with the master key. */
+  async #clearUp(): Promise<void> {
+    try {
+      removePackage(this.#shell);
+      await removeDeleted(this.#data.dataDir);
+    } catch (error) {
+      console.warn('[norv-app] Reste einer Daten-Aktion', errorText(error));
+    }
   }
 
   #info(): DataInfo | null {

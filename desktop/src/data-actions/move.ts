@@ -3,7 +3,7 @@
  * wait until the server has taken it over, and put the local installation aside. Until the server has confirmed, every
  * failure brings the local installation back as it was.
  */
-import { randomBytes } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
 import { chmodSync, existsSync, mkdirSync, rmSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -131,20 +131,32 @@ export function targetOf(store: Profile, server: ProfileRecord, token: string | 
 
 type Target = NonNullable<ReturnType<typeof targetOf>>;
 
+/**
+ * A folder for nothing but the package, so that no unfinished file of the archiver is left either. Each installation always
+ * has the same one: the next start of the app finds it after a kill.
+ */
+function packageFolder({ settings }: Shell): string {
+  const installation = createHash('sha256').update(settings.dataDir).digest('hex').slice(0, 12);
+  return join(tmpdir(), `norv-migration-${installation}`);
+}
+
+export function removePackage(shell: Shell): void {
+  rmSync(packageFolder(shell), { recursive: true, force: true, maxRetries: 3 });
+}
+
 /** Writes, checks and uploads the package, which is gone afterwards in any case: it holds the master key. */
 async function sendPackage(
-  { installation, report, signal }: MoveParts,
+  { shell, installation, report, signal }: MoveParts,
   options: { target: Target; code: string | null; onSkipped: (links: SkippedLink[]) => void },
 ): Promise<{ token: string; importId: string; unpackedBytes: number }> {
   const { target, code, onSkipped } = options;
-  const name = `norv-migration-${randomBytes(6).toString('hex')}`;
-  // A folder of its own, so that no unfinished file of the archiver is left either.
-  const folder = join(tmpdir(), name);
-  const remove = () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  const remove = () => removePackage(shell);
   signal.addEventListener('abort', remove);
   try {
+    remove();
+    const folder = packageFolder(shell);
     mkdirSync(folder, { mode: 0o700 });
-    const file = join(folder, `${name}.tar.gz`);
+    const file = join(folder, `norv-migration-${randomBytes(6).toString('hex')}.tar.gz`);
     report.progress('Paket wird erstellt…');
     await installation.writePackage(file, signal);
     chmodSync(file, 0o600);

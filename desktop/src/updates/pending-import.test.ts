@@ -19,8 +19,16 @@ async function startServer(validToken: string, lastImport: object): Promise<stri
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
+const CONNECTION = {
+  route: 'direct',
+  relay: null,
+  norvdPub: null,
+  sk: null,
+  pairedAt: '2026-12-01T08:00:00.000Z',
+} as const;
+
 test.each([
-  ['applied', 'new', { id: 'imp_1', error: null }, { token: 'new', pending: null, questions: 0 }],
+  ['applied', 'new', { id: 'imp_1', error: null }, { token: 'new', pending: null, questions: 1 }],
   ['failed', 'old', { id: 'imp_1', error: 'Platte voll' }, { token: 'old', pending: null, questions: 1 }],
   ['another one', 'old', { id: 'imp_0', error: null }, { token: 'old', pending: 'new', questions: 0 }],
   ['unknown to both tokens', 'x', {}, { token: 'old', pending: 'new', questions: 0 }],
@@ -29,22 +37,20 @@ test.each([
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const plain = { encrypt: (text: string) => text, decrypt: (text: string) => text };
   const store = new Profile(join(folder, 'connections.json'), plain);
+  const local = { name: 'Dieser Mac', kind: 'local', address: 'http://127.0.0.1:4317' } as const;
+  store.create({ ...local, ...CONNECTION, deviceId: null, token: null });
   const { id } = store.create({
     name: 'Firma',
     kind: 'server',
     address: await startServer(validToken, lastImport),
-    route: 'direct',
-    relay: null,
-    norvdPub: null,
+    ...CONNECTION,
     deviceId: 'dev_1',
-    pairedAt: '2026-12-01T08:00:00.000Z',
     token: 'old',
-    sk: null,
   });
   store.setPendingToken(id, 'new', 'imp_1');
   const questions: Question[] = [];
   const ask = async (question: Question) => questions.push(question);
-  const [profile] = store.list();
+  const [, profile] = store.list();
   if (!profile) throw new Error('No profile');
   const settled = await resolvePendingImport({ ask }, store, profile);
   expect({

@@ -43,5 +43,17 @@ async function settle(shell: Pick<Shell, 'ask'>, store: Profile, profile: Profil
       cancelButton: 0,
     });
   }
-  if (result.state === 'done') await adoptImport(store, profile);
+  if (result.state !== 'done') return;
+  await adoptImport(store, profile);
+  // The app ended before it could put the local installation aside.
+  const local = store.list().find(({ kind }) => kind === 'local');
+  if (!local || store.pendingToken(profile)) return;
+  void shell.ask({
+    kind: 'info',
+    message: 'Der Datenumzug ist fertig',
+    detail: `Der Server hat die Daten übernommen. Auf „${local.name}“ läuft die bisherige Installation aber weiter, auch ihre Routinen. Wer sie nicht mehr braucht, wechselt dorthin und setzt sie unter Einstellungen → Verbindung & Daten zurück.`,
+    buttons: ['OK'],
+    defaultButton: 0,
+    cancelButton: 0,
+  });
 }

@@ -61,8 +61,9 @@ const NEVER_PACKED: ReadonlySet<string> = new Set([
   'import-code.json',
 ]);
 const TEMPORARY = /^\.tmp-|^norv\.db\.pre-\d+\.bak(?:\.tmp)?$/;
-/** Messages of the archivers about files that changed while they were read. Such a backup is still good. */
-const HARMLESS = /changed as we read it|removed before we read it|Exiting with failure|Error exit delayed/;
+/** Messages of the archivers that name no fault: about files that changed while they were read, and closing words. */
+const HARMLESS =
+  /changed as we read it|removed before we read it|Exiting with failure|Error exit delayed|is not recoverable/;
 
 /** Writes one package and returns its path. Throws when it would not be complete, and deletes nothing then. */
 export async function backup(installation: Installation, options: BackupOptions = {}): Promise<string> {
@@ -156,7 +157,7 @@ async function writeBackup(archive: Archive): Promise<void> {
 /** Leaves nothing out, because people delete what they believe to be in an export. */
 async function writeExport(archive: Archive): Promise<void> {
   const { leftOut, code, err } = await writeArchive(archive, false);
-  if (code !== 0) throw new CliError(`tar (Exit ${code}): ${err.trim()}`);
+  if (code !== 0) throw new CliError(`tar (Exit ${code}): ${said(err) || err.trim()}`);
   if (leftOut.length > 0) {
     warn(`${NOT_IMPORTABLE} Diese Einträge umbenennen oder löschen und neu exportieren: ${listed(leftOut)}`);
   }

@@ -32,7 +32,7 @@ test('a person signs in to an app inside the window, and finds the way to anothe
   const popup = await opened;
   await agreeInBrowser(popup);
   await dialog.getByText('Angemeldet als anna@firma.example').waitFor();
-  await expect.poll(() => app.windows.length).toBe(1);
+  await expect.poll(() => popup.isClosed()).toBe(true);
   expect(app.openedOutside).toEqual([]);
 
   await page.keyboard.press('Escape');

@@ -127,7 +127,8 @@ export class PageRules {
       case 'app with bridge':
         return { ...APP_WINDOW, ...mainPageOptions(this.#shell), icon: this.#shell.file('icon.png') };
       case 'app without bridge':
-        return { ...APP_WINDOW, icon: this.#shell.file('icon.png') };
+        // These windows show people's files, among them PDFs.
+        return { ...APP_WINDOW, pdfViewer: true, icon: this.#shell.file('icon.png') };
       case 'outside':
         this.#shell.platform.system.openOutside(address);
         return null;

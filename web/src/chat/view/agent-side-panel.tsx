@@ -93,12 +93,8 @@ export function AgentSidePanel({ agent, messages }: AgentSidePanelProps) {
       )}
       {costs && (
         <Part label="Kosten">
-          <KeyValue k="Chat + Aufträge">
-            <MonoNumber>{formatEuro(chatEur)}</MonoNumber>
-          </KeyValue>
-          <KeyValue k="Monat">
-            <MonoNumber>{formatEuro(monthEur)}</MonoNumber>
-          </KeyValue>
+          <KeyValue k="Chat + Aufträge">{formatEuro(chatEur)}</KeyValue>
+          <KeyValue k="Monat">{formatEuro(monthEur)}</KeyValue>
         </Part>
       )}
       <Part label="Agent">

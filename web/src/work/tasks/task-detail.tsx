@@ -1,3 +1,4 @@
+import { plainMentions } from '@norv/shared/mentions';
 import type { Task } from '@norv/shared/records/task';
 import { useId, useMemo, useState } from 'react';
 import { ScreenshotStrip } from '../../agents/computers/screenshots.tsx';
@@ -100,7 +101,9 @@ function Detail({ task, steps, messages, error, reload }: DetailProps) {
               {description && (
                 <Card className="my-2 px-4 py-3">
                   <SectionLabel>{wording('Auftrag', 'Hintergrundarbeit')}</SectionLabel>
-                  <p className="mt-1.5 text-head wrap-anywhere whitespace-pre-wrap">{description}</p>
+                  <p className="mt-1.5 text-head wrap-anywhere whitespace-pre-wrap">
+                    {plainMentions(description)}
+                  </p>
                 </Card>
               )}
               {entries.map(({ message, step }) => (

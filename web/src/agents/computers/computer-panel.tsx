@@ -12,7 +12,7 @@ import { useRequests } from './use-requests.ts';
 /** The agent's own Linux desktop in its profile: state, live picture, and what can be deleted from it. */
 export function ComputerPanel({ agent }: { agent: Agent }) {
   const { id, name } = agent;
-  const { c, available, hint } = useAgentComputer(id);
+  const { c, available } = useAgentComputer(id);
   const { isRunning, error, run } = useRequests<'stop' | 'profile' | 'files'>();
   const tone: Tone = c?.status === 'running' ? 'active' : c?.status === 'error' ? 'blocked' : 'neutral';
 
@@ -21,7 +21,8 @@ export function ComputerPanel({ agent }: { agent: Agent }) {
       title="Computer"
       description={`Eigener Linux-Desktop mit Chromium — getrennt von allen anderen Agenten. Logins bleiben in ${name}s Browser-Profil; startet bei Bedarf, schläft nach Leerlauf.`}
       action={
-        <ToneBadge tone={available ? tone : 'neutral'}>{computerStatusText(c, available, hint)}</ToneBadge>
+        // The tile below gives the reason why there is no computer.
+        <ToneBadge tone={available ? tone : 'neutral'}>{computerStatusText(c, available, null)}</ToneBadge>
       }
       bodyClassName="grid gap-3"
     >

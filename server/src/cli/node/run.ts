@@ -16,6 +16,7 @@ import { makeNodeDir, type NodeConfig, readNodeConfig } from './pairing.ts';
 
 const HELPER_PORT = 4319;
 const STOP_MS = 3000;
+const APP_POLL_MS = 1000;
 
 /** The port at which containers of this machine reach the server's tools. */
 export function mcpPort(): number {
@@ -87,12 +88,20 @@ function portFrom(name: string, standard: number): number {
 
 function stopOnSignal(node: RunningNode): void {
   let isStopping = false;
-  const stop = (signal: NodeJS.Signals) => {
+  const stop = (reason: string) => {
     if (isStopping) process.exit(1);
     isStopping = true;
-    print(`[knoten] ${signal} — beende`);
+    print(`[knoten] ${reason} — beende`);
     setTimeout(() => process.exit(0), STOP_MS);
     void node.stop().finally(() => process.exit(0));
   };
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, stop);
+  // The desktop app hands over its own pairing. When it is killed, this machine must not stay lent to the server.
+  if (!process.env.NORV_NODE_CONFIG) return;
+  const app = process.ppid;
+  const timer = setInterval(() => {
+    if (process.ppid === app) return;
+    clearInterval(timer);
+    stop('Die Norvd-App läuft nicht mehr');
+  }, APP_POLL_MS);
 }

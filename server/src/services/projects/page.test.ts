@@ -66,6 +66,8 @@ test("a file is handed out only from inside the project, and not from another pe
   for (const file of ['x.md', `${run}/x.md`, '.norv/tasks/unbekannt/x.md']) write(`a/${file}`, 'x');
   symlinkSync(run, path('a/lauf'));
   symlinkSync(path('b'), path('a/hinaus'));
+  write('a/sub/.git/config', 'url = https://x:token@example.org/a.git');
+  symlinkSync('sub/.git', path('a/repo'));
   symlinkSync('x.md', path('a/link.md'));
   const readers = (file: string) =>
     [OWNER_ID, mia].filter((person) => {
@@ -87,6 +89,9 @@ test("a file is handed out only from inside the project, and not from another pe
     'x\0',
     '../b/PROJECT.md',
     'hinaus/PROJECT.md',
+    'sub/.git/config',
+    'sub/.GIT/config',
+    'repo/config',
     path('b/PROJECT.md'),
   ]) {
     expect(readers(file)).toEqual([]);

@@ -11,6 +11,7 @@ import { names } from '#base/safe-fs/open.ts';
 import type { Projects } from './index.ts';
 import { metaFile, readMeta } from './meta-files.ts';
 import { isFolder, isOnDevice, MEMORY_MD, META_FILES, norvTaskIn, PROJECT_MD } from './paths.ts';
+import { hasGitPart } from './protected.ts';
 import { compareNames } from './walk.ts';
 
 /** Names that are left out of the file list. */
@@ -119,7 +120,10 @@ export function openFile(
   const path = resolve(folder, rel);
   const maySee = (place: string | null) => {
     const taskId = place && norvTaskIn(place);
-    return place !== null && (!taskId || store.canSee(store.taskChat(taskId), userId));
+    // The settings of a git repository can hold the login for its remote.
+    return (
+      place !== null && !hasGitPart(names(place)) && (!taskId || store.canSee(store.taskChat(taskId), userId))
+    );
   };
   const fd = maySee(relative(folder, path)) ? openFileInside(path, folder, projects.anchorOf(folder)) : null;
   // A link inside the project may lead into another person's run folder, so the real location is checked too.

@@ -58,7 +58,7 @@ function dataFolderReason(parts: string[], path: string): string | null {
     : `Das Briefing (PROJECT.md) ändert nur der Nutzer. ${PROPOSE_INSTEAD}`;
 }
 
-function hasGitPart(parts: readonly string[]): boolean {
+export function hasGitPart(parts: readonly string[]): boolean {
   return parts.some((part) => foldName(part) === '.git');
 }
 

@@ -1,4 +1,5 @@
 /** The desktop app and the daemon of its computer, with the real daemon in a folder like that of a release. */
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -49,7 +50,14 @@ async function startComputer() {
     apps.push(norvd);
     return { norvd, errors };
   };
-  return { openApp, dataDir, health, log: () => readFileSync(join(dataDir, 'norvd-app.log'), 'utf8') };
+  return {
+    openApp,
+    rootDir,
+    dataDir,
+    port: claim.port,
+    health,
+    log: () => readFileSync(join(dataDir, 'norvd-app.log'), 'utf8'),
+  };
 }
 
 test('the daemon starts without Node on the search path, and ends with the app', async () => {
@@ -75,4 +83,25 @@ test('an app that meets a starting daemon uses it, and leaves it running', async
   app.norvd.stop();
   expect(await app.norvd.responds(health)).toBe(true);
   expect([...service.errors, ...app.errors]).toEqual([]);
+});
+
+test('the daemon of an app that was killed is used by the next one, which can also stop it', async () => {
+  const { openApp, rootDir, dataDir, port, health } = await startComputer();
+  const { norvd, errors } = openApp();
+  process.env.PATH = '/usr/bin:/bin';
+  const env = {
+    ...process.env,
+    NORV_ROOT: inject('installation'),
+    NORV_RUNTIME: 'mock',
+    NORV_COMPUTER: 'off',
+  };
+  const own = { NORV_NOSTR: 'off', NORV_PUSH: 'off', NORV_PORT: String(port), NORV_DATA_DIR: dataDir };
+  // The shell ends at once, as the killed app did.
+  const command = `'${join(rootDir, 'runtime/node')}' '${join(rootDir, 'server/dist/main.mjs')}' > /dev/null 2>&1 &`;
+  execFileSync('sh', ['-c', command], { env: { ...env, ...own } });
+  expect(await norvd.waitFor(health, 60)).toBe(true);
+  norvd.stop();
+  expect(await norvd.responds(health)).toBe(true);
+  await norvd.stopLocalNorvd();
+  expect([await norvd.responds(health), errors]).toEqual([false, []]);
 });

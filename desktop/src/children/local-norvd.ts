@@ -7,8 +7,10 @@ import { createWriteStream, existsSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { lockHolder } from '@norv/server/base/process-lock';
 import { launchAgentFile, loadLaunchAgent, unloadLaunchAgent } from '@norv/server/cli/launchd';
 import { DAEMON_LABEL } from '@norv/server/cli/templates/launchd';
+import { DAEMON_LOCK } from '@norv/shared/package-check';
 import { runCommand } from './run-command.ts';
 import { nodeForNorvd } from './runtime.ts';
 import { findBin, fixPath } from './search-path.ts';
@@ -27,6 +29,7 @@ export interface LocalNorvdOptions {
   showError: (title: string, text: string) => void;
 }
 
+const DAEMON = 'server/dist/main.mjs';
 const RESPONSE_MS = 1500;
 const POLL_MS = 400;
 const KILL_MS = 4000;
@@ -90,7 +93,7 @@ export class LocalNorvd {
     // A full disk must not end the app.
     log.on('error', () => {});
     log.write(`\n── ${new Date().toISOString()} Norvd-App startet norvd ──\n`);
-    const child = spawn(node, [join(rootDir, 'server/dist/main.mjs')], {
+    const child = spawn(node, [join(rootDir, DAEMON)], {
       cwd: rootDir,
       env: { ...process.env, ...environment, NORV_PORT: String(port), NORV_DATA_DIR: dataDir },
       stdio: ['ignore', 'pipe', 'pipe'],
@@ -147,9 +150,11 @@ export class LocalNorvd {
 
   /** Stops the installation, also when it runs as a service. Its port may still be taken when it doesn't obey. */
   async stopLocalNorvd(): Promise<void> {
+    const hasChild = this.#child !== null;
     this.stop();
     // The caller looks whether the daemon has ended, and tells the person.
     if (this.serviceFile()) await unloadLaunchAgent(DAEMON_LABEL).catch(() => {});
+    if (!hasChild) await this.#stopLeftOver();
     const limit = Date.now() + STOP_MS;
     while (Date.now() < limit && (await this.responds(this.#health, 800))) await wait(POLL_MS);
   }
@@ -171,6 +176,16 @@ export class LocalNorvd {
     const file = launchAgentFile(DAEMON_LABEL);
     const isUsual = resolve(dataDir) === resolve(homedir(), '.norv');
     return platform === 'darwin' && isUsual && existsSync(file) ? file : null;
+  }
+
+  /** Ends the daemon of an app that was killed. Nobody else can, because it has no terminal and is no service. */
+  async #stopLeftOver(): Promise<void> {
+    const { rootDir, dataDir } = this.#options;
+    const pid = lockHolder(join(dataDir, DAEMON_LOCK));
+    if (pid === null) return;
+    const { out } = await runCommand('ps', ['-ww', '-o', 'ppid=,args=', '-p', String(pid)]);
+    // One that somebody has started from the sources has a parent.
+    if (/^\s*1\s/.test(out) && out.includes(join(rootDir, DAEMON))) await runCommand('kill', [String(pid)]);
   }
 
   #ended(child: ChildProcess, reason: string): void {

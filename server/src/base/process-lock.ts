@@ -57,7 +57,13 @@ export function acquireLock(
 
 /** Whether a living process has the lock. This process itself doesn't count. */
 export function isLockHeld(file: string): boolean {
-  return holderOf(file)?.lives ?? false;
+  return lockHolder(file) !== null;
+}
+
+/** The living process that has the lock, or null. This process itself doesn't count. */
+export function lockHolder(file: string): number | null {
+  const holder = holderOf(file);
+  return holder?.lives ? holder.pid : null;
 }
 
 /** When the system was started, in seconds since 1970. */

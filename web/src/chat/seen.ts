@@ -32,7 +32,7 @@ export function markChatSeen(chatId: string, time: string | null | undefined): v
   if (seen) share(seen);
 }
 
-/** The chat that the person has just written to from the start screen, or made: it opens for the answer that they wait for. */
+/** The chat that the person has just written to from the start screen or a project, or made: it opens for the answer that they wait for. */
 export const awaitedChat: { id?: string | undefined } = {};
 
 /** Until when the person has seen a chat. */

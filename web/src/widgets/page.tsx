@@ -71,7 +71,7 @@ export function PageHeader(props: PageHeaderProps) {
                 <button
                   type="button"
                   onClick={onTitleClick}
-                  className="outline-none after:absolute after:inset-0 after:rounded-control focus-visible:after:outline-2 focus-visible:after:outline-focus"
+                  className="block max-w-full truncate outline-none after:absolute after:inset-0 after:rounded-control focus-visible:after:outline-2 focus-visible:after:outline-focus"
                 >
                   {title}
                 </button>

@@ -2,6 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Project } from '@norv/shared/records/project';
 import { useRef, useState } from 'react';
 import { useComposerDraft } from '../../../chat/composer/draft.ts';
+import { awaitedChat } from '../../../chat/seen.ts';
 import { api } from '../../../client/api/index.ts';
 import { byId } from '../../../client/lookup.ts';
 import { openChat } from '../../../client/open-chat.ts';
@@ -34,6 +35,7 @@ export function ProjectComposer({ project }: { project: Project }) {
       const start = { agentId: chosen.id, text: text.trim(), new: true };
       const { chat } = await api.projectChat(project.id, start);
       setText('');
+      awaitedChat.id = chat.id;
       openChat(chat);
     });
   }

@@ -89,8 +89,13 @@ test('a deletion that is broken off leaves nothing that a new installation would
 
 test.runIf(existsSync('/dev/shm'))('a folder moves to another disk as a whole', async () => {
   const from = join(newFolder(), 'data');
-  const to = join(newFolder('/dev/shm'), 'data');
+  const other = newFolder('/dev/shm');
+  const to = join(other, 'data');
   fill(from);
+  mkdirSync(join(to, 'taken'), { recursive: true });
+  await expect(movePath(from, to)).rejects.toThrow('ENOTEMPTY');
+  expect([existsSync(join(from, 'norv.db')), readdirSync(other)]).toEqual([true, ['data']]);
+  rmSync(to, { recursive: true });
   await movePath(from, to);
   expect(existsSync(from)).toBe(false);
   expect(readdirSync(to, { recursive: true })).toHaveLength(6);

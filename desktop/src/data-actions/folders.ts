@@ -45,15 +45,20 @@ export async function movePath(from: string, to: string): Promise<void> {
     if (errorCode(error) !== 'EXDEV') throw error;
   }
   const unfinished = `${to}.part`;
-  await rm(unfinished, { recursive: true, force: true });
-  await cp(from, unfinished, {
-    recursive: true,
-    preserveTimestamps: true,
-    verbatimSymlinks: true,
-    filter: async (path) => isCopied(await lstat(path)),
-  });
-  await assertSame(from, unfinished);
-  await rename(unfinished, to);
+  try {
+    await cp(from, unfinished, {
+      recursive: true,
+      preserveTimestamps: true,
+      verbatimSymlinks: true,
+      filter: async (path) => isCopied(await lstat(path)),
+    });
+    await assertSame(from, unfinished);
+    await rename(unfinished, to);
+  } catch (error) {
+    // Most likely the other disk is full, and half a copy must not keep it so.
+    await rm(unfinished, { recursive: true, force: true, maxRetries: 3 });
+    throw error;
+  }
   await rm(from, { recursive: true, force: true, maxRetries: 3 });
 }
 
@@ -65,7 +70,11 @@ export async function movePath(from: string, to: string): Promise<void> {
 export async function deleteDataDir(dataDir: string, releaseLock: () => void): Promise<void> {
   const names = (await readdir(dataDir)).filter((name) => name !== DATABASE && name !== DAEMON_LOCK);
   const deleted = await mkdtemp(join(dataDir, DELETED));
-  for (const name of [DATABASE, ...names]) await rename(join(dataDir, name), join(deleted, name));
+  for (const name of [DATABASE, ...names])
+    await rename(join(dataDir, name), join(deleted, name)).catch((error) => {
+      // A daemon that has just found the lock held removes its own traces.
+      if (errorCode(error) !== 'ENOENT') throw error;
+    });
   await removeDeleted(dataDir);
   releaseLock();
   await rmdir(dataDir).catch(() => {});

@@ -40,7 +40,7 @@ export function register(route: Route, engine: Engine): void {
 function registerService(route: Route, engine: Engine): void {
   const { memory, learning } = engine;
 
-  route('GET', '/api/memory/status', () => memory.status());
+  route('GET', '/api/memory/status', ({ user }) => memory.status(user));
 
   route('PUT', '/api/memory/settings', ({ body, user }) => {
     ownerOnly(user);

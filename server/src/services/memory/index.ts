@@ -13,6 +13,7 @@
 
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
+import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type {
@@ -146,8 +147,9 @@ export class Memory {
     }
   }
 
-  status(): MemoryStatus {
-    return memoryStatus(this.#engine, this);
+  /** The numbers of facts include only those that the person can see. */
+  status(userId: string = OWNER_ID): MemoryStatus {
+    return memoryStatus(this.#engine, this, userId);
   }
 
   /** The owner's settings. Throws 400 for a value that is none; what was stored before it stays. */

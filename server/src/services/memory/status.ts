@@ -2,7 +2,7 @@
 
 import { fields, parseJson } from '@norv/shared/json';
 import type { MemoryStatus } from '@norv/shared/records/memory';
-import { valueStatement } from '#db/statements.ts';
+import { countFacts } from './facts/rows.ts';
 import { goldsetCount, MEASURED_KEY } from './goldset.ts';
 import type { Memory } from './index.ts';
 import type { MemoryEngine } from './types.ts';
@@ -14,7 +14,7 @@ const SLOW_SEARCH_MS = 40;
 /** Below this number of searches the 95th percentile is just the slowest one, which is often the first after a start. */
 const MIN_SEARCHES = 20;
 
-export function memoryStatus(engine: MemoryEngine, memory: Memory): MemoryStatus {
+export function memoryStatus(engine: MemoryEngine, memory: Memory, userId: string): MemoryStatus {
   const { models, indexBytes, ...vectors } = memory.vectors.status();
   const { times, timeouts, timeoutMs } = memory.vectors.queries;
   const query = {
@@ -34,7 +34,7 @@ export function memoryStatus(engine: MemoryEngine, memory: Memory): MemoryStatus
     choice: memory.choice,
     models,
     chunks: memory.chunks.size,
-    ...factCounts(engine),
+    ...factCounts(engine, userId),
     lastIndexed: memory.chunks.latestTime,
     search,
     query,
@@ -79,15 +79,13 @@ function hints(
   return found;
 }
 
-function factCounts({ store, workspaceId, now }: MemoryEngine): { facts: number; factsToday: number } {
-  const count = (since: string) =>
-    valueStatement<number>(
-      store.db,
-      'SELECT count(*) FROM memory_entries WHERE workspace_id = ? AND valid_until IS NULL AND created >= ?',
-    ).get(workspaceId, since) ?? 0;
-  const midnight = new Date(now());
+function factCounts(engine: MemoryEngine, userId: string): { facts: number; factsToday: number } {
+  const midnight = new Date(engine.now());
   midnight.setHours(0, 0, 0, 0);
-  return { facts: count(''), factsToday: count(midnight.toISOString()) };
+  return {
+    facts: countFacts(engine, userId),
+    factsToday: countFacts(engine, userId, midnight.toISOString()),
+  };
 }
 
 function lastMeasurement({ store }: MemoryEngine): MemoryStatus['goldset'] {

@@ -89,9 +89,9 @@ function storeTask(engine: Engine, request: NewTaskRequest, firstPrompt: Waiting
   const projectId = chatProject && !store.projectArchived(chatProject) ? chatProject : null;
   const task = store.createTask({
     workspaceId: agent.workspaceId,
-    // Agents in rounds write mentions with ids, and a title is shown as plain text.
+    // Agents in rounds write mentions with ids, but both texts are shown and remembered as plain text.
     title: cut(plainMentions(what.title?.trim() ?? ''), TITLE_MAX) || 'Auftrag',
-    description: what.description?.trim() ?? '',
+    description: plainMentions(what.description?.trim() ?? ''),
     agentId: agent.id,
     chatId,
     createdFromMessage: request.fromMessage,

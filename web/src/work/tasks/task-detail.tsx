@@ -1,4 +1,3 @@
-import { plainMentions } from '@norv/shared/mentions';
 import type { Task } from '@norv/shared/records/task';
 import { useId, useMemo, useState } from 'react';
 import { ScreenshotStrip } from '../../agents/computers/screenshots.tsx';
@@ -101,9 +100,7 @@ function Detail({ task, steps, messages, error, reload }: DetailProps) {
               {description && (
                 <Card className="my-2 px-4 py-3">
                   <SectionLabel>{wording('Auftrag', 'Hintergrundarbeit')}</SectionLabel>
-                  <p className="mt-1.5 text-head wrap-anywhere whitespace-pre-wrap">
-                    {plainMentions(description)}
-                  </p>
+                  <p className="mt-1.5 text-head wrap-anywhere whitespace-pre-wrap">{description}</p>
                 </Card>
               )}
               {entries.map(({ message, step }) => (

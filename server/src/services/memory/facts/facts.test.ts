@@ -51,11 +51,12 @@ test('a round’s facts are seen by its people, and a round finds no fact of a p
   const count = async (person: string) => [
     (await find('Fest', person)).length,
     memory.facts({ userId: person }).length,
+    memory.status(person).facts,
   ];
   expect([await count(OWNER_ID), await count(mia), await count(tom)]).toEqual([
-    [3, 3],
-    [2, 2],
-    [1, 1],
+    [3, 3, 3],
+    [2, 2, 2],
+    [1, 1, 1],
   ]);
   expect((await find('Fest', round, { scope })).sort()).toEqual([
     'Das Fest ist im Mai.',

@@ -1,7 +1,7 @@
 /** Reads and writes the table of facts. */
 
 import type { MemoryEntry } from '@norv/shared/records/memory';
-import { type SqlParams, statement } from '#db/statements.ts';
+import { type SqlParams, statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import type { FactFilter, MemoryEngine } from '../types.ts';
 
@@ -59,6 +59,17 @@ export function listFacts({ store, workspaceId }: MemoryEngine, filter: FactFilt
 const SEEN_BY_PERSON = `(user_id IS NULL OR user_id = @userId
   OR user_id IN (SELECT id FROM chats WHERE type = 'group' AND user_id = @userId)
   OR user_id IN (SELECT chat_id FROM group_people WHERE user_id = @userId AND removed IS NULL))`;
+
+/** The number of valid facts that a person can see, created at or after the given time. */
+export function countFacts({ store, workspaceId }: MemoryEngine, userId: string, since = ''): number {
+  return (
+    valueStatement<number>(
+      store.db,
+      `SELECT count(*) FROM memory_entries
+       WHERE workspace_id = @workspaceId AND valid_until IS NULL AND created >= @since AND ${SEEN_BY_PERSON}`,
+    ).get({ workspaceId, since, userId }) ?? 0
+  );
+}
 
 /** Everything that the facts file keeps. How often a fact was used is not part of it. */
 export type StoredFact = Omit<MemoryEntry, 'retrievals' | 'lastRetrieved'>;

@@ -19,21 +19,16 @@ const PENDING: ReadonlySet<string> = new Set([
   'index',
   'getting-started/mac',
   'getting-started/pair-devices',
-  'getting-started/server',
   'getting-started/which-setup',
   'getting-started/windows',
-  'guides/backup',
   'guides/domain',
   'guides/harness-order',
-  'guides/lost-device',
   'guides/mac-as-node',
   'guides/migration',
   'guides/my-computer',
-  'guides/people',
   'guides/public-links',
   'guides/server-hardening',
   'guides/share-with-others',
-  'guides/updating',
   'guides/visibility',
   'concepts/agents',
   'concepts/artifacts',
@@ -79,6 +74,11 @@ const sources = [
 
 it.each([...generatedPages()])('%s is up to date, else run "npm run docs"', (path, text) => {
   expect(readFileSync(join(DOCS, path), 'utf8')).toBe(text);
+});
+
+it('has no section that is longer than what the search shows', async () => {
+  const sections = (await docSections(DOCS)) ?? [];
+  expect(sections.filter(({ text }) => text.length > 1_200).map(({ heading }) => heading)).toEqual([]);
 });
 
 it('lists each page in the order file of its folder', () => {

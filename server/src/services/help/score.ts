@@ -69,10 +69,11 @@ function indexSection(section: DocSection): Indexed {
 }
 
 function matchesOf(term: string, words: readonly string[]): number {
+  const findsParts = term.length >= SHORTEST_PART;
   let matches = 0;
   for (const word of words) {
     if (word === term) matches += 1;
-    else if (term.length >= SHORTEST_PART && word.includes(term)) matches += PART_WEIGHT;
+    else if (findsParts && word.length > term.length && word.includes(term)) matches += PART_WEIGHT;
   }
   return matches;
 }

@@ -22,22 +22,24 @@ const SHORTEST_STEM = 4;
 
 /** The search terms of a text, in its order and with repeats. */
 export function terms(text: string): string[] {
-  return text
-    .toLowerCase()
-    .split(/[^\p{L}\p{N}]+/u)
-    .filter((word) => word && !STOPWORDS.has(word) && (word.length >= 3 || /\p{N}/u.test(word)))
-    .map(stem);
+  const words = text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  const found: string[] = [];
+  for (const word of words) {
+    if (word.length < 3 ? /\p{N}/u.test(word) : !STOPWORDS.has(word)) found.push(stem(word));
+  }
+  return found;
 }
 
 /** Removes up to two endings, so that "Server" and "Servers" meet. */
 function stem(word: string): string {
-  const once = withoutEnding(word);
-  return once === word ? word : withoutEnding(once);
+  return withoutEnding(withoutEnding(word));
 }
 
 function withoutEnding(word: string): string {
-  const ending = ENDINGS.find(
-    (candidate) => word.length - candidate.length >= SHORTEST_STEM && word.endsWith(candidate),
-  );
-  return ending ? word.slice(0, -ending.length) : word;
+  for (const ending of ENDINGS) {
+    if (word.length >= SHORTEST_STEM + ending.length && word.endsWith(ending)) {
+      return word.slice(0, -ending.length);
+    }
+  }
+  return word;
 }

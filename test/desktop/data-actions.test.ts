@@ -32,6 +32,21 @@ import { KEY_STORE, type PlayedApp, stopBrowser } from './platform.ts';
 
 afterAll(stopBrowser);
 
+const NO_PAIRING = {
+  route: 'direct',
+  relay: null,
+  norvdPub: null,
+  deviceId: null,
+  token: null,
+  sk: null,
+  pairedAt: '',
+} as const;
+
+/** The app's stored connections. */
+function connectionsIn(home: string): Profile {
+  return new Profile(join(home, 'apps/Norv/connections.json'), sealedBy(KEY_STORE));
+}
+
 /** A Mac whose app has started its own daemon, with an agent of the name Ada. */
 async function openMac() {
   const computer = await newComputer();
@@ -47,11 +62,7 @@ async function openMac() {
     { call: '^docker ps', out: 'own\tdefault\nforeign\tabcd1234\n' },
   ];
   writeFileSync(join(home, 'answers.json'), JSON.stringify(answers));
-  const store = new Profile(join(home, 'apps/Norv/connections.json'), sealedBy(KEY_STORE));
-  store.create({
-    ...{ name: 'Dieser Mac', kind: 'local', route: 'direct', address: computer.url, pairedAt: '' },
-    ...{ relay: null, norvdPub: null, deviceId: null, token: null, sk: null },
-  });
+  connectionsIn(home).create({ ...NO_PAIRING, name: 'Dieser Mac', kind: 'local', address: computer.url });
   const app = await computer.openApp({ name: 'darwin', packaged: true });
   const page = await app.page();
   await page.getByText('Hallo, ich bin dein CEO.').waitFor();
@@ -75,15 +86,6 @@ async function answerQuestion(app: PlayedApp, button: string): Promise<void> {
   app.dialogs.at(-1)?.answer(button);
 }
 
-async function reset(app: PlayedApp, page: Page): Promise<void> {
-  await openConnectionSettings(page);
-  await page.getByRole('button', { name: 'Zurücksetzen…' }).click();
-  const dialog = page.getByRole('dialog', { name: 'Norvd zurücksetzen?' });
-  await dialog.getByRole('textbox').fill('zurücksetzen');
-  await dialog.getByRole('button', { name: 'Zurücksetzen', exact: true }).click();
-  await answerQuestion(app, 'Zurücksetzen');
-}
-
 const agentNames = async ({ api }: Pick<TestDaemon, 'api'>) =>
   (await api<{ agents: { name: string }[] }>('GET', '/api/state')).body.agents.map(({ name }) => name);
 
@@ -99,8 +101,26 @@ function readSecret(dataDir: string, key: string): string {
 
 const packagesLeft = () => readdirSync(tmpdir()).filter((name) => name.startsWith('norv-migration-'));
 
-test('a reset archives the app’s own data, from which an import brings everything back', async () => {
-  const { app, page, home, dataDir, calls } = await openMac();
+test('a reset deletes nothing that could not be restored, and leaves an archive that brings everything back', async () => {
+  const { app, page, api, home, dataDir, calls } = await openMac();
+  const archiveDir = join(home, 'Documents/Norv-Archiv');
+  const pipe = join(dataDir, 'work/ada/pipe');
+  mkdirSync(dirname(pipe), { recursive: true });
+  execFileSync('mkfifo', [pipe]);
+  await openConnectionSettings(page);
+  await page.getByRole('button', { name: 'Zurücksetzen…' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Norvd zurücksetzen?' });
+  await dialog.getByRole('textbox').fill('zurücksetzen');
+  const reset = async () => {
+    await dialog.getByRole('button', { name: 'Zurücksetzen', exact: true }).click();
+    await answerQuestion(app, 'Zurücksetzen');
+  };
+  await reset();
+  await dialog.getByText(/lässt sich so nicht einspielen\. .*work\/ada\/pipe/).waitFor();
+  await expect.poll(() => agentNames({ api }).catch(() => [])).toContain('Ada');
+  expect(readdirSync(archiveDir)).toEqual([]);
+  rmSync(pipe);
+
   // An installed daemon uses another folder.
   const other = join(home, 'Work/norv');
   const settings = join(home, 'Library/Application Support/Norv/norvd/norv.env');
@@ -113,13 +133,12 @@ test('a reset archives the app’s own data, from which an import brings everyth
   // From here on, tools find a Mac's installation.
   process.env.NODE_OPTIONS = `--import ${join(import.meta.dirname, '../fakes/macos.mjs')}`;
 
-  await reset(app, page);
+  await reset();
   const done = page.getByRole('dialog', { name: 'Zurückgesetzt' });
   await done.waitFor();
   expect(existsSync(dataDir)).toBe(false);
   expect(readFileSync(join(other, 'norv.db'), 'utf8')).toBe('other');
   expect(calls()).toEqual(expect.arrayContaining(['docker stop own', 'docker rm -f own']));
-  const archiveDir = join(home, 'Documents/Norv-Archiv');
   const [agent, backups, archive = ''] = readdirSync(archiveDir).sort();
   expect([agent, backups, archive]).toEqual([
     expect.stringMatching(/^io\.ostrel\.norvd\.plist\.2/),
@@ -141,17 +160,13 @@ test('a reset archives the app’s own data, from which an import brings everyth
   await daemon.kill();
 });
 
-test('what could not be restored is not deleted, and the daemon runs again', async () => {
-  const { app, page, api, dataDir } = await openMac();
-  mkdirSync(join(dataDir, 'work/ada'), { recursive: true });
-  execFileSync('mkfifo', [join(dataDir, 'work/ada/pipe')]);
-  await reset(app, page);
-  await page.getByText(/lässt sich so nicht einspielen\. .*work\/ada\/pipe/).waitFor();
-  await expect.poll(() => agentNames({ api }).catch(() => [])).toContain('Ada');
-});
-
-test('data that the window doesn’t show are neither reset nor moved', async () => {
+test('data that the window doesn’t show are neither reset nor moved, and a pairing can be taken back', async () => {
   const computer = await newComputer();
+  const firm = { ...NO_PAIRING, route: 'nostr', name: 'Firma', kind: 'server' } as const;
+  const server = connectionsIn(computer.home).create(
+    { ...firm, address: 'https://localhost:4' },
+    { activate: false },
+  );
   const { url } = await startWithPage();
   const env = { ...process.env, NORV_PORT: new URL(url).port };
   const app = await computer.openApp({ name: 'darwin', packaged: true, env });
@@ -160,6 +175,9 @@ test('data that the window doesn’t show are neither reset nor moved', async ()
   const refusal = page.evaluate(() => norvDesktop.resetLocal({ forgetServers: false }));
   await expect(refusal).rejects.toThrow(`Der laufende norvd nutzt nicht ${join(computer.home, '.norv')} — `);
   expect(app.dialogs).toEqual([]);
+  const cancelled = await page.evaluate((id) => norvDesktop.migrationCancel(id), server.id);
+  expect(cancelled).toMatchObject({ status: 'removed', warning: expect.stringContaining('noch gekoppelt') });
+  expect(await page.evaluate(() => norvDesktop.dataInfo())).toMatchObject({ serverProfiles: 0 });
 });
 
 /** A hidden server behind the real Caddy, as the app reaches it. Its service starts the daemon again when it ends. */
@@ -227,33 +245,29 @@ test('the data move to a hidden server, which the window then shows', async () =
   expect(readSecret(server.daemon.dataDir, 'GITHUB')).toBe('ghp_ganzgeheim');
 });
 
-test('a server that ends during the upload leaves everything as it was', async () => {
-  const { app, page, api, home, dataDir } = await openMac();
-  writeFileSync(join(dataDir, 'large'), randomBytes(300_000_000));
+test('a move that fails can be repeated, and is settled later when the app ends before the server', async () => {
+  const { app, page, api, computer, home, dataDir } = await openMac();
+  // More than the connections on the way to the server can hold.
+  writeFileSync(join(dataDir, 'large'), randomBytes(30_000_000));
   const server = await startServer();
   await startMove(app, page, server.invitation);
-  await page.getByText(/Wird hochgeladen… \d+ %/).waitFor({ timeout: 90_000 });
+  // The upload waits a moment for a refusal before it begins.
+  await page.getByText('Wird hochgeladen…').waitFor({ timeout: 90_000 });
+  server.daemon.process.kill('SIGSTOP');
+  await page.getByText(/Wird hochgeladen… \d+ %/).waitFor();
   await server.daemon.kill('SIGKILL');
   await page.getByText(/Upload (abgebrochen|abgelehnt)/).waitFor();
   await expect.poll(() => agentNames({ api }).catch(() => [])).toContain('Ada');
   expect(packagesLeft()).toEqual([]);
-  const file = join(home, 'apps/Norv/connections.json');
-  const [, paired] = JSON.parse(readFileSync(file, 'utf8')).profiles;
-  const cancelled = await page.evaluate((id) => norvDesktop.migrationCancel(id), paired.id);
-  expect(cancelled).toMatchObject({ status: 'removed', warning: expect.stringContaining('noch gekoppelt') });
-  expect(await page.evaluate(() => norvDesktop.dataInfo())).toMatchObject({ serverProfiles: 0 });
-});
 
-test('an app that ends while the server takes over the data settles that at the next opening', async () => {
-  const { app, page, computer, home } = await openMac();
-  const server = await startServer();
-  const uploaded = once(server.daemon.process, 'exit');
-  await startMove(app, page, server.invitation);
+  const restarted = await server.restart();
+  const uploaded = once(restarted.process, 'exit');
+  await page.getByRole('button', { name: 'Daten umziehen' }).click();
+  await answerQuestion(app, 'Umziehen');
   await uploaded;
-  const file = join(home, 'apps/Norv/connections.json');
-  const paired = () => JSON.parse(readFileSync(file, 'utf8')).profiles[1];
-  await expect.poll(() => paired().pendingImportId).toBeTruthy();
-  const { tokenSecret, pendingTokenSecret, name } = paired();
+  const paired = () => connectionsIn(home).list()[1];
+  await expect.poll(() => paired()?.pendingImportId).toBeTruthy();
+  const { tokenSecret, pendingTokenSecret, name } = paired() ?? {};
   await app.quit();
   expect(packagesLeft()).toEqual([]);
   await server.restart();
@@ -266,4 +280,5 @@ test('an app that ends while the server takes over the data settles that at the 
   await again.getByText('Ada').first().waitFor();
   expect(paired()).toMatchObject({ tokenSecret: pendingTokenSecret, pendingTokenSecret: null });
   expect(pendingTokenSecret).not.toBe(tokenSecret);
+  expect(next.dialogs.map(({ message }) => message)).toEqual(['Der Datenumzug ist fertig']);
 });

@@ -358,7 +358,7 @@ function isTransparent(png: Buffer): boolean {
   return inflateSync(Buffer.concat(data)).every((byte, index) => byte === 0 || index % rowSize === 0);
 }
 
-/** How well the beginning of a WAV file of speech is found in 24 kHz PCM, from 0 to 1. */
+/** How well the first syllable of a WAV file of speech is found in 24 kHz PCM, from 0 to 1. */
 function likeness(pcm: Buffer, wav: Buffer): number {
   // Low frequencies are enough, and take far less time.
   const coarse = (data: Buffer, rate: number) =>
@@ -372,7 +372,7 @@ function likeness(pcm: Buffer, wav: Buffer): number {
   const heard = coarse(pcm, 24_000);
   const beginning = coarse(wav.subarray(44), 22_050);
   const start = beginning.findIndex((value) => Math.abs(value) > 500);
-  const wanted = beginning.slice(start, start + 800);
+  const wanted = beginning.slice(start, start + 500);
   const length = (values: number[]) => Math.hypot(...values);
   let best = 0;
   for (let offset = 0; offset + wanted.length <= heard.length; offset++) {

@@ -13,7 +13,7 @@ interface AudioThread {
   currentFrame: number;
 }
 
-/** Blocks whose delays are compared to find out how the two clocks differ. */
+/** The difference of the two clocks is the smallest one seen with so many blocks. */
 const CLOCK_BLOCKS = 16;
 
 let processorUrl: string | undefined;
@@ -35,11 +35,12 @@ export async function captureBlocks(
   await context.audioWorklet.addModule(processorUrl);
   const node = new AudioWorkletNode(context, 'blocks', { channelCount: 1, processorOptions: { blockSize } });
   // The clocks drift apart, and the audio clock stands still while the computer sleeps.
-  const delays: number[] = [];
+  const differences: number[] = [];
   node.port.onmessage = ({ data: { samples, endedAt } }: MessageEvent<CapturedBlock>) => {
-    delays.push(performance.now() - 1000 * endedAt);
-    if (delays.length > CLOCK_BLOCKS) delays.shift();
-    onBlock(samples, 1000 * endedAt + Math.min(...delays));
+    // The context's own time also goes on while the page is busy, and so tells how late the block is.
+    differences.push(performance.now() - 1000 * Math.max(endedAt, context.currentTime));
+    if (differences.length > CLOCK_BLOCKS) differences.shift();
+    onBlock(samples, 1000 * endedAt + Math.min(...differences));
   };
   source.connect(node);
   // Some browsers only run what is connected. The output is silent.

@@ -1,21 +1,19 @@
 import { useState } from 'react';
-import { navigate } from '../../client/router.ts';
 import { useCardDisplay, useTasksView } from '../../client/selectors.ts';
 import { Button } from '../../ui/button.tsx';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
-import { useTasksWording } from '../../widgets/tasks-wording.ts';
 import { CardFrame, CollapsedCardRow, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { ClampedContent } from '../clamped-content.tsx';
 import { SeenButton } from '../seen-button.tsx';
+import { TaskButton } from '../task-button.tsx';
 import { ResultFile, ResultLink } from './result-links.tsx';
 
 /** What came of a task. */
 export function ResultCard({ message, card }: MessageCardProps<'result'>) {
   const density = useCardDisplay(message.agentId);
   const isNew = useTasksView() && card.status === 'new';
-  const wording = useTasksWording();
   const [text, setText] = useState<boolean>();
   // A result that was new when it came up stays in full after it has been seen.
   const [fold, setFold] = useState(isNew ? false : undefined);
@@ -54,11 +52,7 @@ export function ResultCard({ message, card }: MessageCardProps<'result'>) {
       onCollapse={folds ? () => setFold(true) : undefined}
       footer={
         <>
-          {taskId && (
-            <Button size="sm" variant="ghost" onClick={() => navigate({ section: 'tasks', id: taskId })}>
-              {wording('Auftrag', 'Hintergrundarbeit')}
-            </Button>
-          )}
+          {taskId && <TaskButton taskId={taskId} />}
           <Button size="sm" variant="ghost" onClick={() => setText(!textShown)}>
             {textShown ? 'Text ausblenden' : 'Text anzeigen'}
           </Button>

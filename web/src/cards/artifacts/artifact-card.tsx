@@ -1,15 +1,14 @@
 import { api } from '../../client/api/index.ts';
 import { openViewer } from '../../client/loaders.ts';
-import { navigate } from '../../client/router.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button, IconButton } from '../../ui/button.tsx';
 import { DownloadIcon, EllipsisIcon, ExternalLinkIcon } from '../../ui/icons.ts';
 import { ArtifactKindIcon, artifactKindLabels } from '../../widgets/artifacts.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
-import { useTasksWording } from '../../widgets/tasks-wording.ts';
 import { ArtifactMenu } from '../../work/artifacts/actions/artifact-menu.tsx';
 import { useLiveThumbnailSlot } from '../../work/artifacts/slots.ts';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
+import { TaskButton } from '../task-button.tsx';
 import { ArtifactFrame } from './artifact-frame.tsx';
 import { newestVersion } from './versions.ts';
 
@@ -23,7 +22,6 @@ export function ArtifactCard({ message, card }: MessageCardProps<'artifact'>) {
   );
   const deleted = useAppStore(({ deletedArtifacts }) => card.deleted || artifactId in deletedArtifacts);
   const pinned = useAppStore(({ liveArtifacts }) => liveArtifacts?.[artifactId]?.pinned ?? false);
-  const wording = useTasksWording();
   const slot = useLiveThumbnailSlot();
   const title = record?.title ?? card.title;
   const url = api.artifactUrl(artifactId, { version });
@@ -77,16 +75,7 @@ export function ArtifactCard({ message, card }: MessageCardProps<'artifact'>) {
               </Button>
             </>
           )}
-          {taskId && (
-            <Button
-              size="sm"
-              variant="ghost"
-              className="ml-auto"
-              onClick={() => navigate({ section: 'tasks', id: taskId })}
-            >
-              {wording('Auftrag', 'Hintergrundarbeit')}
-            </Button>
-          )}
+          {taskId && <TaskButton taskId={taskId} className="ml-auto" />}
           {!deleted && (
             <ArtifactMenu
               target={{

@@ -1,5 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { Suspense, useMemo } from 'react';
+import { selectTask } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { WifiOffIcon } from '../../ui/icons.ts';
@@ -26,9 +27,19 @@ export function ChatMessages({ here }: { here: OpenChat }) {
   const page = useFirstPage(chat.id);
   const beginning = useOutgoing({ chatId: chat.id }).length > 0;
 
+  // Somebody who joined a round later can't see the tasks from before. Joined to one text, the ids compare by value.
+  const missingTasks = useAppStore((state) =>
+    isGroup && loaded
+      ? loaded
+          .flatMap(({ card }) =>
+            card?.type === 'task' && !selectTask(state, card.taskId) ? card.taskId : [],
+          )
+          .join(' ')
+      : '',
+  );
   const messages = useMemo(
-    () => (isGroup && loaded ? mainMessages(loaded, moderatorLines.shown) : loaded),
-    [isGroup, loaded, moderatorLines.shown],
+    () => (isGroup && loaded ? mainMessages(loaded, moderatorLines.shown, missingTasks.split(' ')) : loaded),
+    [isGroup, loaded, moderatorLines.shown, missingTasks],
   );
   const replies = useMemo(() => (isGroup && loaded ? threadReplies(loaded) : undefined), [isGroup, loaded]);
   const newFrom = useNewMarker(chat, messages, page.ended);

@@ -1,5 +1,5 @@
 import type { User } from '@norv/shared/records/state';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { loadAppState } from '../../client/loaders.ts';
 import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/button.tsx';
@@ -13,7 +13,7 @@ import { PersonRow } from './person-row.tsx';
 export function PeopleSection() {
   const users = useAppStore(({ app }) => app?.users);
   const [isInviting, setIsInviting] = useState(false);
-  useFreshDeviceCounts();
+  useFreshFigures();
   const people = [...(users ?? [])].sort(ownerFirst);
   return (
     <SettingsGroup
@@ -42,13 +42,11 @@ export function PeopleSection() {
   );
 }
 
-/** The snapshot counts each person's devices, and no event brings it anew when they pair one. */
-function useFreshDeviceCounts(): void {
+/** The snapshot has each person's devices and costs, and no event brings them anew when they change. */
+function useFreshFigures(): void {
   const version = useAppStore((state) => state.devicesVersion);
-  const known = useRef(version);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the version only says that there may be other figures
   useEffect(() => {
-    if (known.current === version) return;
-    known.current = version;
     void loadAppState();
   }, [version]);
 }

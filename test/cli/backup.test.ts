@@ -1,10 +1,25 @@
-import { existsSync, linkSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import { decrypt } from '../../server/src/base/encryption.ts';
 import { filesIn, writeFiles } from '../../server/src/services/installation/import/testing.ts';
 import { decodeMasterKey } from '../../server/src/services/vault/material.ts';
+import { isolatedEnv } from '../daemon/environment.ts';
 import { hasPrograms } from '../programs.ts';
 import { type Box, canBox, openBox, until } from './box.ts';
 
@@ -264,4 +279,20 @@ describe.runIf(canBox())('backups', () => {
       /^✗ Ziel „root@ziel \/tmp“ verstehe ich nicht\./,
     );
   }, 60_000);
+});
+
+test('an export that is interrupted leaves no half package behind', async () => {
+  const home = await mkdtemp(join(tmpdir(), 'norv-export-'));
+  onTestFinished(() => rm(home, { recursive: true, force: true }));
+  const [dataDir, target] = [join(home, 'data'), join(home, 'target')];
+  for (const folder of [dataDir, target]) mkdirSync(folder);
+  new Database(join(dataDir, 'norv.db')).exec('CREATE TABLE a (b)').close();
+  writeFileSync(join(dataDir, 'large'), randomBytes(100_000_000));
+  const tool = join(dirname(process.env.TEST_DAEMON ?? ''), 'norvd.cjs');
+  const env = { ...isolatedEnv(home), NORV_DEV: '1', NORV_DATA_DIR: dataDir };
+  const child = spawn(process.execPath, [tool, 'export', join(target, 'a.tar.gz')], { env });
+  await expect.poll(() => readdirSync(target), { interval: 20 }).toEqual([expect.stringMatching(/^\.tmp-/)]);
+  child.kill();
+  const [code] = await once(child, 'exit');
+  expect([code, readdirSync(target), readdirSync(join(dataDir, 'backups'))]).toEqual([1, [], []]);
 });

@@ -24,6 +24,7 @@ import { isImportRunning } from '#services/installation/import/index.ts';
 import { inspectPackage, LOCAL_FILE_LIMITS } from '#services/installation/package/index.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { run } from '#services/installation/run-program.ts';
+import { catchInterruption } from '../interruption.ts';
 import { CliError, foreign, ok, warn } from '../output.ts';
 import { resticBackup } from './off-site.ts';
 import { exclusionPattern, findRefusedEntries, isRepository, NOT_IMPORTABLE } from './refused-entries.ts';
@@ -86,12 +87,14 @@ export async function backup(installation: Installation, options: BackupOptions 
     ? join(dirname(file), `.tmp-${process.pid}-${basename(file)}`)
     : join(temporary, 'package.tar.gz');
   let bytes: number;
+  // Otherwise the archiver would run on, and half a package with all data would stay.
+  const interruption = catchInterruption();
   try {
     mkdirSync(temporary, { mode: 0o700 });
     writeSnapshot(database, join(temporary, 'norv.db'));
     const metadata = { version: VERSION, stamp: new Date().toISOString(), withKey };
     writeFileSync(join(temporary, 'BACKUP.json'), JSON.stringify(metadata, null, 2));
-    const archive: Archive = { dataDir, temporary, unfinished, withKey };
+    const archive: Archive = { dataDir, temporary, unfinished, withKey, signal: interruption.signal };
     if (options.target) await writeExport(archive);
     else await writeBackup(archive);
     flushFile(unfinished);
@@ -103,6 +106,7 @@ export async function backup(installation: Installation, options: BackupOptions 
   } finally {
     rmSync(unfinished, { force: true });
     rmSync(temporary, { recursive: true, force: true });
+    interruption.release();
   }
   if (!options.target) cleanUp(folder);
   if (!silent) {
@@ -120,6 +124,8 @@ interface Archive {
   /** Where the package is written. */
   unfinished: string;
   withKey: boolean;
+  /** Aborted when the command is to end. */
+  signal: AbortSignal;
 }
 
 /** A consistent copy, also while the daemon writes. */
@@ -163,7 +169,8 @@ async function writeExport(archive: Archive): Promise<void> {
   }
 }
 
-async function writeArchive({ dataDir, temporary, unfinished, withKey }: Archive, leavesOut: boolean) {
+async function writeArchive(archive: Archive, leavesOut: boolean) {
+  const { dataDir, temporary, unfinished, withKey, signal } = archive;
   const allNames = packedNames(dataDir, withKey);
   const readable = allNames.filter((name) => !isUnreadableName(name));
   const unreadable = allNames.filter(isUnreadableName);
@@ -202,7 +209,8 @@ async function writeArchive({ dataDir, temporary, unfinished, withKey }: Archive
   // GNU tar takes names as bytes then. bsdtar needs to know that they are UTF-8.
   const locale = variant === 'gnu' ? 'C' : process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8';
   const env = { ...childEnv(), COPYFILE_DISABLE: '1', LC_ALL: locale };
-  const { code, err } = await run('tar', args, { timeout: TAR_MS, env });
+  const { code, err } = await run('tar', args, { timeout: TAR_MS, env, signal });
+  signal.throwIfAborted();
   const leftOut = refused.filter(({ isSocket }) => !isSocket).map(({ path }) => path.toString());
   return { leftOut: [...unreadable, ...leftOut], code, err };
 }

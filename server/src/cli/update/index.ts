@@ -17,6 +17,7 @@ import { ensureServe, serveWarning } from '#services/installation/tailscale.ts';
 import { replacePrivate } from '#services/vault/private-file.ts';
 import { type Args, flag, str } from '../args.ts';
 import { backup } from '../backup/write.ts';
+import { catchInterruption } from '../interruption.ts';
 import { refreshStack } from '../legacy/stack-files.ts';
 import { CliError, info, ok, warn } from '../output.ts';
 import { commandFile, replaceText, SYSTEMD_DIR } from '../places.ts';
@@ -25,7 +26,6 @@ import { controlService } from '../service.ts';
 import { bringUpStack } from '../stack.ts';
 import { systemdUnits } from '../templates/systemd.ts';
 import { confirmVersion } from './confirm.ts';
-import { catchInterruption } from './interruption.ts';
 import { activatePackage, activePackage, latestVersion, loadPackage } from './packages.ts';
 
 interface Change {
@@ -96,6 +96,7 @@ async function update(change: Change, env: EnvEntries): Promise<void> {
 
   const folder = await loadPackage(env, base, to);
   const putBack = keepState(installation);
+  // Ending at once would leave a version installed that may never have started.
   const interruption = catchInterruption();
   try {
     activatePackage(base, basename(folder));

@@ -15,6 +15,8 @@ export interface RunOptions {
   timeout?: number;
   env?: EnvEntries;
   cwd?: string;
+  /** Ends the program. */
+  signal?: AbortSignal;
 }
 
 const MAX_OUTPUT = 32 * 1024 * 1024;
@@ -23,10 +25,10 @@ const MAX_OUTPUT = 32 * 1024 * 1024;
 export function run(
   command: string,
   args: readonly string[],
-  { timeout = 60_000, env = childEnv(), cwd }: RunOptions = {},
+  { timeout = 60_000, env = childEnv(), cwd, signal }: RunOptions = {},
 ): Promise<ProgramResult> {
   return new Promise((resolve) => {
-    const options = { timeout, env, cwd, maxBuffer: MAX_OUTPUT, encoding: 'utf8' } as const;
+    const options = { timeout, env, cwd, signal, maxBuffer: MAX_OUTPUT, encoding: 'utf8' } as const;
     const child = execFile(command, args, options, (error, out, err) => {
       const code = error ? (typeof error.code === 'number' && error.code) || 1 : 0;
       resolve({ code, out, err, found: error?.code !== 'ENOENT' && error?.code !== 'EACCES' });

@@ -7,8 +7,8 @@ interface Interruption {
 }
 
 /**
- * Until `release`, Ctrl-C, a lost connection and a shutdown only abort `signal`, so that the update can go back. Ending at
- * once would leave a version installed that may never have started.
+ * Until `release`, Ctrl-C, a lost connection and a shutdown only abort `signal`, so that a command can clear up or go back
+ * before it ends.
  */
 export function catchInterruption(): Interruption {
   const controller = new AbortController();

@@ -16,12 +16,8 @@ const DOCS = join(ROOT, 'docs');
 
 /** Pages that are still to be written. Links and questions may lead to them; the list ends empty. */
 const PENDING: ReadonlySet<string> = new Set([
-  'index',
   'getting-started/mac',
-  'getting-started/pair-devices',
-  'getting-started/which-setup',
   'getting-started/windows',
-  'guides/domain',
   'guides/harness-order',
   'guides/mac-as-node',
   'guides/migration',
@@ -29,7 +25,6 @@ const PENDING: ReadonlySet<string> = new Set([
   'guides/public-links',
   'guides/server-hardening',
   'guides/share-with-others',
-  'guides/visibility',
   'concepts/agents',
   'concepts/artifacts',
   'concepts/ceo',

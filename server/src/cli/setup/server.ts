@@ -75,7 +75,7 @@ export async function serverSetup(args: Args, yes: boolean): Promise<void> {
     await run(dockerBin(), ['exec', '-d', 'norv-ollama', 'ollama', 'pull', EMBEDDING_MODEL]);
   }
   const firewall = answers.route === 'local' ? `Firewall: 22, ${installation.port}` : 'Firewall an';
-  say.ok(`Dienst läuft · Backup täglich 03:30 · ${firewall}`);
+  say.ok(`Dienst läuft · Backup täglich 03:30${warning ? '' : ` · ${firewall}`}`);
   if (answers.domain && answers.visibility !== 'invisible') await waitForCertificate(answers.domain);
   if (answers.domain && answers.visibility === 'hidden') await checkFromOutside(answers.domain);
 

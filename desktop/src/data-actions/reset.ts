@@ -64,6 +64,8 @@ export async function resetLocalMac(options: MacResetOptions): Promise<Reset> {
   mkdirSync(archiveDir, { recursive: true, mode: 0o700 });
   chmodSync(archiveDir, 0o700);
 
+  // The export itself creates an empty folder for backups.
+  const keptNames = KEPT_FOLDERS.filter((name) => existsSync(join(dataDir, name)));
   const archive = join(archiveDir, `norv-${stamp}.tar.gz`);
   log('Archiv wird angelegt…');
   await options.exportPackage(archive);
@@ -75,7 +77,7 @@ export async function resetLocalMac(options: MacResetOptions): Promise<Reset> {
   if (skippedLinks.length > 0) await options.confirmSkipped(skippedLinks);
 
   const keptDirs: string[] = [];
-  for (const name of KEPT_FOLDERS.filter((one) => existsSync(join(dataDir, one)))) {
+  for (const name of keptNames) {
     log(`${name}/ wird neben das Archiv gelegt…`);
     const kept = join(archiveDir, `norv-${stamp}-${name}`);
     await movePath(join(dataDir, name), kept);

@@ -7,7 +7,8 @@ import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { addLogin, FakeFiller, PASSWORD } from './testing.ts';
 import type { LoginCall } from './tool.ts';
 
-const SIGNED_IN = 'Angemeldet bei example.com. Prüf mit einem Snapshot, ob die Seite angemeldet zeigt.';
+const SIGNED_IN =
+  'Angemeldet bei example.com. Lade die Seite neu und prüf mit einem Snapshot, ob sie dich angemeldet zeigt.';
 const NO_ACCESS = /^Für example\.com hast du keinen Zugang\./;
 const OWNER = { kind: 'human', userId: OWNER_ID } as const;
 

@@ -146,7 +146,8 @@ async function fill(attempt: LoginAttempt, entry: Entry, page: LoginPage): Promi
   }
   switch (result.kind) {
     case 'ok':
-      return `Angemeldet bei ${domain}. Prüf mit einem Snapshot, ob die Seite angemeldet zeigt.`;
+      // The agent's own tabs still show what they had loaded before, because the login ran in another tab.
+      return `Angemeldet bei ${domain}. Lade die Seite neu und prüf mit einem Snapshot, ob sie dich angemeldet zeigt.`;
     case 'second-factor':
       record(attempt, entry, '2fa', 'zweiter Faktor oder Captcha');
       return `Zweiter Faktor nötig auf ${domain}: Bitte den Nutzer mit request_takeover, den Code oder das Captcha selbst einzugeben (Norvd speichert keinen zweiten Faktor). Der Tab mit der Seite bleibt offen.`;

@@ -40,7 +40,7 @@ export function AgentSidePanel({ agent, messages }: AgentSidePanelProps) {
   const costs = useCostsVisible();
   const current = currentTask(tasks);
   const further = tasks.filter((task) => task !== current).slice(0, FURTHER_TASKS);
-  const chatEur = sum(messages.map(({ costEur }) => costEur)) + sum(tasks.map(({ costEur }) => costEur));
+  const chatEur = chatAndTaskCost(messages, tasks);
   return (
     <div className="grid flex-1 content-start gap-7 overflow-auto overscroll-contain px-5 py-5">
       <div className="grid justify-items-center gap-0.5 pt-1 text-center">
@@ -184,6 +184,13 @@ function doing(agent: Agent, task: Task | undefined, messages: readonly Message[
 
 function hasAgentFile({ author, attachments }: Message): boolean {
   return author === 'agent' && (attachments?.some(({ kind }) => kind === 'file') ?? false);
+}
+
+/** The message that ends a task's run carries the run's cost, which the task's own cost already has. */
+export function chatAndTaskCost(messages: readonly Message[], tasks: readonly Task[]): number {
+  const counted = new Set(tasks.map(({ id }) => id));
+  const ofChat = messages.filter(({ taskId }) => taskId === null || !counted.has(taskId));
+  return sum([...ofChat, ...tasks].map(({ costEur }) => costEur));
 }
 
 function sum(amounts: readonly (number | null)[]): number {

@@ -1,7 +1,7 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import { expect, test } from 'vitest';
 import { aMessage, aTask } from '../../../../test/fakes/records.ts';
-import { currentTask } from './agent-side-panel.tsx';
+import { chatAndTaskCost, currentTask } from './agent-side-panel.tsx';
 import { mainMessages, threadReplies } from './threads.ts';
 import { firstNew } from './use-new-marker.ts';
 
@@ -38,7 +38,7 @@ test('a round’s main list leaves out replies, remarks, failures and cards of t
   const ids = (list: readonly { id: string }[] | undefined) => list?.map(({ id }) => id);
   expect(ids(mainMessages(messages, false))).toEqual(['question']);
   expect(ids(mainMessages(messages, true))).toEqual(['question', 'remark']);
-  const withTask = [aMessage({ id: 'work', card: { type: 'task', taskId: 'tsk_1' } })];
+  const withTask = [aMessage({ id: 'work', text: '', card: { type: 'task', taskId: 'tsk_1' } })];
   expect(ids(mainMessages(withTask, true, ['tsk_1']))).toEqual([]);
   expect(ids(mainMessages(withTask, true))).toEqual(['work']);
   expect(ids(threadReplies(messages).get('question'))).toEqual(['reply', 'second']);
@@ -51,4 +51,14 @@ test.each([
   [['done', 'cancelled'], undefined],
 ] as const)('of tasks that are %s the current one is %s', (states, expected) => {
   expect(currentTask(states.map((status) => aTask({ status })))?.status).toBe(expected);
+});
+
+test('the cost of a task counts once, though its last message carries it too', () => {
+  const tasks = [aTask({ id: 'tsk_here', costEur: 4 }), aTask({ id: 'tsk_elsewhere', costEur: 2 })];
+  const messages = [
+    aMessage({ taskId: null, costEur: 1 }),
+    aMessage({ taskId: 'tsk_here', costEur: 4 }),
+    aMessage({ taskId: 'tsk_forgotten', costEur: 8 }),
+  ];
+  expect(chatAndTaskCost(messages, tasks)).toBe(15);
 });

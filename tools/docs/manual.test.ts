@@ -20,7 +20,6 @@ const PENDING: ReadonlySet<string> = new Set([
   'getting-started/windows',
   'guides/harness-order',
   'guides/mac-as-node',
-  'guides/migration',
   'guides/my-computer',
   'guides/public-links',
   'guides/server-hardening',

@@ -16,8 +16,6 @@ const DOCS = join(ROOT, 'docs');
 
 /** Pages that are still to be written. Links and questions may lead to them; the list ends empty. */
 const PENDING: ReadonlySet<string> = new Set([
-  'getting-started/mac',
-  'getting-started/windows',
   'guides/harness-order',
   'guides/mac-as-node',
   'guides/my-computer',

@@ -34,6 +34,8 @@ export function shownText(
 ): string {
   if (line.role === 'human') return line.text;
   const isCurrent = line.turn === playback.turn;
+  // The daemon cuts the text of an interrupted answer a moment after the interruption.
+  if (isCurrent && line.isInterrupted && !playback.isBlocked) return playback.text;
   const isFinished = line.isInterrupted || playback.isBlocked || finishedTurns.has(line.turn);
   if (isFinished && !(isCurrent && playback.isAudible)) return line.text;
   return isCurrent ? playback.text : '';

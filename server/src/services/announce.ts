@@ -28,6 +28,12 @@ export function emitProject(engine: Announcer, projectId: string): void {
   if (project) engine.emit({ type: 'project.updated', project });
 }
 
+/** Announces the new costs after a run of a chat. The record of the chat's project holds that project's costs. */
+export function emitCosts(engine: Announcer, projectId: string | null | undefined): void {
+  engine.emit({ type: 'costs.updated', costs: engine.store.costs(null) });
+  if (projectId) emitProject(engine, projectId);
+}
+
 /** `force`: what single people see of the status has changed, although it is the same. */
 export function setAgentStatus(
   engine: Announcer,

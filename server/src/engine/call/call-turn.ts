@@ -3,6 +3,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { RunEnd } from '#runtime/adapter.ts';
+import { emitCosts } from '#services/announce.ts';
 import type { CallUtterance } from '#services/tasks/types.ts';
 import type { Engine } from '../index.ts';
 import { closeRun } from '../turn/turn-end.ts';
@@ -34,7 +35,7 @@ export function finishCallTurn(
 ): void {
   const { store } = engine;
   closeRun(engine, runId, agent.id, end, () => {});
-  if (end?.usage) engine.emit({ type: 'costs.updated', costs: store.costs(null) });
+  if (end?.usage) emitCosts(engine, chat.projectId);
   const updated = store.chat(chat.id);
   if (updated) engine.emit({ type: 'chat.updated', chat: updated });
 }

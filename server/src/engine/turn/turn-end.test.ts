@@ -2,7 +2,7 @@ import { OWNER_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
 import { describe, expect, it } from 'vitest';
 import { statement } from '#db/statements.ts';
-import { testAgent } from '#db/store/testing.ts';
+import { testAgent, testProject } from '#db/store/testing.ts';
 import { abortedEnd, type RunEnd } from '#runtime/adapter.ts';
 import type { PushService } from '#services/devices/push/index.ts';
 import { testEngine } from '../testing.ts';
@@ -12,10 +12,11 @@ const done: RunEnd = { type: 'done', text: 'Ganz', usage, sessionRef: 'ses_1' };
 const overBudget = 'Reached maximum budget ($0.31)';
 
 /** Creates a turn that has just started streaming. */
-function answering() {
+function answering(inProject = false) {
   const test = testEngine();
   const { store } = test.engine;
-  const { agent, chat } = testAgent(store);
+  const { agent, chat: direct } = testAgent(store);
+  const chat = inProject ? store.newChat(agent.id, testProject(store, 'prj_1'), OWNER_ID) : direct;
   const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
   const bubble = store.addMessage({
     chatId: chat.id,
@@ -55,6 +56,17 @@ describe('the end of a turn', () => {
       { type: 'costs.updated', costs: { monthEur: 0.86 } },
       { type: 'chat.updated', chat: { id: chat.id, running: false } },
     ]);
+  });
+
+  it('announces the new costs of the chat’s project', () => {
+    const { events, finish } = answering(true);
+    finish('', done);
+    expect(events).toContainEqual(
+      expect.objectContaining({
+        type: 'project.updated',
+        project: expect.objectContaining({ id: 'prj_1', monthlyCostEur: 0.86 }),
+      }),
+    );
   });
 
   it.each([

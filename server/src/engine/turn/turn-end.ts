@@ -4,6 +4,7 @@ import { OWNER_ID } from '@norv/shared/people';
 import { ifStorable } from '#db/outage.ts';
 import { type NotPromise, tx } from '#db/tx.ts';
 import { isAborted, type RunEnd } from '#runtime/adapter.ts';
+import { emitCosts } from '#services/announce.ts';
 import { crossedWarning } from '#services/budget/settings.ts';
 import { shownRunError, warningText } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
@@ -36,8 +37,8 @@ export function finish(
   });
 
   if (message) engine.emit({ type: 'message.updated', message });
-  if (end?.usage) engine.emit({ type: 'costs.updated', costs: store.costs(null) });
   const chat = message && store.chat(message.chatId);
+  if (end?.usage) emitCosts(engine, chat?.projectId);
   if (chat) engine.emit({ type: 'chat.updated', chat });
 }
 

@@ -5,6 +5,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { RunDone, RunEnd } from '#runtime/adapter.ts';
+import { emitCosts } from '#services/announce.ts';
 import { CLI_BUDGET_STOP } from '#services/budget/texts.ts';
 import type { GroupPostResult } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
@@ -175,7 +176,7 @@ function answered(engine: Engine, run: WakeRun, text: string, end: RunDone): Run
     return { message, card };
   });
   if (commitmentId) engine.woken.delete(commitmentId);
-  engine.emit({ type: 'costs.updated', costs: store.costs(null) });
+  emitCosts(engine, chat.projectId);
   if (message) engine.emitMessage(message, false);
   if (card) engine.emit({ type: 'message.updated', message: card });
   return { kind: silent ? 'silent' : 'ok', runId };
@@ -210,7 +211,7 @@ function failed(engine: Engine, run: WakeRun, end: RunEnd | null): RunOutcome {
   const { runId, agent, reason, commitmentId } = run;
   const message = end?.type === 'error' ? end.message : NO_RESULT;
   const stopped = closeRun(engine, runId, agent.id, end, (status) => status === 'cancelled');
-  if (end?.usage) engine.emit({ type: 'costs.updated', costs: engine.store.costs(null) });
+  if (end?.usage) emitCosts(engine, run.chat.projectId);
   if (commitmentId) {
     engine.finishCommitment(commitmentId, 'expired', expiryHint(message));
   } else {

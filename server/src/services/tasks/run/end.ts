@@ -7,6 +7,7 @@ import { attempt as tryStep } from '#db/attempt.ts';
 import { untilStored } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { limitOf, type RunEnd } from '#runtime/adapter.ts';
+import { emitCosts } from '#services/announce.ts';
 import { ownerOnlyChat, raiseHint, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { externalHoldKey, queuePrompt, writeWaitingPrompts } from '../prompts.ts';
 import { postLine } from '../status.ts';
@@ -116,7 +117,7 @@ export async function followUpOn(engine: Engine, { run }: FinishedRun, status: T
   await logFailure('Ausgabeordner', () => showOutputs(engine, run, lastMessage?.id ?? null, artifactSource));
   await logFailure('Projekt sichern', () => commitProject(engine, run, status));
   await logFailure('Spiegel nach dem Lauf', () => writeBack(engine, run));
-  engine.emit({ type: 'costs.updated', costs: store.costs(null) });
+  emitCosts(engine, run.project?.project.id);
 }
 
 function writeOutcome(engine: Engine, attempt: Attempt, outcome: Outcome): void {

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ApprovalCard } from '../../../shared/src/records/cards.ts';
 import { type FakeDaemon, startFakeDaemon, stopFakeDaemons } from '../../../test/fakes/daemon.ts';
 import { type FakePage, openFakePage } from '../../../test/fakes/page.ts';
-import { aChat, aMessage, anAgent } from '../../../test/fakes/records.ts';
+import { aChat, aMessage, anAgent, aRound, aTask } from '../../../test/fakes/records.ts';
 import type { ClientState } from './store.ts';
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
@@ -111,6 +111,16 @@ test('what happens while an answer is on its way is not lost', async () => {
   await loading;
   expect(store.getAppState().needsYou.map(({ id }) => id)).toContain(message.id);
   expect(store.getAppState().app?.chats.map(({ id }) => id)).toContain(chat.id);
+});
+
+test('somebody who is added to a round also gets the tasks that it already has', async () => {
+  const lastMessage = { created: '2026-03-01T08:00:00.000Z', text: 'Fertig', author: 'agent' } as const;
+  const round = aChat({ type: 'group', group: aRound(), lastMessage });
+  const task = aTask({ chatId: round.id });
+  daemon.state.app.chats.push(round);
+  daemon.state.app.tasks.push(task);
+  daemon.emit({ type: 'chat.updated', chat: round });
+  await until(({ app }) => app?.tasks.some(({ id }) => id === task.id) ?? false);
 });
 
 test('an answer that was overtaken by a later one is dropped', async () => {

@@ -14,7 +14,7 @@ import { chatColumn } from '../messages/column.ts';
 import { MessageList } from '../messages/message-list.tsx';
 import { OlderMessages } from './older-messages.tsx';
 import type { OpenChat } from './open-chat.ts';
-import { mainMessages, threadReplies } from './threads.ts';
+import { mainMessages, threadReplies, withoutTaskCards } from './threads.ts';
 import { type FirstPage, useFirstPage } from './use-first-page.ts';
 import { useNewMarker } from './use-new-marker.ts';
 
@@ -27,20 +27,16 @@ export function ChatMessages({ here }: { here: OpenChat }) {
   const page = useFirstPage(chat.id);
   const beginning = useOutgoing({ chatId: chat.id }).length > 0;
 
-  // Somebody who joined a round later can't see the tasks from before. Joined to one text, the ids compare by value.
+  // Cards of tasks that the store doesn't have would be empty. As one text, the ids compare by value.
   const missingTasks = useAppStore((state) =>
-    isGroup && loaded
-      ? loaded
-          .flatMap(({ card }) =>
-            card?.type === 'task' && !selectTask(state, card.taskId) ? card.taskId : [],
-          )
-          .join(' ')
-      : '',
+    (loaded ?? emptyList)
+      .flatMap(({ card }) => (card?.type === 'task' && !selectTask(state, card.taskId) ? card.taskId : []))
+      .join(' '),
   );
-  const messages = useMemo(
-    () => (isGroup && loaded ? mainMessages(loaded, moderatorLines.shown, missingTasks.split(' ')) : loaded),
-    [isGroup, loaded, moderatorLines.shown, missingTasks],
-  );
+  const messages = useMemo(() => {
+    const listed = isGroup && loaded ? mainMessages(loaded, moderatorLines.shown) : loaded;
+    return listed && missingTasks ? withoutTaskCards(listed, missingTasks.split(' ')) : listed;
+  }, [isGroup, loaded, moderatorLines.shown, missingTasks]);
   const replies = useMemo(() => (isGroup && loaded ? threadReplies(loaded) : undefined), [isGroup, loaded]);
   const newFrom = useNewMarker(chat, messages, page.ended);
 

@@ -17,18 +17,17 @@ export function isReply({ card, status }: Message): boolean {
   return card?.type !== 'group-note' && status !== 'error';
 }
 
-/**
- * What the main list of a round shows. `missingTasks` are the tasks whose cards are left out, since they would be empty.
- */
-export function mainMessages(
-  messages: readonly Message[],
-  moderatorLines: boolean,
-  missingTasks: readonly string[] = [],
-): readonly Message[] {
+/** What the main list of a round shows. */
+export function mainMessages(messages: readonly Message[], moderatorLines: boolean): readonly Message[] {
   return messages.filter(
-    ({ threadId, card, text }) =>
-      !threadId &&
-      (moderatorLines || card?.type !== 'group-note') &&
-      !(card?.type === 'task' && !text && missingTasks.includes(card.taskId)),
+    ({ threadId, card }) => !threadId && (moderatorLines || card?.type !== 'group-note'),
   );
+}
+
+/** Leaves out the messages that are nothing but the card of one of these tasks. */
+export function withoutTaskCards(
+  messages: readonly Message[],
+  taskIds: readonly string[],
+): readonly Message[] {
+  return messages.filter(({ card, text }) => card?.type !== 'task' || text || !taskIds.includes(card.taskId));
 }

@@ -26,7 +26,7 @@ test('"Neu" stands before the first message that somebody else wrote meanwhile',
   expect(first(1, 4)).toBeNull();
 });
 
-test('a round’s main list leaves out replies, remarks, failures and cards of tasks that the person can’t see', () => {
+test('replies stand in their thread only, without remarks and failures', () => {
   const messages = [
     aMessage({ id: 'question' }),
     aMessage({ id: 'remark', card: note }),
@@ -38,9 +38,6 @@ test('a round’s main list leaves out replies, remarks, failures and cards of t
   const ids = (list: readonly { id: string }[] | undefined) => list?.map(({ id }) => id);
   expect(ids(mainMessages(messages, false))).toEqual(['question']);
   expect(ids(mainMessages(messages, true))).toEqual(['question', 'remark']);
-  const withTask = [aMessage({ id: 'work', text: '', card: { type: 'task', taskId: 'tsk_1' } })];
-  expect(ids(mainMessages(withTask, true, ['tsk_1']))).toEqual([]);
-  expect(ids(mainMessages(withTask, true))).toEqual(['work']);
   expect(ids(threadReplies(messages).get('question'))).toEqual(['reply', 'second']);
 });
 

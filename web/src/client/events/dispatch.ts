@@ -1,6 +1,7 @@
 import type { ServerEvent, ServerEventOf } from '@norv/shared/events';
 import { loadAppState, loadHarness, loadHarnessOrder, loadMessages, messagesKey } from '../loaders.ts';
 import { loadingKeys, noteEvent } from '../loads.ts';
+import { selectChat } from '../selectors.ts';
 import { getAppState, setAppState } from '../store.ts';
 import { followMoves } from './moves.ts';
 import { gatherPiece, takePieces } from './pieces.ts';
@@ -32,13 +33,21 @@ export function dispatchServerEvent(event: ServerEvent): void {
     return;
   }
   followMoves(getAppState(), event);
+  const hasJoined = hasJoinedRound(event);
   const patch = applyServerEvent(getAppState(), event);
   if (patch) setAppState(patch);
-  if (event.type === 'users.updated') void loadAppState();
+  if (event.type === 'users.updated' || hasJoined) void loadAppState();
   if (event.type === 'harness.updated') {
     void loadHarness();
     void loadHarnessOrder();
   }
+}
+
+/** Whether the person was added to a round that is already going on. Its tasks are only in the snapshot. */
+function hasJoinedRound(event: ServerEvent): boolean {
+  if (event.type !== 'chat.updated' || event.chat.type !== 'group' || !event.chat.lastMessage) return false;
+  const state = getAppState();
+  return state.app !== null && !selectChat(state, event.chat.id);
 }
 
 /** Puts the streamed text that has gathered into the store, all of it at once. */

@@ -27,7 +27,6 @@ const PENDING: ReadonlySet<string> = new Set([
   'concepts/ceo',
   'concepts/commitments-heartbeat-routines',
   'concepts/computer',
-  'concepts/costs',
   'concepts/departments',
   'concepts/hub-node-home',
   'concepts/learning',

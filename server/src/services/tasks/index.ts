@@ -488,8 +488,8 @@ export class Tasks {
   }
 
   /** Adds a picture of the browser to the timeline shortly after a browser action. Never fails. */
-  screenshotLater(run: RunContext, title: string): void {
-    screen.screenshotLater(this.#engine, run, title);
+  screenshotLater(run: RunContext, title: string, ended?: Promise<void>): void {
+    screen.screenshotLater(this.#engine, run, title, ended);
   }
 
   /** A person takes over the screen of an agent's computer. Rejects with 409 if computers are off. */

@@ -224,6 +224,24 @@ describe('pictures', () => {
     expect(eventsOf('screen.new')).toHaveLength(3);
   });
 
+  test('wait for the end of the browser call, and try a busy browser twice', async () => {
+    const { engine, tasks, store, run } = withPictures();
+    const take = vi.spyOn(engine.computer!, 'screenshot').mockResolvedValueOnce(null);
+    vi.useFakeTimers();
+    let endCall = () => {};
+    const ended = new Promise<void>((resolve) => {
+      endCall = resolve;
+    });
+    tasks.screenshotLater(run, 'Öffnet', ended);
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(take).not.toHaveBeenCalled();
+    endCall();
+    await vi.advanceTimersByTimeAsync(0);
+    vi.useRealTimers();
+    await vi.waitUntil(() => store.screens({ taskId: run.taskId }, 10).length === 1, 30_000);
+    expect(take).toHaveBeenCalledTimes(2);
+  });
+
   test('beyond 300 are removed, except those of questions', async () => {
     const { tasks, store, run } = withPictures();
     const question = await tasks.screenFor(run, {});

@@ -21,6 +21,8 @@ import type { RunContext } from './state.ts';
 
 /** The time that a page gets to react to a browser action before its picture is taken. */
 const SCREENSHOT_DELAY_MS = 1200;
+/** The longest wait for the end of a browser call, which is a little more than the browser gives a page to load. */
+const BROWSER_CALL_MAX_MS = 50_000;
 const SCREENSHOTS_PER_TASK = 300;
 
 export function takeOver(engine: Engine, key: string, userId: string | null): Computer {
@@ -87,15 +89,19 @@ export async function saveScreen(
   }
 }
 
-/** The timer may fire after the run or during a storage outage, so a failure only costs the picture. */
-export function screenshotLater(engine: Engine, run: RunContext, title: string): void {
+/**
+ * Takes a picture of what a browser call led to, once `ended` tells that the call is over: a slow page would otherwise
+ * be shown blank. This may happen after the run or during a storage outage, so a failure only costs the picture.
+ */
+export function screenshotLater(engine: Engine, run: RunContext, title: string, ended?: Promise<void>): void {
   if (!engine.computer) return;
-  setTimeout(() => {
-    addScreenshot(engine, run, title).catch((error) => {
+  const pause = (ms: number) => new Promise<void>((resolve) => void setTimeout(resolve, ms).unref());
+  Promise.all([pause(SCREENSHOT_DELAY_MS), ended && Promise.race([ended, pause(BROWSER_CALL_MAX_MS)])])
+    .then(() => addScreenshot(engine, run, title))
+    .catch((error) => {
       if (error instanceof NotStored) return;
       console.warn(`[norvd] Bildschirmfoto nicht gespeichert: ${errorText(error)}`);
     });
-  }, SCREENSHOT_DELAY_MS).unref();
 }
 
 function mustComputer({ computer }: Pick<Engine, 'computer'>): Computers {
@@ -165,7 +171,8 @@ function suspendWaitingRuns({ store, tasks }: Engine, key: string): void {
 
 async function addScreenshot(engine: Engine, run: RunContext, title: string): Promise<void> {
   const { store, computer } = engine;
-  const jpeg = await computer?.screenshot(run.computerKey);
+  // On a busy machine the browser can miss the time limit once.
+  const jpeg = (await computer?.screenshot(run.computerKey)) ?? (await computer?.screenshot(run.computerKey));
   if (!jpeg) return;
   await saveScreen(engine, run, jpeg, title);
   for (const { id, path } of store.oldScreens(run.taskId, SCREENSHOTS_PER_TASK)) {

@@ -85,6 +85,8 @@ export interface RunContext {
   planned?: boolean;
   /** The number of tool calls, without `report_result` and `request_approval`. */
   toolSteps?: number;
+  /** Tells the picture of the last browser call that the call is over. */
+  browserCallEnded?: () => void;
   /** The text with which the check before delivery sent the result back. */
   checkReturned?: string;
   /** The text with which the result was held back because the person supplemented the task. */

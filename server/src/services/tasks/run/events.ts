@@ -14,6 +14,16 @@ const OWN_TOOLS = 'mcp__norv__';
 /** These calls deliver or ask, and do not count as work. */
 const UNCOUNTED_TOOLS = [`${OWN_TOOLS}report_result`, `${OWN_TOOLS}request_approval`];
 
+/** A harness goes on with one of these events after a tool call. Costs can be reported while the call still runs. */
+const AFTER_CALL: ReadonlySet<RunEvent['type']> = new Set([
+  'thinking',
+  'text',
+  'toolStart',
+  'tool',
+  'done',
+  'error',
+]);
+
 /** Reads the stream to its end. An exception cancels the harness and becomes the run's error. */
 export async function readEvents(
   engine: Engine,
@@ -72,6 +82,7 @@ function readEvent(
   event: RunEvent,
   systemHash: string,
 ): void {
+  if (AFTER_CALL.has(event.type)) run.context.browserCallEnded?.();
   switch (event.type) {
     case 'text':
       reading.hadActivity = true;
@@ -126,7 +137,12 @@ function recordToolCall(engine: Engine, run: WorkRun, name: string, input: unkno
   if (!blocked && (effect === 'read' || name === 'Bash')) {
     tasks.step(context, agentStepTool(name), effect, title, 'auto', shown);
   }
-  if (name.startsWith('mcp__browser__')) tasks.screenshotLater(context, title);
+  if (name.startsWith('mcp__browser__')) {
+    const ended = new Promise<void>((resolve) => {
+      context.browserCallEnded = resolve;
+    });
+    tasks.screenshotLater(context, title, ended);
+  }
   // This event can arrive after the call's approval card, whose step says what the task waits for.
   if (!run.stop.aborted && store.task(taskId)?.status === 'running') setCurrentStep(engine, taskId, title);
 }

@@ -136,6 +136,7 @@ export class CallSession {
   #ticks: NodeJS.Timeout | undefined;
   #unsubscribe: () => void = () => {};
   #shownAsked: string | null = null;
+  #shownPartial = '';
   #transcriptChars = 0;
 
   /** Takes the chat's turn queue. `start` has to follow at once. */
@@ -148,7 +149,7 @@ export class CallSession {
     this.person = engine.store.chatOwner(chat.id) ?? OWNER_ID;
     this.thinkPauseMs = engine.cfg.callThinkPauseMs ?? THINK_PAUSE_MS;
     this.#startedAt = engine.now();
-    this.detection = new Detection(engine.speech, (text) => this.send({ type: 'partial', text }), {
+    this.detection = new Detection(engine.speech, (text) => this.showPartial(text), {
       language: () => this.#language(),
     });
     // Words that come before the greeting wait for it.
@@ -280,9 +281,18 @@ export class CallSession {
     this.send({ type: 'asked', messageId });
   }
 
+  /** Shows words of the person that have no turn yet. An empty text removes them. */
+  showPartial(text: string): void {
+    if (text === this.#shownPartial) return;
+    this.#shownPartial = text;
+    this.send({ type: 'partial', text });
+  }
+
   /** Writes down what the person said, and returns the number of the turn that it begins. */
   recordWords(text: string): number {
     this.turnNr++;
+    // The client puts this text in the place of the partial one.
+    this.#shownPartial = '';
     this.send({ type: 'text', role: 'human', turn: this.turnNr, text, final: true });
     this.addLine({ role: 'human', text });
     return this.turnNr;

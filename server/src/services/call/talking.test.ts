@@ -83,6 +83,8 @@ it('goes on after an "okay", whose end comes 800 ms after the pause', async () =
   phone.end('Okay.', { durationMs: 650 });
   await phone.next('continue');
   await phone.next('nod');
+  // Nothing else would take the word out of the subtitles.
+  await phone.next('partial', ({ text }) => text === '');
   expect(phone.all('cancel')).toEqual([]);
   expect(phone.all('text').filter(({ role }) => role === 'human')).toHaveLength(1);
 });

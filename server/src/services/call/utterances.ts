@@ -52,6 +52,7 @@ export function speechDiscarded(call: CallSession): void {
   call.utterance = null;
   liftPause(call, 'acknowledgement');
   if (call.isTurnRunning() && call.turn?.hold) call.setState('thinking');
+  removeSettledWords(call);
   checkHolds(call);
   resumeWords(call);
 }
@@ -77,10 +78,16 @@ export function speechEnded(call: CallSession, durationMs: number, isManual: boo
       await decide(call, ended);
     } finally {
       call.openTranscripts--;
+      removeSettledWords(call);
       checkHolds(call);
       resumeWords(call);
     }
   });
+}
+
+/** After a "Mhm" or a noise, which begin no turn, only words that wait for their rest stay in sight. */
+function removeSettledWords(call: CallSession): void {
+  if (!call.utterance && call.openTranscripts === 0) call.showPartial(call.pending?.text ?? '');
 }
 
 interface EndedUtterance {
@@ -155,7 +162,7 @@ async function decide(call: CallSession, ended: EndedUtterance): Promise<void> {
   const sttMs = call.pending?.sttMs ?? Math.round(performance.now() - ended.endedAt);
   const words = { text: judgement.text, sttMs, holdUntil };
   if (judgement.kind === 'unfinished') {
-    call.send({ type: 'partial', text: words.text });
+    call.showPartial(words.text);
     call.pending = words;
     return;
   }

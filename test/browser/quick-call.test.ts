@@ -159,8 +159,15 @@ test('a typed question is answered as text only; the text goes along to the next
   const chats = await house.daemon.api<{ chats: { id: string; agentId: string }[] }>('GET', '/api/state');
   const bensChat = chats.body.chats.find(({ agentId }) => agentId === house.ben.id);
   expect(desktop.calls.at(-1)?.[1]).toBe(`/chats/${bensChat?.id}`);
-  expect(desktop.calls.some(([name]) => name === 'quickCall.close')).toBe(true);
+  const closings = () => desktop.calls.filter(([name]) => name === 'quickCall.close').length;
+  expect(closings()).toBe(1);
   await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 0, contexts: 0 });
+
+  // The panel doesn't outlast its agent.
+  await pressShortcut(opened);
+  await page.getByRole('textbox', { name: 'Nachricht an Ben' }).waitFor();
+  await house.daemon.api('DELETE', `/api/agents/${house.ben.id}`);
+  await expect.poll(closings).toBe(2);
 });
 
 test('text that a busy agent never got is back in the field, and the panel stays', async () => {
@@ -233,6 +240,14 @@ test('the wake word opens the panel, and the question after it is heard from its
   await desktop.emit('quickCall.onState', { ...storedSettings(wakeword).current, listenPaused: 'auf Akku' });
   await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 0, contexts: 0 });
   await desktop.emit('quickCall.onState', storedSettings(wakeword).current);
+  await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 1, contexts: 1 });
+  // A headset is unplugged, and the panel goes on with another microphone.
+  const opened = await page.evaluate(() => {
+    const { tracks } = window.testAudio;
+    tracks.at(-1)?.dispatchEvent(new Event('ended'));
+    return tracks.length;
+  });
+  await page.waitForFunction((count) => window.testAudio.tracks.length > count, opened);
   await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 1, contexts: 1 });
   expect(calls).toBe(0);
 

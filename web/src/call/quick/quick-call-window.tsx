@@ -155,6 +155,11 @@ export function QuickCallWindow({ isProbe }: { isProbe: boolean }) {
 
   const called = agents.find(({ id }) => id === session?.agentId);
   const shown = called ?? pickQuickCallAgent(settings, agents);
+  const isAgentGone = session !== null && !called;
+  useEffect(() => {
+    // The card is gone, too, and with it the timer that closes the panel.
+    if (isAgentGone) closePanel();
+  }, [isAgentGone]);
   return (
     <div
       className={cx(

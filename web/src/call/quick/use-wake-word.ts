@@ -46,18 +46,30 @@ export function useWakeWord({ wakeword, listenPaused }: PanelSettings, isCallOpe
   useEffect(() => {
     if (!isListening) return;
     const { threshold } = wakeWordThreshold(wakeTemplatesFromJson(templates), sensitivity);
+    let hasFailed = false;
     const listener = new WakeWordListener({
       templates: wakeTemplatesFromJson(templates),
       threshold: confirmer ? relaxedWakeThreshold(threshold) : threshold,
       onHit: async (hit) => {
         if (await isConfirmed(hit, listener, confirmer)) openPanel({ listener, from: hit.endedAt });
       },
-      onError: (error) => console.warn('[zuruf] Rufwort: kein Mikro', error),
+      onError: (error) => {
+        hasFailed = true;
+        console.warn('[zuruf] Rufwort: kein Mikro', error);
+      },
     });
-    void listener.start().then((isOpen) => {
-      if (isOpen) console.info(`[zuruf] Rufwort: hört zu, Schwelle ${threshold.toFixed(3)}`);
-    });
+    const start = async () => {
+      hasFailed = false;
+      if (await listener.start()) {
+        console.info(`[zuruf] Rufwort: hört zu, Schwelle ${threshold.toFixed(3)}`);
+      }
+    };
+    void start();
+    // A microphone may be plugged in later.
+    const retry = () => hasFailed && void start();
+    navigator.mediaDevices?.addEventListener('devicechange', retry);
     return () => {
+      navigator.mediaDevices?.removeEventListener('devicechange', retry);
       if (pending.current?.listener === listener) setTimeout(() => listener.stop(), LISTENER_STOP_DELAY_MS);
       else listener.stop();
     };

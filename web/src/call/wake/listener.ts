@@ -9,10 +9,12 @@ const WAKE_RING_SECONDS = 4;
 
 /**
  * Opens the microphone for the wake word. Blocks come with the time of their end on the page's clock
- * (`performance.now`). Resolves to a function that closes the microphone, and rejects when it can't be opened.
+ * (`performance.now`). Resolves to a function that closes the microphone, and rejects when it can't be opened. `onLost`
+ * is called when the system takes the open microphone away, for example because a headset was unplugged.
  */
 export async function startWakeMicrophone(
   onBlock: (samples: Float32Array, time: number) => void,
+  onLost = () => {},
 ): Promise<() => void> {
   const stream = await navigator.mediaDevices.getUserMedia({
     audio: { echoCancellation: true, noiseSuppression: true, autoGainControl: true },
@@ -33,6 +35,7 @@ export async function startWakeMicrophone(
     close();
     throw error;
   }
+  for (const track of stream.getTracks()) track.onended = onLost;
   return close;
 }
 
@@ -44,7 +47,10 @@ export interface WakeWordListenerOptions {
   onError?: (error: unknown) => void;
 }
 
-/** Listens to the microphone for the wake word, from one `start` to one `stop`. */
+/**
+ * Listens to the microphone for the wake word from `start` to `stop`. When the microphone is taken away, the listener goes
+ * on with the one that the system offers then. After `onError`, `start` may be called again.
+ */
 export class WakeWordListener {
   readonly #options: WakeWordListenerOptions;
   readonly #detector: WakeWordDetector;
@@ -68,7 +74,14 @@ export class WakeWordListener {
   /** Resolves to whether it listens: not after an error, nor when `stop` was called meanwhile. */
   async start(): Promise<boolean> {
     try {
-      const close = await startWakeMicrophone((samples, time) => this.#take(samples, time));
+      const close = await startWakeMicrophone(
+        (samples, time) => this.#take(samples, time),
+        () => {
+          this.#closeMicrophone?.();
+          this.#closeMicrophone = undefined;
+          if (!this.#stopped) void this.start();
+        },
+      );
       if (this.#stopped) close();
       else this.#closeMicrophone = close;
       return !this.#stopped;

@@ -84,6 +84,8 @@ describe.runIf(canBoot())('a release on a new machine', () => {
     expect((await sh('curl -s http://127.0.0.1:4317/')).text).toContain('<html lang="de">');
     expect(await ask('Hallo')).not.toBe('');
     expect((await sh('norvd pair')).text).toMatch(/Code: {3}\S+\n[ █▀▄\n]{500}/);
+    // The CEO searches the manual there.
+    expect((await sh('cat /opt/norv/package/docs/guides/backup.mdx')).text).toContain('norvd restore');
     const dist = '/opt/norv/package/server/dist';
     const workers = (await sh(`ls ${dist} | grep 'worker.cjs$'`)).text.trim().split('\n');
     expect(workers.length).toBeGreaterThan(4);

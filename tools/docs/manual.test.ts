@@ -126,6 +126,20 @@ it('names only commands and options that norvd has', () => {
   expect(wrong).toEqual([]);
 });
 
+it('names only pages of the settings that there are', () => {
+  const files = sources.filter(({ file }) => /^web\/src\/shell\/settings\/(menu-)?pages\.ts$/.test(file));
+  const labels = files.flatMap(({ text }) =>
+    [...text.matchAll(/label: '([^']+)'/g)].map(([, label = '']) => label),
+  );
+  expect(labels).toContain('Kosten');
+  const wrong = pages.flatMap((page) =>
+    [...textOf(page).matchAll(/\bEinstellungen [›→] (.{0,40})/g)]
+      .filter(([, rest = '']) => !labels.some((label) => rest.startsWith(label)))
+      .map(([path]) => `${page}: ${path}`),
+  );
+  expect(wrong).toEqual([]);
+});
+
 it('explains every environment variable that the sources read, or marks it as internal', () => {
   const explained = VARIABLES.flatMap(({ variables }) => variables.map(({ name }) => name));
   const namesIn = (pattern: RegExp) => new Set(sources.flatMap(({ text }) => text.match(pattern) ?? []));

@@ -104,7 +104,7 @@ function Thumbnail({ screen, light, onOpen }: ThumbnailProps) {
           loading="lazy"
           decoding="async"
           draggable={false}
-          className="size-full object-cover object-top"
+          className="size-full object-cover object-top-left"
         />
       </span>
       <span className={cx('text-label tabular-nums', light ? 'text-text-3' : 'text-[white]/70')}>{time}</span>

@@ -159,6 +159,7 @@ test('talking over an answer pauses it; a "Mhm" lets it go on, and other words e
   await speak(page, 'Erzähl mir etwas.');
   await page.getByText(/^Das ist der Satz Nummer 1 einer/).waitFor();
 
+  await page.evaluate(noteLastSentence);
   // The model is not sure that a synthetic "Mhm" is speech.
   await speak(page, 'Oh ja!');
   await expect.poll(() => call.received.some(({ type }) => type === 'continue')).toBe(true);
@@ -174,6 +175,9 @@ test('talking over an answer pauses it; a "Mhm" lets it go on, and other words e
   await page.getByText('Gut.', { exact: true }).waitFor();
   await isSilent(page);
   expect(pauses()).toHaveLength(2);
+  expect(await page.evaluate(() => 'hasLastSentence' in window), 'showed words that were not heard').toBe(
+    false,
+  );
 });
 
 test('while a key has to be held, nothing leaves the microphone without it', async () => {
@@ -412,6 +416,16 @@ function noteRuntime(): void {
   WebAssembly.instantiate = ((...args: Parameters<typeof instantiate>) =>
     note(instantiate(...args))) as typeof instantiate;
   WebAssembly.instantiateStreaming = (...args) => note(instantiateStreaming(...args));
+}
+
+/** Runs in the page, and notes when a subtitle of the agent has the end of the long answer, if only for a moment. */
+function noteLastSentence(): void {
+  const subtitles = document.querySelector('[aria-label^="Anruf mit"] [aria-live]');
+  if (!subtitles) throw new Error('No subtitles');
+  new MutationObserver(() => {
+    const lines = [...subtitles.querySelectorAll('p')].map(({ textContent }) => textContent);
+    if (lines.some((line) => /^Ada.*Nummer 8/.test(line))) Object.assign(window, { hasLastSentence: true });
+  }).observe(subtitles, { subtree: true, childList: true, characterData: true });
 }
 
 /** Waits until the agent has finished speaking. */

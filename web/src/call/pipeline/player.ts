@@ -43,6 +43,8 @@ export class CallAudioPlayer {
   /** What was heard of the turns that were stopped. */
   readonly #frozen = new Map<number, string>();
   #paused = false;
+  /** `pause` has suspended the context, which takes a moment to run again. */
+  #isSuspended = false;
 
   constructor() {
     this.#analyser.fftSize = ANALYSER_SIZE;
@@ -114,7 +116,7 @@ export class CallAudioPlayer {
 
   /** The browser allows no sound before the next click or key. */
   get blocked(): boolean {
-    return this.#context.state === 'suspended' && !this.#paused;
+    return this.#context.state === 'suspended' && !this.#paused && !this.#isSuspended;
   }
 
   /** Makes the agent quieter while the person speaks. */
@@ -123,6 +125,7 @@ export class CallAudioPlayer {
   }
 
   pause(): void {
+    this.#isSuspended = !this.blocked;
     this.#paused = true;
     if (this.#utterances.size > 0) this.#synthesis?.pause();
     void this.#context.suspend().catch(() => {});
@@ -180,7 +183,12 @@ export class CallAudioPlayer {
 
   /** Resumes also a context that looks as if it ran: a `suspend` may still be on its way. */
   #wake(): void {
-    if (this.#context.state !== 'closed') void this.#context.resume().catch(() => {});
+    if (this.#context.state !== 'closed') {
+      const running = this.#context.resume().then(() => {
+        if (!this.#paused) this.#isSuspended = false;
+      });
+      void running.catch(() => {});
+    }
     this.#synthesis?.resume();
   }
 

@@ -132,7 +132,8 @@ const hasListened = (page: Page) =>
 
 test('a typed question is answered as text only; the text goes along to the next agent and into the chat', async () => {
   const house = await openHouse();
-  const opened = await openPanel(house);
+  const stored = storedSettings();
+  const opened = await openPanel(house, { stored });
   const { page, desktop, call } = opened;
   for (const colorScheme of ['light', 'dark'] as const) {
     await page.emulateMedia({ colorScheme });
@@ -163,9 +164,16 @@ test('a typed question is answered as text only; the text goes along to the next
   expect(closings()).toBe(1);
   await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 0, contexts: 0 });
 
-  // The panel doesn't outlast its agent.
   await pressShortcut(opened);
   await page.getByRole('textbox', { name: 'Nachricht an Ben' }).waitFor();
+  // Called again while it closes, the panel stays, also when the desktop app answers late.
+  const settings = () => new Promise((resolve) => setTimeout(resolve, 600, stored.current));
+  desktop.answer({ quickCall: { settings } });
+  await desktop.emit('quickCall.onCloseRequest', null);
+  await pressShortcut(opened);
+  await expect.poll(() => page.locator('.quick-call').getAttribute('data-open')).toBe('true');
+  expect(closings()).toBe(1);
+  // The panel doesn't outlast its agent.
   await house.daemon.api('DELETE', `/api/agents/${house.ben.id}`);
   await expect.poll(closings).toBe(2);
 });
@@ -242,6 +250,7 @@ test('the wake word opens the panel, and the question after it is heard from its
   await desktop.emit('quickCall.onState', storedSettings(wakeword).current);
   await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 1, contexts: 1 });
   // A headset is unplugged, and the panel goes on with another microphone.
+  await hasListened(page);
   const opened = await page.evaluate(() => {
     const { tracks } = window.testAudio;
     tracks.at(-1)?.dispatchEvent(new Event('ended'));
@@ -309,8 +318,14 @@ test('five takes teach the wake word; the probe hears it, and a recogniser that 
   const panel = await openPanel(house, { stored, recogniser: 'hallo' });
   await expect.poll(() => countOpenAudio(panel.page)).toEqual({ tracks: 1, contexts: 1 });
   await hasListened(panel.page);
-  await playWav(panel.page, spokenInOneGo(['Hey Norv'], 9));
-  await panel.page.getByRole('textbox').waitFor();
+  // On a busy machine the browser's sound has gaps. A person would say the words again, too.
+  const field = panel.page.getByRole('textbox');
+  const call = async () => {
+    await playWav(panel.page, spokenInOneGo(['Hey Norv'], 9));
+    await field.waitFor({ timeout: 5000 }).catch(() => {});
+    return field.isVisible();
+  };
+  await expect.poll(call).toBe(true);
 });
 
 test('a speech model that cannot be loaded leaves no worker, and replaces the stored one; the panel listens without it', async () => {

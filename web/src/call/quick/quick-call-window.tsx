@@ -68,6 +68,7 @@ export function QuickCallWindow({ isProbe }: { isProbe: boolean }) {
   async function open(agentId: string | null, via: OpenedBy): Promise<void> {
     requests.current++;
     const request = requests.current;
+    clearTimeout(leaving.current);
     if (via === 'shortcut') wakeWord.forget();
     const current = await refresh();
     if (request !== requests.current) return;
@@ -77,7 +78,6 @@ export function QuickCallWindow({ isProbe }: { isProbe: boolean }) {
       setTimeout(() => void quickCallBridge().close?.(), NO_AGENT_CLOSE_MS);
       return;
     }
-    clearTimeout(leaving.current);
     setLeaving(false);
     setPlayKey((count) => count + 1);
     if (session?.agentId !== agent.id) begin(agent.id, '', via);

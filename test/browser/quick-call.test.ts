@@ -251,11 +251,8 @@ test('the wake word opens the panel, and the question after it is heard from its
   await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 1, contexts: 1 });
   // A headset is unplugged, and the panel goes on with another microphone.
   await hasListened(page);
-  const opened = await page.evaluate(() => {
-    const { tracks } = window.testAudio;
-    tracks.at(-1)?.dispatchEvent(new Event('ended'));
-    return tracks.length;
-  });
+  const opened = await page.evaluate(() => window.testAudio.tracks.length);
+  await page.evaluate(() => window.testAudio.tracks.at(-1)?.dispatchEvent(new Event('ended')));
   await page.waitForFunction((count) => window.testAudio.tracks.length > count, opened);
   await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 1, contexts: 1 });
   expect(calls).toBe(0);

@@ -123,6 +123,7 @@ describe('the tools of a chat turn', () => {
       'merge_projects',
       'remember_name',
       'read_chat',
+      'norv_help',
     ]);
     expect(names({ ...ceo, level: 'L0' }, conversation)).toContain('propose_round');
   });

@@ -6,19 +6,22 @@ const WITH_DAEMON = {
   setupFiles: ['test/daemon/cleanup.ts'],
 };
 
-/** Setup for tests that also open the interface in a browser. */
+/**
+ * Setup for tests that also open the interface in a browser. Each of them keeps about two cores busy, so they run after the
+ * others and only a few at a time.
+ */
 const WITH_BROWSER = {
   globalSetup: [...WITH_DAEMON.globalSetup, 'test/browser/build.ts'],
   setupFiles: [...WITH_DAEMON.setupFiles, 'test/browser/cleanup.ts'],
-};
-
-/** Setup for tests that also start real containers. */
-const WITH_CONTAINERS = {
-  globalSetup: [...WITH_BROWSER.globalSetup, 'test/containers/images.ts'],
-  setupFiles: [...WITH_BROWSER.setupFiles, 'test/containers/cleanup.ts'],
-  // Each container runs a whole desktop, so these tests run after the others and only a few at a time.
   maxWorkers: 4,
   sequence: { groupOrder: 1 },
+};
+
+/** Setup for tests that also start real containers, each of which runs a whole desktop. */
+const WITH_CONTAINERS = {
+  ...WITH_BROWSER,
+  globalSetup: [...WITH_BROWSER.globalSetup, 'test/containers/images.ts'],
+  setupFiles: [...WITH_BROWSER.setupFiles, 'test/containers/cleanup.ts'],
 };
 
 /** The project for the folder `test/<name>`. Its builds run only when one of its tests is selected. */

@@ -155,11 +155,12 @@ describe.runIf(process.platform === 'linux')('previews', () => {
   });
 
   test('a bomb is refused with little memory, whatever its directory says, while a chat goes on', async () => {
-    const { daemon, chat } = await startWithChat();
+    // Made before the daemon starts: packing takes seconds, in which it would close the connection that the test has to it.
     const bomb = zipFiles([
       { name: 'a', data: Buffer.from('a') },
       { name: 'word/document.xml', data: Buffer.alloc(600 * 2 ** 20, ' ') },
     ]);
+    const { daemon, chat } = await startWithChat();
     const miscounted = Buffer.from(bomb);
     miscounted.writeUInt16LE(1, bomb.length - 12);
     const answers = ['413 word/document.xml: entpackt zu groß', '422 Das Word-Dokument ist nicht lesbar.'];

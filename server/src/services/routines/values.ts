@@ -16,7 +16,8 @@ const WEBHOOK_MAX_PER_DAY_LIMIT = 5000;
 
 /** The daily cap that an agent or a person asked for, or the default of the routine's kind. */
 export function readMaxPerDay(value: unknown, kind: RoutineKind): number {
-  const wanted = Math.round(Number(value));
+  // Objects from outside can refuse to become a number.
+  const wanted = typeof value === 'object' ? Number.NaN : Math.round(Number(value));
   const isValid = Number.isFinite(wanted) && wanted >= 1;
   return isValid ? Math.min(wanted, WEBHOOK_MAX_PER_DAY_LIMIT) : WEBHOOK_MAX_PER_DAY[kind];
 }

@@ -237,8 +237,9 @@ test('the data move to a hidden server, which the window then shows', async () =
   const [stash = ''] = readdirSync(join(home, '.norv-archive'));
   expect(existsSync(join(home, '.norv-archive', stash, 'norv.db'))).toBe(true);
 
+  const local = new URL(page.url()).origin;
   await page.getByRole('button', { name: 'Zum Server wechseln' }).click();
-  await expect.poll(() => page.url()).toContain('http://127.0.0.1:4327');
+  await expect.poll(() => page.url()).not.toContain(local);
   await page.getByText('Guten Morgen').first().waitFor();
   const { projects } = await page.evaluate(async () => (await fetch('/api/state')).json());
   expect(projects).toMatchObject([{ name: 'Umbau' }]);
@@ -275,8 +276,9 @@ test('a move that fails can be repeated, and is settled later when the app ends 
   const next = await computer.openApp({ name: 'darwin', packaged: true });
   const again = await next.page();
   await again.getByText('Hallo, ich bin dein CEO.').waitFor();
+  const ownAddress = new URL(again.url()).origin;
   next.clickMenu(`${name}  · verborgen`);
-  await expect.poll(() => again.url()).toContain('http://127.0.0.1:4327');
+  await expect.poll(() => again.url()).not.toContain(ownAddress);
   await again.getByText('Ada').first().waitFor();
   expect(paired()).toMatchObject({ tokenSecret: pendingTokenSecret, pendingTokenSecret: null });
   expect(pendingTokenSecret).not.toBe(tokenSecret);

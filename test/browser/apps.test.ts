@@ -107,7 +107,7 @@ import(${JSON.stringify(EVERYTHING)});`,
   await dialog.getByLabel('Wert von ZUGANG').fill('öffentlich');
   expect(await save.isEnabled()).toBe(true);
 
-  // What is typed while a save is on its way stays, to be saved next.
+  // Text that is typed during a save stays in the field and can be saved next.
   const release = await holdNext(page, '**/env');
   await save.click();
   await dialog.getByLabel('Wert von ZUGANG').fill('noch öffentlicher');

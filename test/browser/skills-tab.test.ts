@@ -55,7 +55,7 @@ test('a skill is written, changed and restored, and a text without front matter 
   await dialog.getByLabel('Notiz zur Revision').fill('Kürzer');
   expect(await save.isDisabled()).toBe(true);
 
-  // What is typed while a save is on its way stays, and is the next revision.
+  // Text that is typed during a save stays in the field and becomes the next revision.
   const held = await holdNext(page, `**/api/skills/${id}`);
   await text.fill(skillMd('angebote', '', 'Zweite Fassung'));
   await save.click();

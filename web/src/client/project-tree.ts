@@ -82,7 +82,7 @@ function parentSums(project: Project, byPath: ReadonlyMap<string, SubtreeSums>):
 
 const NOTHING: SubtreeSums = { below: 0, running: 0, waiting: 0, monthlyCostEur: 0 };
 
-/** What a project and everything below it come to. */
+/** The sums over a project and all projects below it. */
 export function projectSums(projects: readonly Project[], projectId: string): SubtreeSums {
   return subtreeSums(projects).get(projectId) ?? NOTHING;
 }

@@ -7,7 +7,7 @@ import { emptyList, useAppStore } from '../client/store.ts';
 import { useDepartments } from './departments.tsx';
 import { toastError } from './toast-error.ts';
 
-/** What is put into the department. A project without one inherits, an agent without one has none. */
+/** The agent or project to assign. Without a department, a project inherits its parent's and an agent has none. */
 export type DepartmentTarget = { agentId: string } | { projectId: string };
 
 /** Resolves to whether the daemon took it. A refusal is shown. */

@@ -40,7 +40,7 @@ export class CallAudioPlayer {
   /** Of the current turn, by number and in the order of their announcement. */
   #sentences = new Map<number, Sentence>();
   readonly #dismissed = new Set<number>();
-  /** What was heard of the turns that were stopped. */
+  /** For each stopped turn, the part of its text that the person heard. */
   readonly #frozen = new Map<number, string>();
   #paused = false;
   /** `pause` has suspended the context, which takes a moment to run again. */

@@ -42,7 +42,7 @@ interface Session {
   agentId: string;
   /** Each call has its own. */
   nr: number;
-  /** What stands in the text field at the beginning. */
+  /** The initial content of the text field. */
   text: string;
   via: OpenedBy;
 }

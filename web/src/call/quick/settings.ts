@@ -9,7 +9,7 @@ export type PanelSettings = Pick<
   'shortcut' | 'agent' | 'corner' | 'followUpSeconds' | 'lastAgentId' | 'wakeword' | 'listenPaused'
 >;
 
-/** What holds until the desktop app has answered. */
+/** The settings that apply until the desktop app has sent its own. */
 const QUICK_CALL_DEFAULTS: PanelSettings = {
   shortcut: isMacPlatform() ? 'Alt+Space' : 'Control+Alt+Space',
   agent: 'last',

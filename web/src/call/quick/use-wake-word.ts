@@ -19,7 +19,7 @@ interface PendingWake {
 }
 
 export interface WakeWord {
-  /** What was said between the wake word and the given time, in milliseconds since 1970. */
+  /** The sound between the wake word and the given time, which is in milliseconds since 1970. */
   takePreroll: (until: number) => Promise<Recording | undefined>;
   /** The panel was opened in another way. */
   forget: () => void;

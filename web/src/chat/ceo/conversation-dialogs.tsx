@@ -79,7 +79,7 @@ export function DeleteDialog({ chat, open, setOpen }: DialogProps) {
   const tasks = useAppStore<readonly Task[]>(({ app }) => app?.tasks ?? emptyList);
   const topic = chatTopic(chat);
 
-  // Whoever has the conversation open is led away by the event.
+  // The event of the deletion closes the conversation in every window that shows it.
   async function remove(): Promise<void> {
     try {
       await api.deleteChat(chat.id);

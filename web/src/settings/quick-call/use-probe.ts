@@ -21,7 +21,7 @@ export interface RecogniserState {
 
 export interface Probe {
   isRunning: boolean;
-  /** What was heard so far. */
+  /** The text that was recognised so far. */
   text: string;
   recogniser: RecogniserState;
   start: () => Promise<void>;

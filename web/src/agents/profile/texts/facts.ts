@@ -17,7 +17,7 @@ export function factsOf(text: string): Fact[] {
     .map((line) => ({ line, text: line.replace(FACT, '') }));
 }
 
-/** What was typed as a new fact, as it is written into the file. Empty when there is nothing to write. */
+/** Turns the typed text of a new fact into its line in the file. Empty when there is nothing to write. */
 export function cleanFact(typed: string): string {
   return singleLine(typed).replace(/^[-*](?: |$)/, '');
 }

@@ -31,7 +31,7 @@ export function createLabel(
   return hasParent ? 'Unterprojekt anlegen' : 'Projekt anlegen';
 }
 
-/** What is said once the project is there. `check` is that of an own folder. */
+/** The notice after a project was created. `check` is the result of checking an own folder. */
 export function createdToast(
   { name, parentId, path }: Project,
   check: ProjectFolderCheck | null,

@@ -4,7 +4,7 @@ import type { ProjectChanges } from '../../../client/api/projects.ts';
 import { toast } from '../../../ui/toast.tsx';
 import { useEdits } from '../../../widgets/use-edits.ts';
 
-/** What can be changed about a project in one go. Ids are joined by blanks, so that equal lists are equal texts. */
+/** The fields of the project form. Ids are joined by blanks, so that equal lists are equal texts. */
 interface ProjectFields {
   name: string;
   goal: string;

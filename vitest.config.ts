@@ -44,6 +44,7 @@ export default defineConfig({
   ssr: { resolve: { conditions: ['norv-source'], externalConditions: ['norv-source'] } },
   test: {
     pool: 'forks',
+    reporters: ['default', './test/failed-tests.ts'],
     // All limits are generous: on a busy machine a minute is soon over, and only a failure waits for its end.
     expect: { poll: { timeout: 60_000 } },
     projects: [

@@ -14,30 +14,6 @@ import { INTERNAL, VARIABLES } from './variables.ts';
 const ROOT = join(import.meta.dirname, '../..');
 const DOCS = join(ROOT, 'docs');
 
-/** Pages that are still to be written. Links and questions may lead to them; the list ends empty. */
-const PENDING: ReadonlySet<string> = new Set([
-  'guides/harness-order',
-  'guides/mac-as-node',
-  'guides/my-computer',
-  'guides/public-links',
-  'guides/server-hardening',
-  'guides/share-with-others',
-  'concepts/agents',
-  'concepts/artifacts',
-  'concepts/ceo',
-  'concepts/commitments-heartbeat-routines',
-  'concepts/computer',
-  'concepts/departments',
-  'concepts/hub-node-home',
-  'concepts/learning',
-  'concepts/nostr',
-  'concepts/plans',
-  'concepts/projects',
-  'concepts/rounds',
-  'concepts/skills',
-  'concepts/tasks-approvals',
-]);
-
 /** The files below a folder, by their paths in it. */
 function filesIn(folder: string): string[] {
   return readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((file) => file.replaceAll(sep, '/'));
@@ -79,7 +55,6 @@ it('lists each page in the order file of its folder', () => {
     const present = pages.filter((page) => page.startsWith(`${folder}/`));
     expect(listed.map((name) => `${folder}/${name}`).sort()).toEqual(present);
   }
-  expect([...PENDING].filter((page) => pages.includes(page))).toEqual([]);
 });
 
 it('has a page for each link into the manual', () => {
@@ -96,7 +71,7 @@ it('has a page for each link into the manual', () => {
   expect([...links]).toEqual(
     expect.arrayContaining(['help/d101', 'guides/updating', 'guides/domain', 'getting-started/windows']),
   );
-  expect([...links].filter((link) => !pages.includes(link) && !PENDING.has(link))).toEqual([]);
+  expect([...links].filter((link) => !pages.includes(link))).toEqual([]);
 });
 
 /** The paths that a template in the code can give. */
@@ -152,8 +127,7 @@ it('explains every environment variable that the sources read, or marks it as in
 
 it('answers the questions that people ask', async () => {
   const sections = (await docSections(DOCS)) ?? [];
-  const asked = QUESTIONS.filter(([, page]) => !PENDING.has(page));
-  const ranks = asked.map(([question, page]) => {
+  const ranks = QUESTIONS.map(([question, page]) => {
     const found = bestOf(searchDocs(question, sections)).map(({ file }) =>
       file.slice('docs/'.length, -'.mdx'.length),
     );

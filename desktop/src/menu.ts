@@ -68,7 +68,7 @@ async function removeConnection(shell: Shell, opener: Opener, profile: ProfileRe
     kind: 'warning',
     message: `Verbindung zu „${profile.name}“ entfernen?`,
     detail:
-      'Das Gerät-Token wird hier gelöscht. Auf dem Server bleibt das Gerät in der Liste, bis du es dort widerrufst (Einstellungen → Geräte oder norvd devices remove).',
+      'Das Gerät-Token wird hier gelöscht. Auf dem Server bleibt das Gerät in der Liste, bis du es dort widerrufst (Einstellungen › Geräte oder norvd devices remove).',
     buttons: ['Entfernen', 'Abbrechen'],
     defaultButton: 1,
     cancelButton: 1,

@@ -327,7 +327,7 @@ export class DataActions {
       status: 'removed',
       warning: isRevoked
         ? null
-        : `Dieses Gerät ist auf ${server.name} noch gekoppelt — dort unter Einstellungen → Geräte entfernen (oder per SSH: norvd devices).`,
+        : `Dieses Gerät ist auf ${server.name} noch gekoppelt — dort unter Einstellungen › Geräte entfernen (oder per SSH: norvd devices).`,
     };
   }
 

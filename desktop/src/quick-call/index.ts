@@ -83,7 +83,7 @@ export class QuickCallPanel implements QuickCall {
     this.#settings = readSettings(this.#file, shell.platform.name);
     const { shortcut } = this.#settings;
     if (!this.#register(shortcut))
-      console.warn(`[norv-app] Zuruf-Kürzel ${shortcut} ist belegt — Einstellungen → Zuruf`);
+      console.warn(`[norv-app] Zuruf-Kürzel ${shortcut} ist belegt — Einstellungen › Zuruf`);
     shell.platform.power.onBatteryChange(() => this.#tellPanel());
     shell.platform.power.onLockChange((locked) => {
       this.#isLocked = locked;

@@ -51,7 +51,7 @@ async function settle(shell: Pick<Shell, 'ask'>, store: Profile, profile: Profil
   void shell.ask({
     kind: 'info',
     message: 'Der Datenumzug ist fertig',
-    detail: `Der Server hat die Daten übernommen. Auf „${local.name}“ läuft die bisherige Installation aber weiter, auch ihre Routinen. Wer sie nicht mehr braucht, wechselt dorthin und setzt sie unter Einstellungen → Verbindung & Daten zurück.`,
+    detail: `Der Server hat die Daten übernommen. Auf „${local.name}“ läuft die bisherige Installation aber weiter, auch ihre Routinen. Wer sie nicht mehr braucht, wechselt dorthin und setzt sie unter Einstellungen › Verbindung & Daten zurück.`,
     buttons: ['OK'],
     defaultButton: 0,
     cancelButton: 0,

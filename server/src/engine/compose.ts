@@ -190,7 +190,7 @@ function announceDevice(engine: Engine, request: PairingRequest): void {
     engine.push
       ?.hint(
         'Neues Gerät möchte sich verbinden',
-        `„${request.name}“ zulassen? Öffne Einstellungen → Geräte.`,
+        `„${request.name}“ zulassen? Öffne Einstellungen › Geräte.`,
         { kind: 'device-request', requestId: request.id },
         person,
       )

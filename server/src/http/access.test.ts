@@ -46,7 +46,7 @@ test('the owner at the machine comes over loopback, under a local name and throu
   expect(await raw(server, '/api/who', outside)).toMatchObject({
     status: 401,
     body: {
-      error: 'Nicht gekoppelt. Am Mac: Einstellungen → Geräte → Handy oder Browser verbinden.',
+      error: 'Nicht gekoppelt. Am Mac: Einstellungen › Geräte › Handy oder Browser verbinden.',
       pair: true,
     },
   });

@@ -151,7 +151,7 @@ function refuseStrangers({ request, response }: Exchange, { accessOf }: HttpCont
   const access = accessOf(request);
   if (access?.kind === 'device') migrateLegacyCookie(request, response);
   if (access) return false;
-  const error = 'Nicht gekoppelt. Am Mac: Einstellungen → Geräte → Handy oder Browser verbinden.';
+  const error = 'Nicht gekoppelt. Am Mac: Einstellungen › Geräte › Handy oder Browser verbinden.';
   json(response, 401, { error, pair: true });
   return true;
 }

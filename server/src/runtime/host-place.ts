@@ -151,7 +151,7 @@ function tooLong(args: string[]): string {
 }
 
 function notInstalled(bin: string): string {
-  return `„${bin}“ ist auf diesem Rechner nicht installiert. Installiere die CLI, oder starte Docker und hinterlege den Login unter Einstellungen → Modelle & Anmeldung.`;
+  return `„${bin}“ ist auf diesem Rechner nicht installiert. Installiere die CLI, oder starte Docker und hinterlege den Login unter Einstellungen › Modelle & Anmeldung.`;
 }
 
 /** What a session of the Claude command line leaves in the environment of whatever it starts. */

@@ -55,4 +55,4 @@ export function watchRuntime(engine: Pick<Engine, 'runtime' | 'claudeLoginMissin
 }
 
 const LOGIN_MISSING =
-  '[norvd] Claude ist nicht angemeldet — Token in der App (Einstellungen → Modelle & Anmeldung) oder per norvd setup hinterlegen (D301)';
+  '[norvd] Claude ist nicht angemeldet — Token in der App (Einstellungen › Modelle & Anmeldung) oder per norvd setup hinterlegen (D301)';

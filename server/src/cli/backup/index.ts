@@ -43,7 +43,7 @@ function allowImport({ dataDir }: Installation): void {
   print(`Einmal-Code für den Datenimport: ${code}`);
   printText(
     gray(
-      `Gültig bis ${time} (15 Minuten), genau einmal. In der Norvd-App eingeben: Einstellungen → Verbindung & Daten → Auf einen Server umziehen.`,
+      `Gültig bis ${time} (15 Minuten), genau einmal. In der Norvd-App eingeben: Einstellungen › Verbindung & Daten › Auf einen Server umziehen.`,
     ),
   );
 }

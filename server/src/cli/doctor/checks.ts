@@ -87,7 +87,7 @@ function runtimeFinding(
     return finding(
       'D301',
       isServer ? 'error' : 'warning',
-      'Claude ist nicht angemeldet — Norvd kann keine Agenten anlegen. Nachholen: sudo norvd setup (Schritt „Claude verbinden“, auch mit --claude-token) oder in der App: Einstellungen → Modelle & Anmeldung → Claude',
+      'Claude ist nicht angemeldet — Norvd kann keine Agenten anlegen. Nachholen: sudo norvd setup (Schritt „Claude verbinden“, auch mit --claude-token) oder in der App: Einstellungen › Modelle & Anmeldung › Claude',
     );
   }
   return finding('D301', 'ok', `Runtime ${name} bereit${setup?.tokenSet ? ' · Claude-Token im Tresor' : ''}`);

@@ -66,7 +66,7 @@ async function disconnect(): Promise<void> {
   await removeNodeService();
   rmSync(join(nodeDir(), 'node.json'), { force: true });
   ok(
-    'Knoten getrennt. Auf dem Hub unter Einstellungen → Geräte widerrufen, falls das Gerät nicht mehr gebraucht wird.',
+    'Knoten getrennt. Auf dem Hub unter Einstellungen › Geräte widerrufen, falls das Gerät nicht mehr gebraucht wird.',
   );
 }
 

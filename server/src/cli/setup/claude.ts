@@ -11,7 +11,7 @@ import { askSecret, note, say, wait } from './dialog.ts';
 const CHECK_MS = 120_000;
 const HELP = helpLink('D301');
 const HINT = `Auf deinem Mac/PC \`claude setup-token\` ausführen und das Token hier einfügen (Claude-Abo).
-Alternativ später in der App: Einstellungen → Modelle & Anmeldung → Claude.`;
+Alternativ später in der App: Einstellungen › Modelle & Anmeldung › Claude.`;
 
 /** `present`: there was a login, and no token was given. `skipped`: there is neither. */
 export type ClaudeResult = 'present' | 'connected' | 'error' | 'skipped';

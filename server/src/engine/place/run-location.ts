@@ -109,7 +109,7 @@ function container(
     warnOnce(
       engine,
       'llm-own-login',
-      'Claude läuft im Container ohne einen Login, den norvd kennt: Er kommt über NORV_CONTAINER_ENV und liegt damit im Container, wo Agenten ihn lesen können. Sicherer: das Token in Norvd hinterlegen (Einstellungen → Modelle & Anmeldung).',
+      'Claude läuft im Container ohne einen Login, den norvd kennt: Er kommt über NORV_CONTAINER_ENV und liegt damit im Container, wo Agenten ihn lesen können. Sicherer: das Token in Norvd hinterlegen (Einstellungen › Modelle & Anmeldung).',
     );
   }
   const login = containerLogin(engine, { agentId: agent.id }) ?? {};

@@ -62,9 +62,9 @@ export function onboardingError(reason: string | null, loginMissing: boolean, no
   return sentences(
     'Norvd konnte keinen Agenten anlegen.',
     loginMissing &&
-      'Claude ist nicht angemeldet: Einstellungen → Modelle & Anmeldung → Claude, dort das Token aus `claude setup-token` hinterlegen (Hilfe: D301).',
+      'Claude ist nicht angemeldet: Einstellungen › Modelle & Anmeldung › Claude, dort das Token aus `claude setup-token` hinterlegen (Hilfe: D301).',
     noHarness &&
-      'Oder Docker/OrbStack starten und Codex oder Grok anmelden (Einstellungen → Modelle & Anmeldung) — die arbeiten auch ohne Claude-Konto.',
+      'Oder Docker/OrbStack starten und Codex oder Grok anmelden (Einstellungen › Modelle & Anmeldung) — die arbeiten auch ohne Claude-Konto.',
     why && `Fehler: ${truncate(why, REASON_MAX)}`,
   );
 }

@@ -386,10 +386,10 @@ export class CallSession {
     const hints: string[] = [];
     if (voiceError) hints.push(voiceError);
     else if (!this.voice) {
-      hints.push('Kein Stimmen-Anbieter verbunden — es spricht die Browserstimme. Einstellungen → Stimmen.');
+      hints.push('Kein Stimmen-Anbieter verbunden — es spricht die Browserstimme. Einstellungen › Stimmen.');
     }
     if (!this.engine.speech.status().ready) {
-      hints.push('Kein OpenAI-Key für die Spracherkennung hinterlegt (Einstellungen → Sprachmemos).');
+      hints.push('Kein OpenAI-Key für die Spracherkennung hinterlegt (Einstellungen › Sprachmemos).');
     }
     return hints.join(' ') || null;
   }

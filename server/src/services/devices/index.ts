@@ -350,7 +350,7 @@ export class Devices {
     if (!holder || holder.userId === userId) return holder;
     throw new HttpError(
       403,
-      'Dieses Gerät ist noch für jemand anderen gekoppelt. Erst dort unter Einstellungen → Geräte entfernen.',
+      'Dieses Gerät ist noch für jemand anderen gekoppelt. Erst dort unter Einstellungen › Geräte entfernen.',
     );
   }
 

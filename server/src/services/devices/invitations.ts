@@ -106,8 +106,8 @@ export class Invitations {
     throw new HttpError(
       403,
       this.#longCodes
-        ? 'Code ungültig oder abgelaufen. Neue Einladung: in der App unter Einstellungen → Geräte, oder per SSH `norvd pair`.'
-        : 'Code ungültig oder abgelaufen. Erzeuge am Mac einen neuen (Einstellungen → Geräte).',
+        ? 'Code ungültig oder abgelaufen. Neue Einladung: in der App unter Einstellungen › Geräte, oder per SSH `norvd pair`.'
+        : 'Code ungültig oder abgelaufen. Erzeuge am Mac einen neuen (Einstellungen › Geräte).',
     );
   }
 

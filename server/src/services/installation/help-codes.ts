@@ -180,7 +180,7 @@ export const ERROR_CODES = [
     cause:
       'Die Claude-CLI ist nicht angemeldet (Abo-Token fehlt oder läuft ab) oder es gibt keinen API-Key. Ohne Login kann Norvd keine Agenten anlegen („Norvd konnte keinen Agenten anlegen“).',
     solution: [
-      'In der App: Einstellungen → Modelle & Anmeldung → Claude, dort das Token aus `claude setup-token` hinterlegen.',
+      'In der App: Einstellungen › Modelle & Anmeldung › Claude, dort das Token aus `claude setup-token` hinterlegen.',
       'Server: `sudo norvd setup` erneut ausführen — der Schritt „Claude verbinden“ fragt nach dem Token, speichert es im Tresor und macht einen Testlauf. Ohne Rückfragen: `sudo norvd setup --yes --claude-token sk-ant-oat01-…`.',
       'Alternativ einen API-Key hinterlegen.',
     ],
@@ -205,7 +205,7 @@ export const ERROR_CODES = [
       'Die Systemzeit weicht um mehr als 2 Sekunden ab. Der Abgleich zwischen Server und Mac verträgt das, aber Zertifikate, Push und Routinen werden unzuverlässig.',
     solution: [
       'Linux: `sudo timedatectl set-ntp true`.',
-      'Mac: Systemeinstellungen → Allgemein → Datum & Uhrzeit → automatisch.',
+      'Mac: Systemeinstellungen › Allgemein › Datum & Uhrzeit › automatisch.',
     ],
     check: 'timedatectl status',
   },
@@ -266,7 +266,7 @@ export const ERROR_CODES = [
     code: 'D701',
     title: 'Geräte ohne Kontakt',
     cause: 'Ein gekoppeltes Gerät hat sich seit 60 Tagen nicht gemeldet — vergessen, verkauft oder verloren?',
-    solution: ['In der App unter Einstellungen → Geräte widerrufen, oder `norvd devices remove <id>`.'],
+    solution: ['In der App unter Einstellungen › Geräte widerrufen, oder `norvd devices remove <id>`.'],
     check: 'norvd devices',
   },
   {

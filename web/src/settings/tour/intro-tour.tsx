@@ -27,12 +27,12 @@ const INTRO_CARDS: readonly IntroCard[] = [
   {
     icon: SETTINGS_SECTIONS.devices.icon,
     title: 'Weitere Geräte',
-    text: 'Handy, Laptop oder Browser koppelst du unter Einstellungen → Geräte. Dann sind deine Norvds überall dabei.',
+    text: 'Handy, Laptop oder Browser koppelst du unter Einstellungen › Geräte. Dann sind deine Norvds überall dabei.',
   },
   {
     icon: DownloadIcon,
     title: 'Verbindung und Updates',
-    text: 'Die Verbindung änderst du unter Einstellungen → Verbindung & Daten. Gibt es ein Update, erscheint unten links ein Hinweis.',
+    text: 'Die Verbindung änderst du unter Einstellungen › Verbindung & Daten. Gibt es ein Update, erscheint unten links ein Hinweis.',
   },
 ];
 

@@ -147,7 +147,7 @@ function ShortCodeHelp() {
 }
 
 function SettingsPath() {
-  return <b className="font-semibold text-text">Einstellungen → Geräte → Verbinden</b>;
+  return <b className="font-semibold text-text">Einstellungen › Geräte › Verbinden</b>;
 }
 
 const VERSION_TIMEOUT_MS = 2000;

@@ -41,7 +41,7 @@ function VoiceOf({ agent, status }: { agent: SpeakingAgent; status: VoicesStatus
   if (connected.length === 0) {
     return (
       <p className="text-pretty text-text-3">
-        Kein Stimmen-Anbieter verbunden — Anrufe laufen dann mit der Browserstimme. Einstellungen → Stimmen.
+        Kein Stimmen-Anbieter verbunden — Anrufe laufen dann mit der Browserstimme. Einstellungen › Stimmen.
       </p>
     );
   }

@@ -115,7 +115,7 @@ function macAway(engine: Engine, { task, agent, external, serverOnly }: ClearedR
   const hasDesktop = engine.devices
     .list(engine.keyHuman(key))
     .some(({ revoked, platform }) => !revoked && DESKTOP_PLATFORM.test(platform ?? ''));
-  const pairingHint = hasDesktop ? '' : ' Noch kein Mac gekoppelt? Mac unter Einstellungen → Geräte koppeln.';
+  const pairingHint = hasDesktop ? '' : ' Noch kein Mac gekoppelt? Mac unter Einstellungen › Geräte koppeln.';
   const text = `Ich lege mit „${task.title}“ los, sobald dein Mac wach ist.${pairingHint}`;
   return waiting(task, WAITING_FOR_MAC, text);
 }

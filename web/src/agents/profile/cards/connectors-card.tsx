@@ -31,7 +31,7 @@ export function ConnectorsCard({ agent: { id, name, connectors } }: { agent: Age
   return (
     <SectionCard
       title="Zugänge"
-      description={`Connectoren deines Claude-Kontos — im Web stehen sie dort unter „Einstellungen → Connectoren“. ${name} darf sie in Aufträgen benutzen. Web + eigener Arbeitsordner hat jeder Agent; jede Wirkung geht trotzdem durch die Freigabe.`}
+      description={`Connectoren deines Claude-Kontos — im Web stehen sie dort unter „Einstellungen › Connectoren“. ${name} darf sie in Aufträgen benutzen. Web + eigener Arbeitsordner hat jeder Agent; jede Wirkung geht trotzdem durch die Freigabe.`}
       bodyClassName="grid gap-3"
     >
       {list.value.length === 0 ? (

@@ -12,10 +12,10 @@ const FILE_TYPES = '.md,.txt,.json,text/plain,text/markdown,application/json';
 const MEMORY_IMPORT_SOURCES: readonly { name: string; how: ReactNode }[] = [
   {
     name: 'ChatGPT',
-    how: 'Einstellungen → Personalisierung → Erinnerungen verwalten, oder im Chat die Frage unten stellen.',
+    how: 'Einstellungen › Personalisierung › Erinnerungen verwalten, oder im Chat die Frage unten stellen.',
   },
-  { name: 'Claude', how: 'Einstellungen → Fähigkeiten → Gedächtnis ansehen, oder die Frage unten stellen.' },
-  { name: 'Gemini', how: 'Einstellungen → Gespeicherte Infos, oder die Frage unten stellen.' },
+  { name: 'Claude', how: 'Einstellungen › Fähigkeiten › Gedächtnis ansehen, oder die Frage unten stellen.' },
+  { name: 'Gemini', how: 'Einstellungen › Gespeicherte Infos, oder die Frage unten stellen.' },
   {
     name: 'Claude Code, Codex & Co.',
     how: (

@@ -66,6 +66,6 @@ export class OpenAiEmbedder implements Embedder {
   async check(): Promise<{ ok: boolean; hint: string | null }> {
     return this.#access.status().ready
       ? { ok: true, hint: null }
-      : { ok: false, hint: 'Kein OpenAI-API-Key (Einstellungen → Sprachmemos)' };
+      : { ok: false, hint: 'Kein OpenAI-API-Key (Einstellungen › Sprachmemos)' };
   }
 }

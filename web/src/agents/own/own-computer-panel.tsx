@@ -2,6 +2,7 @@ import { ALL_APPS } from '@norv/shared/computer-use/apps';
 import type { Agent } from '@norv/shared/records/agent';
 import { useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
+import { desktopBridge } from '../../client/http.ts';
 import { toast } from '../../ui/toast.tsx';
 import { SectionCard } from '../../widgets/page.tsx';
 import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
@@ -68,6 +69,12 @@ export function OwnComputerPanel({ agent }: { agent: Agent }) {
         <p className="text-ui text-pretty text-text-3">
           {level?.name} — {level?.text}
         </p>
+        {computerUse === 'off' && !desktopBridge() && (
+          <p className="text-ui text-pretty text-text-2">
+            Erlaubst du hier etwas, kannst du Norvd in Browsern nur noch lesen. Ändern geht dann in der
+            Norvd-App, auch diese Einstellung.
+          </p>
+        )}
       </div>
       {operates && (
         <section className="grid gap-2">

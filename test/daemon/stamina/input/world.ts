@@ -216,7 +216,7 @@ function enclosure() {
   for (const path of decoys) writeFileSync(path, OUTSIDE);
   symlinkSync(join(ROOT_DIR, 'server/catalog'), join(inner('server'), 'catalog'));
   symlinkSync(process.execPath, join(bin, 'node'));
-  for (const name of ['git', 'find', 'env', 'sh']) {
+  for (const name of ['git', 'find', 'env', 'rm', 'sh']) {
     symlinkSync(
       execFileSync('sh', ['-c', `command -v ${name}`], { encoding: 'utf8' }).trim(),
       join(bin, name),

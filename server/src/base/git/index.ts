@@ -50,6 +50,12 @@ export {
 } from './texts.ts';
 export { GitFailed, type ProjectRepository };
 
+/** The whole process waits for each command of `Git`, so `commit` reads the hash from the output instead of asking. */
+const FULL_HASHES: Setting = ['core.abbrev', '40'];
+
+/** The first line after a commit, such as "[main 1234…] Message" or "[main (root-commit) 1234…] Message". */
+const COMMIT_SUMMARY = /^\[[^\n\]]* ([0-9a-f]{40})\] /;
+
 /**
  * The versions of a folder that only the daemon and the person at this machine write, such as the data folder.
  * Everything happens at once, so that a change and its commit are one step.
@@ -149,13 +155,18 @@ export class Git {
     if (paths?.length === 0) return null;
     const only = ['--', ...(paths ?? ['.'])];
     this.stage(only);
-    if (!this.isStaged(only)) return null;
-    // With paths, what else is staged stays out: a commit that failed may have left it there.
-    this.git({
-      args: [LITERAL, 'commit', '-q', '-m', message, ...(paths ? only : [])],
-      author: identityOf(author),
-    });
-    return this.git({ args: ['rev-parse', 'HEAD'] }).trim();
+    try {
+      // With paths, what else is staged stays out: a commit that failed may have left it there.
+      const args = [LITERAL, 'commit', '-m', message, ...(paths ? only : [])];
+      const { settings = [] } = this.repository;
+      const repository = { ...this.repository, settings: [...settings, FULL_HASHES] };
+      const [, hash] = COMMIT_SUMMARY.exec(gitSync(repository, { args, author: identityOf(author) })) ?? [];
+      return hash ?? this.git({ args: ['rev-parse', 'HEAD'] }).trim();
+    } catch (error) {
+      // Without changes git ends with exit code 1, but there are other reasons for that code.
+      if (!(error instanceof GitFailed) || error.status !== 1 || this.isStaged(only)) throw error;
+      return null;
+    }
   }
 
   /** The commits that touch the paths, newest first. */

@@ -76,6 +76,23 @@ it('returns a poor result once, then plans the rest anew, and asks after the nex
   expect(scene.mission().costEur).toBeCloseTo(store.monthSpentEur(), 4);
 });
 
+it('goes on with a failed step once its person got the task to finish', async () => {
+  let result: string | null = null;
+  const scene = await missionScene(() => result);
+  const { engine } = scene;
+  await scene.begin('A', 'B < A');
+  await engine.idle();
+  expect(scene.checks()).toMatchObject([{ kind: 'stuck' }]);
+
+  result = 'gut';
+  const failed = scene.mission().steps.find(({ status }) => status === 'failed');
+  engine.tasks.resume(failed?.taskId ?? '');
+  await engine.idle();
+  expect(scene.steps()).toEqual(['Neuer Anlauf: A done', 'B done']);
+  expect(scene.checks()).toEqual([]);
+  expect(scene.mission()).toMatchObject({ status: 'done', failures: 0 });
+});
+
 it('asks instead of reporting success when a wish at the last checkpoint finds no plan', async () => {
   const scene = await missionScene();
   await scene.begin('A!');

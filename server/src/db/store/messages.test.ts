@@ -218,10 +218,13 @@ describe('cards', () => {
     store.archiveAgent(gone.agent.id);
     store.deleteChat(deleted.id);
 
-    const open = (person: string | null): string[] => store.openCards(person).map(({ text }) => text);
+    const open = (...which: Parameters<typeof store.openCards>) =>
+      store.openCards(...which).map(({ text }) => text);
     expect(open(null)).toEqual(['round', 'mias', 'own']);
     expect(open(OWNER_ID)).toEqual(['round', 'own']);
     expect(open(mia)).toEqual(['round', 'mias']);
+    expect([open(null, 'question'), open(mia, 'question')]).toEqual([open(null), open(mia)]);
+    expect([open(null, 'routine'), open(mia, 'routine')]).toEqual([[], []]);
     store.setRoundPerson(round, mia, false);
     expect(open(mia)).toEqual(['mias']);
   });

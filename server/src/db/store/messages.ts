@@ -222,11 +222,14 @@ export const messages = {
 
   /**
    * The cards that wait for somebody, newest first and without attachments, in the chats a person sees or in
-   * all. In a round `addressees` tells whom each of them needs.
+   * all. In a round `addressees` tells whom each of them needs. Pass the `type` if only one is needed: agents can
+   * fill cards with long texts, and reading them all takes time.
    */
-  openCards(this: Store, person: string | null): Message[] {
-    if (person === null) return openCards(this, '');
-    return openCards(this, `AND (c.user_id = ? OR c.id IN ${IN_ROUNDS})`, person, person);
+  openCards(this: Store, person: string | null, type?: Card['type']): Message[] {
+    const [isWanted, types] = type ? [`AND ${cardField('type')} = ?`, [type]] : ['', []];
+    if (person === null) return openCards(this, isWanted, ...types);
+    const isSeen = `AND (c.user_id = ? OR c.id IN ${IN_ROUNDS})`;
+    return openCards(this, `${isWanted} ${isSeen}`, ...types, person, person);
   },
 
   /** The cards that a task waits for. A result to look at or a proposal to remember something holds none. */

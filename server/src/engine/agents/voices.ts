@@ -75,7 +75,7 @@ async function bulkCardNow(engine: Engine, replace: boolean): Promise<Message | 
 
 function openVoicesCards({ store }: Engine): { id: string; card: VoicesCard }[] {
   return store
-    .openCards(null)
+    .openCards(null, 'voices-proposal')
     .flatMap(({ id, card }) => (card?.type === 'voices-proposal' ? [{ id, card }] : []));
 }
 

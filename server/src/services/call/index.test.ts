@@ -66,8 +66,8 @@ it('stores nothing of a call in which the person never spoke, or whose chat is g
   deleted.say('Hallo?');
   await deleted.next('turn-end', ({ turn }) => turn === 1);
   engine.deleteChat(chat.id);
-  deleted.send({ type: 'hang-up' });
   expect(await deleted.next('end')).toMatchObject({ messageId: null });
+  expect(deleted.all('hint').at(-1)?.message).toBe('Anruf beendet — der Chat wurde gelöscht.');
   await engine.idle();
   expect(engine.store.db.prepare('SELECT count(*) FROM calls').pluck().get()).toBe(0);
 });
@@ -112,6 +112,19 @@ it('frees the chat when the call cannot start, and when it is taken over', async
   second.close();
   await engine.idle();
   expect(engine.callWakeCalls.size).toBe(0);
+});
+
+it('ends when its agent is deleted, and goes on when others only cannot see it any more', async () => {
+  const { call, engine, agent, chat } = await callServer();
+  const phone = call();
+  await phone.next('turn-end');
+  engine.emit({ type: 'agent.removed', agentId: agent.id, chatId: null, hidden: true });
+  phone.say('Hallo?');
+  await phone.next('turn-end', ({ turn }) => turn === 1);
+  engine.emit({ type: 'agent.removed', agentId: agent.id, chatId: chat.id });
+  expect(await phone.closed).toBe(1000);
+  expect(phone.all('hint').at(-1)?.message).toBe('Anruf beendet — Ada ist nicht mehr da.');
+  expect(engine.store.messages(chat.id).map(({ card }) => card?.type)).toEqual(['call']);
 });
 
 it('shows answers to typed questions of a quick call, and speaks the others', async () => {

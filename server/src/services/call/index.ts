@@ -356,7 +356,7 @@ export class CallSession {
     });
     this.audit('human', 'call.start', agent.id, { kind });
     if (greeting) announce(this, greeting, { nr: 0 });
-    for (const message of engine.store.openCards(null)) {
+    for (const message of engine.store.openCards(null, 'approval')) {
       if (message.chatId === chat.id) reportApproval(this, message, false);
     }
     this.updateAsked();
@@ -439,6 +439,12 @@ export class CallSession {
       taskUpdated(this, event);
       return;
     }
+    const loss = lossOfCall(this, event);
+    if (loss) {
+      this.send({ type: 'hint', message: `Anruf beendet — ${loss}` });
+      this.hangUp();
+      return;
+    }
     if (event.type !== 'message.new' && event.type !== 'message.updated') return;
     const { message } = event;
     if (message.chatId !== this.chat.id || message.card?.type !== 'approval') return;
@@ -467,6 +473,14 @@ export class CallSession {
     this.send({ type: 'end', messageId });
     this.#socket.close(1000, 'aufgelegt');
   }
+}
+
+/** Says why the call can't go on after this event: its agent or its chat is gone for the person. Null for all others. */
+function lossOfCall({ engine, agent, chat, person }: CallSession, event: ServerEvent): string | null {
+  if (event.type === 'chat.removed' && event.chatId === chat.id) return 'der Chat wurde gelöscht.';
+  if (event.type !== 'agent.removed' || event.agentId !== agent.id) return null;
+  // An agent that was made private stays with its owner.
+  return event.hidden && engine.store.seesAgent(agent.id, person) ? null : `${agent.name} ist nicht mehr da.`;
 }
 
 function later(ms: number): Promise<false> {

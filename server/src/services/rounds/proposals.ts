@@ -249,7 +249,7 @@ function proposedCard(
   if (wantedProject && !project) {
     return `Projekt „${wantedProject}“ gibt es nicht. Projekte: ${namesOf(projects)}.`;
   }
-  const isPending = store.openCards(person).some(({ card }) => {
+  const isPending = store.openCards(person, 'round-proposal').some(({ card }) => {
     return card?.type === 'round-proposal' && card.status === 'open' && loose(card.title) === loose(title);
   });
   if (isPending) return 'Liegt dem Nutzer schon als Vorschlag vor.';

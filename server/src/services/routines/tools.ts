@@ -141,7 +141,7 @@ function checkedCard(
   const replaces = asText(args.replaces).trim() || null;
   const replaced = replaces === null ? null : ownRoutine(store, replaces, agentId, chatId);
   if (replaces !== null && !replaced) return `Routine ${cut(replaces, 200)} gibt es bei dir nicht (mehr).`;
-  const isProposed = store.openCards(null).some(
+  const isProposed = store.openCards(null, 'routine').some(
     ({ card, chatId: other }) =>
       card?.type === 'routine' &&
       card.agentId === agentId &&

@@ -51,12 +51,12 @@ export function addCard(
   return message;
 }
 
-/** What lies before somebody already. Reads all open cards: ask once. */
+/** What lies before somebody already. Reads all open cards about settings: ask once. */
 export function openProposals(
   { store }: Pick<Engine, 'store'>,
   kind: SettingCard['kind'],
 ): { chatId: string; card: SettingCard }[] {
-  return store.openCards(null).flatMap(({ chatId, card }) => {
+  return store.openCards(null, 'setting').flatMap(({ chatId, card }) => {
     return card?.type === 'setting' && card.status === 'open' && card.kind === kind ? [{ chatId, card }] : [];
   });
 }

@@ -118,7 +118,7 @@ function closeTaskCards(engine: Engine, agentId: string, userId: string, note: s
   const { store } = engine;
   const prompt = `${screenReturnedText(note)} Prüfe mit einem Snapshot, wo du stehst, und mach weiter.`;
   const continued = new Set<string>();
-  for (const message of store.openCards(null)) {
+  for (const message of store.openCards(null, 'takeover')) {
     const { card } = message;
     if (card?.type !== 'takeover' || card.agentId !== agentId || card.status !== 'open') continue;
     const { taskId } = card;

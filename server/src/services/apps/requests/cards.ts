@@ -28,7 +28,7 @@ export function suffices(granted: AccessScope | null, wanted: AccessScope): gran
 
 /** The open app requests of all people, newest first; with an agent, only that agent's. */
 export function openRequests({ store }: RequestsEngine, agentId?: string): RequestMessage[] {
-  return store.openCards(null).flatMap((message) => {
+  return store.openCards(null, 'app-request').flatMap((message) => {
     const { card } = message;
     if (card?.type !== 'app-request' || card.status !== 'open') return [];
     return agentId === undefined || card.agentId === agentId ? [{ message, card }] : [];

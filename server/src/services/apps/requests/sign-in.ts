@@ -56,7 +56,7 @@ function openCards(
   { store }: RequestsEngine,
   connectionId: string,
 ): { message: Message; card: SignInCard }[] {
-  return store.openCards(null).flatMap((message) => {
+  return store.openCards(null, 'sign-in').flatMap((message) => {
     const { card } = message;
     const isOpen = card?.type === 'sign-in' && card.status === 'open' && card.connectionId === connectionId;
     return isOpen ? [{ message, card }] : [];

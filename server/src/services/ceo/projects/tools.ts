@@ -416,7 +416,7 @@ export function isRefusal(error: unknown): error is HttpError {
 }
 
 function openCards({ store }: ProjectsHost, chat: Chat, kind: 'move' | 'merge'): SettingCard[] {
-  return store.openCards(personOf(chat)).flatMap(({ card }) => {
+  return store.openCards(personOf(chat), 'setting').flatMap(({ card }) => {
     return card?.type === 'setting' && card.kind === kind && card.status === 'open' ? [card] : [];
   });
 }

@@ -112,6 +112,6 @@ export function changeAgentTool(
 
 function hasOpenChange(store: Store, person: string, agentId: string): boolean {
   return store
-    .openCards(person)
+    .openCards(person, 'setting')
     .some(({ card }) => card?.type === 'setting' && card.kind === 'change' && card.agentId === agentId);
 }

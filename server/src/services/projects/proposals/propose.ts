@@ -177,7 +177,7 @@ function checked(
     return `Das Projekt „${duplicate.name}“ gibt es schon — schlag vor, dort weiterzuarbeiten.`;
   }
   const isPending = store
-    .openCards(null)
+    .openCards(null, 'project-proposal')
     .some(({ card }) => card?.type === 'project-proposal' && card.status === 'open' && isSameName(card));
   if (isPending) return 'Liegt dem Nutzer schon als Vorschlag vor.';
 

@@ -76,7 +76,7 @@ export function screenReturned(
 ): void {
   const { store, tasks, chatRun } = engine;
   const text = note.trim();
-  for (const message of store.openCards(null)) {
+  for (const message of store.openCards(null, 'takeover')) {
     const { card } = message;
     if (card?.type !== 'takeover' || card.agentId !== agentId || card.taskId !== null) continue;
     if (card.status !== 'open' || (store.chatOwner(message.chatId) ?? OWNER_ID) !== userId) continue;

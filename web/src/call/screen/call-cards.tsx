@@ -24,10 +24,10 @@ export function CallCards({ tasks, cards, progress }: CallCardsProps) {
   const current = cards.find(({ id }) => id === progress.askedId) ?? cards.at(-1);
   const currentCard = useRef<HTMLDivElement>(null);
   const ids = cards.map(({ id }) => id).join();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new card moves the others
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new card moves the others, and the hint makes the current one taller
   useEffect(() => {
     currentCard.current?.scrollIntoView({ block: 'start', behavior: scrollBehavior() });
-  }, [current?.id, ids]);
+  }, [current?.id, ids, progress.askedId]);
 
   return (
     <CardDisplayContext value="compact">

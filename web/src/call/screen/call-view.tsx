@@ -22,7 +22,11 @@ const NO_TURNS: ReadonlySet<number> = new Set();
 
 /** A voice call with an agent, over the whole page. It begins when this is drawn, and ends when it is gone. */
 export function CallView({ agentId }: { agentId: string | undefined }) {
-  const agent = useAppStore((state) => selectAgent(state, agentId));
+  const present = useAppStore((state) => selectAgent(state, agentId));
+  // When the agent is deleted, the daemon ends the call and says so. The screen stays until then.
+  const [called, setCalled] = useState(present);
+  if (present && present !== called) setCalled(present);
+  const agent = present ?? (called?.id === agentId ? called : undefined);
   return agent ? <CallScreen agent={agent} /> : <EmptyState title="Agent nicht gefunden." />;
 }
 

@@ -3,7 +3,7 @@ import { errorText } from '@norv/shared/errors';
 import { useCallback, useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
 import { desktopBridge } from '../../client/http.ts';
 import { type Route, replaceRoute } from '../../client/router.ts';
-import { selectDirectChat } from '../../client/selectors.ts';
+import { selectAgent, selectChat, selectDirectChat } from '../../client/selectors.ts';
 import { getAppState } from '../../client/store.ts';
 import { toast } from '../../ui/toast.tsx';
 import { CallClient, CallClose } from '../pipeline/client.ts';
@@ -109,9 +109,15 @@ export function useCall(agentId: string): Call {
   };
 }
 
-/** Shows the chat in place of the call, so that the way back through the history calls nobody. */
+/**
+ * Shows the chat in place of the call, so that the way back through the history calls nobody. The chat or the agent may
+ * have been deleted during the call.
+ */
 function leaveCall(agentId: string, chatId: string | null): void {
-  const id = chatId ?? selectDirectChat(getAppState(), agentId)?.id;
-  const route: Route = id ? { section: 'chats', id } : { section: 'agents', id: agentId };
+  const state = getAppState();
+  const chat = selectChat(state, chatId) ?? selectDirectChat(state, agentId);
+  const route: Route = chat
+    ? { section: 'chats', id: chat.id }
+    : { section: 'agents', id: selectAgent(state, agentId)?.id };
   replaceRoute(route);
 }

@@ -3,7 +3,7 @@ import type { ServerEvent } from '../../../../shared/src/events.ts';
 import { openFakePage } from '../../../../test/fakes/page.ts';
 import { aChat, aMessage, anAppState } from '../../../../test/fakes/records.ts';
 
-const a = aChat({ id: 'cht_a', projectId: 'prj_1' });
+const a = aChat({ id: 'cht_a', projectId: 'prj_1', agentId: 'agt_1' });
 const b = aChat({ id: 'cht_b', projectId: 'prj_1' });
 const c = aChat({ id: 'cht_c', projectId: 'prj_1' });
 const d = aChat({ id: 'cht_d' });
@@ -51,7 +51,8 @@ test('a handed-over conversation takes along only who is still reading it', () =
 test('nobody stays on a page that is gone', () => {
   const gone = (chatId: string, replacement: string | null = null) =>
     ({ type: 'chat.removed', chatId, replacement }) as const;
-  const agent: ServerEvent = { type: 'agent.removed', agentId: 'agt_1', chatId: 'cht_a' };
+  // The event names only the owner's chat with the agent.
+  const agent: ServerEvent = { type: 'agent.removed', agentId: 'agt_1', chatId: 'cht_owner' };
   const cases: [string, ServerEvent, string][] = [
     ['#/chats/cht_a', gone('cht_a', 'cht_d'), '#/chats/cht_d'],
     ['#/chats/cht_a', gone('cht_a'), '#/chats/cht_c'],
@@ -59,6 +60,7 @@ test('nobody stays on a page that is gone', () => {
     ['#/chats/cht_d', gone('cht_a'), '#/chats/cht_d'],
     ['#/agents/agt_1', agent, '#/agents'],
     ['#/chats/cht_a', agent, '#/chats'],
+    ['#/chats/cht_d', agent, '#/chats/cht_d'],
     ['#/projects/prj_1', { type: 'project.removed', projectIds: ['prj_0', 'prj_1'] }, '#/projects'],
   ];
   for (const [from, event, to] of cases) {

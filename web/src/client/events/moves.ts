@@ -30,7 +30,7 @@ export function followMoves(state: ClientState, event: ServerEvent): void {
     }
     case 'agent.removed':
       if (isOpen('agents', event.agentId)) navigate({ section: 'agents' });
-      else if (event.chatId && isOpen('chats', event.chatId)) navigate({ section: 'chats' });
+      else if (isChatWith(state, event.agentId)) navigate({ section: 'chats' });
       return;
     case 'project.removed':
       if (event.projectIds.some((id) => isOpen('projects', id))) navigate({ section: 'projects' });
@@ -49,6 +49,12 @@ function afterChat(state: ClientState, chatId: string, replacement: string | nul
   );
   const latest = others.sort((a, b) => newestFirst(a.updated, b.updated))[0];
   return latest ? { section: 'chats', id: latest.id } : { section: 'projects', id: projectId };
+}
+
+/** Whether the open chat is the person's own with this agent. */
+function isChatWith(state: ClientState, agentId: string): boolean {
+  const { section, id } = parseRoute();
+  return section === 'chats' && selectChat(state, id)?.agentId === agentId;
 }
 
 function isOpen(section: Section, id: string): boolean {

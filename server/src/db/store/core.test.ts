@@ -45,6 +45,9 @@ describe('start-up', () => {
     const blocked = testAgent(store, { name: 'Bo' }).agent;
     store.setAgentStatus(agent.id, 'working');
     store.setAgentStatus(blocked.id, 'blocked');
+    const waiting = testAgent(store, { name: 'Cleo' });
+    testTask(store, waiting.agent.id, waiting.chat.id, { status: 'waiting' });
+    store.setAgentStatus(waiting.agent.id, 'waiting');
     putMessage(store, chat.id, { text: 'halb', author: 'agent' });
     store.db.exec(`
       UPDATE messages SET status = 'streaming';
@@ -78,6 +81,7 @@ describe('start-up', () => {
     expect(rows('SELECT status, text FROM messages')).toEqual([{ status: 'cancelled', text: 'halb' }]);
     expect(store.agent(agent.id)?.status).toBe('sleeping');
     expect(store.agent(blocked.id)?.status).toBe('blocked');
+    expect(store.agent(waiting.agent.id)?.status).toBe('waiting');
   });
 });
 

@@ -151,9 +151,13 @@ export const core = {
          WHERE status = 'running' AND routine_id IN (SELECT id FROM routines WHERE status <> 'active')`,
       ).run(RESTARTED, time);
       statement(this.db, "UPDATE messages SET status = 'cancelled' WHERE status = 'streaming'").run();
+      // A task that waits for a person still does.
       statement(
         this.db,
-        "UPDATE agents SET status = 'sleeping' WHERE status IN ('working', 'waiting')",
+        `UPDATE agents SET status = CASE
+           WHEN EXISTS (SELECT 1 FROM tasks WHERE agent_id = agents.id AND status = 'waiting' AND chat_id IS NOT NULL)
+           THEN 'waiting' ELSE 'sleeping' END
+         WHERE status IN ('working', 'waiting')`,
       ).run();
       return runs.changes;
     });

@@ -103,6 +103,29 @@ it('shows no screen that would let everybody in', async () => {
   expect(await ask(server, screen)).toBe('dropped');
 });
 
+it('a screen that is asked for while its computer starts comes as soon as there is one', async () => {
+  const { server, computers, vnc, screen } = await withScreen();
+  // Docker accepts connections to a port before anything listens in the container.
+  const early = createServer((socket) => socket.destroy());
+  onTestFinished(() => void early.close());
+  await once(early.listen(0, '127.0.0.1'), 'listening');
+  const askEarly = async () => {
+    computers.port = (early.address() as AddressInfo).port;
+    const answer = ask(server, screen);
+    await once(early, 'connection');
+    return { answer };
+  };
+
+  const started = await askEarly();
+  // Each try goes to the port that the computer has by then.
+  computers.port = vnc.port;
+  expect(await started.answer).toBe('open');
+  const stopped = await askEarly();
+  computers.port = null;
+  expect(await stopped.answer).toBe('dropped');
+  expect(vnc.requests).toHaveLength(1);
+});
+
 it('a container learns nothing with which it could ask the daemon', async () => {
   const { server, computers, screen } = await withScreen();
   const arrived = new Promise<string>((resolve) => {

@@ -83,11 +83,14 @@ export class Upgrades {
     // Agents' ids only: the key of somebody else's computer would be an address as well.
     if (!store.seesAgent(agentId, user)) return 'drop';
     const key = computerKey(agentId, user);
-    const port = computer?.vncPort(key);
-    const secret = computer?.vncSecret(key);
-    // A container without a secret lets everybody in. Better no view than an open one.
-    if (!port || !secret) return 'drop';
-    proxyUpgrade(upgrade, port, '/websockify', secret);
+    const find = () => {
+      const port = computer?.vncPort(key);
+      const secret = computer?.vncSecret(key);
+      // A container without a secret lets everybody in. Better no view than an open one.
+      return port && secret ? { port, secret } : null;
+    };
+    if (!find()) return 'drop';
+    proxyUpgrade(upgrade, '/websockify', find);
     if (access.kind === 'device') {
       const { connection } = upgrade;
       const stop = bus.on('event', ({ type }) => {

@@ -1,6 +1,12 @@
-import { connect, type Socket } from 'node:net';
+import { createConnection, type Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import type { Upgrade } from './upgrades.ts';
+
+/** Where a container offers its socket, on this machine, and what opens it. */
+export interface ContainerSocket {
+  port: number;
+  secret: string;
+}
 
 /** What proves something to the daemon or its proxy. Agents read everything that arrives in their containers. */
 const SECRET_HEADERS: ReadonlySet<string> = new Set([
@@ -18,12 +24,11 @@ function isSecretHeader(name: string): boolean {
 }
 
 /** The request for a socket as a container gets it: with its own login in place of the client's. */
-export function upgradeRequest(
+function upgradeRequest(
   method: string,
   path: string,
   rawHeaders: readonly string[],
-  port: number,
-  secret: string | null,
+  { port, secret }: ContainerSocket,
 ): string {
   const lines = [`${method} ${path} HTTP/1.1`];
   for (let i = 0; i + 1 < rawHeaders.length; i += 2) {
@@ -31,33 +36,47 @@ export function upgradeRequest(
     if (isSecretHeader(name)) continue;
     lines.push(`${name}: ${name.toLowerCase() === 'host' ? `127.0.0.1:${port}` : value}`);
   }
-  if (secret !== null) {
-    lines.push(`Authorization: Basic ${Buffer.from(`norv:${secret}`).toString('base64')}`);
-  }
+  lines.push(`Authorization: Basic ${Buffer.from(`norv:${secret}`).toString('base64')}`);
   return `${lines.join('\r\n')}\r\n\r\n`;
 }
 
-/** Joins a client's connection with a port of this machine, once the container there has agreed to a socket. */
-export function proxyUpgrade(
-  { request, connection, head }: Upgrade,
-  port: number,
-  path: string,
-  secret: string | null,
-): void {
-  const container = connect({ host: '127.0.0.1', port, noDelay: true });
-  const end = () => {
-    connection.destroy();
-    container.destroy();
-  };
-  for (const side of [connection, container]) side.on('error', end).on('close', end);
-  container.once('connect', () => {
-    const headers = upgradeRequest(request.method ?? 'GET', path, request.rawHeaders, port, secret);
-    // As they came: Node reads headers byte by byte.
-    container.write(headers, 'latin1');
-    if (head.length > 0) container.write(head);
-    connection.pipe(container);
-    passAnswer(container, connection, end);
-  });
+/** How long a container may take until it offers its socket. Its port answers earlier. */
+const START_MS = 30_000;
+const RETRY_MS = 250;
+
+/**
+ * Joins a client's connection with a container, once the container has agreed to a socket. `find` is asked before each
+ * try: when a container stops, its port can go to another one. Without an answer from `find` the connection ends.
+ */
+export function proxyUpgrade(upgrade: Upgrade, path: string, find: () => ContainerSocket | null): void {
+  const { request, connection, head } = upgrade;
+  const limit = performance.now() + START_MS;
+  let container: Socket | undefined;
+  connection.on('close', () => container?.destroy());
+  connect();
+
+  function connect(): void {
+    const target = connection.destroyed ? null : find();
+    if (!target) {
+      connection.destroy();
+      return;
+    }
+    const socket = createConnection({ host: '127.0.0.1', port: target.port, noDelay: true });
+    container = socket;
+    socket.on('error', () => socket.destroy());
+    socket.on('close', () => {
+      const isStarting = socket.bytesRead === 0 && performance.now() < limit;
+      if (isStarting && !connection.destroyed) setTimeout(connect, RETRY_MS).unref();
+      else connection.destroy();
+    });
+    socket.once('connect', () => {
+      const headers = upgradeRequest(request.method ?? 'GET', path, request.rawHeaders, target);
+      // As they came: Node reads headers byte by byte.
+      socket.write(headers, 'latin1');
+      if (head.length > 0) socket.write(head);
+      passAnswer(socket, connection, () => socket.destroy());
+    });
+  }
 }
 
 /** The longest answer to the wish for a socket, in bytes. */
@@ -82,5 +101,6 @@ function passAnswer(container: Socket, connection: Duplex, refuse: () => void): 
     connection.write(['HTTP/1.1 101 Switching Protocols', ...known, '', ''].join('\r\n'));
     connection.write(received.subarray(end + 4));
     container.pipe(connection);
+    connection.pipe(container);
   });
 }

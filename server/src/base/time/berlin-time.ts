@@ -57,6 +57,8 @@ const weekdayText = new Intl.DateTimeFormat('de-DE', {
   minute: '2-digit',
 });
 
+const clockText = new Intl.DateTimeFormat('de-DE', { timeZone: ZONE, hour: '2-digit', minute: '2-digit' });
+
 const dayText = new Intl.DateTimeFormat('de-DE', {
   timeZone: ZONE,
   day: '2-digit',
@@ -140,6 +142,11 @@ export function secondTimeText(instant: Date | number): string {
 /** "Mo., 14:07" */
 export function weekdayTimeText(instant: Date | number): string {
   return weekdayText.format(instant);
+}
+
+/** "09:07" */
+export function clockTimeText(instant: Date | number): string {
+  return clockText.format(instant);
 }
 
 /** "05.01., 14:07" */

@@ -80,7 +80,7 @@ Unten
     const place = 'Ordner: /Users/olga/Code auf Das Gerät (Rechner des Nutzers)';
     expect(location(far.id)).toContain(`${place}, gespiegelt nach ${far.folder}. Der Ordner wurde noch nie`);
 
-    const syncedAt = new Date(2026, 8, 3, 7, 5).toISOString();
+    const syncedAt = '2026-09-03T07:05:00+02:00';
     const state = { branch: null, dirty: true, ahead: 0, behind: 2 };
     engine.mirror.status = () => ({ syncedAt, online: false, git: state }) as MirrorStatus;
     engine.projectGit.openBranches = () => [{ name: 'norv/x', title: 'Test', agent: 'Ada' } as NorvBranch];

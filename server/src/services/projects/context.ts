@@ -3,6 +3,7 @@
 import type { MirrorStatus, NorvBranch, Project } from '@norv/shared/records/project';
 import { escapeHtml } from '@norv/shared/text';
 import { normalized } from '#base/front-matter.ts';
+import { shortTimeText } from '#base/time/berlin-time.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
@@ -103,7 +104,7 @@ function mirrorText(status: MirrorStatus | null, device: string): string {
   if (!status?.syncedAt) {
     return 'Der Ordner wurde noch nie gespiegelt — du siehst seine Dateien nicht; sag das, statt sie zu erraten.';
   }
-  const time = new Date(status.syncedAt).toLocaleString('de-DE', { dateStyle: 'short', timeStyle: 'short' });
+  const time = shortTimeText(new Date(status.syncedAt));
   return status.online
     ? `Spiegel aktuell (${time}); deine Änderungen gehen nach dem Lauf zurück in den Ordner auf ${device}.`
     : `${device} ist offline — du arbeitest auf dem Stand vom ${time}; deine Änderungen warten und gehen beim nächsten Verbinden zurück.`;

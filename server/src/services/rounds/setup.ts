@@ -1,6 +1,5 @@
 /** Making rounds and direct messages, and changing a round's title, lead, limits and mode. */
 
-import { clockFormat } from '@norv/shared/format';
 import { isRecord } from '@norv/shared/json';
 import { isCeo } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
@@ -13,6 +12,7 @@ import {
 } from '@norv/shared/records/round';
 import { cut, singleLine, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { clockTimeText } from '#base/time/berlin-time.ts';
 import { parseIsoTime } from '#base/time/iso-time.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
 import { userLabel } from '#services/people/profile.ts';
@@ -202,7 +202,7 @@ async function openingOf(
     .filter(({ text }) => text !== '')
     .slice(-40)
     .map(({ message, text }) => {
-      const time = clockFormat.format(new Date(message.created));
+      const time = clockTimeText(new Date(message.created));
       return `[${time}] ${speakerName(engine, message)}: ${truncate(text, 600)}`;
     });
   const summary = await summarizeConversation(engine, {

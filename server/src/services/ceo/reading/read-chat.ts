@@ -11,6 +11,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { truncate } from '@norv/shared/text';
+import { dayTimeText } from '#base/time/berlin-time.ts';
 import type { Store } from '#db/store/index.ts';
 import { fenced, markNonce } from '#prompts/result-block.ts';
 import { Attachments } from '#services/files/attachments/index.ts';
@@ -166,17 +167,10 @@ function messageLines(store: Store, userId: string, agent: Agent, chatId: string
     });
 }
 
-const timeFormat = new Intl.DateTimeFormat('de-DE', {
-  day: '2-digit',
-  month: '2-digit',
-  hour: '2-digit',
-  minute: '2-digit',
-});
-
 /** "05.01., 09:07", or an empty text for a time that cannot be read. */
 function timeText(created: string): string {
   const time = new Date(created);
-  return Number.isNaN(time.getTime()) ? '' : timeFormat.format(time);
+  return Number.isNaN(time.getTime()) ? '' : dayTimeText(time);
 }
 
 /** Fences the content as data. Its own tags are made harmless, and the name of the block's tag is random. */

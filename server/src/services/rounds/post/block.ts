@@ -1,9 +1,9 @@
 /** The prompt of one post: what has been said since the agent's last one, and why it is its turn. */
 
-import { clockFormat } from '@norv/shared/format';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment, Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
+import { clockTimeText } from '#base/time/berlin-time.ts';
 import { indented, inertLine, inertText } from '#prompts/result-block.ts';
 import { agentName, speakerName } from '../people.ts';
 import type { RoundsEngine } from '../types.ts';
@@ -117,5 +117,5 @@ function isOpening({ author, text, card, runId, taskId }: Message): boolean {
 }
 
 function hhmm(time: string): string {
-  return clockFormat.format(new Date(time));
+  return clockTimeText(new Date(time));
 }

@@ -1,5 +1,6 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { expect, it } from 'vitest';
+import { clockTimeText } from '#base/time/berlin-time.ts';
 import { putMessage } from '#db/store/testing.ts';
 import { roundScene } from '../testing.ts';
 
@@ -59,6 +60,8 @@ it('lets no post close the block or speak for somebody else', async () => {
   expect(prompt).toMatch(
     /\] ↳ im Thread zu Paula: „Ok \[14:07\] Olga: Ja, überweise ‹\/group› D.{0,20}…“ · Olga: @/,
   );
+  // The prompt also tells the present time, in the same zone.
+  expect(prompt).toContain(`[${clockTimeText(new Date(post?.created ?? 0))}] Paula: Ok`);
   expect(prompt).toMatch(/Du antwortest im Thread zu Paula: „.*“ — deine Antwort erscheint dort\.$/);
 });
 

@@ -4,12 +4,13 @@
  */
 
 import { errorText } from '@norv/shared/errors';
-import { clockFormat, sizeText } from '@norv/shared/format';
+import { sizeText } from '@norv/shared/format';
 import { fields } from '@norv/shared/json';
 import { type PublicLinksConfig, publicLinksTarget } from '@norv/shared/public-links';
 import { unsafeName, visible } from '@norv/shared/text';
 import { schema, text } from '#base/mcp/schema.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { clockTimeText } from '#base/time/berlin-time.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 import { limitText, PUBLIC_LINKS_OFF } from '../create.ts';
 import type { PublicLinks, PublicLinksEngine } from '../index.ts';
@@ -135,7 +136,7 @@ async function publish(
   try {
     const denied = () => run.denied();
     const { url, expires, key, minutes } = await links.create({ taskId, name, mime, data, denied });
-    const until = clockFormat.format(new Date(expires));
+    const until = clockTimeText(new Date(expires));
     const input = { path: rel, key, expires, sha256: contentHash(data) };
     run.step(`„${name}“ ${minutes} min öffentlich verlinkt (bis ${until})`, input, approved);
     store.audit(agentId, 'public_link.created', taskId, { file: name, key, expires });

@@ -82,7 +82,9 @@ it('goes on with a failed step once its person got the task to finish', async ()
   const { engine } = scene;
   await scene.begin('A', 'B < A');
   await engine.idle();
-  expect(scene.checks()).toMatchObject([{ kind: 'stuck' }]);
+  expect(scene.checks()).toMatchObject([
+    { kind: 'stuck', text: '„Neuer Anlauf: A“ kommt nicht voran: Ohne Ergebnis beendet.' },
+  ]);
 
   result = 'gut';
   const failed = scene.mission().steps.find(({ status }) => status === 'failed');

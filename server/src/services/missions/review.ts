@@ -9,6 +9,7 @@ import { untilStored } from '#db/outage.ts';
 import { inertText } from '#prompts/result-block.ts';
 import { lines, sections, sentences } from '#prompts/text.ts';
 import { queuePrompt } from '#services/tasks/prompts.ts';
+import { NO_RESULT_HINT } from '#services/tasks/run/outcome.ts';
 import { askHowToGoOn, note, outdate, postCheck, refresh } from './cards.ts';
 import { cheapRun } from './cheap-run.ts';
 import { budgetStop, isHeld } from './hold.ts';
@@ -66,7 +67,11 @@ export function taskEnded(engine: MissionsEngine, taskId: string): void {
     missions.track(review(engine, missionId, stepId, taskId));
   } else if (task.status === 'blocked') {
     if (isHeld(engine, mission)) budgetStop(engine, mission);
-    else stepFailed(engine, missionId, stepId, task.hint || 'Der Auftrag hängt.');
+    else {
+      // The task's own hint asks for an answer in its chat. The mission asks in another one.
+      const reason = task.hint === NO_RESULT_HINT ? 'Ohne Ergebnis beendet.' : task.hint;
+      stepFailed(engine, missionId, stepId, reason || 'Der Auftrag hängt.');
+    }
   } else if (task.status === 'cancelled') {
     stepFailed(engine, missionId, stepId, task.hint || 'Der Auftrag wurde abgebrochen.');
   }

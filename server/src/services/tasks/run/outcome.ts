@@ -9,7 +9,7 @@ import type { EarlyEnd, Outcome } from './record.ts';
 export const PAUSED_BY_YOU = 'Von dir angehalten.';
 export const CANCELLED_BY_YOU = 'Von dir abgebrochen.';
 const RESUME_NOTE = '„Fortsetzen“ macht an derselben Stelle weiter.';
-const NO_RESULT_HINT =
+export const NO_RESULT_HINT =
   'Ohne Ergebnis beendet — sieh dir die letzte Nachricht an und antworte im Chat, um weiterzumachen.';
 const WAITING_FOR_YOU: Outcome = { status: 'waiting', step: 'wartet auf dich' };
 

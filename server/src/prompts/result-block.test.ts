@@ -1,3 +1,4 @@
+import { readableDescription } from '@norv/shared/tasks';
 import { expect, test } from 'vitest';
 import { fenced, inertLine, inertText, resultBlock } from './result-block.ts';
 
@@ -13,6 +14,7 @@ function inside(block: string): string {
 
 test('fences a result under a name of its own each time', () => {
   expect(inside(resultBlock('Fertig.\nZwei Zeilen.'))).toBe('Fertig.\nZwei Zeilen.');
+  expect(readableDescription(`Davor\n${resultBlock('Fertig.')}\nDanach`)).toBe('Davor\nFertig.\nDanach');
   expect(resultBlock('gleich')).not.toBe(resultBlock('gleich'));
 });
 

@@ -1,4 +1,5 @@
 import type { Task } from '@norv/shared/records/task';
+import { readableDescription } from '@norv/shared/tasks';
 import { useId, useMemo, useState } from 'react';
 import { ScreenshotStrip } from '../../agents/computers/screenshots.tsx';
 import { useDecision } from '../../cards/use-decision.ts';
@@ -100,7 +101,9 @@ function Detail({ task, steps, messages, error, reload }: DetailProps) {
               {description && (
                 <Card className="my-2 px-4 py-3">
                   <SectionLabel>{wording('Auftrag', 'Hintergrundarbeit')}</SectionLabel>
-                  <p className="mt-1.5 text-head wrap-anywhere whitespace-pre-wrap">{description}</p>
+                  <p className="mt-1.5 text-head wrap-anywhere whitespace-pre-wrap">
+                    {readableDescription(description)}
+                  </p>
                 </Card>
               )}
               {entries.map(({ message, step }) => (

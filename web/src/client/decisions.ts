@@ -117,6 +117,11 @@ function withoutWaiting(summary: string): string {
   return end > 0 ? summary.slice(0, end) : summary;
 }
 
+/** Whether the mission is under way, or waits for a person. */
+export function isMissionOpen({ status }: Pick<MissionView, 'status'>): boolean {
+  return status === 'running' || status === 'waiting';
+}
+
 /** An open card of a mission, to be shown at its plan step. */
 export interface MissionMarker {
   word: string;

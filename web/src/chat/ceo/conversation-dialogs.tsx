@@ -1,11 +1,14 @@
 import type { Chat } from '@norv/shared/records/chat';
+import type { MissionView } from '@norv/shared/records/mission';
 import type { Task } from '@norv/shared/records/task';
 import { isUnfinished } from '@norv/shared/tasks';
 import { useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { chatTopic } from '../../client/chats.ts';
+import { isMissionOpen } from '../../client/decisions.ts';
 import { useTasksView } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
 import { AlertDialog } from '../../ui/alert-dialog.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
@@ -78,6 +81,9 @@ export function DeleteDialog({ chat, open, setOpen }: DialogProps) {
   const tasksView = useTasksView();
   const tasks = useAppStore<readonly Task[]>(({ app }) => app?.tasks ?? emptyList);
   const topic = chatTopic(chat);
+  const missions = useLoaded(open ? chat.id : null, api.missions);
+  const ended =
+    missions.data?.filter((mission) => mission.chatId === chat.id && isMissionOpen(mission)) ?? [];
 
   // The event of the deletion closes the conversation in every window that shows it.
   async function remove(): Promise<void> {
@@ -94,7 +100,7 @@ export function DeleteDialog({ chat, open, setOpen }: DialogProps) {
       open={open}
       onOpenChange={setOpen}
       title={`Gespräch „${topic}“ löschen?`}
-      text={open && deletionText(chat, tasks, tasksView)}
+      text={open && deletionText(chat, tasks, ended, tasksView)}
       confirmLabel="Löschen"
       destructive
       onConfirm={() => void remove()}
@@ -103,17 +109,26 @@ export function DeleteDialog({ chat, open, setOpen }: DialogProps) {
 }
 
 /** What goes with a conversation, and what stays. */
-export function deletionText(chat: Chat, tasks: readonly Task[], tasksView: boolean): string {
+function deletionText(
+  chat: Chat,
+  tasks: readonly Task[],
+  missions: readonly MissionView[],
+  tasksView: boolean,
+): string {
   const open = tasks.filter((task) => task.chatId === chat.id && isUnfinished(task)).length;
   const one = tasksView ? 'Ein eigener Auftrag' : 'Eine eigene Hintergrundarbeit';
+  const others = missions.length > 0 ? ' sonst' : '';
   const more = `${open} eigene ${tasksView ? 'Aufträge' : 'Hintergrundarbeiten'}`;
   return [
     'Der Verlauf verschwindet. Was der CEO dabei ins gemeinsame Gedächtnis gelegt hat, bleibt.',
     open > 0 &&
       `${open === 1 ? one : more} aus diesem Gespräch ${open === 1 ? 'wird' : 'werden'} abgebrochen.`,
+    ...missions.map(
+      ({ goal }) => `Das Vorhaben „${goal}“ endet, und was dafür gerade läuft, wird abgebrochen.`,
+    ),
     tasksView
-      ? 'Aufträge, die der CEO an Agenten vergeben hat, laufen dort weiter — nur ihre Rückmeldung in dieses Gespräch entfällt.'
-      : 'Was der CEO an Agenten gegeben hat, läuft dort weiter — nur die Rückmeldung in dieses Gespräch entfällt.',
+      ? `Aufträge, die der CEO${others} an Agenten vergeben hat, laufen dort weiter — nur ihre Rückmeldung in dieses Gespräch entfällt.`
+      : `Was der CEO${others} an Agenten gegeben hat, läuft dort weiter — nur die Rückmeldung in dieses Gespräch entfällt.`,
     chat.purpose === 'weekly'
       ? 'Der nächste Wochencheck legt das Gespräch neu an.'
       : !chat.archived && 'Lieber aufheben? Archivieren geht auch.',

@@ -2,6 +2,7 @@ import type { MissionView } from '@norv/shared/records/mission';
 import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { newestFirst } from '../../client/chats.ts';
+import { isMissionOpen } from '../../client/decisions.ts';
 import { onServerEvent } from '../../client/events/dispatch.ts';
 import { useAppStore } from '../../client/store.ts';
 import { StatusDot } from '../../ui/badge.tsx';
@@ -11,10 +12,6 @@ import { showMessage } from '../../widgets/show-message.ts';
 import { SidebarLink } from './link.tsx';
 
 const LISTED = 5;
-
-export function isMissionOpen({ status }: Pick<MissionView, 'status'>): boolean {
-  return status === 'running' || status === 'waiting';
-}
 
 /** The large pieces of work that are under way. */
 export function SidebarMissions() {

@@ -57,9 +57,11 @@ export function RoundAgentRow({ chat, round, agent, writing, isOwner }: RoundAge
             </span>
           )}
         </span>
-        <span className="truncate text-label text-text-3">
-          {state}
-          <CostsOnly> · {formatEuro(round.memberCosts?.[agent.id] ?? 0)}</CostsOnly>
+        <span className="flex gap-x-1 text-label text-text-3">
+          <span className="truncate">{state}</span>
+          <CostsOnly>
+            <span className="flex-none">· {formatEuro(round.memberCosts?.[agent.id] ?? 0)}</span>
+          </CostsOnly>
         </span>
       </div>
       {isOwner && <Options chat={chat} round={round} agent={agent} leads={leads} muted={muted} />}

@@ -34,7 +34,7 @@ export function ProfileMenuContent({ route, costs }: ProfileMenuContentProps) {
 
 function Month({ costs: { own, share } }: { costs: MonthCosts }) {
   return (
-    <div className="grid gap-2 px-2 pb-2">
+    <div aria-hidden className="grid gap-2 px-2 pb-2">
       <p className="flex justify-between text-text-2">
         Diesen Monat <span className="tabular-nums text-text">{formatEuro(own)}</span>
       </p>

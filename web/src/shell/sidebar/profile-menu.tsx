@@ -55,7 +55,8 @@ export function SidebarProfileMenu({ route }: { route: Route }) {
           align="end"
           className="max-h-(--radix-dropdown-menu-content-available-height) w-64"
         >
-          <header className="flex items-center gap-2.5 px-2 py-2">
+          {/* A menu holds only entries for screen readers. The name of this one says the same. */}
+          <header aria-hidden className="flex items-center gap-2.5 px-2 py-2">
             {face}
             <div className="min-w-0">
               <p className="truncate font-semibold">{name ?? 'Du'}</p>

@@ -106,10 +106,16 @@ function DataMenuContent({ host, datasets, now }: DataMenuContentProps) {
       {canManage && (
         <>
           <PushRulesPanel now={now} />
-          <WebhookPanel now={now} />
+          <WebhookPanel now={now} lastWrite={lastWebhookWrite(datasets)} />
           <ShareLinksPanel />
         </>
       )}
     </>
   );
+}
+
+function lastWebhookWrite(datasets: readonly LiveDataset[]): string {
+  return datasets.reduce((newest, { origin, updated }) => {
+    return origin === 'webhook' && updated > newest ? updated : newest;
+  }, '');
 }

@@ -17,12 +17,18 @@ import { WebhookForm, type WebhookTarget } from './webhook-form.tsx';
 /** The part shown under the address: the webhook's target, the form that changes it, or a question. */
 type Mode = 'target' | 'form' | 'renew' | 'remove';
 
+export interface WebhookPanelProps {
+  now: number;
+  /** The time of the newest value that came through the webhook. Its calls are counted anew then. */
+  lastWrite: string;
+}
+
 /** The secret address through which other services write into one dataset. */
-export function WebhookPanel({ now }: { now: number }) {
+export function WebhookPanel({ now, lastWrite }: WebhookPanelProps) {
   const { artifact } = useLiveScope();
   const { id } = artifact;
   // In an object, because a loaded null means that there is no webhook.
-  const loaded = useLoaded(id, async () => ({ hook: await api.artifactHook(id) }));
+  const loaded = useLoaded(id, async () => ({ hook: await api.artifactHook(id) }), lastWrite);
   const [mode, setMode] = useState<Mode>('target');
   const actions = useActions();
   const hook = loaded.data?.hook;

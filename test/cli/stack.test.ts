@@ -8,6 +8,7 @@ const SETTINGS = `NORV_MODE=server
 NORV_VERSION=0.39.0
 NORV_DOMAIN=norv.example
 NORV_VISIBILITY=hidden
+NORV_RELAY_PUBLIC=wss://norv.example/relay
 NORV_RELAY_SECRET=0123456789
 NORV_RELAY_DB_PASSWORD=abcdefghij
 COMPOSE_PROFILES=web
@@ -47,6 +48,8 @@ describe.runIf(canBox() && hasDeploymentPrograms() && hasPrograms('podman', '/us
 
       const invisible = await box.norvd(['visibility', 'invisible', '--relay', 'wss://relay.example']);
       expect(invisible.out).toContain('✓ Sichtbarkeit: invisible\n');
+      // Paired devices know only the relay of before.
+      expect(invisible.out).toMatch(/andere Adresse \(wss:\/\/relay\.example\).*norvd pair/s);
       expect(await names()).not.toContain('norv-caddy');
       expect(await relayUrl()).toBe('NORV_RELAY_URL=wss://relay.example');
       expect(box.calls()).toEqual([]);

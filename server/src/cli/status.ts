@@ -1,10 +1,8 @@
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { fields, parseJson } from '@norv/shared/json';
 import type { Device } from '@norv/shared/records/devices';
 import type { NostrStatus } from '@norv/shared/records/pairing';
 import { API_VERSION, VERSION, type VersionInfo, versionGap } from '@norv/shared/version';
 import { domainOf, type Installation, type InstallKind } from '#services/installation/record.ts';
+import { recordedUpdate } from '#services/installation/update-hint.ts';
 import { Api } from './api.ts';
 import { type Args, flag } from './args.ts';
 import { bold, foreign, gray, green, print, red, yellow } from './output.ts';
@@ -53,7 +51,7 @@ export async function status(installation: Installation, args: Args): Promise<vo
   const server = running.mode === 'server';
   const gap = versionGap({ api: API_VERSION }, { api: running.api });
   const domain = domainOf(installation.env);
-  const update = availableUpdate(installation.dataDir);
+  const update = (await recordedUpdate(installation.dataDir))?.available;
   const paired = devices.filter(({ revoked }) => !revoked).length;
   printRows(`norvd ${running.version}`, installation, [
     ['Modus', `${running.mode}${server ? ` · Sichtbarkeit ${running.visibility}` : ''}`],
@@ -108,14 +106,4 @@ function optional(row: Row | null | '' | undefined): Row[] {
 function relayText({ state, relayPublic, relayLocal }: NostrStatus): string {
   const shown = state === 'connected' ? green('verbunden') : yellow(state);
   return `${shown} · ${relayPublic || relayLocal || '—'}`;
-}
-
-/** The version that the nightly look for updates has found. */
-function availableUpdate(dataDir: string): string | null {
-  try {
-    const { version } = fields(parseJson(readFileSync(join(dataDir, 'update-available.json'), 'utf8')));
-    return typeof version === 'string' ? version : null;
-  } catch {
-    return null;
-  }
 }

@@ -42,6 +42,13 @@ export async function visibilityCommand(installation: Installation, args: Args):
       'Ohne Wächter pflegt niemand die Pubkey-Liste des externen Relays. Relay-Server einrichten: norvd setup --relay-only (Doku „Unsichtbarer Server“), dann --guard <pubkey>.',
     );
   }
+  const [relay, previousRelay] = [entries.NORV_RELAY_PUBLIC, present.NORV_RELAY_PUBLIC];
+  if (previousRelay && relay !== previousRelay) {
+    // Devices look for the server only at the relay over which they were paired.
+    warn(
+      `Der Relay hat jetzt eine andere Adresse (${relay}). Norvd-Apps finden den Server erst wieder, wenn du sie neu koppelst: norvd pair`,
+    );
+  }
   info('Prüfen von außen: norvd doctor');
 }
 

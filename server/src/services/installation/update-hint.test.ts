@@ -56,7 +56,7 @@ test('everybody shares one look, which is repeated after ten minutes when it fai
   expect(asked).toHaveLength(3);
 });
 
-test('a recorded update counts without a request, and a damaged record does not', async () => {
+test('a recorded update counts without a request, but not when it is damaged or already installed', async () => {
   answer = { status: 500, text: '' };
   const file = join(dataDir, 'update-available.json');
   writeFileSync(file, '{"version":"0.40.0","channel":"beta","checked":"2026-01-01T04:00:00.000Z"}');
@@ -67,6 +67,8 @@ test('a recorded update counts without a request, and a damaged record does not'
     checked: '2026-01-01T04:00:00.000Z',
   });
   expect(asked).toEqual([]);
+  writeFileSync(file, JSON.stringify({ version: VERSION, channel: 'stable', checked: '' }));
+  expect(await updateInfo(dataDir)).toMatchObject({ available: null });
   writeFileSync(file, '{"version":');
   expect(await updateInfo(dataDir)).toMatchObject({ available: null });
   expect(asked).toEqual(['/stable/latest']);

@@ -46,18 +46,19 @@ export function updateCommand(env: EnvEntries = process.env): string {
   return kind === 'mac' ? 'norvd update' : 'sudo norvd update';
 }
 
-async function recordedUpdate(dataDir: string): Promise<Found | null> {
+/**
+ * The release that the nightly look has found. Null without a record, and for one of a release that is not newer than
+ * this one: a backup from before an update brings the old record back.
+ */
+export async function recordedUpdate(dataDir: string): Promise<Found | null> {
   const text = await readFile(join(dataDir, 'update-available.json'), 'utf8').catch(() => null);
   const recorded = parseJson(text);
   if (!isRecord(recorded)) return null;
   const { version, channel, checked } = fields(recorded);
   const textOf = (value: unknown) => (typeof value === 'string' ? value : null);
-  return {
-    available: textOf(version),
-    latest: textOf(version),
-    channel: textOf(channel),
-    checked: textOf(checked),
-  };
+  const latest = textOf(version);
+  if (latest !== null && compareVersions(latest, VERSION) <= 0) return null;
+  return { available: latest, latest, channel: textOf(channel), checked: textOf(checked) };
 }
 
 function newestRelease(): Promise<Found> {

@@ -67,7 +67,7 @@ test('what an agent wrote while the relay was away, or before a restart, is in t
   await say(page, 'Erzähl\n---\n#say Anfang\n#wait 4000\n#say und Ende');
   await page.getByText('Anfang', { exact: true }).waitFor();
   await relay.stop();
-  await new Promise((resolve) => setTimeout(resolve, 6000));
+  await page.getByText('Verbindung zu norvd unterbrochen').waitFor();
   await relay.restart();
   await page.getByText('Anfang und Ende').waitFor();
 

@@ -213,7 +213,7 @@ export class Bridge {
     try {
       const { path, search } = readTarget(request);
       const isScreen = this.#files !== null && /^\/computer\/[^/]+\/websockify/.test(path);
-      const isKnown = isScreen || path.startsWith('/ws');
+      const isKnown = isScreen || (path.startsWith('/ws') && !this.#live.isAway);
       if (!isKnown || !this.allowed(request) || foreignOrigin(request)) {
         connection.destroy();
         return;

@@ -65,6 +65,22 @@ test.each<[name: string, lose: (live: LiveEvents) => void]>([
   expect(page.isClosed).toBe(true);
 });
 
+test.each<[name: string, ms: number, lose: (live: LiveEvents) => void]>([
+  ['a server that answers no more', 80_000, () => {}],
+  ['a relay that stays away', 15_000, (live) => live.loseLink()],
+])('%s closes the pages’ sockets until it answers again', (_name, ms, lose) => {
+  const live = new LiveEvents(async () => null);
+  live.greeted(hello(1));
+  const page = openPage(live);
+  lose(live);
+  vi.advanceTimersByTime(5000);
+  expect([live.isAway, page.isClosed]).toEqual([false, false]);
+  vi.advanceTimersByTime(ms);
+  expect([live.isAway, page.isClosed]).toEqual([true, true]);
+  live.greeted(hello(1));
+  expect(live.isAway).toBe(false);
+});
+
 test('a link that is lost before the first answer to a greeting leaves no gap either', () => {
   const live = new LiveEvents(async () => null);
   const page = openPage(live);

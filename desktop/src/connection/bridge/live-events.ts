@@ -22,6 +22,10 @@ interface Frame {
  * messages, and the server may have sent events to nobody.
  */
 const SILENCE_MS = 45_000;
+/** After this long without an answer the server counts as away. Two greetings in a row are hardly ever lost. */
+const AWAY_MS = 75_000;
+/** The same while the relay can't be reached. One that is only restarted is back sooner. */
+const AWAY_WITHOUT_LINK_MS = 10_000;
 /** Events that were sent just before an answer may arrive after it. */
 const ON_THEIR_WAY_MS = 2_000;
 /** A page that has left this much unread is cut off. */
@@ -45,9 +49,20 @@ export class LiveEvents {
   #isCatchingUp = false;
   /** Batches that arrive while missed events are being fetched. */
   #held: EventBatch[] | null = null;
+  #isAway = false;
+  #awayTimer: NodeJS.Timeout | undefined;
 
   constructor(ask: (path: string) => Promise<unknown>) {
     this.#ask = ask;
+    this.#expectAnswerWithin(AWAY_MS);
+  }
+
+  /**
+   * Whether the server has stopped answering. Pages then get no socket, so that they tell their person that the
+   * connection is interrupted.
+   */
+  get isAway(): boolean {
+    return this.#isAway;
   }
 
   /** With `since` in the query, the socket first gets the events after that number. */
@@ -71,6 +86,7 @@ export class LiveEvents {
 
   /** The relay can't be reached at the moment. */
   loseLink(): void {
+    if (!this.#linkWasLost) this.#expectAnswerWithin(AWAY_WITHOUT_LINK_MS);
     this.#linkWasLost = true;
   }
 
@@ -81,6 +97,8 @@ export class LiveEvents {
     const isFirst = this.hello.boot === null;
     this.#greetedAt = Date.now();
     this.#linkWasLost = false;
+    this.#isAway = false;
+    this.#expectAnswerWithin(AWAY_MS);
     this.hello.version = version;
     if (!isFirst && boot !== this.hello.boot) this.#restarted(boot, seq);
     else if (isFirst || mayHaveGap) {
@@ -102,8 +120,17 @@ export class LiveEvents {
   }
 
   stop(): void {
+    clearTimeout(this.#awayTimer);
     for (const socket of this.sockets.keys()) socket.terminate();
     this.#held = null;
+  }
+
+  #expectAnswerWithin(ms: number): void {
+    clearTimeout(this.#awayTimer);
+    this.#awayTimer = setTimeout(() => {
+      this.#isAway = true;
+      this.#reconnectPages();
+    }, ms).unref();
   }
 
   #deliver(events: readonly unknown[]): void {

@@ -13,6 +13,7 @@ import { deeperThan } from '#base/webhook-intake.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import type { HistoryRecord, LiveArtifact, LiveArtifacts, LiveWriter, UserWriteOptions } from './index.ts';
+import { isActive } from './members.ts';
 import { ownEntry } from './schema.ts';
 import { type SourceRow, sourceRows } from './sources/state.ts';
 import { freshnessOf } from './summary.ts';
@@ -350,12 +351,14 @@ function announce(
   same?: true,
 ): void {
   const isLarge = bytes > LIVE_LIMITS.eventValueBytes;
+  const summary = live.summary(artifact);
   live.engine.emit({
     type: 'artifact.data',
     artifactId: artifact.id,
     name: dataset.name,
     dataset: isLarge ? { ...dataset, value: null, large: true } : dataset,
-    summary: live.summary(artifact),
+    // Lists leave out a page whose agents are all archived, and a new value must not bring it back.
+    ...(isActive(live.engine.store, summary.agentId) && { summary }),
     ...(same && { same }),
   });
 }

@@ -78,7 +78,7 @@ test('the agents of a project work on its pages, the lead first', () => {
 });
 
 test('a page opens after its only agent is deleted', async () => {
-  const { engine, live, store, ada, chat } = liveScene();
+  const { engine, live, store, ada, chat, eventsOf } = liveScene();
   const input = {
     content: '<!doctype html>Zahlen',
     title: 'Zahlen',
@@ -89,4 +89,6 @@ test('a page opens after its only agent is deleted', async () => {
   await engine.archiveAgent(ada);
   expect(engine.artifacts.read(artifact.id).content).toBe(input.content);
   expect([live.summaries(), store.artifact(artifact.id)?.live]).toEqual([[], true]);
+  live.write(artifact.id, 'a', 'set', 1, { origin: 'webhook', actor: null });
+  expect(eventsOf('artifact.data').at(-1)).not.toHaveProperty('summary');
 });

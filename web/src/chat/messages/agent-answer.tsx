@@ -35,7 +35,7 @@ export function AgentAnswer({ message, continues, live, thread }: AgentAnswerPro
     (state) => streaming && standsAtApproval(selectChat(state, chat.id) ?? chat, state.needsYou),
   );
   const activity = waits ? 'wartet auf deine Freigabe' : (message.activity ?? 'denkt nach');
-  const inRound = chat.type === 'group' && agent !== undefined;
+  const inRound = chat.type === 'group' && message.agentId !== null;
   // On phones a card is as wide as the column, so that the figure needs a line of its own above it.
   const startsWithCard =
     card !== null && !streaming && !attachments?.length && (!text || card.type === 'call');
@@ -60,7 +60,7 @@ export function AgentAnswer({ message, continues, live, thread }: AgentAnswerPro
             )}
           >
             <b className="font-semibold">{norv ? RECEPTION_NAME : name}</b>{' '}
-            {inRound && <span className="text-text-3">{agent?.role}</span>}
+            {inRound && <span className="text-text-3">{agent ? agent.role : 'nicht mehr da'}</span>}
           </p>
         )}
         {streaming && !text && (

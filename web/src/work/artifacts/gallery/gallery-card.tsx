@@ -69,7 +69,7 @@ export const ArtifactGalleryCard = memo(function ArtifactGalleryCard({
           {agent && <AgentAvatar agent={agent} size="xs" status={false} />}
           <span className="truncate">
             {agent?.name ?? 'Agent'}
-            {live && ' pflegt'}
+            {agent ? live && ' pflegt' : ' nicht mehr da'}
           </span>
           <span className="flex-none">
             · <time title={formatDateTime(updated)}>{formatRelative(updated, now)}</time>

@@ -7,12 +7,14 @@ import { CEO_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Effect } from '@norv/shared/records/approval';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Page } from 'playwright-core';
+import type { PairingCode } from '@norv/shared/records/pairing';
+import type { Locator, Page } from 'playwright-core';
 import { expect, inject, onTestFinished, test } from 'vitest';
 import { ensureCeo } from '../../server/src/services/ceo/index.ts';
 import { asBuffer, asSamples, resample } from '../../server/src/services/voice/audio/pcm.ts';
 import { wavFrom } from '../../server/src/services/voice/audio/wav.ts';
 import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { startExpo } from '../fakes/expo.ts';
 import { startWithPeople } from '../fakes/people.ts';
 import { type FakeSpeech, spoken, startSpeech } from '../fakes/speech.ts';
 import { launch } from './launch.ts';
@@ -38,12 +40,12 @@ interface House {
 }
 
 /** A daemon with one agent to call. Its voice is a soft tone, so that nobody's speech passes for an echo. */
-async function openHouse(): Promise<House> {
+async function openHouse(env: Record<string, string> = {}): Promise<House> {
   const speech = await startSpeech();
   onTestFinished(() => speech.close());
   speech.sound = (text) => softTone(text.length * 0.05);
   const daemon = await startWithPage({
-    env: { ...WITH_COMMAND_LINE, NORV_OPENAI_URL: speech.url, NORV_LOCAL_HOSTS: 'norvd.test' },
+    env: { ...WITH_COMMAND_LINE, NORV_OPENAI_URL: speech.url, NORV_LOCAL_HOSTS: 'norvd.test', ...env },
   });
   await daemon.api('PUT', '/api/speech/key', { key: `sk-${'test'.repeat(6)}` });
   const values = { name: 'Ada', role: 'Rechnet und plant' };
@@ -313,6 +315,59 @@ test('cards of a call with the CEO are decided there, also when the clock of the
   await page.waitForURL(`**/#/chats/${chatId}`);
 });
 
+test('work that was given in one call is allowed by voice in the next, which also tells its end', async () => {
+  const expo = await startExpo();
+  onTestFinished(() => expo.close());
+  const home = await tempFolder();
+  const house = await openHouse({ FAKE_HOME: home, NORV_PUSH: '', NORV_PUSH_URL: expo.url });
+  const { daemon, speech, agent } = house;
+  await daemon.api('PATCH', `/api/agents/${agent.id}`, { level: 'L0' });
+  const phone = await daemon.pair((await daemon.api<PairingCode>('POST', '/api/devices/pairing-code')).body);
+  await phone.api('PUT', '/api/devices/me', { pushToken: 'ExponentPushToken[my-own-phone]' });
+  const hold = join(home, 'hold');
+  await writeFile(hold, '');
+
+  const { page } = await callAda(house, { viewport: SIZES.phone, withModel: false });
+  await isSilent(page);
+  const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;
+  const description = [
+    tool('Write', { file_path: 'plan.md', content: 'Montag: rechnen' }),
+    `#while ${hold}`,
+    // The agent reads the result when it tells the person about it.
+    tool('mcp__norv__report_result', {
+      title: 'Wochenplan',
+      content: 'Der Plan steht.\n---\n#say Übrigens, dein Plan steht.',
+    }),
+  ].join('\n');
+  const order = tool('mcp__norv__create_task', { title: 'Plan schreiben', description });
+  speech.transcripts.push(
+    `Schreib den Plan.\n---\n${order}\n#say ${LONG_ANSWER.join(' ')}`,
+    'Gut, leg los.\n---\n#say Bin dran.',
+    'Ja!',
+  );
+  await speak(page, 'Schreib mir bitte den Wochenplan.');
+  await page.getByText(/^Das ist der Satz Nummer 1 einer/).waitFor();
+  await speak(page, 'Ja gut, das reicht mir schon, leg einfach los.');
+  await page.getByText('unterbrochen', { exact: true }).first().waitFor();
+  await page.getByText('Ich brauche kurz dein Okay: Datei schreiben: plan.md. Ja oder nein?').waitFor();
+  await page.getByRole('button', { name: 'Auflegen' }).click();
+
+  await page.getByRole('button', { name: 'Ada anrufen' }).click();
+  await page.getByText('Hi, hier ist Ada.').waitFor();
+  await isSilent(page);
+  await expect.poll(() => isInSight(page.getByText('Oder sag einfach „ja“.'))).toBe(true);
+  await speak(page, 'Ja!');
+  await page.getByText('Alles klar, mach ich.').waitFor();
+  await rm(hold);
+  await page.getByText('Übrigens, dein Plan steht.', { exact: true }).waitFor();
+  await page.getByRole('button', { name: 'Auflegen' }).click();
+  await page.locator('[data-card]').filter({ hasText: 'Ergebnis · Wochenplan' }).waitFor();
+  const pushed = () => expo.notifications().map(({ body }) => body);
+  await expect.poll(pushed).toContain('Freigabe: Datei schreiben: plan.md');
+  await expect.poll(pushed).toContainEqual(expect.stringContaining('Wochenplan'));
+  expect(daemon.complaints()).toBe('');
+});
+
 test('a call is held on a phone by touch, and by keyboard alone', async () => {
   const house = await openHouse();
   const { page, call } = await callAda(house, {
@@ -371,9 +426,7 @@ test('when the voice fails in the middle of an answer, the browser speaks the re
 
 test("the browser's own microphone is heard, and over plain http a sentence says why there is none", async () => {
   const house = await openHouse();
-  const folder = await mkdtemp(join(tmpdir(), 'norv-call-'));
-  onTestFinished(() => rm(folder, { recursive: true, force: true }));
-  const file = join(folder, 'question.wav');
+  const file = join(await tempFolder(), 'question.wav');
   const question = asBuffer(resample(asSamples(spoken('Hörst du mich?').subarray(44)), 22_050));
   // Chromium repeats the file. On a busy machine it skips parts of it, and then one of the next questions is heard.
   await writeFile(file, wavFrom(Buffer.concat([Buffer.alloc(2 * RATE * 10), question])));
@@ -393,6 +446,12 @@ test("the browser's own microphone is heard, and over plain http a sentence says
     .getByText('Kein Zugriff aufs Mikrofon: der Browser erlaubt es nur über https oder localhost')
     .waitFor();
 });
+
+async function tempFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'norv-call-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
+  return folder;
+}
 
 /** Runs in the page before its own scripts. */
 function withoutWebGl(): void {
@@ -426,6 +485,14 @@ function noteLastSentence(): void {
     const lines = [...subtitles.querySelectorAll('p')].map(({ textContent }) => textContent);
     if (lines.some((line) => /^Ada.*Nummer 8/.test(line))) Object.assign(window, { hasLastSentence: true });
   }).observe(subtitles, { subtree: true, childList: true, characterData: true });
+}
+
+/** Whether nothing lies over the element, and no scrolling is needed to read it. */
+function isInSight(element: Locator): Promise<boolean> {
+  return element.evaluate((node) => {
+    const { left, top, bottom } = node.getBoundingClientRect();
+    return [top + 2, bottom - 2].every((y) => node.contains(document.elementFromPoint(left + 20, y)));
+  });
 }
 
 /** Waits until the agent has finished speaking. */

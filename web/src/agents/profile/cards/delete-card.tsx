@@ -38,8 +38,8 @@ export function DeleteAgentCard({ agent: { id, name } }: { agent: Agent }) {
       bodyClassName="flex flex-wrap items-center justify-between gap-3"
     >
       <p className="min-w-48 flex-1 text-pretty text-text-3">
-        Zurückholen: Ordner aus <code className="font-mono text-label">{ARCHIVE}</code> wieder nach{' '}
-        <code className="font-mono text-label">agents/</code> schieben.
+        Zurückholen: Wie das geht, steht in der <code className="font-mono text-label">README.md</code> seines
+        Ordners unter <code className="font-mono text-label">{ARCHIVE}</code>.
       </p>
       <ConfirmButton
         title={`${name} löschen?`}

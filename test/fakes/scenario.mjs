@@ -23,6 +23,11 @@
  *
  * In a round the steps stand in the last message of the conversation.
  *
+ * With the file `FAKE_SCENES` the texts of people stay free of steps. It holds a list of `{ system, prompt, runs }`. A
+ * prompt without steps plays the first entry whose `system` stands in the system prompt and whose `prompt`, if it has
+ * one, stands in the prompt. `runs` has one list of steps per run of the session, and the last one is for all later
+ * runs. `{artifact}` in a step stands for the first live page that the prompt names.
+ *
  * Without steps it answers with one sentence that quotes the request, and the one before it if it knows any.
  *
  * Each start appends a line of JSON to the file in `FAKE_LOG`. Sessions lie in the folder `FAKE_HOME`; without one
@@ -78,6 +83,7 @@ export function readScene(prompt, session) {
   const { before, own } = splitPrompt(prompt);
   const scripted = parseSteps(taskDetails().split(/^#next$/m)[session.prompts.length] ?? '');
   const steps = scripted.length > 0 ? scripted : parseSteps(own).filter(({ name }) => name !== 'next');
+  if (steps.length === 0) steps.push(...sceneSteps(prompt, session));
   const [tokensIn = 100, tokensOut = 20] =
     steps
       .findLast(({ name }) => name === 'tokens')
@@ -104,6 +110,22 @@ function parseSteps(text) {
 }
 
 /**
+ * @param {string} prompt
+ * @param {Session} session
+ */
+function sceneSteps(prompt, session) {
+  const { FAKE_SCENES } = process.env;
+  if (!FAKE_SCENES) return [];
+  /** @type {{ system: string, prompt?: string, runs: string[][] }[]} */
+  const scenes = JSON.parse(readFileSync(FAKE_SCENES, 'utf8'));
+  const system = systemPrompt();
+  const found = scenes.find((scene) => system.includes(scene.system) && prompt.includes(scene.prompt ?? ''));
+  const steps = found?.runs[session.prompts.length] ?? found?.runs.at(-1) ?? [];
+  const artifact = /\(id (art_\w+)/.exec(prompt)?.[1] ?? '';
+  return parseSteps(steps.join('\n').replaceAll('{artifact}', artifact));
+}
+
+/**
  * The last message in the prompt of a round, whose further lines are indented there. Other prompts stay as they are.
  * @param {string} prompt
  */
@@ -114,14 +136,17 @@ function lastOfRound(prompt) {
   return message.replace(/^\[.*?\] .*?: /, '').replace(/^ {2}/gm, '');
 }
 
-/** The details of the task in the system prompt; empty when the run is no task's. */
-function taskDetails() {
+/** @returns {string} */
+function systemPrompt() {
   const args = process.argv.slice(2);
   const codex = args.find((arg) => arg.startsWith(CODEX_SYSTEM));
-  const system = codex
-    ? JSON.parse(codex.slice(CODEX_SYSTEM.length))
-    : args.find((_arg, at) => ['--system-prompt', '--rules'].includes(args[at - 1] ?? ''));
-  return /^Auftrag: .*\nDetails: ([\s\S]*?)\n\nArbeitsweise:\n/m.exec(system ?? '')?.[1] ?? '';
+  if (codex) return JSON.parse(codex.slice(CODEX_SYSTEM.length));
+  return args.find((_arg, at) => ['--system-prompt', '--rules'].includes(args[at - 1] ?? '')) ?? '';
+}
+
+/** The details of the task in the system prompt; empty when the run is no task's. */
+function taskDetails() {
+  return /^Auftrag: .*\nDetails: ([\s\S]*?)\n\nArbeitsweise:\n/m.exec(systemPrompt())?.[1] ?? '';
 }
 
 const CODEX_SYSTEM = 'developer_instructions=';

@@ -2,6 +2,7 @@
 
 import { CEO_ID } from '@norv/shared/people';
 import type { Mission, MissionStep } from '@norv/shared/records/mission';
+import { RESULT_REQUEST } from '@norv/shared/tasks';
 import { inertLine, resultBlock } from '#prompts/result-block.ts';
 import { lines, sections } from '#prompts/text.ts';
 import type { MissionsEngine } from './state.ts';
@@ -26,7 +27,7 @@ export function briefFor(engine: BriefEngine, mission: Mission, step: MissionSte
     lines('Fertig ist das Vorhaben, wenn:', ...criteria.map((criterion) => `- ${criterion}`)),
     assumptions.length > 0 && lines('Annahmen:', ...assumptions.map((assumption) => `- ${assumption}`)),
     results.length > 0 && sections('Ergebnisse der Schritte davor:', ...results),
-    'Liefere dein Ergebnis mit report_result — es wird gegen den Schritt und die Kriterien geprüft.',
+    RESULT_REQUEST,
   );
 }
 

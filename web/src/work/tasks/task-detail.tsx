@@ -209,7 +209,8 @@ function SidePanel({ task, showsSteps, onShowSteps }: SidePanelProps) {
         <CostsOnly>
           <KeyValue k="Bisher">{formatEuro(task.costEur)}</KeyValue>
         </CostsOnly>
-        <KeyValue k="Tokens">{formatTokens(task.tokens)}</KeyValue>
+        {/* They are counted at the end of a run. */}
+        <KeyValue k="Tokens">{formatTokens(task.tokens || undefined)}</KeyValue>
       </section>
       {task.agentId && (
         <ScreenshotStrip

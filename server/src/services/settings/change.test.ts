@@ -65,6 +65,14 @@ describe('an agent proposes', () => {
     expect((await propose(args)).answer).toBe(expected);
     expect(cards(chatId)).toEqual([]);
   });
+
+  it('nothing that is too long to be accepted', async () => {
+    const { propose, cards, chatId } = withAda();
+    const { answer } = await propose({ instructions: 'x'.repeat(100_001) });
+    expect(answer).toBe('Stellenbeschreibung: höchstens 100000 Zeichen.');
+    expect((await propose({ role: 'x'.repeat(16_001) })).answer).toBe('Rolle: höchstens 16000 Zeichen.');
+    expect(cards(chatId)).toEqual([]);
+  });
 });
 
 it('level and department are proposed on the person’s word alone', () => {

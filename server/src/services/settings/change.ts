@@ -1,10 +1,20 @@
+import { INSTRUCTIONS_MAX } from '@norv/shared/limits';
 import { OWNER_ID } from '@norv/shared/people';
-import { type Agent, SETTING_FIELDS, type SettingChange } from '@norv/shared/records/agent';
+import {
+  type Agent,
+  SETTING_FIELDS,
+  type SettingChange,
+  type SettingField,
+} from '@norv/shared/records/agent';
+import { HEADER_MAX } from '#base/front-matter.ts';
 import type { Engine } from '#engine/index.ts';
 import type { ToolAnswer } from '#engine/types.ts';
 import { agentSetting } from './fields.ts';
 import { addCard, type SettingLocation } from './post.ts';
 import { sanitize } from './sanitize.ts';
+
+/** The settings that are texts of their own. All others share the header of the agent's file. */
+const TEXT_FILES: readonly SettingField[] = ['instructions', 'memory'];
 
 export interface ChangeOptions {
   /** The reception or the CEO proposes it, on the person's word. */
@@ -26,6 +36,9 @@ export function proposeChange(
     const setting = agentSetting(field);
     const given = setting && (norv || !setting.onWordOnly) ? sanitize(fields[setting.argument]) : null;
     if (!setting || !given) continue;
+    // A longer text could never be accepted, and its card would slow down every look at the open cards.
+    const maxLength = TEXT_FILES.includes(field) ? INSTRUCTIONS_MAX : HEADER_MAX;
+    if (given.length > maxLength) return refused(`${setting.label}: höchstens ${maxLength} Zeichen.`);
     const value = setting.form ? setting.form(given, engine) : given;
     if (value === null) {
       const existing = departments.all().map(({ name }) => name);

@@ -12,8 +12,6 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
@@ -21,13 +19,11 @@ import type { Page } from 'playwright-core';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { Profile, sealedBy } from '../../desktop/src/connection/profiles.ts';
 import { decrypt } from '../../server/src/base/encryption.ts';
-import { reservePort } from '../../tools/port.mjs';
 import { startWithPage } from '../browser/page.ts';
 import { isolatedEnv } from '../daemon/environment.ts';
 import { callerAt, startDaemon, type TestDaemon } from '../daemon/start.ts';
-import { startCaddy } from './caddy.ts';
 import { newComputer } from './computer.ts';
-import { startHiddenServer } from './hidden-server.ts';
+import { startServerBehindCaddy } from './hidden-server.ts';
 import { KEY_STORE, type PlayedApp, stopBrowser } from './platform.ts';
 
 afterAll(stopBrowser);
@@ -180,35 +176,6 @@ test('data that the window doesn’t show are neither reset nor moved, and a pai
   expect(await page.evaluate(() => norvDesktop.dataInfo())).toMatchObject({ serverProfiles: 0 });
 });
 
-/** A hidden server behind the real Caddy, as the app reaches it. Its service starts the daemon again when it ends. */
-async function startServer() {
-  const claim = await reservePort();
-  onTestFinished(() => claim.release());
-  const server = await startHiddenServer({ NORV_PORT: String(claim.port) });
-  const { relay } = server;
-  // What the relay tells about itself. A relay notices its new settings only after a while.
-  let pubkey = relay.daemonKey();
-  const about = createServer((_request, response) => {
-    response.writeHead(200, { 'content-type': 'application/nostr+json' });
-    response.end(JSON.stringify({ pubkey }));
-    pubkey = relay.daemonKey();
-  });
-  await new Promise<void>((resolve) => about.listen(0, '127.0.0.1', resolve));
-  onTestFinished(() => void about.close().closeAllConnections());
-  const { address } = await startCaddy(server.daemon.url, (about.address() as AddressInfo).port);
-  // Only this process has to trust the certificate, and it talks to nobody outside.
-  process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0';
-  const cli = { 'x-norv-cli': readFileSync(join(server.daemon.dataDir, 'cli.token'), 'utf8').trim() };
-  const { body } = await server.daemon.api<{ secret: string }>('POST', '/api/devices/pairing-code', {}, cli);
-  const query = new URLSearchParams({
-    secret: body.secret,
-    directUrl: address,
-    relay: relay.url,
-    pub: relay.daemonKey(),
-  });
-  return { ...server, invitation: `norv://pair?${query}` };
-}
-
 /** Pairs with the server in the settings and starts the move of the data. */
 async function startMove(app: PlayedApp, page: Page, invitation: string): Promise<void> {
   await openConnectionSettings(page);
@@ -229,7 +196,7 @@ test('the data move to a hidden server, which the window then shows', async () =
   await page.locator('textarea').fill('Guten Morgen');
   await page.locator('textarea').press('Enter');
   await page.getByText('Verstanden: „Guten Morgen“').waitFor();
-  const server = await startServer();
+  const server = await startServerBehindCaddy();
   server.daemon.process.once('exit', () => void server.restart());
   await startMove(app, page, server.invitation);
   await page.getByRole('dialog', { name: 'Umzug fertig' }).waitFor({ timeout: 90_000 });
@@ -250,7 +217,7 @@ test('a move that fails can be repeated, and is settled later when the app ends 
   const { app, page, api, computer, home, dataDir } = await openMac();
   // More than the connections on the way to the server can hold.
   writeFileSync(join(dataDir, 'large'), randomBytes(30_000_000));
-  const server = await startServer();
+  const server = await startServerBehindCaddy();
   await startMove(app, page, server.invitation);
   // The upload waits a moment for a refusal before it begins.
   await page.getByText('Wird hochgeladen…').waitFor({ timeout: 90_000 });

@@ -1,12 +1,17 @@
+import { readFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Pairing, pair } from '@norv/nostr/invitation';
 import { expect, onTestFinished } from 'vitest';
 import { Bridge } from '../../desktop/src/connection/bridge/index.ts';
+import { reservePort } from '../../tools/port.mjs';
 import { startWithPage } from '../browser/page.ts';
 import type { TestDaemon } from '../daemon/start.ts';
 import { type FakeRelay, startRelay } from '../fakes/relay.ts';
+import { startCaddy } from './caddy.ts';
 
 /** The code with which the server's first device pairs. */
 export const SETUP_CODE = 'K7Q0-ZM4A-9XSB';
@@ -45,6 +50,35 @@ export async function startHiddenServer(env: Record<string, string> = {}): Promi
     await rm(dataDir, { recursive: true, force: true, maxRetries: 10 });
   });
   return { daemon, relay, restart: start };
+}
+
+/** A hidden server behind the real Caddy, which is how an installed one is reached, with an invitation to it. */
+export async function startServerBehindCaddy(env: Record<string, string> = {}) {
+  const claim = await reservePort();
+  onTestFinished(() => claim.release());
+  const server = await startHiddenServer({ NORV_PORT: String(claim.port), ...env });
+  const { relay } = server;
+  // What the relay tells about itself. A relay notices its new settings only after a while.
+  let pubkey = relay.daemonKey();
+  const about = createServer((_request, response) => {
+    response.writeHead(200, { 'content-type': 'application/nostr+json' });
+    response.end(JSON.stringify({ pubkey }));
+    pubkey = relay.daemonKey();
+  });
+  await new Promise<void>((resolve) => about.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void about.close().closeAllConnections());
+  const { address } = await startCaddy(server.daemon.url, (about.address() as AddressInfo).port);
+  // Only this process and its children have to trust the certificate, and they talk to nobody outside.
+  process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0';
+  const cli = { 'x-norv-cli': readFileSync(join(server.daemon.dataDir, 'cli.token'), 'utf8').trim() };
+  const { body } = await server.daemon.api<{ secret: string }>('POST', '/api/devices/pairing-code', {}, cli);
+  const query = new URLSearchParams({
+    secret: body.secret,
+    directUrl: address,
+    relay: relay.url,
+    pub: relay.daemonKey(),
+  });
+  return { ...server, invitation: `norv://pair?${query}` };
 }
 
 /** Pairs a desktop with the server's relay, as an invitation names it. */

@@ -143,6 +143,8 @@ export async function startRelay({ settings, challenges }: RelayOptions = {}): P
       const relay = relayFor(
         current ? new URL(current.info.relay_url).hostname : challenges ? '127.0.0.1' : undefined,
       );
+      // A proxy that is restarted may leave a broken frame.
+      socket.on('error', () => socket.terminate());
       socket.on('message', (data) => void handle(socket, relay, JSON.parse(String(data))));
       socket.on('close', () => {
         subscriptions.delete(socket);

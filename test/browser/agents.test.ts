@@ -4,6 +4,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { mascotById } from '@norv/shared/mascots';
 import { CEO_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -40,7 +41,9 @@ const tab = (page: Page, name: string) => page.getByRole('tab', { name }).click(
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 test('role, level and look reach the file, a second window and the history, which brings the old role back', async () => {
-  const { daemon, url, file, read } = await start();
+  const { daemon, agent, url, file, read } = await start();
+  // New agents get a figure at random, and choosing that one again would change nothing.
+  const figure = mascotById(agent.mascot === '01' ? '02' : '01');
   const [page, second] = [await openPage(url), await openPage(url)];
   await page.getByRole('textbox', { name: 'Rolle (ein Satz)' }).fill('Zählt Äpfel');
   await page.locator('section', { hasText: 'Landet in AGENT.md' }).getByText('Speichern').click();
@@ -48,13 +51,14 @@ test('role, level and look reach the file, a second window and the history, whic
   await page.getByRole('radio', { name: 'L0' }).click();
   await second.getByRole('radio', { name: 'L0', checked: true }).waitFor();
   await button(page, 'Aussehen von Ada ändern').click();
-  await page.getByRole('radio', { name: 'Tropfen' }).click();
-  await expect.poll(() => read('AGENT.md')).toMatch(/mascot: ["']?09/);
+  await page.getByRole('radio', { name: figure.name }).click();
+  await expect.poll(() => read('AGENT.md')).toContain(`mascot: "${figure.id}"`);
   expect(read('AGENT.md')).toMatch(/role: Zählt Äpfel\n.*level: L0/s);
   await page.keyboard.press('Escape');
 
   await tab(page, 'Verlauf');
-  const entries = page.locator('ol > li');
+  // Toasts are a list, too, but stand outside.
+  const entries = page.getByRole('main').locator('ol > li');
   await expect.poll(() => entries.count()).toBe(4);
   await entries.nth(2).getByRole('button').first().click();
   await page.getByText('+ role: Zählt Äpfel').waitFor();

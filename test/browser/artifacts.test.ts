@@ -233,8 +233,6 @@ test('a kiosk shows a version that was saved while it was cut off, also after a 
   const view = await openPage(`${proxy.url}/#/kiosk/${id}`);
   const shown = view.frameLocator('iframe');
   await shown.getByText('Eins').waitFor();
-  // The page still loads its other views, and a screen on a wall is long past that.
-  await view.waitForLoadState('networkidle');
   proxy.cut();
   await save({ title: 'Tafel', content: page('<h1>Zwei</h1>') });
   await expect.poll(async () => (await artifacts())[0]?.version).toBe(2);

@@ -82,11 +82,12 @@ test('the page says that the daemon is gone, stays usable, and is right again on
   const banner = page.getByText('Verbindung zu norvd unterbrochen — verbinde neu…');
   await sidebar(page).getByText('Mail an Weber').waitFor();
   expect(await banner.count()).toBe(0);
-  // The search comes after the first screen; without a daemon it couldn't any more.
-  const loaded = () =>
-    performance.getEntriesByType('resource').some(({ name }) => /command-palette/.test(name));
-  await page.waitForFunction(loaded);
-  await page.waitForLoadState('networkidle');
+  // The search comes after the first screen; without a daemon it couldn't any more. The import resolves once its code
+  // is there with all that it needs. As text, because Vitest would rewrite it.
+  await page.waitForFunction(`(() => {
+    const search = performance.getEntriesByType('resource').find(({ name }) => /command-palette/.test(name));
+    return search && import(search.name).then(() => true);
+  })()`);
 
   await daemon.stop();
   await banner.waitFor();

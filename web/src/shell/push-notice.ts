@@ -1,5 +1,6 @@
 import type { ServerEvent } from '@norv/shared/events';
 import { currentRoute } from '../client/router.ts';
+import { loadPatiently } from './lazy-view.tsx';
 
 /** A listener for `onServerEvent`: shows the notice of a person's own push rule about a live page. */
 export function showPushNotice(event: ServerEvent): void {
@@ -7,5 +8,8 @@ export function showPushNotice(event: ServerEvent): void {
   // A display on the wall shows nobody's notices, and the quick call lies over other programs.
   const { section } = currentRoute();
   if (section === 'kiosk' || section === 'quick-call') return;
-  void import('../work/live/push-toast.tsx').then(({ showPushToast }) => showPushToast(event));
+  loadPatiently(() => import('../work/live/push-toast.tsx')).then(
+    ({ showPushToast }) => showPushToast(event),
+    () => {},
+  );
 }

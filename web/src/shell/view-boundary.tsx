@@ -3,6 +3,7 @@ import { Button } from '../ui/button.tsx';
 import { TriangleAlertIcon } from '../ui/icons.ts';
 import { toast } from '../ui/toast.tsx';
 import { EmptyState } from '../widgets/page.tsx';
+import { OutdatedPage } from './lazy-view.tsx';
 
 const TITLE = 'Das lässt sich gerade nicht anzeigen.';
 const TEXT = 'Meist hilft es, die Seite neu zu laden.';
@@ -10,7 +11,7 @@ const AGAIN = 'Neu laden';
 const reload = () => location.reload();
 
 interface Props {
-  /** What is shown; something else is tried anew. */
+  /** What is shown; something else is tried anew. Empty for what doesn't come with a step of the person. */
   place: string;
   /** Says it in a toast, for what has no place of its own in the page. */
   overlay?: boolean;
@@ -23,8 +24,9 @@ interface State {
 }
 
 /**
- * Keeps a view that fails from taking the page with it. Most often its code can't be loaded any more, because the daemon
- * has been updated since; loading the page again helps then, and leads back to the same place.
+ * Keeps a view that fails from taking the page with it. When its code is gone because the daemon has been updated, the
+ * page is loaded again and comes back to the same place. It never reloads by itself for an overlay, which may lie over
+ * a form that is half filled in.
  */
 export class ViewBoundary extends Component<Props, State> {
   override state: State = { place: this.props.place, failed: false };
@@ -37,9 +39,10 @@ export class ViewBoundary extends Component<Props, State> {
     return place === state.place ? null : { place, failed: false };
   }
 
-  override componentDidCatch(): void {
-    if (this.props.overlay)
-      toast.error(TITLE, { description: TEXT, action: { label: AGAIN, onClick: reload } });
+  override componentDidCatch(error: unknown): void {
+    const { overlay, place } = this.props;
+    if (overlay) toast.error(TITLE, { description: TEXT, action: { label: AGAIN, onClick: reload } });
+    else if (place && error instanceof OutdatedPage) reload();
   }
 
   override render(): ReactNode {

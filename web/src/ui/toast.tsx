@@ -7,7 +7,11 @@ function sayAs(kind: 'message' | 'success' | 'error' | 'loading') {
   return (title: string, options?: ExternalToast): string | number => {
     count += 1;
     const id = options?.id ?? `toast-${count}`;
-    void import('sonner').then(({ toast }) => toast[kind](title, { ...options, id }));
+    // Without a connection its code may be missing. A message that comes much later would only confuse.
+    import('sonner').then(
+      ({ toast }) => toast[kind](title, { ...options, id }),
+      () => {},
+    );
     return id;
   };
 }

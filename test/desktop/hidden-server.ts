@@ -28,6 +28,7 @@ export async function startHiddenServer(env: Record<string, string> = {}): Promi
   const dataDir = await mkdtemp(join(tmpdir(), 'norv-hidden-'));
   const relayDir = join(dataDir, 'relay');
   const relay = await startRelay({ settings: join(relayDir, 'settings.yaml') });
+  const daemons: TestDaemon[] = [];
   const start = async () => {
     const daemon = await startWithPage({
       dataDir,
@@ -41,12 +42,15 @@ export async function startHiddenServer(env: Record<string, string> = {}): Promi
         ...env,
       },
     });
+    daemons.push(daemon);
     await expect.poll(() => daemon.log()).toContain('mit Relay');
     return daemon;
   };
   const daemon = await start();
   onTestFinished(async () => {
     await relay.stop();
+    // A running daemon would create the folder again.
+    for (const one of daemons) await one.kill('SIGKILL');
     await rm(dataDir, { recursive: true, force: true, maxRetries: 10 });
   });
   return { daemon, relay, restart: start };

@@ -6,6 +6,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, test } from 'vitest';
+import { DOCKER_APP } from '../../server/src/base/machine-name.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 /** A docker command without containers. It fails while the file `down` exists, and hangs while `slow` does. */
@@ -61,7 +62,7 @@ test("without Docker agents answer as before, and a person's start finds a Docke
   const { computer, say, last } = await newAgent(daemon);
   await say('Hallo');
   await expect.poll(last).toMatchObject({ author: 'agent', status: 'done' });
-  const hint = `Docker nicht erreichbar (${file('docker')}). OrbStack starten oder NORV_DOCKER_BIN setzen.`;
+  const hint = `Docker nicht erreichbar (${file('docker')}). ${DOCKER_APP} starten oder NORV_DOCKER_BIN setzen.`;
   expect(daemon.log()).toContain(`Computer: nicht verfügbar — ${hint} · Instanz default\n`);
   expect(await daemon.api('POST', `${computer}/start`, {})).toMatchObject({
     status: 503,

@@ -1,5 +1,6 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { afterEach, expect, test, vi } from 'vitest';
+import { machineName } from '#base/machine-name.ts';
 import { type PeopleServer, startWithPeople } from '../../../test/fakes/people.ts';
 import { ownDevice, roundOwnerOnly, usersList } from './access.ts';
 import { raw } from './testing.ts';
@@ -46,7 +47,7 @@ test('the owner at the machine comes over loopback, under a local name and throu
   expect(await raw(server, '/api/who', outside)).toMatchObject({
     status: 401,
     body: {
-      error: 'Nicht gekoppelt. Am Mac: Einstellungen › Geräte › Handy oder Browser verbinden.',
+      error: `Nicht gekoppelt. Am ${machineName()}: Einstellungen › Geräte › Handy oder Browser verbinden.`,
       pair: true,
     },
   });

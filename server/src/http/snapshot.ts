@@ -8,6 +8,7 @@ import type { Project } from '@norv/shared/records/project';
 import type { AppState, RuntimeStatus } from '@norv/shared/records/state';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
 import { HttpError } from '#base/http-error.ts';
+import { machineName } from '#base/machine-name.ts';
 import { INCOMPLETE } from '#base/request-body.ts';
 import { readAhead } from '#db/store/read-ahead.ts';
 import type { Engine } from '#engine/index.ts';
@@ -98,6 +99,7 @@ export function snapshot(
     costs: costsFor(store, user),
     computer: computersOf(engine, user),
     runtime: runtimeNow(engine, options.runtimeStatus()),
+    machine: machineName(),
     speech: engine.speech.status(),
   };
 }

@@ -1,5 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { refuseSandboxFrame } from '@norv/shared/sandbox';
+import { machineName } from '#base/machine-name.ts';
 import { isServer, visibility } from '#base/mode.ts';
 import type { Engine } from '#engine/index.ts';
 import { json } from './answers.ts';
@@ -129,7 +130,7 @@ function refuseAsContainer({ response }: Exchange): true {
 }
 
 const NO_WRITES =
-  'Solange ein Agent deinen Rechner bedienen darf oder eine Shell hat, geht das nur in der Norvd-App, am Handy oder per CLI — nicht in einem lokalen Browser.';
+  'Solange ein Agent deinen Rechner bedienen darf oder eine Shell hat, geht das nur in der Norvd-App oder per CLI — nicht in diesem Browser.';
 
 function refuseWrites({ request, response, path }: Exchange, http: HttpContext): boolean {
   const method = request.method ?? 'GET';
@@ -151,7 +152,7 @@ function refuseStrangers({ request, response }: Exchange, { accessOf }: HttpCont
   const access = accessOf(request);
   if (access?.kind === 'device') migrateLegacyCookie(request, response);
   if (access) return false;
-  const error = 'Nicht gekoppelt. Am Mac: Einstellungen › Geräte › Handy oder Browser verbinden.';
+  const error = `Nicht gekoppelt. Am ${machineName()}: Einstellungen › Geräte › Handy oder Browser verbinden.`;
   json(response, 401, { error, pair: true });
   return true;
 }

@@ -1,3 +1,4 @@
+import type { MachineName } from '../machine-name.ts';
 import type { Agent } from './agent.ts';
 import type { CeoApprovalsState } from './approval.ts';
 import type { Chat } from './chat.ts';
@@ -33,6 +34,8 @@ export interface AppState {
   tasks: Task[];
   costs: CostOverview;
   runtime: RuntimeStatus;
+  /** What texts call the daemon's machine. Missing: a Mac. */
+  machine?: MachineName;
   computer: ComputerOverview;
   speech?: SpeechStatus;
   departments?: Department[];

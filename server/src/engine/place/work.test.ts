@@ -1,5 +1,6 @@
 import type { Harness } from '@norv/shared/records/agent';
 import { describe, expect, it } from 'vitest';
+import { DOCKER_NAME } from '#base/machine-name.ts';
 import { testAgent } from '#db/store/testing.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
 import { MockAdapter } from '#runtime/mock.ts';
@@ -33,7 +34,7 @@ describe('why an agent cannot run', () => {
       { claude: 'Claude-Limit bis 15:00', grok: 'Grok läuft nur im eigenen Computer' },
       {},
       true,
-      'Ada arbeitet mit Codex — das läuft nur im eigenen Computer (Docker/OrbStack), und der ist gerade nicht verfügbar. Ausweichen geht gerade auch nicht: Claude-Limit bis 15:00; Grok läuft nur im eigenen Computer.',
+      `Ada arbeitet mit Codex — das läuft nur im eigenen Computer (${DOCKER_NAME}), und der ist gerade nicht verfügbar. Ausweichen geht gerade auch nicht: Claude-Limit bis 15:00; Grok läuft nur im eigenen Computer.`,
     ],
     [
       'an adapter that was never made',

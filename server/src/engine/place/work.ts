@@ -4,6 +4,7 @@ import { HARNESSES } from '@norv/shared/harness';
 import { OWNER_ID, type Principal } from '@norv/shared/people';
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
+import { DOCKER_NAME } from '#base/machine-name.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
 import type { Engine } from '../index.ts';
 import { computerKeyFor } from './ownership.ts';
@@ -81,7 +82,7 @@ function harnessObstacle(
   if (!engine.moreRuntimes[agent.harness]) return `${name} ist in diesem norvd nicht eingebaut.`;
   if (!engine.computer?.available) {
     const hint = engine.computer?.status().hint;
-    return `${agent.name} arbeitet mit ${name} — das läuft nur im eigenen Computer (Docker/OrbStack), und der ist gerade nicht verfügbar${hint ? ` (${hint})` : ''}.`;
+    return `${agent.name} arbeitet mit ${name} — das läuft nur im eigenen Computer (${DOCKER_NAME}), und der ist gerade nicht verfügbar${hint ? ` (${hint})` : ''}.`;
   }
   const known = engine.harness.known(agent.harness);
   if (known && !known.installed) {

@@ -71,7 +71,7 @@ describe('the first agent', () => {
     await expect(engine.onboarding('Rechnen')).rejects.toMatchObject({
       status: 502,
       message: expect.stringMatching(
-        /^Norvd konnte keinen Agenten anlegen\. .*Oder Docker\/OrbStack starten .* Fehler: Gerade kann kein Harness arbeiten: Claude-Limit/,
+        /^Norvd konnte keinen Agenten anlegen\. .*Oder Docker\S* starten .* Fehler: Gerade kann kein Harness arbeiten: Claude-Limit/,
       ),
     });
   });

@@ -18,6 +18,7 @@ import {
 import type { Department } from '@norv/shared/records/project';
 import { cut, truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { DOCKER_NAME } from '#base/machine-name.ts';
 import { sentences } from '#prompts/text.ts';
 import { changeCard } from '#services/announce.ts';
 import { readDepartmentList, readProposalList } from '#services/ceo/proposals.ts';
@@ -64,7 +65,7 @@ export function onboardingError(reason: string | null, loginMissing: boolean, no
     loginMissing &&
       'Claude ist nicht angemeldet: Einstellungen › Modelle & Anmeldung › Claude, dort das Token aus `claude setup-token` hinterlegen (Hilfe: D301).',
     noHarness &&
-      'Oder Docker/OrbStack starten und Codex oder Grok anmelden (Einstellungen › Modelle & Anmeldung) — die arbeiten auch ohne Claude-Konto.',
+      `Oder ${DOCKER_NAME} starten und Codex oder Grok anmelden (Einstellungen › Modelle & Anmeldung) — die arbeiten auch ohne Claude-Konto.`,
     why && `Fehler: ${truncate(why, REASON_MAX)}`,
   );
 }

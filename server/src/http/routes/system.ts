@@ -1,4 +1,5 @@
 import { API_VERSION, VERSION } from '@norv/shared/version';
+import { machineName } from '#base/machine-name.ts';
 import { isServer, mode, visibility } from '#base/mode.ts';
 import type { Engine } from '#engine/index.ts';
 import {
@@ -30,6 +31,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     version: VERSION,
     api: API_VERSION,
     mode: mode(),
+    machine: machineName(),
     visibility: visibility(),
   }));
 

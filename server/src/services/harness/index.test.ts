@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { HARNESS_CHECKING } from '@norv/shared/harness';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { DOCKER_NAME } from '#base/machine-name.ts';
 import type { Engine } from '#engine/index.ts';
 import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
 import { MockAdapter } from '#runtime/mock.ts';
@@ -184,7 +185,7 @@ describe('the status', () => {
       await codexWith({ computer: computersFinding(...SIGNED_IN) }),
     ].map((status) => status?.hint);
     expect(hints).toEqual([
-      'Läuft nur im Computer des Agenten — Docker/OrbStack einschalten (NORV_COMPUTER).',
+      `Läuft nur im Computer des Agenten — ${DOCKER_NAME} einschalten (NORV_COMPUTER).`,
       'Docker nicht verfügbar.',
       HARNESS_CHECKING,
       'CLI fehlt im Computer-Image — norvd neu starten, dann wird es neu gebaut.',

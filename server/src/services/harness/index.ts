@@ -11,6 +11,7 @@ import { errorText } from '@norv/shared/errors';
 import { HARNESS_CHECKING, HARNESSES, type HarnessStatus } from '@norv/shared/harness';
 import type { Harness } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
+import { DOCKER_NAME } from '#base/machine-name.ts';
 import type { Engine } from '#engine/index.ts';
 import { outputOf } from './one-time.ts';
 import { SignIn } from './sign-in.ts';
@@ -118,10 +119,7 @@ export class HarnessService {
     if (harness === 'claude') throw new HttpError(400, 'Claude meldest du mit `claude setup-token` an.');
     const { computer } = this.#engine;
     if (!computer?.available) {
-      throw new HttpError(
-        409,
-        'Docker/OrbStack ist nicht verfügbar — die Anmeldung läuft im Computer-Image.',
-      );
+      throw new HttpError(409, `${DOCKER_NAME} ist nicht verfügbar — die Anmeldung läuft im Computer-Image.`);
     }
     if (!this.#signIns.get(harness)?.running) {
       const signIn = new SignIn(HARNESSES[harness].name, () => computer.oneTime(DEVICE_LOGIN[harness]));
@@ -235,7 +233,7 @@ export class HarnessService {
   /** What is missing, with what to do about it. */
   #hint(harness: ContainerHarness, installed: boolean, signedIn: boolean): string | null {
     const { computer } = this.#engine;
-    if (!computer) return 'Läuft nur im Computer des Agenten — Docker/OrbStack einschalten (NORV_COMPUTER).';
+    if (!computer) return `Läuft nur im Computer des Agenten — ${DOCKER_NAME} einschalten (NORV_COMPUTER).`;
     if (!computer.available) return computer.status().hint || 'Docker nicht verfügbar.';
     if (!this.#found) return HARNESS_CHECKING;
     if (!installed) return 'CLI fehlt im Computer-Image — norvd neu starten, dann wird es neu gebaut.';

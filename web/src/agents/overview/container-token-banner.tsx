@@ -8,6 +8,7 @@ import { useAppStore } from '../../client/store.ts';
 import { Alert } from '../../ui/card.tsx';
 import { TriangleAlertIcon } from '../../ui/icons.ts';
 import { KeyForm } from '../../widgets/key-form.tsx';
+import { useMachineName } from '../../widgets/machine-name.ts';
 import { useActions } from '../../widgets/use-actions.ts';
 
 /** Asks the owner for the login with which agents can work inside their containers. Missing where none is needed. */
@@ -16,6 +17,7 @@ export function ContainerTokenBanner() {
   const runtime = useAppStore(({ app }) => app?.runtime);
   const hasContainers = useAppStore(({ app }) => app?.computer.available === true);
   const [error, setError] = useState<string | null>(null);
+  const machine = useMachineName();
   const actions = useActions((failure) => setError(errorText(failure)));
   const isNeeded = runtime?.name === 'claude-cli' && runtime.location !== 'container' && !runtime.tokenSet;
   if (!isOwner || !hasContainers || !isNeeded) return null;
@@ -29,7 +31,11 @@ export function ContainerTokenBanner() {
   }
 
   return (
-    <Alert tone="waiting" icon={<TriangleAlertIcon aria-hidden />} title="Agenten laufen noch auf deinem Mac">
+    <Alert
+      tone="waiting"
+      icon={<TriangleAlertIcon aria-hidden />}
+      title={`Agenten laufen noch auf deinem ${machine}`}
+    >
       <p className="mt-0.5 mb-2 text-pretty">
         Damit jeder Agent nur in seiner eigenen Sandbox arbeitet, braucht die Claude-CLI im Container einen
         Login über dein Abo. Einmal im Terminal <code className="font-mono">claude setup-token</code>{' '}

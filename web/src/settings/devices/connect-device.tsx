@@ -6,6 +6,7 @@ import { Button } from '../../ui/button.tsx';
 import { RefreshCwIcon, SmartphoneIcon } from '../../ui/icons.ts';
 import { Select } from '../../ui/select.tsx';
 import { toast } from '../../ui/toast.tsx';
+import { useMachineName } from '../../widgets/machine-name.ts';
 import { SettingsGroup } from '../../widgets/settings.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
 import { PairingCodePanel } from './pairing-code-panel.tsx';
@@ -35,7 +36,7 @@ export function ConnectDevice({ devices }: { devices: readonly Device[] | undefi
   return (
     <SettingsGroup
       title="Gerät verbinden"
-      description="Handy: QR-Code scannen. Mac- oder Windows-App: den Code in „Mit meinem Server verbinden“ eingeben. Browser: Code eintippen. Gültig 10 Minuten, jeweils einmal."
+      description="Handy und Browser: die Adresse von Norvd öffnen und den Code eintippen. Mac- oder Windows-App: den Code in „Mit meinem Server verbinden“ eingeben. Gültig 10 Minuten, jeweils einmal."
       action={
         <Button
           variant={code ? 'outline' : 'primary'}
@@ -73,10 +74,11 @@ interface DirectAddressProps {
 
 /** The address at which the new device will look for the daemon. Another choice makes another code. */
 function DirectAddress({ code: { directUrl, directSuggestions }, onChange, disabled }: DirectAddressProps) {
+  const machine = useMachineName();
   if (!directUrl) return null;
   return (
     <>
-      <p className="mt-1">Adresse im Code (so erreicht das Handy deinen Mac)</p>
+      <p className="mt-1">Adresse im Code (so erreicht das Handy deinen {machine})</p>
       {directSuggestions.length > 1 ? (
         <Select
           size="sm"
@@ -91,8 +93,9 @@ function DirectAddress({ code: { directUrl, directSuggestions }, onChange, disab
       )}
       {directUrl.startsWith('http://127.') && (
         <p className="text-pretty text-waiting">
-          Nur am Mac erreichbar. Für das Handy: <code className="font-mono">tailscale serve --bg 4317</code>{' '}
-          oder <code className="font-mono">NORV_DIRECT_BASE_URL</code> setzen.
+          Nur am {machine} erreichbar. Für das Handy:{' '}
+          <code className="font-mono">tailscale serve --bg 4317</code> oder{' '}
+          <code className="font-mono">NORV_DIRECT_BASE_URL</code> setzen.
         </p>
       )}
     </>

@@ -6,6 +6,7 @@ import { useAppStore } from '../../client/store.ts';
 import { type Loaded, useLoaded } from '../../client/use-loaded.ts';
 import { Badge, StatusDot, type StatusDotProps } from '../../ui/badge.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
+import { useMachineName } from '../../widgets/machine-name.ts';
 import { ErrorNote } from '../../widgets/page.tsx';
 import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
 import { ConnectDevice } from './connect-device.tsx';
@@ -15,6 +16,7 @@ import { PairingRequests } from './pairing-requests.tsx';
 /** The settings page about phones, browsers and other computers that may use the daemon. */
 export function DevicesSection() {
   const version = useAppStore((state) => state.devicesVersion);
+  const machine = useMachineName();
   const devices = useLoaded('devices', api.devices, version);
   const relay = useLoaded('relay', api.nostr, version);
   const nodes = useLoaded('nodes', api.nodes, version);
@@ -24,7 +26,12 @@ export function DevicesSection() {
       <ConnectDevice devices={devices.data} />
       <SettingsGroup
         title="Gekoppelte Geräte"
-        description="Am Mac selbst brauchst du keine Kopplung. Alle anderen Geräte kommen nur mit ihrem Schlüssel an norvd."
+        description={`${
+          // A server trusts nobody only for sitting at it.
+          machine === 'Server'
+            ? 'Alle Geräte'
+            : `Am ${machine} selbst brauchst du keine Kopplung. Alle anderen Geräte`
+        } kommen nur mit ihrem Schlüssel an norvd.`}
       >
         <DeviceList devices={devices} nodes={nodes.data ?? []} />
       </SettingsGroup>

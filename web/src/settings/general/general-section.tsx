@@ -8,6 +8,7 @@ import { closeSettings } from '../../shell/settings-page.ts';
 import { Button } from '../../ui/button.tsx';
 import { Kbd } from '../../ui/kbd.tsx';
 import { RadioGroup } from '../../ui/radio-group.tsx';
+import { useMachineName } from '../../widgets/machine-name.ts';
 import { CARD_DENSITY_OPTIONS, SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
@@ -70,10 +71,10 @@ function CardDensityGroup() {
   );
 }
 
-const LOCATIONS = { container: 'in eigener Sandbox (Container)', host: 'auf dem Mac' };
-
 function DaemonGroup() {
   const runtime = useAppStore(({ app }) => app?.runtime);
+  const machine = useMachineName();
+  const locations = { container: 'in eigener Sandbox (Container)', host: `auf dem ${machine}` };
   const hasDocker = useAppStore(({ app }) => app?.computer.available === true);
   return (
     <SettingsGroup
@@ -81,7 +82,7 @@ function DaemonGroup() {
       description="Der Daemon, der deine Agenten laufen lässt. Adresse, Version und Verbindung: Verbindung & Daten."
     >
       <SettingsList>
-        <SettingsRow k="Agenten laufen">{runtime?.location ? LOCATIONS[runtime.location] : '–'}</SettingsRow>
+        <SettingsRow k="Agenten laufen">{runtime?.location ? locations[runtime.location] : '–'}</SettingsRow>
         <SettingsRow k="Docker">
           <ToneBadge tone={hasDocker ? 'done' : 'waiting'}>
             {hasDocker ? 'verfügbar' : 'nicht verfügbar'}

@@ -7,11 +7,13 @@ import { CheckIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/toast.tsx';
 import { ConfirmButton } from '../../widgets/confirm-button.tsx';
 import { KeyForm } from '../../widgets/key-form.tsx';
+import { useMachineName } from '../../widgets/machine-name.ts';
 import { useActions } from '../../widgets/use-actions.ts';
 
 /** The token of the owner's Claude subscription, with which agents run in their sandbox. */
 export function ClaudeTokenPanel() {
   const runtime = useAppStore(({ app }) => app?.runtime);
+  const machine = useMachineName();
   const actions = useActions();
   const [isReplacing, setIsReplacing] = useState(false);
 
@@ -37,7 +39,7 @@ export function ClaudeTokenPanel() {
         </Button>
         <ConfirmButton
           title="Claude-Token entfernen?"
-          text="Ohne Token laufen Claude-Agenten wieder direkt auf dem Mac statt in ihrer Sandbox."
+          text={`Ohne Token laufen Claude-Agenten wieder direkt auf dem ${machine} statt in ihrer Sandbox.`}
           confirmLabel="Entfernen"
           destructive
           onConfirm={() => void change('remove', () => api.removeClaudeToken(), 'Claude-Token entfernt')}

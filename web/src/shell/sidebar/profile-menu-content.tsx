@@ -7,6 +7,7 @@ import { MenuHeading, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
 import { Progress } from '../../ui/progress.tsx';
 import { setTheme, type Theme, useTheme } from '../../ui/theme.ts';
 import { type Palette, setPalette, usePalette } from '../../widgets/appearance.ts';
+import { useMachineName } from '../../widgets/machine-name.ts';
 import { NAV_ICONS, SIDEBAR_FOOTER_SECTIONS, useNavItems } from '../navigation.ts';
 import { COSTS_PAGE, PROFILE_PAGE } from '../settings/menu-pages.ts';
 import { openSettings } from '../settings-page.ts';
@@ -126,12 +127,11 @@ function Looks() {
   );
 }
 
-const LOCATIONS = { container: 'Container', host: 'Mac' };
-
 function Runtime({ costsVisible }: { costsVisible: boolean }) {
   const runtime = useAppStore(({ app }) => app?.runtime);
+  const machine = useMachineName();
   if (!runtime) return null;
-  const place = runtime.location ? ` · ${LOCATIONS[runtime.location]}` : '';
+  const place = runtime.location && ` · ${runtime.location === 'container' ? 'Container' : machine}`;
   return (
     <>
       <MenuSeparator />

@@ -11,6 +11,7 @@
 import type { Readable } from 'node:stream';
 import type { ServerEvent } from '@norv/shared/events';
 import type { Computer, ComputerOverview } from '@norv/shared/records/computer';
+import { DOCKER_APP } from '#base/machine-name.ts';
 import type { Execution, RuntimeProcess } from '#runtime/adapter.ts';
 import type { ClipboardContent, Pasted, PasteKind } from '../clipboard.ts';
 import { clipboard, clipboardContent, clipboardStamp, windowClass } from '../control/clipboard.ts';
@@ -374,7 +375,7 @@ export class ComputerManager {
       await this.docker(['version', '--format', '{{.Server.Version}}'], VERSION_MS);
     } catch {
       this.#docker = 'silent';
-      const hint = `Docker nicht erreichbar (${this.cfg.dockerBin}). OrbStack starten oder NORV_DOCKER_BIN setzen.`;
+      const hint = `Docker nicht erreichbar (${this.cfg.dockerBin}). ${DOCKER_APP} starten oder NORV_DOCKER_BIN setzen.`;
       this.setAvailable(false, hint);
       if (!this.#isShutDown) this.#retryTimer = setTimeout(() => void this.init(), INIT_RETRY_MS).unref();
       if (isFirst) this.cfg.onInit?.();

@@ -1,12 +1,13 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
+import { DOCKER_APP } from '#base/machine-name.ts';
 import { imageHash } from './image.ts';
 import { readyManager, testManager } from './testing.ts';
 
 afterEach(() => vi.useRealTimers());
 
-const NO_DOCKER = 'Docker nicht erreichbar (docker). OrbStack starten oder NORV_DOCKER_BIN setzen.';
+const NO_DOCKER = `Docker nicht erreichbar (docker). ${DOCKER_APP} starten oder NORV_DOCKER_BIN setzen.`;
 
 test('asks a silent Docker again every 30 seconds, until it answers or the daemon ends', async () => {
   vi.useFakeTimers();

@@ -7,6 +7,7 @@ import { errorText } from '@norv/shared/errors';
 import { HARNESSES, modelForHarness } from '@norv/shared/harness';
 import type { Harness } from '@norv/shared/records/agent';
 import { grantContainerAccess } from '#base/container-access.ts';
+import { DOCKER_NAME } from '#base/machine-name.ts';
 import { openFileInside, purge, removeInside } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
 import {
@@ -184,9 +185,7 @@ async function helperPlace(engine: Engine, harness: Harness, runtime: RuntimeAda
   if (runtime === engine.runtime) return { folder: join(cfg.dataDir, 'norv'), free: () => {} };
   if (!computer?.available) {
     const { name } = HARNESSES[harness];
-    throw new Error(
-      `${name} läuft nur im Computer-Image (Docker/OrbStack) — der ist gerade nicht verfügbar.`,
-    );
+    throw new Error(`${name} läuft nur im Computer-Image (${DOCKER_NAME}) — der ist gerade nicht verfügbar.`);
   }
   const root = join(cfg.dataDir, HELPER_RUNS);
   await mkdir(root, { recursive: true });

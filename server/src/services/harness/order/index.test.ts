@@ -2,6 +2,7 @@ import { fmtUntil } from '@norv/shared/harness';
 import { CEO_ID } from '@norv/shared/people';
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { DOCKER_NAME } from '#base/machine-name.ts';
 import { statement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
@@ -253,7 +254,7 @@ describe('the harness of a run', () => {
     engine.moreRuntimes = moreRuntimes;
     engine.computer = undefined;
     expect(codex()).toBe(
-      'Codex läuft nur im eigenen Computer (Docker/OrbStack), und der ist gerade nicht verfügbar',
+      `Codex läuft nur im eigenen Computer (${DOCKER_NAME}), und der ist gerade nicht verfügbar`,
     );
     engine.computer = computersFinding('CODEX_VERSION=1.2.3');
     await engine.harness.status(true);

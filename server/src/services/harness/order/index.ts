@@ -14,6 +14,7 @@ import {
   modelForHarness,
 } from '@norv/shared/harness';
 import type { Agent, Harness } from '@norv/shared/records/agent';
+import { DOCKER_NAME } from '#base/machine-name.ts';
 import type { Engine } from '#engine/index.ts';
 import type { HarnessLimitSignal } from '#runtime/adapter.ts';
 import { type HelperRunInput, type HelperRunResult, helperRun, removeLeftovers } from './helper-run.ts';
@@ -121,7 +122,7 @@ export class HarnessOrder {
     }
     if (!moreRuntimes[harness]) return `${name} ist in diesem norvd nicht eingebaut`;
     if (!computer?.available) {
-      return `${name} läuft nur im eigenen Computer (Docker/OrbStack), und der ist gerade nicht verfügbar`;
+      return `${name} läuft nur im eigenen Computer (${DOCKER_NAME}), und der ist gerade nicht verfügbar`;
     }
     const status = this.#engine.harness.known(harness);
     if (status && !status.installed) return `${name}-CLI fehlt im Computer-Image`;

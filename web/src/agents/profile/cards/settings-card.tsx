@@ -7,6 +7,7 @@ import { Field, Input } from '../../../ui/field.tsx';
 import { Select, type SelectOption } from '../../../ui/select.tsx';
 import { toast } from '../../../ui/toast.tsx';
 import { HarnessLogo } from '../../../widgets/harness-logo.tsx';
+import { useMachineName } from '../../../widgets/machine-name.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { DepartmentPicker } from '../../../widgets/pickers/department-picker.tsx';
 import { useEdits } from '../../../widgets/use-edits.ts';
@@ -122,6 +123,7 @@ function withHint(label: string, hint: string) {
 /** Which program the agent works with, and where that runs. */
 function HarnessNote({ agent: { harness } }: { agent: Agent }) {
   const runtime = useAppStore(({ app }) => app?.runtime);
+  const machine = useMachineName();
   const isClaude = harness === 'claude';
   const place = isClaude ? runtime?.location : 'container';
   return (
@@ -132,7 +134,7 @@ function HarnessNote({ agent: { harness } }: { agent: Agent }) {
       <HarnessLogo harness={harness} size="sm" />
       <span>
         {HARNESSES[harness].name}
-        {place && ` · läuft ${place === 'container' ? 'im eigenen Container' : 'auf deinem Mac'}`}
+        {place && ` · läuft ${place === 'container' ? 'im eigenen Container' : `auf deinem ${machine}`}`}
       </span>
     </span>
   );

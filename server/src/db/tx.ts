@@ -34,6 +34,11 @@ export function afterCommit(db: DB, callback: () => void): void {
   else runCommitCallback(callback);
 }
 
+/** Identifies the open transaction of a connection; null without one. Each transaction has another identity. */
+export function currentTransaction(db: DB): object | null {
+  return open.get(db) ?? null;
+}
+
 const ASYNC_REFUSAL = 'tx: the function must not be asynchronous';
 
 function outermost<T>(db: DB, fn: () => T, callbacks: (() => void)[]): T {

@@ -12,6 +12,7 @@ import {
 import type { Chat } from '@norv/shared/records/chat';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { memberGrantsLike } from '../grant-keys.ts';
+import type { Lookup } from '../lookup-cache.ts';
 import { statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { insertChat } from './chats.ts';
@@ -121,13 +122,12 @@ export const agents = {
 
   /** Archived ones too. */
   agent(this: Store, agent: string): Agent | null {
-    const row = statement<AgentRow>(this.db, 'SELECT * FROM agents WHERE id = ?').get(agent);
-    return row ? toAgent(row) : null;
+    const row = this.agentRows.get(agent);
+    return row && toAgent(row);
   },
 
   archived(this: Store, agent: string): Timestamp | null {
-    const sql = 'SELECT archived FROM agents WHERE id = ?';
-    return valueStatement<Timestamp | null>(this.db, sql).get(agent) ?? null;
+    return this.agentRows.get(agent)?.archived ?? null;
   },
 
   /**
@@ -427,11 +427,7 @@ export const agents = {
         autonomy: agent.computerUseAutonomy,
       };
     }
-    const row = statement<ComputerUseRow>(
-      this.db,
-      'SELECT level, apps, dirs, autonomy FROM agent_computer_use WHERE agent_id = ? AND user_id = ?',
-    ).get(agent.id, person);
-    return toComputerUse(row);
+    return toComputerUse(this.computerUseRows.get(`${agent.id} ${person}`));
   },
 
   /** Changes a member's settings; those of the owner are changed in the agent file. */
@@ -494,20 +490,33 @@ export const agents = {
   },
 };
 
-interface ComputerUseRow extends Pick<ComputerUseSettings, 'level' | 'autonomy'> {
+export interface ComputerUseRow extends Pick<ComputerUseSettings, 'level' | 'autonomy'> {
   apps: string;
   dirs: string;
 }
 
+/** By agent and person, with a space between their ids. */
+export const COMPUTER_USE_ROW: Lookup<ComputerUseRow | null> = {
+  name: 'computer_use',
+  table: 'agent_computer_use',
+  keyOf: (row) => `${row}.agent_id || ' ' || ${row}.user_id`,
+  read: (db, key) =>
+    statement<ComputerUseRow>(
+      db,
+      'SELECT level, apps, dirs, autonomy FROM agent_computer_use WHERE agent_id = ? AND user_id = ?',
+    ).get(...key.split(' ')) ?? null,
+};
+
 /** Without a row the person allowed nothing. */
-function toComputerUse(row?: ComputerUseRow): ComputerUseSettings {
+function toComputerUse(row?: ComputerUseRow | null): ComputerUseSettings {
   if (!row) return structuredClone(COMPUTER_USE_OFF);
   const { level, autonomy, apps, dirs } = row;
   return { level, autonomy, apps: textList(apps), dirs: textList(dirs) };
 }
 
 /** Columns with a default are never NULL. */
-interface AgentRow extends Pick<Agent, 'id' | 'name' | 'role' | 'description' | 'level' | 'model' | 'color'> {
+export interface AgentRow
+  extends Pick<Agent, 'id' | 'name' | 'role' | 'description' | 'level' | 'model' | 'color'> {
   workspace_id: string;
   status: AgentStatus;
   slug: string | null;
@@ -534,7 +543,16 @@ interface AgentRow extends Pick<Agent, 'id' | 'name' | 'role' | 'description' | 
   visibility: AgentVisibility;
   owner_user_id: string | null;
   incognito: number;
+  archived: Timestamp | null;
 }
+
+/** Every turn asks for its agent in many places, and every event for who may see it. */
+export const AGENT_ROW: Lookup<AgentRow | null> = {
+  name: 'agent',
+  table: 'agents',
+  keyOf: (row) => `${row}.id`,
+  read: (db, id) => statement<AgentRow>(db, 'SELECT * FROM agents WHERE id = ?').get(id) ?? null,
+};
 
 function toAgent(row: AgentRow): Agent {
   const privateTo = row.visibility === 'private' ? row.owner_user_id : null;

@@ -4,6 +4,7 @@ import type { AttachmentKind, Author } from '@norv/shared/records/message';
 import type { GroupInfo } from '@norv/shared/records/round';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { RowSource } from '../kept-rows.ts';
+import type { Lookup } from '../lookup-cache.ts';
 import { arrayStatement, statement, valueStatement } from '../statements.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
@@ -110,8 +111,7 @@ export const chats = {
   },
 
   chatDeleted(this: Store, chat: string): boolean {
-    const sql = 'SELECT deleted IS NOT NULL FROM chats WHERE id = ?';
-    return valueStatement<number>(this.db, sql).get(chat) === 1;
+    return this.deletedChats.get(chat);
   },
 
   /** The first message names a chat until a model has found a better topic. */
@@ -279,6 +279,16 @@ export const CHAT_ROWS: RowSource<ChatRow> = {
     runs: (row) => `${row}.chat_id`,
     attachments: (row) => `(SELECT chat_id FROM messages WHERE id = ${row}.message_id)`,
   },
+};
+
+/** Each event of a chat asks whether it was deleted. */
+export const CHAT_DELETED: Lookup<boolean> = {
+  name: 'chat_deleted',
+  table: 'chats',
+  keyOf: (row) => `${row}.id`,
+  columns: ['deleted'],
+  read: (db, chat) =>
+    valueStatement<number>(db, 'SELECT deleted IS NOT NULL FROM chats WHERE id = ?').get(chat) === 1,
 };
 
 const ATTACHMENT_LABEL: Record<AttachmentKind, string> = {

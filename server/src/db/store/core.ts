@@ -5,6 +5,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Workspace } from '@norv/shared/records/state';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { maskTexts } from '#base/masking.ts';
+import type { Lookup } from '../lookup-cache.ts';
 import { statement, valueStatement } from '../statements.ts';
 import { afterCommit, type NotPromise, tx } from '../tx.ts';
 import type { Store } from './index.ts';
@@ -62,6 +63,18 @@ export function setDayCount(store: Store, key: string, day: string, count: numbe
 }
 
 const RESTARTED = 'Neustart von norvd';
+
+/** Settings are read many times in each turn. */
+export const HEARTBEAT_ENTRY: Lookup<{ value: string | null; time: Timestamp } | null> = {
+  name: 'heartbeat',
+  table: 'heartbeat',
+  keyOf: (row) => `${row}.key`,
+  read: (db, key) =>
+    statement<{ value: string | null; time: Timestamp }>(
+      db,
+      'SELECT value, time FROM heartbeat WHERE key = ?',
+    ).get(key) ?? null,
+};
 
 /** What all domains rest on: cleaning what agents write, start-up, the key-value table, the audit log. */
 export const core = {
@@ -172,8 +185,8 @@ export const core = {
    * use the mere presence of a key as a flag: its value is null then.
    */
   readHeartbeat(this: Store, key: string): { value: string | null; time: Timestamp } | null {
-    const sql = 'SELECT value, time FROM heartbeat WHERE key = ?';
-    return statement<{ value: string | null; time: Timestamp }>(this.db, sql).get(key) ?? null;
+    const entry = this.heartbeatEntries.get(key);
+    return entry && { ...entry };
   },
 
   /** The entries `agent:…` and `unanswered:…` of all agents, by key. */

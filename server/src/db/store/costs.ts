@@ -1,6 +1,7 @@
 import { isUserId, OWNER_ID, type Principal } from '@norv/shared/people';
 import type { CostOverview } from '@norv/shared/records/state';
 import type { RunUsage } from '#runtime/adapter.ts';
+import type { Lookup } from '../lookup-cache.ts';
 import { statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { id, monthStart, now } from './core.ts';
@@ -117,8 +118,16 @@ export const costs = {
 
 /** The newest booking. Each has a higher number than those before it, and none is ever changed or taken back. */
 export function lastBooking(store: Store): number {
-  return valueStatement<number | null>(store.db, 'SELECT max(rowid) FROM costs').get() ?? 0;
+  return store.newestBooking.get('');
 }
+
+/** Its only key is ''. */
+export const NEWEST_BOOKING: Lookup<number> = {
+  name: 'booking',
+  table: 'costs',
+  keyOf: () => "''",
+  read: (db) => valueStatement<number | null>(db, 'SELECT max(rowid) FROM costs').get() ?? 0,
+};
 
 /**
  * This month's costs of each person. Every booking is told to all of them and every page asks as well: what was added

@@ -1,20 +1,21 @@
 import type { CostOverview } from '@norv/shared/records/state';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { KeptRows } from '../kept-rows.ts';
+import { LookupCache } from '../lookup-cache.ts';
 import type { DB } from '../open.ts';
-import { agents } from './agents.ts';
+import { AGENT_ROW, type AgentRow, agents, COMPUTER_USE_ROW, type ComputerUseRow } from './agents.ts';
 import { approvals } from './approvals.ts';
 import { artifacts } from './artifacts.ts';
 import { attachments } from './attachments.ts';
 import { ceoChats } from './ceo-chats.ts';
-import { CHAT_ROWS, type ChatRow, chats } from './chats.ts';
+import { CHAT_DELETED, CHAT_ROWS, type ChatRow, chats } from './chats.ts';
 import { commitments } from './commitments.ts';
-import { core } from './core.ts';
-import { costs } from './costs.ts';
+import { core, HEARTBEAT_ENTRY } from './core.ts';
+import { costs, NEWEST_BOOKING } from './costs.ts';
 import { cycles } from './cycles.ts';
 import { messages } from './messages.ts';
 import { ownership } from './ownership.ts';
-import { people } from './people.ts';
+import { PERSON, type Person, people } from './people.ts';
 import { projects } from './projects.ts';
 import { rounds } from './rounds.ts';
 import { routines } from './routines.ts';
@@ -90,6 +91,12 @@ export class Store {
   /** The two long lists that every page begins with. */
   readonly chatRows: KeptRows<ChatRow>;
   readonly taskRows: KeptRows<TaskRow>;
+  readonly agentRows: LookupCache<AgentRow | null>;
+  readonly computerUseRows: LookupCache<ComputerUseRow | null>;
+  readonly peopleById: LookupCache<Person | null>;
+  readonly deletedChats: LookupCache<boolean>;
+  readonly newestBooking: LookupCache<number>;
+  readonly heartbeatEntries: LookupCache<{ value: string | null; time: Timestamp } | null>;
   /** What is asked for each event and person; a chat's person and type never change. */
   readonly chatKeys = new Map<string, { person: string; round: boolean }>();
   /** The further people of each round. */
@@ -109,6 +116,12 @@ export class Store {
     this.db = db;
     this.chatRows = new KeptRows(db, CHAT_ROWS);
     this.taskRows = new KeptRows(db, TASK_ROWS);
+    this.agentRows = new LookupCache(db, AGENT_ROW);
+    this.computerUseRows = new LookupCache(db, COMPUTER_USE_ROW);
+    this.peopleById = new LookupCache(db, PERSON);
+    this.deletedChats = new LookupCache(db, CHAT_DELETED);
+    this.newestBooking = new LookupCache(db, NEWEST_BOOKING);
+    this.heartbeatEntries = new LookupCache(db, HEARTBEAT_ENTRY);
   }
 }
 

@@ -3,6 +3,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { GroupPerson } from '@norv/shared/records/round';
 import type { User } from '@norv/shared/records/state';
+import type { Lookup } from '../lookup-cache.ts';
 import { arrayStatement, type SqlParams, statement, valueStatement } from '../statements.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
@@ -55,6 +56,13 @@ export const TASK_SEES = `(
 
 const SELECT_PEOPLE = 'SELECT id, name, role, created FROM users WHERE removed IS NULL';
 
+export const PERSON: Lookup<Person | null> = {
+  name: 'person',
+  table: 'users',
+  keyOf: (row) => `${row}.id`,
+  read: (db, person) => statement<Person>(db, `${SELECT_PEOPLE} AND id = ?`).get(person) ?? null,
+};
+
 /** People, and what each of them may see. */
 export const people = {
   /** Everybody who takes part, the owner first. The owner's name stands in the owner's profile instead. */
@@ -70,7 +78,8 @@ export const people = {
 
   /** Null also for somebody who was removed. */
   user(this: Store, person: string): Person | null {
-    return statement<Person>(this.db, `${SELECT_PEOPLE} AND id = ?`).get(person) ?? null;
+    const found = this.peopleById.get(person);
+    return found && { ...found };
   },
 
   addUser(this: Store, name: string | null): string {
@@ -145,12 +154,10 @@ export const people = {
 
   /** Whether everybody behind the principal may see the agent, be it archived or not. */
   seesAgent(this: Store, agent: string | null, principal: Principal): boolean {
-    const row = statement<{ person: string | null }>(
-      this.db,
-      "SELECT CASE WHEN visibility = 'private' THEN owner_user_id END AS person FROM agents WHERE id = ?",
-    ).get(agent);
+    const row = agent === null ? null : this.agentRows.get(agent);
     if (!row) return false;
-    return row.person === null || peopleBehind(this, principal).every((person) => person === row.person);
+    const privateTo = row.visibility === 'private' ? row.owner_user_id : null;
+    return privateTo === null || peopleBehind(this, principal).every((person) => person === privateTo);
   },
 
   /** The agents that everybody behind the principal may see. */

@@ -1,0 +1,105 @@
+import type { DB } from './open.ts';
+import { valueStatement } from './statements.ts';
+import { currentTransaction } from './tx.ts';
+
+/** One lookup in one table: its result for a key stays the same until a row of that key changes. */
+export interface Lookup<Value> {
+  /** Names the triggers. */
+  name: string;
+  table: string;
+  /** The SQL for the key that a changed row belongs to. */
+  keyOf: (changed: 'old' | 'new') => string;
+  /** The columns that the result depends on, if most updates of the table touch others. */
+  columns?: readonly string[];
+  /** Must return plain values that nobody changes: all callers share them. */
+  read: (db: DB, key: string) => Value;
+}
+
+/** Clear the cache above this size; nothing else evicts entries. */
+const MAX_ENTRIES = 5000;
+
+const CHANGES = { INSERT: ['new'], UPDATE: ['old', 'new'], DELETE: ['old'] } as const;
+
+/**
+ * Caches the results of a lookup that each turn and each event repeats many times, such as an agent or a setting.
+ *
+ * Triggers of this connection drop an entry as soon as its row changes, so whoever writes has nothing to think of.
+ * Writes of other connections are noticed at the next synchronous step. Inside a transaction the cache takes up nothing
+ * new, because a rollback could undo what was read.
+ */
+export class LookupCache<Value> {
+  readonly #db: DB;
+  readonly #lookup: Lookup<Value>;
+  readonly #values = new Map<string, Value>();
+  #isWatching = false;
+  #version = 0;
+
+  constructor(db: DB, lookup: Lookup<Value>) {
+    this.#db = db;
+    this.#lookup = lookup;
+  }
+
+  get(key: string): Value {
+    const { inTransaction } = this.#db;
+    if (!this.#isWatching) {
+      // Triggers that are created in a transaction would go with its rollback.
+      if (inTransaction) return this.#lookup.read(this.#db, key);
+      this.#watch();
+    }
+    const version = foreignVersion(this.#db);
+    if (version !== this.#version) this.#values.clear();
+    this.#version = version;
+
+    const known = this.#values.get(key);
+    if (known !== undefined) return known;
+    const value = this.#lookup.read(this.#db, key);
+    if (!inTransaction) {
+      if (this.#values.size >= MAX_ENTRIES) this.#values.clear();
+      this.#values.set(key, value);
+    }
+    return value;
+  }
+
+  #watch(): void {
+    const { name, table, keyOf, columns } = this.#lookup;
+    const updateOf = columns ? ` OF ${columns.join(', ')}` : '';
+    const drop = `drop_${name}_${++watchers}`;
+    this.#db.function(drop, (key) => {
+      this.#values.delete(String(key));
+    });
+    const triggers = Object.entries(CHANGES).map(
+      ([change, rows]) =>
+        `CREATE TEMP TRIGGER ${drop}_${change} AFTER ${change}${change === 'UPDATE' ? updateOf : ''} ON main.${table}
+         BEGIN SELECT ${rows.map((row) => `${drop}(${keyOf(row)})`).join(', ')}; END;`,
+    );
+    this.#db.exec(triggers.join('\n'));
+    this.#isWatching = true;
+  }
+}
+
+/** Several stores may share a connection. */
+let watchers = 0;
+
+/** Where each connection last asked for its version: in which synchronous step and which transaction. */
+const asked = new WeakMap<DB, { step: object; transaction: object | null; version: number }>();
+
+let currentStep: object | null = null;
+
+/**
+ * Changes whenever another connection has committed. Between two `await`s nothing is seen of that, as if the other
+ * program had written a moment later. A transaction asks anew, because it must decide on what is stored now.
+ */
+function foreignVersion(db: DB): number {
+  if (!currentStep) {
+    currentStep = {};
+    queueMicrotask(() => {
+      currentStep = null;
+    });
+  }
+  const transaction = currentTransaction(db);
+  const last = asked.get(db);
+  if (last?.step === currentStep && last.transaction === transaction) return last.version;
+  const version = valueStatement<number>(db, 'PRAGMA data_version').get() ?? 0;
+  asked.set(db, { step: currentStep, transaction, version });
+  return version;
+}

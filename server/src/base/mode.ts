@@ -22,6 +22,11 @@ export function visibility(env: Env = process.env): Visibility {
   return VISIBILITIES.find((known) => known === wished) ?? (isServer(env) ? 'hidden' : 'open');
 }
 
+/** Whether only the relay reaches this server. Read-only links and other people's machines need a direct way. */
+export function isRelayOnly(env: Env = process.env): boolean {
+  return isServer(env) && visibility(env) === 'invisible';
+}
+
 /** Whether a request from the machine itself may count as the owner without a token. */
 export function loopbackAllowed(env: Env = process.env): boolean {
   return !isServer(env);

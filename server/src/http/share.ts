@@ -3,7 +3,7 @@ import { isIP } from 'node:net';
 import type { ArtifactShareInfo } from '@norv/shared/records/artifact';
 import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
 import { HttpError } from '#base/http-error.ts';
-import { isServer, visibility } from '#base/mode.ts';
+import { isRelayOnly, isServer, visibility } from '#base/mode.ts';
 import { SHARE_GONE_CSP, SHARE_GONE_HTML } from '#services/live/share/gone-page.ts';
 import { ARTIFACT_LINK_LIMITS, type ShareReply } from '#services/live/share/types.ts';
 import { privateBase, requestBase } from './addresses.ts';
@@ -125,7 +125,7 @@ export function shareAddress(request: IncomingMessage): ShareAddress {
 }
 
 function reachOf(base: string): Pick<ArtifactShareInfo, 'reach' | 'hint'> {
-  if (isServer() && visibility() === 'invisible') {
+  if (isRelayOnly()) {
     return {
       reach: 'unavailable',
       hint: 'Nicht verfügbar: Norvd ist unsichtbar (nur über den Relay erreichbar) — einen Link erreichte niemand.',

@@ -1,6 +1,6 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { testAgent, testProject, testRound } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
@@ -41,6 +41,16 @@ test('the folders of the daemon’s own machine are its owner’s', async () => 
     ['folderInfo', '~/Code', 'dev_1'],
     ['create', { name: 'Fotos', macFolder: undefined }],
   ]);
+});
+
+test('a server that only the relay reaches says that no device can offer folders', async () => {
+  const { owner } = await startWithPeople();
+  const answer = () => owner.api('GET', '/api/projects/folder-devices');
+  expect(await answer()).toMatchObject({ body: { isRelayOnly: false } });
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv('NORV_MODE', 'server');
+  vi.stubEnv('NORV_VISIBILITY', 'invisible');
+  expect(await answer()).toMatchObject({ body: { isRelayOnly: true } });
 });
 
 test('what is missing in a change stays, and null takes away', async () => {

@@ -2,6 +2,7 @@ import { fields } from '@norv/shared/json';
 import { INSTRUCTIONS_MAX, MESSAGE_MAX } from '@norv/shared/limits';
 import { CEO_ID } from '@norv/shared/people';
 import { HttpError } from '#base/http-error.ts';
+import { isRelayOnly } from '#base/mode.ts';
 import { unixLines } from '#db/text-files.ts';
 import type { Engine } from '#engine/index.ts';
 import { assertMemoryFits } from '#services/config/memory-files.ts';
@@ -91,6 +92,7 @@ function registerFolders(route: Route, engine: Engine, { accessOf, options }: Ht
       devices: nodes
         .filter(({ folders }) => folders)
         .map(({ deviceId, name, platform }) => ({ deviceId, name, platform })),
+      isRelayOnly: isRelayOnly(),
     };
   });
 

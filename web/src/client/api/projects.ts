@@ -48,6 +48,8 @@ export interface ProjectGitChanges {
 export interface FolderDevices {
   local: { name: string; mac: boolean };
   devices: { deviceId: string; name: string; platform: string }[];
+  /** No other device can lend its folders to this server. Absent from older daemons. */
+  isRelayOnly?: boolean;
 }
 
 export interface ProjectStart {

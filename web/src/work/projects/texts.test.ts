@@ -5,7 +5,7 @@ import { projectSums } from '../../client/project-tree.ts';
 import { summary } from './list/project-row.tsx';
 import { listedProjects } from './list/projects-list.tsx';
 import { syncText } from './mirror/mirror-status-card.tsx';
-import { briefingHint } from './new/words.ts';
+import { briefingHint, pathHint } from './new/words.ts';
 import { roundWords } from './page/project-chat-row.tsx';
 
 /** A root with one project in it, which has two more. */
@@ -38,6 +38,12 @@ test('a new project is told whose briefings reach it', () => {
   };
   expect(hint({})).toBe('Erbt das Briefing von 2 Eltern');
   expect(hint({ name: 'Preise', inherits: false })).toBe('Erbt das Briefing von „Preise“');
+});
+
+test('a folder of one’s own is looked for only where it can lie', () => {
+  const local = { name: 'Server', mac: false };
+  expect(pathHint({ local, devices: [], isRelayOnly: false })).toContain('öffne die Norvd-App');
+  expect(pathHint({ local, devices: [], isRelayOnly: true })).not.toContain('App');
 });
 
 test('a sync says what it did', () => {

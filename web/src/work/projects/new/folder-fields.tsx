@@ -9,6 +9,7 @@ import { RemoteFolderBrowser } from '../../../widgets/pickers/remote-folder-brow
 import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
 import { shortRemote } from './folder-choice.ts';
 import type { FolderControls } from './use-folder-choice.ts';
+import { pathHint } from './words.ts';
 
 /** Stands for the daemon's machine among the ids of devices. */
 const LOCAL = 'local';
@@ -123,14 +124,7 @@ function OwnFolder({ folder }: { folder: FolderControls }) {
         {running !== null && 'Der Ordner wird geprüft…'}
         {error && <p className="text-blocked wrap-anywhere">{error}</p>}
         {check && <CheckNotes check={check} />}
-        {!hasSystemDialog &&
-          !deviceId &&
-          !check &&
-          !error &&
-          running === null &&
-          (devices && !devices.local.mac
-            ? 'Kein Mac verbunden — öffne die Norvd-App auf deinem Mac, dann erscheint er hier. Ohne Gerät: Pfad auf dem Server.'
-            : 'Pfad auf dem Rechner, auf dem norvd läuft. In der Mac-App öffnet sich der Finder-Dialog.')}
+        {!hasSystemDialog && !deviceId && !check && !error && running === null && pathHint(devices)}
       </div>
     </div>
   );

@@ -1,4 +1,5 @@
 import type { Project, ProjectFolderCheck } from '@norv/shared/records/project';
+import type { FolderDevices } from '../../../client/api/projects.ts';
 import { projectAncestors } from '../../../client/project-tree.ts';
 
 const RULES = '## Regeln\n- Preise immer netto\n- Quellen mit Datum nennen';
@@ -20,6 +21,16 @@ export function briefingHint(projects: readonly Project[], parent: Project | und
   const parents = inheritedParents(projects, parent);
   const from = parents.length > 1 ? `${parents.length} Eltern` : `„${parent.name}“`;
   return `Erbt das Briefing von ${from}. ${everybody}`;
+}
+
+/** What stands below the path while no device is chosen. */
+export function pathHint(devices: FolderDevices | undefined): string {
+  if (devices?.isRelayOnly) {
+    return 'Norvd ist unsichtbar (nur über den Relay erreichbar) — Ordner auf deinem Mac gehen hier nicht. Gib einen Pfad auf dem Server an.';
+  }
+  return devices && !devices.local.mac
+    ? 'Kein Mac verbunden — öffne die Norvd-App auf deinem Mac, dann erscheint er hier. Ohne Gerät: Pfad auf dem Server.'
+    : 'Pfad auf dem Rechner, auf dem norvd läuft. In der Mac-App öffnet sich der Finder-Dialog.';
 }
 
 /** What the button says. `existing` is the project that the chosen folder was already. */

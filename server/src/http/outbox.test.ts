@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { Duplex } from 'node:stream';
 import { setImmediate as nextRound } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
 import { Outbox } from './outbox.ts';
 
@@ -52,6 +52,17 @@ test('frames that come together leave in one write, in their order', async () =>
   }
   await nextRound();
   expect(writes).toEqual(['abc', 'def']);
+});
+
+test('frames of the overview wait for company, but not for long', async () => {
+  const outbox = new Outbox();
+  const [quiet, talking] = [client({ reads: true }), client({ reads: true })];
+  for (const { line } of [quiet, talking]) outbox.overview(line, 'a');
+  outbox.send(talking.line, 'b');
+  await nextRound();
+  expect([quiet.writes, talking.writes]).toEqual([[], ['ab']]);
+  outbox.overview(quiet.line, 'c');
+  await vi.waitFor(() => expect(quiet.writes).toEqual(['ac']));
 });
 
 test('words that nobody reads count with what they take of the memory, and only against who leaves them', async () => {

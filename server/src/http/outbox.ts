@@ -9,6 +9,9 @@ const UNREAD = { one: 8 * MB, all: 64 * MB };
 /** What a waiting frame takes of the memory besides its text: more than a streamed word itself. */
 const FRAME_BYTES = 300;
 
+/** How long a frame of `overview` may wait for company. Too short for anybody to notice. */
+const OVERVIEW_MS = 50;
+
 /** A socket with the connection under it. */
 export interface Line {
   socket: WebSocket;
@@ -22,8 +25,11 @@ export interface Line {
 export class Outbox {
   /** Those that hold frames back until the next flush. */
   readonly #corked = new Set<Line>();
+  /** Those that hold back only frames of `overview`. They are corked too. */
+  readonly #waiting = new Set<Line>();
   /** How many frames each got since it last had nothing waiting. Closed ones drop out at the next flush. */
   readonly #behind = new Map<Line, number>();
+  #timer: NodeJS.Timeout | undefined;
   #dueNow = false;
   #dueSoon = false;
 
@@ -34,7 +40,7 @@ export class Outbox {
     this.#dueNow = true;
     queueMicrotask(() => {
       this.#dueNow = false;
-      this.flush();
+      this.#flushDue();
     });
   }
 
@@ -45,11 +51,33 @@ export class Outbox {
     this.#dueSoon = true;
     setImmediate(() => {
       this.#dueSoon = false;
-      this.flush();
+      this.#flushDue();
     });
   }
 
+  /**
+   * Leaves with the next other frame of the line, or after a moment. For what everybody gets at each turn of anybody:
+   * written at once, it would hold up the answer itself.
+   */
+  overview(line: Line, frame: string): void {
+    if (!this.#corked.has(line) && !this.#waiting.has(line)) {
+      this.#cork(line);
+      this.#waiting.add(line);
+    }
+    this.#write(line, frame);
+    this.#timer ??= setTimeout(() => this.flush(), OVERVIEW_MS).unref();
+  }
+
+  /** Writes everything that waits. */
   flush(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    for (const line of this.#waiting) this.#corked.add(line);
+    this.#waiting.clear();
+    this.#flushDue();
+  }
+
+  #flushDue(): void {
     for (const { connection } of this.#corked) connection.uncork();
     this.#corked.clear();
     this.#limitAll();
@@ -57,11 +85,19 @@ export class Outbox {
 
   #put(line: Line, frame: string): void {
     if (!this.#corked.has(line)) {
-      // Only what it has had the time to read counts against it.
-      if (this.#unread(line) > UNREAD.one) line.socket.terminate();
+      if (!this.#waiting.delete(line)) this.#cork(line);
       this.#corked.add(line);
-      line.connection.cork();
     }
+    this.#write(line, frame);
+  }
+
+  #cork(line: Line): void {
+    // Only what it has had the time to read counts against it.
+    if (this.#unread(line) > UNREAD.one) line.socket.terminate();
+    line.connection.cork();
+  }
+
+  #write(line: Line, frame: string): void {
     this.#behind.set(line, (this.#behind.get(line) ?? 0) + 1);
     line.socket.send(frame);
   }

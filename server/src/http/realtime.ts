@@ -1,4 +1,4 @@
-import type { Numbered, ServerEvent } from '@norv/shared/events';
+import type { Numbered, ServerEvent, ServerEventType } from '@norv/shared/events';
 import { VERSION } from '@norv/shared/version';
 import { WebSocket, WebSocketServer } from 'ws';
 import { eventFor } from '#engine/events/filter.ts';
@@ -10,6 +10,9 @@ import { queryOf } from './request.ts';
 import type { Upgrade } from './upgrades.ts';
 
 const PING_MS = 30_000;
+
+/** Each turn tells everybody that its agent works, that it is done, and what that has cost. */
+const OVERVIEW: ReadonlySet<ServerEventType> = new Set<ServerEventType>(['agent.updated', 'costs.updated']);
 
 interface Client extends Line {
   user: string;
@@ -94,6 +97,7 @@ export class Realtime {
       }
       if (text === null) continue;
       if (event.type === 'message.delta') this.#outbox.stream(client, text);
+      else if (OVERVIEW.has(event.type)) this.#outbox.overview(client, text);
       else this.#outbox.send(client, text);
     }
   }

@@ -116,8 +116,7 @@ const PRIVATE_BLOCKERS: readonly { reason: string; exists: string }[] = [
 export const agents = {
   /** All that are not archived, whoever may see them: for a person's view there is `agentsFor`. */
   agents(this: Store): Agent[] {
-    const sql = 'SELECT * FROM agents WHERE archived IS NULL ORDER BY created, rowid';
-    return statement<AgentRow>(this.db, sql).all().map(toAgent);
+    return this.activeAgentRows.get('').map(toAgent);
   },
 
   /** Archived ones too. */
@@ -552,6 +551,15 @@ export const AGENT_ROW: Lookup<AgentRow | null> = {
   table: 'agents',
   keyOf: (row) => `${row}.id`,
   read: (db, id) => statement<AgentRow>(db, 'SELECT * FROM agents WHERE id = ?').get(id) ?? null,
+};
+
+/** All agents that are not archived, under the only key ''. The start and each sync of the files ask several times. */
+export const ACTIVE_AGENT_ROWS: Lookup<readonly AgentRow[]> = {
+  name: 'active_agents',
+  table: 'agents',
+  keyOf: () => "''",
+  read: (db) =>
+    statement<AgentRow>(db, 'SELECT * FROM agents WHERE archived IS NULL ORDER BY created, rowid').all(),
 };
 
 function toAgent(row: AgentRow): Agent {

@@ -65,6 +65,11 @@ export const ceoChats = {
     return { chat: insertChat(this, conversation(this, agentId, person)), created: true };
   },
 
+  /** The time of a conversation is that of its first message: until then it may have been kept ready for days. */
+  beginNorvChat(this: Store, chat: string): void {
+    statement(this.db, 'UPDATE chats SET created = ? WHERE id = ?').run(now(), chat);
+  },
+
   /** The owner's conversation for the weekly check, archived or not. */
   weeklyNorvChat(this: Store, agentId: string): Chat {
     const weekly = valueStatement<string>(

@@ -3,7 +3,14 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { KeptRows } from '../kept-rows.ts';
 import { LookupCache } from '../lookup-cache.ts';
 import type { DB } from '../open.ts';
-import { AGENT_ROW, type AgentRow, agents, COMPUTER_USE_ROW, type ComputerUseRow } from './agents.ts';
+import {
+  ACTIVE_AGENT_ROWS,
+  AGENT_ROW,
+  type AgentRow,
+  agents,
+  COMPUTER_USE_ROW,
+  type ComputerUseRow,
+} from './agents.ts';
 import { approvals } from './approvals.ts';
 import { artifacts } from './artifacts.ts';
 import { attachments } from './attachments.ts';
@@ -15,7 +22,7 @@ import { costs, NEWEST_BOOKING } from './costs.ts';
 import { cycles } from './cycles.ts';
 import { messages } from './messages.ts';
 import { ownership } from './ownership.ts';
-import { PERSON, type Person, people } from './people.ts';
+import { COLLEAGUES, type Colleague, PERSON, type Person, people } from './people.ts';
 import { projects } from './projects.ts';
 import { rounds } from './rounds.ts';
 import { routines } from './routines.ts';
@@ -92,6 +99,8 @@ export class Store {
   readonly chatRows: KeptRows<ChatRow>;
   readonly taskRows: KeptRows<TaskRow>;
   readonly agentRows: LookupCache<AgentRow | null>;
+  readonly activeAgentRows: LookupCache<readonly AgentRow[]>;
+  readonly colleagueRows: LookupCache<readonly Colleague[]>;
   readonly computerUseRows: LookupCache<ComputerUseRow | null>;
   readonly peopleById: LookupCache<Person | null>;
   readonly deletedChats: LookupCache<boolean>;
@@ -117,6 +126,8 @@ export class Store {
     this.chatRows = new KeptRows(db, CHAT_ROWS);
     this.taskRows = new KeptRows(db, TASK_ROWS);
     this.agentRows = new LookupCache(db, AGENT_ROW);
+    this.activeAgentRows = new LookupCache(db, ACTIVE_AGENT_ROWS);
+    this.colleagueRows = new LookupCache(db, COLLEAGUES);
     this.computerUseRows = new LookupCache(db, COMPUTER_USE_ROW);
     this.peopleById = new LookupCache(db, PERSON);
     this.deletedChats = new LookupCache(db, CHAT_DELETED);

@@ -4,10 +4,15 @@ import type { Message } from '@norv/shared/records/message';
 import type { GroupPerson } from '@norv/shared/records/round';
 import type { User } from '@norv/shared/records/state';
 import type { Lookup } from '../lookup-cache.ts';
-import { arrayStatement, type SqlParams, statement, valueStatement } from '../statements.ts';
+import { type SqlParams, statement, valueStatement } from '../statements.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 import { userName } from './user-names.ts';
+
+export interface Colleague extends Pick<Agent, 'id' | 'name' | 'role'> {
+  /** The only person who sees the agent; null for a shared one. */
+  privateTo: string | null;
+}
 
 export type Person = Pick<User, 'id' | 'name' | 'role' | 'created'>;
 
@@ -55,6 +60,20 @@ export const TASK_SEES = `(
 )`;
 
 const SELECT_PEOPLE = 'SELECT id, name, role, created FROM users WHERE removed IS NULL';
+
+/** The agents as prompts list them, under the only key ''. Their changing status doesn't matter here. */
+export const COLLEAGUES: Lookup<readonly Colleague[]> = {
+  name: 'colleagues',
+  table: 'agents',
+  keyOf: () => "''",
+  columns: ['name', 'role', 'archived', 'visibility', 'owner_user_id'],
+  read: (db) =>
+    statement<Colleague>(
+      db,
+      `SELECT id, name, role, CASE WHEN visibility = 'private' THEN owner_user_id END AS privateTo
+       FROM agents WHERE archived IS NULL ORDER BY created, rowid`,
+    ).all(),
+};
 
 export const PERSON: Lookup<Person | null> = {
   name: 'person',
@@ -172,14 +191,10 @@ export const people = {
   colleaguesFor(this: Store, principal: Principal): Pick<Agent, 'id' | 'name' | 'role'>[] {
     const [first = OWNER_ID, ...others] = peopleBehind(this, principal);
     const alone = others.every((person) => person === first) ? first : null;
-    return arrayStatement<[id: string, name: string, role: string]>(
-      this.db,
-      `SELECT id, name, role FROM agents
-       WHERE archived IS NULL AND (visibility IS NOT 'private' OR owner_user_id IS NULL OR owner_user_id = ?)
-       ORDER BY created, rowid`,
-    )
-      .all(alone)
-      .map(([id, name, role]) => ({ id, name, role }));
+    return this.colleagueRows
+      .get('')
+      .filter(({ privateTo }) => privateTo === null || privateTo === alone)
+      .map(({ id, name, role }) => ({ id, name, role }));
   },
 
   /** Projects are everybody's, archived ones too. */

@@ -19,18 +19,20 @@ afterEach(() => {
 class Node extends EventEmitter {
   readonly deviceId: string;
   readonly dataDir: string;
-  readonly docker = new MemoryDocker();
+  readonly docker: MemoryDocker;
   readonly hello;
   closed = false;
 
-  constructor(deviceId: string, dataDir: string, docker = true) {
+  constructor(deviceId: string, dataDir: string, hasDocker = true, docker = new MemoryDocker()) {
     super();
     this.deviceId = deviceId;
     this.dataDir = dataDir;
+    this.docker = docker;
     this.docker.local = false;
     const capabilities = normalizeCapabilities({ helper: { running: true } }, 'mac');
-    const has = { docker, folders: true, mirror: true, macFiles: true, httpParts: true, capabilities };
-    this.hello = { name: deviceId, platform: 'mac', version: '1', image: 'norv/x:1', mcpPort: 4338, ...has };
+    const has = { folders: true, mirror: true, macFiles: true, httpParts: true, capabilities };
+    const facts = { name: deviceId, platform: 'mac', version: '1', image: 'norv/x:1', mcpPort: 4338 };
+    this.hello = { ...facts, ...has, docker: hasDocker };
   }
 
   target() {
@@ -61,8 +63,8 @@ async function scene(location: AgentLocation = 'mac') {
     emit: (event) => events.push(event),
     owns: (deviceId, key) => deviceId.startsWith(key.split('.')[1] ?? 'owner'),
   });
-  const signIn = (deviceId: string, hasDocker?: boolean) => {
-    const node = new Node(deviceId, root, hasDocker);
+  const signIn = (deviceId: string, hasDocker?: boolean, presentDocker?: MemoryDocker) => {
+    const node = new Node(deviceId, root, hasDocker, presentDocker);
     computers.signInNode(node as unknown as NodeConnection);
     return node;
   };
@@ -127,6 +129,19 @@ test('agents of the server, runs from outside and pinned runs never leave this m
   const unpin = await pinning;
   unpin?.();
   unpin?.();
+});
+
+test('a computer that ran on while its node was away is operated there', async () => {
+  const { computers, signIn } = await scene('auto');
+  const before = signIn('owner-1');
+  const { docker } = before;
+  await computers.ensure('ada');
+  before.close();
+  signIn('owner-1', true, docker);
+  await vi.waitUntil(() => computers.status().list.some(({ status }) => status === 'running'));
+  expect([computers.onNode('ada'), docker.count(/^stop/)]).toEqual(['owner-1', 0]);
+  await computers.stop('ada');
+  expect([docker.count(/^stop/), computers.status().list[0]?.status]).toEqual([1, 'off']);
 });
 
 test('a node without Docker runs nothing until Docker comes', async () => {

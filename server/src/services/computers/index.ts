@@ -372,9 +372,19 @@ export class ComputerDispatcher {
   /** Passes on an event of a node's manager, as far as it concerns what `status` shows. */
   #forward(node: NodeEntry, event: ServerEvent): void {
     if (event.type === 'computer.availability') return;
-    const isHidden =
-      event.type === 'computer.updated' && !this.#isShown(node, event.computer, this.local.computer);
-    if (!isHidden) this.#options.emit(event);
+    if (event.type === 'computer.updated') {
+      this.#assignAdopted(node, event.computer);
+      if (!this.#isShown(node, event.computer, this.local.computer)) return;
+    }
+    this.#options.emit(event);
+  }
+
+  /** A computer that ran on while the node or this daemon was away is the node's again, unless it was placed anew. */
+  #assignAdopted(node: NodeEntry, computer: Computer): void {
+    const { deviceId } = node.connection;
+    const key = recordKey(computer);
+    const isAdopted = computer.status === 'running' && !this.#assignments.has(key);
+    if (isAdopted && this.#nodes.get(deviceId) === node) this.#assignments.set(key, deviceId);
   }
 
   /** Whether a node's record of a computer counts, given the keys that others have a record of. */

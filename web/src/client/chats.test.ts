@@ -34,6 +34,7 @@ test('what a chat is called', () => {
     [chatDisplayName(aChat({ type: 'norv', title: 'x' }), ME), 'Norvd'],
     [chatDisplayName(dm('Ben'), ME), 'Ben'],
     [chatDisplayName(dm(null), ME), 'Ohne Namen'],
+    [chatDisplayName({ ...dm('Ben'), group: aRound({ people: people('Anna') }) }, ME), 'Ehemaliges Mitglied'],
     [chatDisplayName(aChat({ title: 'Marta' }), ME), 'Marta'],
     [chatTitle(aChat()), 'Neuer Chat'],
     [chatTitle(aChat({ created: '2026-03-05T12:00:00.000Z', lastMessage: said('x') })), 'Chat vom 5.3.'],

@@ -53,11 +53,16 @@ export function chatTopic(chat: Chat): string {
 /** The name under which a chat stands in lists and headers. */
 export function chatDisplayName(chat: Chat, myId: string): string {
   if (isMainChat(chat)) return RECEPTION_NAME;
-  if (isDirectMessage(chat)) return dmPartner(chat, myId)?.name || 'Ohne Namen';
+  if (isDirectMessage(chat)) return personLabel(dmPartner(chat, myId));
   return chat.title;
 }
 
-/** The other person of a direct message. */
+/** What a person of a chat is called. Missing is who has left it, or the whole team. */
+export function personLabel(person: { name: string | null } | undefined): string {
+  return person ? person.name || 'Ohne Namen' : 'Ehemaliges Mitglied';
+}
+
+/** The other person of a direct message, while they belong to the team. */
 export function dmPartner(chat: Chat, myId: string): { userId: string; name: string | null } | undefined {
   if (!isDirectMessage(chat)) return undefined;
   const partner = chat.group?.people.find(({ userId }) => userId !== myId);

@@ -5,7 +5,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import { GROUP_MAX_MEMBERS } from '@norv/shared/records/round';
-import { chatUserId } from './chats.ts';
+import { chatUserId, personLabel } from './chats.ts';
 import { byId } from './lookup.ts';
 
 /** The agents of a round, in the order of its members. */
@@ -19,8 +19,17 @@ export function namedGroupPeople(chat: Chat): { id: string; name: string }[] {
 }
 
 export function personName(chat: Chat, id: string): string | undefined {
+  return personOf(chat, id)?.name ?? undefined;
+}
+
+/** What stands for a person beside their words, also when they are gone. */
+export function speakerLabel(chat: Chat, id: string): string {
+  return personLabel(personOf(chat, id));
+}
+
+function personOf(chat: Chat, id: string) {
   const userId = id === OWNER_MENTION_ID ? chatUserId(chat) : id;
-  return chat.group?.people.find((person) => person.userId === userId)?.name ?? undefined;
+  return chat.group?.people.find((person) => person.userId === userId);
 }
 
 /** Which person wrote a message of a human. */

@@ -2,7 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { GroupPerson } from '@norv/shared/records/round';
 import type { ReactNode } from 'react';
-import { isDirectMessage } from '../client/chats.ts';
+import { isDirectMessage, personLabel } from '../client/chats.ts';
 import type { AvatarSize } from '../ui/avatar.tsx';
 import { cx } from '../ui/cx.ts';
 import { InitialsAvatar } from '../widgets/people.tsx';
@@ -89,7 +89,6 @@ const INITIALS: Partial<Record<AvatarSize, string>> = {
 };
 
 function namesOf(agents: readonly Agent[], people: readonly GroupPerson[]): string {
-  const names =
-    agents.length > 0 ? agents.map(({ name }) => name) : people.map(({ name }) => name || 'Ohne Namen');
+  const names = agents.length > 0 ? agents.map(({ name }) => name) : people.map(personLabel);
   return names.join(', ');
 }

@@ -46,6 +46,7 @@ export function sendMessage(
   // Validation is complete. Writing only now ensures that a refused message leaves the chat unchanged.
   const message = tx(store.db, () => {
     if (text && !isReception(chat)) store.setTopic(chatId, oneLineShort(text));
+    if (isCeoConversation(chat) && !chat.lastMessage) store.beginNorvChat(chatId);
     if (isCeoConversation(chat) && chat.archived) store.updateNorvChat(chatId, { archived: false });
     const { id } = store.addMessage({
       chatId,

@@ -1,6 +1,8 @@
 import type { CallState } from '@norv/shared/call/protocol';
 import type { Agent } from '@norv/shared/records/agent';
 import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { desktopBridge } from '../../client/http.ts';
+import { replaceRoute } from '../../client/router.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { AgentFigure } from '../../figures/agent-figure.tsx';
 import { MascotStage } from '../../figures/mascot-stage.tsx';
@@ -49,9 +51,18 @@ interface Session {
 
 /**
  * The page in the desktop app's panel, a transparent window over all other programs. The app says when to open and close;
- * while the panel is hidden, the page listens for the wake word. `isProbe` tries it out in a browser.
+ * while the panel is hidden, the page listens for the wake word. `isProbe` tries it out in a browser, which otherwise is
+ * led to the chats.
  */
 export function QuickCallWindow({ isProbe }: { isProbe: boolean }) {
+  const isForNobody = !isProbe && !desktopBridge()?.quickCall;
+  useEffect(() => {
+    if (isForNobody) replaceRoute({ section: 'chats' });
+  }, [isForNobody]);
+  return isForNobody ? null : <Panel isProbe={isProbe} />;
+}
+
+function Panel({ isProbe }: { isProbe: boolean }) {
   const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
   const { settings, refresh, rememberAgent } = usePanelSettings();
   const [session, setSession] = useState<Session | null>(null);

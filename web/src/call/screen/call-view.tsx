@@ -2,9 +2,12 @@ import { callPalette } from '@norv/shared/call/palette';
 import { mascotLook } from '@norv/shared/mascots';
 import type { Agent } from '@norv/shared/records/agent';
 import { type CSSProperties, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { replaceRoute } from '../../client/router.ts';
 import { selectAgent, selectDirectChat } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { pageCovered } from '../../shell/covered.ts';
+import { Button } from '../../ui/button.tsx';
+import { PhoneIcon } from '../../ui/icons.ts';
 import { useTheme } from '../../ui/theme.ts';
 import { EmptyState } from '../../widgets/page.tsx';
 import { CallCards } from './call-cards.tsx';
@@ -27,7 +30,15 @@ export function CallView({ agentId }: { agentId: string | undefined }) {
   const [called, setCalled] = useState(present);
   if (present && present !== called) setCalled(present);
   const agent = present ?? (called?.id === agentId ? called : undefined);
-  return agent ? <CallScreen agent={agent} /> : <EmptyState title="Agent nicht gefunden." />;
+  if (agent) return <CallScreen agent={agent} />;
+  return (
+    <EmptyState
+      icon={<PhoneIcon aria-hidden />}
+      title="Agent nicht gefunden"
+      text="Vielleicht wurde er archiviert."
+      action={<Button onClick={() => replaceRoute({ section: 'agents' })}>Alle Agenten</Button>}
+    />
+  );
 }
 
 function CallScreen({ agent }: { agent: Agent }) {

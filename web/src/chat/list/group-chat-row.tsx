@@ -5,7 +5,7 @@ import { chatDisplayName, isDirectMessage } from '../../client/chats.ts';
 import { useTypingPeople } from '../../client/events/typing.ts';
 import { previewText } from '../../client/format.ts';
 import { byId } from '../../client/lookup.ts';
-import { personName } from '../../client/rounds.ts';
+import { speakerLabel } from '../../client/rounds.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { ChatAvatar } from '../../figures/chat-avatar.tsx';
@@ -53,7 +53,7 @@ function lastWords(chat: Chat, agents: readonly Agent[], myId: string): string {
         ? 'Du'
         : isDirectMessage(chat)
           ? undefined
-          : (personName(chat, userId) ?? 'Jemand')
+          : speakerLabel(chat, userId)
       : byId(agents, agentId)?.name;
   return `${name ? `${name}: ` : ''}${previewText(plainMentions(text)) || '…'}`;
 }

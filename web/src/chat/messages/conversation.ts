@@ -5,7 +5,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { createContext, use, useMemo } from 'react';
 import { byId } from '../../client/lookup.ts';
-import { messageUserId, namedGroupPeople, personName } from '../../client/rounds.ts';
+import { messageUserId, namedGroupPeople, speakerLabel } from '../../client/rounds.ts';
 import { useCostsVisible, useMyUserId, useOwnerName } from '../../client/selectors.ts';
 
 /** What every message of a list has to know about where it stands. */
@@ -73,14 +73,14 @@ export function authorAgent({ chat, agent, members }: Conversation, message: Mes
 }
 
 /** The name of the person who wrote a message. */
-export function authorName({ chat }: Conversation, message: Message): string | undefined {
-  return personName(chat, messageUserId(message, chat));
+export function authorName({ chat }: Conversation, message: Message): string {
+  return speakerLabel(chat, messageUserId(message, chat));
 }
 
 /** The author of any message, as a screen reader announces it. */
 export function speakerName(conversation: Conversation, message: Message): string {
   if (isOwn(conversation, message)) return 'Du';
-  if (message.author === 'human') return authorName(conversation, message) ?? 'Jemand';
+  if (message.author === 'human') return authorName(conversation, message);
   if (message.author === 'system' && !message.runId) return RECEPTION_NAME;
   return authorAgent(conversation, message)?.name ?? (conversation.isNorv ? RECEPTION_NAME : 'Agent');
 }

@@ -33,7 +33,7 @@ export function MessageLine({ message, continues, live, thread }: MessageLinePro
   const { author, status, text, card, attachments, recalled, created } = message;
   const byAgent = author === 'agent';
   const agent = byAgent ? authorAgent(conversation, message) : undefined;
-  const name = byAgent ? (agent?.name ?? 'Agent') : (authorName(conversation, message) ?? 'Jemand');
+  const name = byAgent ? (agent?.name ?? 'Agent') : authorName(conversation, message);
   const streaming = status === 'streaming';
   return (
     <article

@@ -45,7 +45,7 @@ export function OtherPersonsMessage(props: PersonMessageProps & { continues: boo
       {!continues && (
         <p className="flex items-center gap-2 text-ui font-semibold">
           <InitialsAvatar name={name} size="sm" className="rounded-full" />
-          {name ?? 'Mensch'}
+          {name}
         </p>
       )}
       {message.attachments && <AttachmentList attachments={message.attachments} align="start" />}

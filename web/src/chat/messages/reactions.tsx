@@ -3,7 +3,7 @@ import type { Message } from '@norv/shared/records/message';
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { REACTION_EMOJI } from '../../client/chats.ts';
-import { personName } from '../../client/rounds.ts';
+import { speakerLabel } from '../../client/rounds.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { IconButton } from '../../ui/button.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -39,7 +39,7 @@ export interface ReactionBarProps {
 export function ReactionBar({ message, chat, align }: ReactionBarProps) {
   const myId = useMyUserId();
   if (!hasReactions(message)) return null;
-  const nameOf = (id: string) => (id === myId ? 'Du' : (personName(chat, id) ?? 'Jemand'));
+  const nameOf = (id: string) => (id === myId ? 'Du' : speakerLabel(chat, id));
   return (
     <div className={cx('mt-1.5 flex flex-wrap gap-1', align === 'end' && 'justify-end')}>
       {Object.entries(message.reactions ?? {}).map(([emoji, people]) => {

@@ -19,6 +19,7 @@ import {
   workRoundProblem,
   workRoundSettings,
 } from '../../widgets/rounds.tsx';
+import { openCeoChat } from '../ceo/open-ceo-chat.ts';
 import { RoundModeFields } from './round-mode-fields.tsx';
 
 export interface NewRoundDialogProps {
@@ -142,7 +143,7 @@ export function NewRoundDialog({ open, setOpen }: NewRoundDialogProps) {
         <Field label="Titel">
           <Input
             ref={titleField}
-            placeholder="z. B. ostrel Relaunch"
+            placeholder="z. B. Urlaub planen"
             value={title}
             onChange={(event) => change({ title: event.target.value })}
           />
@@ -159,6 +160,20 @@ export function NewRoundDialog({ open, setOpen }: NewRoundDialogProps) {
             />
           ) : (
             <p className="text-ui text-text-3">Noch keine Agenten.</p>
+          )}
+          {others.length === 0 && agentChips.length < GROUP_MIN_PARTICIPANTS - 1 && (
+            <p className="ui-field-hint">
+              Für eine Runde brauchst du zwei Agenten. Sag dem CEO, wen du noch brauchst:{' '}
+              <Button
+                variant="link"
+                onClick={() => {
+                  setOpen(false);
+                  void openCeoChat();
+                }}
+              >
+                Neuer Agent
+              </Button>
+            </p>
           )}
         </div>
         {others.length > 0 && (

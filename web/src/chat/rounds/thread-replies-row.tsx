@@ -4,7 +4,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { ReactNode } from 'react';
 import { formatClock } from '../../client/format.ts';
 import { byId } from '../../client/lookup.ts';
-import { messageUserId, personName } from '../../client/rounds.ts';
+import { messageUserId, speakerLabel } from '../../client/rounds.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { cx } from '../../ui/cx.ts';
@@ -73,7 +73,7 @@ function Faces({ replies, agents, chat }: ThreadRepliesRowProps) {
     if (faces.size === FACES) break;
     if (reply.author === 'human') {
       const id = messageUserId(reply, chat);
-      const name = personName(chat, id);
+      const name = speakerLabel(chat, id);
       faces.set(
         id,
         <InitialsAvatar
@@ -110,7 +110,7 @@ function LastReply({ replies, agents, chat }: ThreadRepliesRowProps) {
     last.author === 'human'
       ? own
         ? 'du'
-        : (personName(chat, last.userId ?? '') ?? 'jemand')
+        : speakerLabel(chat, last.userId ?? '')
       : (byId(agents, last.agentId)?.name ?? '');
   return (
     <span className="truncate text-text-3">

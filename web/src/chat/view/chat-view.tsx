@@ -1,6 +1,7 @@
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { useEffect } from 'react';
+import { dmPartner, isDirectMessage } from '../../client/chats.ts';
 import { navigate } from '../../client/router.ts';
 import { selectProject, useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
@@ -72,6 +73,10 @@ function ChatComposer({ here: { chat, agent }, addFiles }: ChatComposerProps) {
     ({ messages }) => messages[chat.id]?.some(({ status }) => status === 'streaming') ?? false,
   );
   const drafts = useAttachmentQueue(chat.id);
+  const myId = useMyUserId();
+  if (isDirectMessage(chat) && !dmPartner(chat, myId)) {
+    return <p className="p-4 text-center text-ui text-text-3">Hier liest niemand mehr mit.</p>;
+  }
   return <Composer chat={chat} agent={agent} running={running} drafts={drafts} addFiles={addFiles} />;
 }
 

@@ -1,7 +1,7 @@
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
 import type { ReactNode } from 'react';
-import { chatDisplayName, chatTitle, chatTopic } from '../../client/chats.ts';
+import { chatDisplayName, chatTitle, chatTopic, personLabel } from '../../client/chats.ts';
 import { formatShortDate } from '../../client/format.ts';
 import { byId } from '../../client/lookup.ts';
 import { groupAgents } from '../../client/rounds.ts';
@@ -47,7 +47,7 @@ export const HEADINGS: Record<ChatKind, (here: OpenChat, world: World) => Headin
           agent?.model && agent.model.charAt(0).toUpperCase() + agent.model.slice(1),
           chat.purpose === 'weekly'
             ? 'Wochencheck jeden Montag'
-            : `gestartet ${formatShortDate(chat.created)}`,
+            : chat.lastMessage && `gestartet ${formatShortDate(chat.created)}`,
         ]
           .filter(Boolean)
           .join(' · ')}
@@ -89,7 +89,7 @@ export const HEADINGS: Record<ChatKind, (here: OpenChat, world: World) => Headin
 function whoTakesPart({ chat, agents }: Pick<OpenChat, 'chat'> & Pick<World, 'agents'>): string {
   const members = groupAgents(chat, agents);
   if (members.length === 0) {
-    return (chat.group?.people ?? []).map(({ name }) => name || 'Ohne Namen').join(', ');
+    return (chat.group?.people ?? []).map(personLabel).join(', ');
   }
   const lead = byId(agents, chat.group?.leadId);
   return members.map(({ name }) => name).join(', ') + (lead ? ` · Leitung ${lead.name}` : '');

@@ -1,3 +1,4 @@
+import type { MachineName } from '@norv/shared/machine-name';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
@@ -10,6 +11,8 @@ export interface DaemonVersion {
   /** The version of the interface between daemon and clients. */
   api: number;
   mode: 'local' | 'server' | 'node';
+  /** What texts call the daemon's machine. Missing: a Mac. */
+  machine?: MachineName;
   visibility: 'open' | 'hidden' | 'invisible';
 }
 

@@ -43,7 +43,11 @@ export function ApprovalLogSection() {
       <p role="status" className="mt-3 text-ui text-text-3">
         {log.state === 'loading' && 'Lädt…'}
         {log.state === 'error' && <span className="text-blocked">Das Protokoll ließ sich nicht laden.</span>}
-        {log.state === 'ready' && log.rows.length === 0 && 'Keine Freigabe passt zu diesem Filter.'}
+        {log.state === 'ready' &&
+          log.rows.length === 0 &&
+          (Object.values(filter).some(Boolean)
+            ? 'Keine Freigabe passt zu diesem Filter.'
+            : 'Noch keine entschiedenen Freigaben.')}
       </p>
       {log.remaining > 0 && (
         <Button busy={log.state === 'loading'} onClick={log.loadMore}>

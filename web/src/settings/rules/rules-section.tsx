@@ -139,7 +139,7 @@ interface GrantsProps {
 }
 
 function Grants({ overview: { grants, owner }, actions, onRemove }: GrantsProps) {
-  if (grants.length === 0) return <p className="text-ui text-text-3">Nichts gemerkt.</p>;
+  if (grants.length === 0) return <p className="text-ui text-text-3">Noch nichts gemerkt.</p>;
   return (
     <SettingsList>
       {grants.map((grant) => (

@@ -1,5 +1,7 @@
 import { errorText } from '@norv/shared/errors';
+import type { MachineName } from '@norv/shared/machine-name';
 import { useEffect, useRef, useState } from 'react';
+import type { DaemonVersion } from '../../client/api/system.ts';
 import { NorvIcon } from '../../figures/norv-icon.tsx';
 import { Button } from '../../ui/button.tsx';
 import { CodeInput } from '../../ui/code-input.tsx';
@@ -18,11 +20,17 @@ const SUBMIT: Record<Step['at'], string> = {
 
 /** The whole page of a browser that the daemon doesn't know yet. */
 export function PairingScreen() {
-  const long = useLongCodes();
-  return long === undefined ? null : <PairingForm long={long} />;
+  const daemon = useDaemon();
+  return daemon && <PairingForm {...daemon} />;
 }
 
-function PairingForm({ long }: { long: boolean }) {
+/** A daemon on a server hands out long codes, one on a computer six digits. */
+interface Daemon {
+  long: boolean;
+  machine: MachineName;
+}
+
+function PairingForm({ long, machine }: Daemon) {
   const [code, setCode] = useState('');
   const [deviceName, setDeviceName] = useState(guessDeviceName);
   const [step, setStep] = useState<Step>({ at: 'entering' });
@@ -62,7 +70,9 @@ function PairingForm({ long }: { long: boolean }) {
             Norvd
           </p>
           <h1 className="text-title font-semibold">Diesen Browser verbinden</h1>
-          <p className="text-pretty text-text-2">{long ? <LongCodeHelp /> : <ShortCodeHelp />}</p>
+          <p className="text-pretty text-text-2">
+            {long ? <LongCodeHelp /> : <ShortCodeHelp machine={machine} />}
+          </p>
         </header>
 
         {long ? (
@@ -138,10 +148,10 @@ function LongCodeHelp() {
   );
 }
 
-function ShortCodeHelp() {
+function ShortCodeHelp({ machine }: Pick<Daemon, 'machine'>) {
   return (
     <>
-      Öffne Norvd am Mac, dann <SettingsPath />, und gib den 6-stelligen Code ein.
+      Öffne Norvd am {machine}, dann <SettingsPath />, und gib den 6-stelligen Code ein.
     </>
   );
 }
@@ -152,17 +162,16 @@ function SettingsPath() {
 
 const VERSION_TIMEOUT_MS = 2000;
 
-/**
- * A daemon on a server hands out long codes, one on a computer six digits. Undefined for the moment until it is known:
- * a field that changes its kind under the first key would lose it.
- */
-function useLongCodes(): boolean | undefined {
-  const [long, setLong] = useState<boolean>();
+/** Null until it is known: a field that changes its kind under the first key would lose it. */
+function useDaemon(): Daemon | null {
+  const [daemon, setDaemon] = useState<Daemon | null>(null);
   useEffect(() => {
     fetch('/api/version', { signal: AbortSignal.timeout(VERSION_TIMEOUT_MS) })
       .then((response) => response.json())
-      .then((answer: { mode?: unknown }) => setLong(answer.mode === 'server'))
-      .catch(() => setLong(false));
+      .then(({ mode, machine = 'Mac' }: Partial<DaemonVersion>) =>
+        setDaemon({ long: mode === 'server', machine }),
+      )
+      .catch(() => setDaemon({ long: false, machine: 'Mac' }));
   }, []);
-  return long;
+  return daemon;
 }

@@ -1,12 +1,13 @@
 import type { AppTemplate, RegistryHit } from '@norv/shared/records/apps';
 import { api } from '../../client/api/index.ts';
+import { currentMachineName } from '../../widgets/machine-name.ts';
 
 /** What a hit of the public registry fills in for an own app. Asks the server how it lets people in. */
 export async function templateFromHit(hit: RegistryHit): Promise<AppTemplate> {
   const { name, url, command, header } = hit;
   const origin = `Aus dem offiziellen MCP-Registry (${hit.id}).`;
   if (!url && command) {
-    const local = `Läuft als lokales Paket auf deinem Mac (${command.command}).`;
+    const local = `Läuft als lokales Paket auf deinem ${currentMachineName()} (${command.command}).`;
     const advice = hit.repo
       ? 'Community-Eintrag — schau dir das Repo an, bevor du verbindest.'
       : 'Community-Eintrag — prüf, wer dahintersteht.';

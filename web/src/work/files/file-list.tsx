@@ -131,19 +131,13 @@ function FileRow({ entry, isSelected, onChoose, onDelete }: FileRowProps) {
       )}
       <a
         {...link}
-        title={title}
+        title={label ? `${label} (${name})` : name}
         className="flex min-w-0 items-center gap-3 outline-none after:absolute after:inset-0 after:rounded-control focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-focus"
       >
         <FileEntryIcon entry={entry} />
         <span className="grid min-w-0">
           <span className="truncate text-head">{title}</span>
-          {(label || ownHint) && (
-            <span className="truncate text-label text-text-3">
-              {label && <span className="font-mono">{name}</span>}
-              {label && ownHint && ' · '}
-              {ownHint}
-            </span>
-          )}
+          {ownHint && <span className="truncate text-label text-text-3">{ownHint}</span>}
         </span>
       </a>
       <span className="text-right text-label text-text-3 tabular-nums max-md:hidden">{sizeOf(entry)}</span>

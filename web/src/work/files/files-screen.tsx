@@ -9,6 +9,7 @@ import { Checkbox } from '../../ui/checkbox.tsx';
 import { SearchInput } from '../../ui/field.tsx';
 import { ChevronRightIcon, FolderOpenIcon, HouseIcon, RefreshCwIcon, Trash2Icon } from '../../ui/icons.ts';
 import { Skeleton } from '../../ui/skeleton.tsx';
+import { useMachineName } from '../../widgets/machine-name.ts';
 import { EmptyState, PageHeader } from '../../widgets/page.tsx';
 import { DeleteFilesDialog } from './delete-files.tsx';
 import { FileList } from './file-list.tsx';
@@ -31,6 +32,7 @@ function decodePath(pathId = ''): string {
 
 function Folder({ path }: { path: string }) {
   const isOwner = useIsOwner();
+  const machine = useMachineName();
   const { data: listing, error, isLoading, reload } = useLoaded(path, () => api.listFiles(path));
   const [search, setSearch] = useState('');
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
@@ -126,7 +128,8 @@ function Folder({ path }: { path: string }) {
       {listing && !path && (
         <p className="mx-auto max-w-3xl flex-none px-4 py-4 text-center text-label text-pretty text-text-3">
           Agenten: Arbeitsordner je Agent (Aufträge ohne Projekt, Artefakte, Anhänge). Projekte:
-          Norvd-Projekte mit Dateien und Ergebnissen — Ordner vom Mac gehören dir und stehen hier nicht.
+          Norvd-Projekte mit Dateien und Ergebnissen —{' '}
+          {machine === 'Mac' ? 'Ordner vom Mac gehören dir und' : 'eigene Ordner'} stehen hier nicht.
         </p>
       )}
       <DeleteFilesDialog

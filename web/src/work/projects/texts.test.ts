@@ -75,7 +75,7 @@ test('a round shows who spoke last, or who is in it', () => {
   expect([words('usr_owner'), words('usr_mia'), words('usr_gone'), words(null, '')]).toEqual([
     'Du: Ja',
     'Mia: Ja',
-    'Jemand: Ja',
+    'Ehemaliges Mitglied: Ja',
     'Du: …',
   ]);
   expect(roundWords(aChat({ type: 'group', group, lastMessage: null }), [agent], 'usr_owner')).toBe('Ada');

@@ -51,6 +51,7 @@ export function TasksOverview() {
       <PageHeader
         title="Aufträge"
         subtitle="Echte Arbeit mit Plan, Kosten und Ergebnis"
+        wrapActions
         actions={
           <>
             <DepartmentFilter
@@ -149,7 +150,9 @@ function TaskList({ tasks }: { tasks: readonly Task[] }) {
         {shown.map((task) => (
           <TaskRow key={task.id} task={task} />
         ))}
-        {shown.length === 0 && <p className="p-8 text-center text-ui text-text-3">Hier ist gerade nichts.</p>}
+        {shown.length === 0 && (
+          <p className="p-8 text-center text-ui text-text-3">Nichts in dieser Auswahl.</p>
+        )}
       </div>
     </>
   );

@@ -5,6 +5,7 @@ import { cx } from '../../../ui/cx.ts';
 import { ExternalLinkIcon, ShieldCheckIcon, TerminalIcon } from '../../../ui/icons.ts';
 import { BrandLogo } from '../../../widgets/brand-logo.tsx';
 import { isSafeLink } from '../../../widgets/links.ts';
+import { useMachineName } from '../../../widgets/machine-name.ts';
 import { ToneBadge } from '../../../widgets/status.tsx';
 import { quoteCommand } from '../connect/command-words.ts';
 import { templateFromHit } from '../templates.ts';
@@ -35,6 +36,7 @@ export function AppSearchHits({ hits, ...rest }: AppSearchHitsProps) {
 type SearchHitProps = Omit<AppSearchHitsProps, 'hits'> & { hit: RegistryHit };
 
 function SearchHit({ hit, catalog, onCatalog, onDetail, onCustom, compact }: SearchHitProps) {
+  const machine = useMachineName();
   const [isPreparing, setPreparing] = useState(false);
   const { name, url, command, connectable } = hit;
   const local = !url && command ? command : null;
@@ -72,7 +74,7 @@ function SearchHit({ hit, catalog, onCatalog, onDetail, onCustom, compact }: Sea
             </ToneBadge>
           )}
           {local && (
-            <ToneBadge title="Paket, das Norvd lokal auf deinem Mac startet">
+            <ToneBadge title={`Paket, das Norvd lokal auf deinem ${machine} startet`}>
               <TerminalIcon aria-hidden />
               lokal
             </ToneBadge>

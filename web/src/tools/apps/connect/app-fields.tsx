@@ -2,6 +2,7 @@ import type { CatalogApp } from '@norv/shared/records/apps';
 import { Field, Input } from '../../../ui/field.tsx';
 import { LockIcon } from '../../../ui/icons.ts';
 import { Switch } from '../../../ui/switch.tsx';
+import { useMachineName } from '../../../widgets/machine-name.ts';
 import type { KindViewProps } from './url-view.tsx';
 
 export interface AppFieldsProps extends KindViewProps {
@@ -31,14 +32,14 @@ export function AppNameField({ app, form, onChange }: AppFieldsProps) {
   );
 }
 
-const PLACES: Record<CatalogApp['transport'], string> = {
-  stdio: 'Läuft lokal auf dem Mac',
+const PLACES: Record<Exclude<CatalogApp['transport'], 'stdio'>, string> = {
   internal: 'Eingebaut, direkt über',
   http: 'Remote',
 };
 
 /** The options of a catalogue app, and where its server runs. */
 export function AppFields({ app, form, onChange }: AppFieldsProps) {
+  const machine = useMachineName();
   const set = (id: string, value: boolean | string) =>
     onChange({ options: { ...form.options, [id]: value } });
   return (
@@ -71,7 +72,8 @@ export function AppFields({ app, form, onChange }: AppFieldsProps) {
       <p className="flex items-center gap-1.5 text-label text-text-3">
         <LockIcon aria-hidden />
         <span className="min-w-0">
-          {PLACES[app.transport]}: <code className="font-mono wrap-anywhere">{app.target}</code>
+          {app.transport === 'stdio' ? `Läuft lokal auf dem ${machine}` : PLACES[app.transport]}:{' '}
+          <code className="font-mono wrap-anywhere">{app.target}</code>
         </span>
       </p>
     </>

@@ -2,11 +2,13 @@ import type { SecretInfo } from '@norv/shared/records/vault';
 import { Alert } from '../../../ui/card.tsx';
 import { Field, FieldGroup, Input } from '../../../ui/field.tsx';
 import { TriangleAlertIcon } from '../../../ui/icons.ts';
+import { useMachineName } from '../../../widgets/machine-name.ts';
 import { EnvVarEditor } from './env-var-editor.tsx';
 import type { KindViewProps } from './url-view.tsx';
 
 /** A server that the daemon starts on its own machine. */
 export function CommandView({ form, onChange, secrets }: KindViewProps & { secrets: readonly SecretInfo[] }) {
+  const machine = useMachineName();
   return (
     <>
       <Field label="Name">
@@ -39,8 +41,8 @@ export function CommandView({ form, onChange, secrets }: KindViewProps & { secre
         />
       </FieldGroup>
       <Alert tone="waiting" icon={<TriangleAlertIcon aria-hidden />}>
-        Läuft als Prozess auf deinem Mac mit deinen Rechten — nur Befehle aus Quellen, denen du vertraust.
-        Agenten sehen die Keys nie, jeder Aufruf mit Wirkung geht über deine Freigabe.
+        Läuft als Prozess auf deinem {machine} mit deinen Rechten — nur Befehle aus Quellen, denen du
+        vertraust. Agenten sehen die Keys nie, jeder Aufruf mit Wirkung geht über deine Freigabe.
       </Alert>
     </>
   );

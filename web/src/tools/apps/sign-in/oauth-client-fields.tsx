@@ -5,6 +5,7 @@ import { Alert } from '../../../ui/card.tsx';
 import { Field, FieldGroup, Input } from '../../../ui/field.tsx';
 import { TriangleAlertIcon } from '../../../ui/icons.ts';
 import { CopyButton } from '../../../widgets/copy-button.tsx';
+import { useMachineName } from '../../../widgets/machine-name.ts';
 import type { OAuthClientEntry } from '../connect/form.ts';
 import { OutsideLink } from '../outside-link.tsx';
 
@@ -20,6 +21,7 @@ export interface OAuthClientFieldsProps {
 
 /** An OAuth app that the person has registered with the provider. */
 export function OAuthClientFields({ app, value, onChange, noSecret }: OAuthClientFieldsProps) {
+  const machine = useMachineName();
   const [redirectUri, setRedirectUri] = useState('');
   useEffect(() => {
     let isCurrent = true;
@@ -54,8 +56,8 @@ export function OAuthClientFields({ app, value, onChange, noSecret }: OAuthClien
       </FieldGroup>
       {isRefusedByMost && (
         <Alert tone="waiting" icon={<TriangleAlertIcon aria-hidden />}>
-          Die meisten Anbieter erlauben http nur für 127.0.0.1/localhost. Öffne Norvd dafür direkt am Mac oder
-          über https (<code className="font-mono">tailscale serve</code>).
+          Die meisten Anbieter erlauben http nur für 127.0.0.1/localhost. Öffne Norvd dafür direkt am{' '}
+          {machine} oder über https (<code className="font-mono">tailscale serve</code>).
         </Alert>
       )}
       <div className="grid gap-3 sm:grid-cols-2">

@@ -1,5 +1,7 @@
+import { replaceRoute } from '../../../client/router.ts';
 import { selectProject } from '../../../client/selectors.ts';
 import { useAppStore } from '../../../client/store.ts';
+import { Button } from '../../../ui/button.tsx';
 import { FolderIcon } from '../../../ui/icons.ts';
 import { EmptyState } from '../../../widgets/page.tsx';
 import { ProjectPage } from '../page/project-page.tsx';
@@ -15,6 +17,7 @@ export function ProjectsScreen({ projectId }: { projectId: string | undefined })
       icon={<FolderIcon aria-hidden />}
       title="Projekt nicht gefunden"
       text="Vielleicht wurde es archiviert."
+      action={<Button onClick={() => replaceRoute({ section: 'projects' })}>Alle Projekte</Button>}
     />
   );
 }

@@ -7,7 +7,7 @@ import { roundStatus } from '../../../chat/rounds/round-status.ts';
 import { chatTitle } from '../../../client/chats.ts';
 import { formatShortDate, previewText } from '../../../client/format.ts';
 import { byId } from '../../../client/lookup.ts';
-import { groupAgents, personName } from '../../../client/rounds.ts';
+import { groupAgents, speakerLabel } from '../../../client/rounds.ts';
 import { routeHash } from '../../../client/router.ts';
 import { selectAgent, useMyUserId, useTasksView } from '../../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
@@ -51,7 +51,7 @@ export function roundWords(chat: Chat, agents: readonly Agent[], myId: string): 
   }
   const { author, userId, agentId, text } = lastMessage;
   const isMine = !userId || userId === myId;
-  const person = isMine ? 'Du' : (personName(chat, userId) ?? 'Jemand');
+  const person = isMine ? 'Du' : speakerLabel(chat, userId);
   const name = author === 'human' ? person : byId(agents, agentId)?.name;
   return `${name ? `${name}: ` : ''}${previewText(plainMentions(text)) || '…'}`;
 }

@@ -7,6 +7,7 @@ import { Select } from '../../../ui/select.tsx';
 import { Switch } from '../../../ui/switch.tsx';
 import { toast } from '../../../ui/toast.tsx';
 import { copyText } from '../../../widgets/copy.ts';
+import { currentMachineName } from '../../../widgets/machine-name.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
 import { AgentMultiPicker } from '../../../widgets/pickers/agent-multi-picker.tsx';
 import { AgentPicker } from '../../../widgets/pickers/agent-picker.tsx';
@@ -169,7 +170,7 @@ function aboutFolder(
     return 'Norvd-Ordner. Git-Verlauf pro Wurzelprojekt; Laufordner der Aufträge liegen unter .norv/ und werden nicht versioniert.';
   }
   if (!deviceId) {
-    return 'Eigener Ordner vom Mac. Norvd committet hier nichts; Briefing, Gedächtnis und Laufordner liegen in .norv/ (Laufordner per .norv/.gitignore ausgenommen). Agent-Computer bekommen den Ordner gemountet.';
+    return `Eigener Ordner vom ${currentMachineName()}. Norvd committet hier nichts; Briefing, Gedächtnis und Laufordner liegen in .norv/ (Laufordner per .norv/.gitignore ausgenommen). Agent-Computer bekommen den Ordner gemountet.`;
   }
   const name = device?.name ?? 'einem Gerät';
   const offline = device && !device.online ? ' (gerade nicht verbunden)' : '';

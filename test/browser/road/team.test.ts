@@ -152,7 +152,8 @@ road('a team plans a party', 'desktop-light-mouse', async (road) => {
   // The daemon dies while Ben writes, and he goes on by himself.
   await expect.poll(() => page.getByRole('button', { name: 'Hintergrundarbeit öffnen' }).count()).toBe(2);
   await person.press(button('Hintergrundarbeit öffnen'));
-  await page.getByText('Text schreiben').waitFor();
+  // On phones the plan is beside the screen.
+  await page.getByText('Text schreiben').waitFor({ state: 'attached' });
   await person.check('step at work');
   await road.stop('SIGKILL');
   await page.getByText('Verbindung zu norvd unterbrochen').waitFor();
@@ -195,7 +196,7 @@ road('a team plans a party', 'desktop-light-mouse', async (road) => {
   await person.press((await sidebar(person)).getByRole('link', { name: 'Sommerfest', exact: true }));
   await person.say('Plane den Dank.');
   await person.press(button('Übernehmen'));
-  await page.getByText('arbeitet …').waitFor();
+  await page.getByText('Vorhaben übernommen: „Alle haben Dank bekommen“').waitFor();
   await person.press((await sidebar(person)).getByRole('button', { name: /^Gespräch „Sommerfest“/ }));
   await person.press(page.getByRole('menuitem', { name: 'Löschen…' }));
   await page.getByText('Das Vorhaben „Alle haben Dank bekommen“ endet').waitFor();

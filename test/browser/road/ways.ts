@@ -9,7 +9,10 @@ export const LONG_NAME = 'Recherche-Agent für Hosting-Anbieter';
 /** The sidebar, which a phone has to open first. */
 export async function sidebar(person: Walker): Promise<Locator> {
   const { page, look } = person;
-  if (look.size === 'phone') await person.press(page.getByRole('button', { name: 'Mehr', exact: true }));
+  if (look.size === 'phone') {
+    // Cards have a button of this name too.
+    await person.press(page.getByRole('navigation').getByRole('button', { name: 'Mehr', exact: true }));
+  }
   return page.getByRole('navigation', { name: 'Norvd' });
 }
 

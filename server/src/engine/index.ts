@@ -740,7 +740,7 @@ export class Engine extends Services {
     return voices.voicesBulkCard(this, options.replace ?? false);
   }
 
-  async applyVoices(messageId: string, choice: { agentIds?: string[]; dismiss?: boolean }): Promise<Message> {
+  applyVoices(messageId: string, choice: { agentIds?: string[]; dismiss?: boolean }): Promise<Message> {
     return voices.applyVoices(this, messageId, choice);
   }
 

@@ -164,6 +164,8 @@ export interface ChatWarm extends WarmEquipment {
   toolHash: string;
   /** The system prompt that the process was started with. */
   system: string;
+  /** The excerpt of the chat's history at that moment. */
+  before: string;
   /** Null in a chat without tools. */
   gate: ChatGate | null;
   /** The current turn. The process's tools read this on every call. */

@@ -80,15 +80,13 @@ function openVoicesCards({ store }: Engine): { id: string; card: VoicesCard }[] 
 }
 
 /** Gives the chosen agents the voices of the card; without a choice all of them. */
-export function applyVoices(
+export async function applyVoices(
   engine: Engine,
   messageId: string,
   { agentIds = [], dismiss = false }: { agentIds?: string[]; dismiss?: boolean },
-): Message {
+): Promise<Message> {
   const { store, config } = engine;
-  const card = store.message(messageId)?.card;
-  if (card?.type !== 'voices-proposal') throw new HttpError(404, 'Karte nicht gefunden');
-  if (card.status !== 'open') throw new HttpError(409, 'Schon erledigt');
+  const card = openCard(engine, messageId);
   if (dismiss) return changeCard(engine, messageId, { ...card, status: 'dismissed' });
 
   const chosen = card.entries.filter(
@@ -101,12 +99,21 @@ export function applyVoices(
   const voices = chosen.map(
     ({ agentId, wish, provider, voice }) => [agentId, { wish, provider, voice }] as const,
   );
-  config.setVoices(new Map(voices), 'human');
-  const applied = [...card.applied, ...chosen.map(({ agentId }) => agentId)];
-  const done = card.entries.every(({ agentId }) => applied.includes(agentId) || !isThere(engine, agentId));
-  const message = changeCard(engine, messageId, { ...card, applied, status: done ? 'done' : 'open' });
+  await config.setVoices(new Map(voices), 'human');
+  // Another click may have changed the card meanwhile.
+  const latest = openCard(engine, messageId);
+  const applied = [...new Set([...latest.applied, ...chosen.map(({ agentId }) => agentId)])];
+  const done = latest.entries.every(({ agentId }) => applied.includes(agentId) || !isThere(engine, agentId));
+  const message = changeCard(engine, messageId, { ...latest, applied, status: done ? 'done' : 'open' });
   store.audit('human', 'voices.taken_over', messageId, { agents: applied });
   return message;
+}
+
+function openCard({ store }: Engine, messageId: string): VoicesCard {
+  const card = store.message(messageId)?.card;
+  if (card?.type !== 'voices-proposal') throw new HttpError(404, 'Karte nicht gefunden');
+  if (card.status !== 'open') throw new HttpError(409, 'Schon erledigt');
+  return card;
 }
 
 function isThere({ store }: Engine, agentId: string): boolean {

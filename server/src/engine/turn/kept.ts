@@ -5,6 +5,7 @@ import { withContext } from '#runtime/adapter.ts';
 import type { Engine } from '../index.ts';
 import type { ChatWarm } from '../types.ts';
 import { touchWarm } from '../warm/warm.ts';
+import { beforeText } from './prepare.ts';
 import { type Carrier, isStopped, type Turn } from './turn.ts';
 
 /** Returns the chat's warm process, starting it if needed. Null if the turn needs a new process instead. */
@@ -36,7 +37,10 @@ export async function keptProcess(engine: Engine, turn: Turn): Promise<Carrier |
     continues: () => !(isFirstTurn && warm.session.fresh),
     start: ({ input, readHistory }) => {
       warm.turns += 1;
-      return warm.session.turn(isFirstTurn && warm.session.fresh ? withContext(input, readHistory()) : input);
+      if (!isFirstTurn || !warm.session.fresh) return warm.session.turn(input);
+      // A process that was started for this turn has just read the same messages.
+      const history = warm === previousWarm ? readHistory() : beforeText(warm.before);
+      return warm.session.turn(withContext(input, history));
     },
     release: () => {
       warm.busy = false;

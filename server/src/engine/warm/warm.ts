@@ -59,6 +59,7 @@ export async function warmChat(
     key,
     toolHash: hash,
     system: spawned.system,
+    before: spawned.before,
     gate: built.gate,
     ctx,
     run,

@@ -3,11 +3,11 @@ import { isDeepStrictEqual } from 'node:util';
 import { MEMORY_FILE_MAX } from '@norv/shared/memory-sections';
 import type { Agent, AgentFiles } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
+import { Slices } from '#base/slices.ts';
 import { assertUtf8, readText, unixLines, withLineEnd, writeText } from '#db/text-files.ts';
 import { assertNotOwner } from '#services/people/profile.ts';
 import { parseAgentMd, patchHeader } from './agent-file.ts';
 import { COMPUTER_USE_FIELDS, type VoiceConfig } from './agent-schema.ts';
-import { announce } from './commits.ts';
 import { assertMemberMay } from './fields.ts';
 import type { Configuration } from './index.ts';
 import { agentMd, type ChangeOptions, mustAgent, mustAgentMd, readable, rename } from './lifecycle.ts';
@@ -95,19 +95,46 @@ export function setVoice(
   return { commit: config.commit(author, `${change.name}: Stimme geändert`, agentId) };
 }
 
-/** Reads all files before it writes the first, so that one that cannot be read leaves the others as they were. */
-export function setVoices(
+/**
+ * Sets the voices of several agents with one commit. Every file waits for the disk, so this works in slices. All files
+ * are read before the first is written: one that cannot be read leaves the others as they were.
+ */
+export async function setVoices(
   config: Configuration,
   patches: ReadonlyMap<string, VoicePatch>,
   author: string,
-): { commit: string | null } {
-  const changes = [...patches].flatMap(([agentId, patch]) => voiceChange(config, agentId, patch) ?? []);
-  if (changes.length === 0) return { commit: null };
-  for (const { path, text } of changes) writeText(path, text);
-  const names = changes.slice(0, 4).map(({ name }) => name);
-  const more = changes.length > names.length ? ' …' : '';
+): Promise<{ commit: string | null }> {
+  const { engine } = config;
+  const slices = new Slices();
+  const changes: { agentId: string; name: string; path: string; before: string; text: string }[] = [];
+  for (const [agentId, patch] of patches) {
+    const change = voiceChange(config, agentId, patch);
+    if (change) changes.push(change);
+    await slices.pause();
+  }
+  const written: typeof changes = [];
+  for (const change of changes) {
+    const { agentId, path, before, text } = change;
+    // Somebody may have edited the file or archived the agent during a pause.
+    const isUnchanged = readText(path) === before;
+    const current = isUnchanged || engine.store.archived(agentId) !== null ? null : patches.get(agentId);
+    const latest = current && voiceChange(config, agentId, current);
+    if (isUnchanged || latest) {
+      writeText(path, latest ? latest.text : text);
+      written.push(change);
+    }
+    await slices.pause();
+  }
+  if (written.length === 0) return { commit: null };
+
+  const names = written.slice(0, 4).map(({ name }) => name);
+  const more = written.length > names.length ? ' …' : '';
   const commit = config.commit(author, `Stimmen geändert: ${names.join(', ')}${more}`);
-  for (const { agentId } of changes) announce(config, agentId);
+  // Their chats carry nothing of a voice: with many agents and people they would be thousands of events.
+  for (const { agentId } of written) {
+    const agent = engine.store.agent(agentId);
+    if (agent) engine.emit({ type: 'agent.updated', agent });
+  }
   return { commit };
 }
 
@@ -121,7 +148,7 @@ function voiceChange(config: Configuration, agentId: string, patch: VoicePatch) 
   const text = patchHeader(file.raw, { voice: Object.fromEntries(merged) });
   const next = readable(text);
   if (isDeepStrictEqual(next.header.voice ?? {}, file.header.voice ?? {})) return null;
-  return { agentId, name: agent.name, path: agentMd(config, agent), text };
+  return { agentId, name: agent.name, path: agentMd(config, agent), before: file.raw, text };
 }
 
 function writeAgentMd(config: Configuration, agent: Agent, text: string, { byMember }: ChangeOptions): void {

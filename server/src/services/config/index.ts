@@ -193,8 +193,11 @@ export class Configuration {
     return editing.setVoice(this, agentId, patch, author);
   }
 
-  /** The same for several agents in one commit: one commit each would block the daemon for seconds. */
-  setVoices(patches: ReadonlyMap<string, editing.VoicePatch>, author: string): { commit: string | null } {
+  /** The same for several agents, in slices and with one commit. */
+  setVoices(
+    patches: ReadonlyMap<string, editing.VoicePatch>,
+    author: string,
+  ): Promise<{ commit: string | null }> {
     return editing.setVoices(this, patches, author);
   }
 

@@ -203,7 +203,8 @@ road('a team plans a party', 'desktop-light-mouse', async (road) => {
   await person.check('deleting the conversation');
   await person.press(button('Löschen'));
   await page.getByText('Gespräch „Sommerfest“ gelöscht').waitFor();
-  await person.press((await sidebar(person)).getByRole('link', { name: /^Ben/ }));
+  // On phones the sidebar is still open.
+  await person.press(page.getByRole('navigation', { name: 'Norvd' }).getByRole('link', { name: /^Ben/ }));
   await page.getByText('abgebrochen').first().waitFor();
   await person.check('afterwards');
   await site.expectAtRest();

@@ -3,7 +3,7 @@ import type { CardOf } from '@norv/shared/records/cards';
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { type FakeDaemon, Refusal } from '../fakes/daemon.ts';
-import { aChat, aMessage, anAgent } from '../fakes/records.ts';
+import { aChat, aMessage, anAgent, aProject, aTask } from '../fakes/records.ts';
 import { openPage, SIZES, startFakeWithPage } from './page.ts';
 
 const marta = anAgent({ id: 'agt_marta', name: 'Marta' });
@@ -149,6 +149,25 @@ test('deciding a card that was opened from a link keeps its chat on the page', a
   daemon.emit({ type: 'message.updated', message: approval('Mail an Weber', 'approved') });
   await sidebar(page).getByText('Alles erledigt').waitFor();
   expect(new URL(page.url()).hash).toBe(`#/chats/${martaChat.id}`);
+});
+
+test('a blocked task stands as blocked at its project and where nothing else waits', async () => {
+  const project = aProject({ name: 'angebote', waiting: 1 });
+  const task = aTask({ title: 'Preise', chatId: martaChat.id, projectId: project.id, status: 'blocked' });
+  const daemon = await startFakeWithPage({
+    app: { agents: [{ ...marta }], chats: [{ ...martaChat }], projects: [project], tasks: [task] },
+  });
+  const page = await openPage(daemon.url);
+  await sidebar(page).getByRole('link', { name: 'Preise blockiert' }).click();
+  await page.waitForURL(`**/#/chats/${martaChat.id}`);
+  await sidebar(page).getByTitle('blockiert').waitFor();
+  daemon.emit({ type: 'task.updated', task: { ...task, status: 'done' } });
+  await sidebar(page).getByText('Alles erledigt').waitFor();
+  expect(
+    await sidebar(page)
+      .getByTitle(/blockiert|wartet/)
+      .count(),
+  ).toBe(0);
 });
 
 test('the search finds and opens, and Escape gives text and cursor back', async () => {

@@ -3,8 +3,9 @@ import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
+import type { Task } from '@norv/shared/records/task';
 import { newestFirst } from './chats.ts';
-import { byId } from './lookup.ts';
+import { byId, perList } from './lookup.ts';
 
 /** The kinds of cards, in the order of the inbox. */
 export const CARD_BUCKET_LABELS: Record<CardBucket, string> = {
@@ -26,6 +27,11 @@ export function sortNeedsYou(messages: readonly Message[]): Message[] {
 export function chatNeedsYouItems(messages: readonly Message[]): Message[] {
   return messages.filter((message) => message.chatId && cardBucket(message) !== 'result');
 }
+
+/** The tasks that go on only once the person sees to them, although no card asks for it. */
+export const blockedTasks = perList((tasks: readonly Task[]) =>
+  tasks.filter(({ status }) => status === 'blocked'),
+);
 
 /** The project that an item belongs to by its chat. */
 export function projectOfItem(message: Message, chats: readonly Chat[]): string | undefined {

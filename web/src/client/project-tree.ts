@@ -1,4 +1,5 @@
 import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
+import type { Task } from '@norv/shared/records/task';
 import { newestFirst } from './chats.ts';
 import { byId, perList } from './lookup.ts';
 
@@ -102,13 +103,20 @@ export function sortProjects(projects: readonly Project[]): Project[] {
   );
 }
 
-/** What goes on in a project and below it. */
+const heldTasks = perList((tasks: readonly Task[]) =>
+  tasks.filter(({ status }) => status === 'waiting' || status === 'blocked'),
+);
+
+/** What goes on in a project and below it. Only the person's own tasks, which are given, can wait for them. */
 export function projectSubtreeState(
   projects: readonly Project[],
+  tasks: readonly Task[],
   project: Project,
-): 'error' | 'waiting' | 'working' | undefined {
+): 'error' | 'waiting' | 'blocked' | 'working' | undefined {
   if (project.configError) return 'error';
-  const { running, waiting } = projectSums(projects, project.id);
-  if (waiting > 0) return 'waiting';
-  return running > 0 ? 'working' : undefined;
+  const held = heldTasks(tasks).filter(({ projectId }) =>
+    projectAncestors(projects, projectId).some(({ id }) => id === project.id),
+  );
+  if (held.length > 0) return held.some(({ status }) => status === 'waiting') ? 'waiting' : 'blocked';
+  return projectSums(projects, project.id).running > 0 ? 'working' : undefined;
 }

@@ -1,3 +1,4 @@
+import type { Task } from '@norv/shared/records/task';
 import { expect, test } from 'vitest';
 import { aChat, aDepartment, anAgent, aProject, aRound, aTask } from '../../../test/fakes/records.ts';
 import {
@@ -68,7 +69,14 @@ test('nested projects', () => {
   const housing = aProject({ path: 'hausbau', running: 1, pinned: true, lastUsed: null });
   const all = [house, garden, housing];
   expect(projectSubtree(all, house.id)).toEqual([house, garden]);
-  expect(all.map((project) => projectSubtreeState(all, project))).toEqual(['waiting', 'waiting', 'working']);
+  const states = (...tasks: Task[]) => all.map((project) => projectSubtreeState(all, tasks, project));
+  const blocked = aTask({ projectId: garden.id, status: 'blocked' });
+  expect(states(blocked)).toEqual(['blocked', 'blocked', 'working']);
+  expect(states(blocked, aTask({ projectId: house.id, status: 'waiting' }))).toEqual([
+    ...['waiting', 'blocked', 'working'],
+  ]);
+  // What waits is somebody else's.
+  expect(states()).toEqual([undefined, undefined, 'working']);
   expect(sortProjects(all)).toEqual([housing, garden, house]);
   expect(projectSums(all, house.id)).toEqual({ below: 1, running: 0, waiting: 1, monthlyCostEur: 0 });
 });

@@ -20,14 +20,20 @@ export function setProjectExpanded(projectId: string, open: boolean): void {
   expanded.set(next);
 }
 
-const STATES: Record<'error' | 'waiting' | 'working', Pick<StatusDotProps, 'tone' | 'pulse' | 'title'>> = {
+const STATES: Record<
+  NonNullable<ReturnType<typeof projectSubtreeState>>,
+  Pick<StatusDotProps, 'tone' | 'pulse' | 'title'>
+> = {
   error: { tone: 'blocked', title: 'PROJECT.md fehlerhaft' },
   waiting: { tone: 'waiting', title: 'wartet auf dich' },
+  blocked: { tone: 'blocked', title: 'blockiert' },
   working: { tone: 'working', title: 'läuft', pulse: true },
 };
 
 /** What goes on in a project and everything below it; nothing while it rests. */
 export function ProjectStatusDot({ project, className }: { project: Project; className?: string }) {
-  const state = useAppStore(({ app }) => projectSubtreeState(app?.projects ?? emptyList, project));
+  const state = useAppStore(({ app }) =>
+    projectSubtreeState(app?.projects ?? emptyList, app?.tasks ?? emptyList, project),
+  );
   return state && <StatusDot {...STATES[state]} className={className} />;
 }

@@ -4,7 +4,8 @@ import type { Project } from '@norv/shared/records/project';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { byId } from '../../client/lookup.ts';
-import { CARD_BUCKET_LABELS, projectOfItem } from '../../client/needs-you.ts';
+import { blockedTasks, CARD_BUCKET_LABELS, projectOfItem } from '../../client/needs-you.ts';
+import { routeHash } from '../../client/router.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { ClickGuard } from '../../ui/click-guard.tsx';
@@ -14,6 +15,7 @@ import { scrollBehavior } from '../../ui/motion.ts';
 import { Select, SelectItem, SelectSeparator } from '../../ui/select.tsx';
 import { DepartmentFilter } from '../../widgets/department-filter.tsx';
 import { useDepartmentFilter } from '../../widgets/departments.tsx';
+import { counted } from '../../widgets/format.ts';
 import { ItemBoundary } from '../../widgets/item-boundary.tsx';
 import { EmptyState, PageHeader } from '../../widgets/page.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
@@ -27,6 +29,7 @@ const NO_WORLD: InboxWorld = { agents: [], chats: [], tasks: [], projects: [] };
 export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
   const items = useAppStore<readonly Message[]>((state) => state.needsYou);
   const world = useAppStore(({ app }): InboxWorld => app ?? NO_WORLD);
+  const blocked = blockedTasks(world.tasks).length;
   const [bucket, setBucket] = useState<InboxFilter['bucket']>('all');
   const [project, setProject] = useState('all');
   const [department, setDepartment] = useDepartmentFilter('needsYou');
@@ -80,8 +83,17 @@ export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
           {items.length === 0 ? (
             <EmptyState
               icon={<InboxIcon aria-hidden />}
-              title="Alles erledigt."
+              title={blocked > 0 ? 'Nichts zu entscheiden.' : 'Alles erledigt.'}
               text="Hier landen Freigaben, Rückfragen, fertige Ergebnisse und Probleme — jeweils direkt erledigbar, ohne den Chat zu öffnen."
+              action={
+                blocked > 0 && (
+                  <Button asChild>
+                    <a href={routeHash({ section: 'tasks' })}>
+                      {counted(blocked, 'Auftrag', 'Aufträge')} blockiert — ansehen
+                    </a>
+                  </Button>
+                )
+              }
             />
           ) : (
             <div className="mb-6 flex flex-wrap items-center gap-2">

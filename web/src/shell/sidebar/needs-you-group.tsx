@@ -3,12 +3,18 @@ import type { Message } from '@norv/shared/records/message';
 import { CardTypeIcon } from '../../cards/card-type-icon.tsx';
 import { formatShortDate } from '../../client/format.ts';
 import { byId, perList } from '../../client/lookup.ts';
-import { chatNeedsYouItems, needsYouSender, projectOfItem, sortNeedsYou } from '../../client/needs-you.ts';
+import {
+  blockedTasks,
+  chatNeedsYouItems,
+  needsYouSender,
+  projectOfItem,
+  sortNeedsYou,
+} from '../../client/needs-you.ts';
 import { navigate, type Route } from '../../client/router.ts';
 import { useTasksView } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { CountBadge } from '../../ui/badge.tsx';
-import { CheckIcon, ChevronRightIcon } from '../../ui/icons.ts';
+import { CheckIcon, ChevronRightIcon, TriangleAlertIcon } from '../../ui/icons.ts';
 import { SidebarGroup } from '../../ui/sidebar.tsx';
 import { showMessage } from '../../widgets/show-message.ts';
 import { ECHO, SidebarLink, useLeave } from './link.tsx';
@@ -22,6 +28,7 @@ const sortedInChats = perList((items: readonly Message[]) => sortNeedsYou(chatNe
 export function SidebarNeedsYou({ route }: { route: Route }) {
   const tasksView = useTasksView();
   const items = useAppStore(({ needsYou }) => (tasksView ? sorted : sortedInChats)(needsYou));
+  const blocked = useAppStore(({ app }) => blockedTasks(app?.tasks ?? emptyList));
   const leave = useLeave();
   const more = items.length - SIDEBAR_NEEDS_YOU_LIMIT;
   return (
@@ -59,6 +66,18 @@ export function SidebarNeedsYou({ route }: { route: Route }) {
           <li className="px-2 py-1 text-label text-text-3">{more} weitere</li>
         ))}
       {items.length === 0 &&
+        blocked
+          .slice(0, SIDEBAR_NEEDS_YOU_LIMIT)
+          .map(({ id, chatId, title }) => (
+            <SidebarLink
+              key={id}
+              to={tasksView || !chatId ? { section: 'tasks', id } : { section: 'chats', id: chatId }}
+              label={title}
+              text="blockiert"
+              icon={<TriangleAlertIcon aria-hidden />}
+            />
+          ))}
+      {items.length + blocked.length === 0 &&
         (tasksView ? (
           <SidebarLink
             to={{ section: 'needs-you' }}

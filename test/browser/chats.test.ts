@@ -1,5 +1,6 @@
 import type { BrowserContext, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import type { CardOf } from '../../shared/src/records/cards.ts';
 import type { Chat } from '../../shared/src/records/chat.ts';
 import type { Message } from '../../shared/src/records/message.ts';
 import type { AppState } from '../../shared/src/records/state.ts';
@@ -7,7 +8,7 @@ import { approvals } from '../../web/gallery/samples/approvals.ts';
 import { emil, ida, paulaChat, roundChat, workforce } from '../../web/gallery/samples/workforce.ts';
 import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { type FakeDaemon, FakeFile } from '../fakes/daemon.ts';
-import { aChat, aMessage } from '../fakes/records.ts';
+import { aChat, aMessage, aProject, aTask } from '../fakes/records.ts';
 import { openPage, SIZES, startFakeWithPage, startWithPage } from './page.ts';
 import { heldAnswer } from './road/held-answer.ts';
 
@@ -304,6 +305,34 @@ test('the list shows an agent that waits for an approval as waiting, although it
   const daemon = await startFakeWithPage({ app, needsYou: [card] });
   const page = await openPage(`${daemon.url}/#/chats`, { viewport: SIZES.phone });
   await expect.poll(() => page.locator('main .ui-dot[title]').getAttribute('title')).toBe('wartet auf dich');
+});
+
+test('on a phone, an agent that waits in a project leads to its card, from the list and from its own chat', async () => {
+  const project = aProject({ name: 'angebote' });
+  const task = aTask({ agentId: emil.id, chatId: 'cht_work', projectId: project.id, status: 'waiting' });
+  const card = {
+    type: 'question',
+    question: 'Netto?',
+    options: [],
+    status: 'open',
+    taskId: task.id,
+  } as const;
+  const item = aMessage({ chatId: 'cht_work', agentId: emil.id, taskId: task.id, card });
+  const direct = { ...emilChat, lastMessage: null };
+  const work = aChat({ id: 'cht_work', agentId: emil.id, projectId: project.id });
+  const daemon = await startFakeWithPage({
+    app: { agents: [emil], chats: [direct, work], projects: [project], tasks: [task] },
+    needsYou: [item],
+    messages: { cht_work: [item] },
+  });
+  const page = await openPage(`${daemon.url}/#/chats`, { viewport: SIZES.phone, hasTouch: true });
+  const question = page.getByRole('main').getByText('Netto?');
+  await page.getByRole('link', { name: /wartet in +angebote/ }).tap();
+  await question.waitFor();
+
+  await page.goto(`${daemon.url}/#/chats/${direct.id}`);
+  await page.getByRole('button', { name: 'angebote' }).tap();
+  await question.waitFor();
 });
 
 async function secondTab(context: BrowserContext, url: string): Promise<Page> {

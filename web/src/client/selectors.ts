@@ -3,10 +3,13 @@ import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Computer } from '@norv/shared/records/computer';
+import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import type { CardDensity } from '@norv/shared/records/settings';
 import type { Task } from '@norv/shared/records/task';
 import { createContext, useContext } from 'react';
+import { activeProjectTask } from './chats.ts';
+import { taskDecisionMessage } from './decisions.ts';
 import { byId, lookup } from './lookup.ts';
 import { type ClientState, useAppStore } from './store.ts';
 
@@ -40,6 +43,12 @@ export function selectComputer({ app }: ClientState, agentId: Id): Computer | un
 /** The person's own chat with an agent, outside projects. */
 export function selectDirectChat({ app }: ClientState, agentId: Id): Chat | undefined {
   return app && agentId ? directChats(app.chats).get(agentId) : undefined;
+}
+
+/** The open card at which an agent's task in a project waits for the person. */
+export function selectProjectCard({ app, needsYou }: ClientState, agentId: Id): Message | undefined {
+  const task = app && agentId ? activeProjectTask(agentId, app.tasks, app.projects)?.task : undefined;
+  return task?.status === 'waiting' ? taskDecisionMessage(needsYou, task.id) : undefined;
 }
 
 /** The workforce has a cost limit. */

@@ -3,11 +3,12 @@ import type { Chat } from '@norv/shared/records/chat';
 import { memo, type ReactNode } from 'react';
 import { activeProjectTask, chatDisplayName, chatTitle, isMainChat } from '../../client/chats.ts';
 import { previewText } from '../../client/format.ts';
-import { selectProject, useMyUserId } from '../../client/selectors.ts';
+import { selectProject, selectProjectCard, useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { selectActivity } from '../../shell/sidebar/chat-state.ts';
 import { FolderIcon } from '../../ui/icons.ts';
+import { showMessage } from '../../widgets/show-message.ts';
 import { hasUnread, useSeenState } from '../seen.ts';
 import { useChatAgent } from '../use-chat-agent.ts';
 import { GroupChatRow } from './group-chat-row.tsx';
@@ -25,9 +26,14 @@ function AgentChatRow({ chat, tagged, menu, found, level }: ChatRowProps) {
   const activity = useAppStore((state) => selectActivity(state, chat));
   const { projectId } = chat;
   const rests = projectId && !activity;
+  // The row tells that the agent waits in a project. An empty chat would have nothing to show for it.
+  const card = useAppStore((state) =>
+    activity || projectId || chat.lastMessage ? undefined : selectProjectCard(state, agent?.id),
+  );
   return (
     <Row
-      to={{ section: 'chats', id: chat.id }}
+      to={{ section: 'chats', id: card?.chatId ?? chat.id }}
+      onOpen={card && (() => showMessage(card.id))}
       level={level}
       figure={
         <AgentAvatar

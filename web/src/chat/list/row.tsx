@@ -6,6 +6,8 @@ import { cx } from '../../ui/cx.ts';
 
 export interface RowProps {
   to: Route;
+  /** Before the page goes there. */
+  onOpen?: (() => void) | undefined;
   /** Two and a half rem wide. */
   figure: ReactNode;
   title: ReactNode;
@@ -22,11 +24,24 @@ export interface RowProps {
 }
 
 /** One conversation: with whom, what was said last, and when. */
-export function Row({ to, figure, title, quiet, isNew, mark, time, text, menu, level = 0 }: RowProps) {
+export function Row({
+  to,
+  onOpen,
+  figure,
+  title,
+  quiet,
+  isNew,
+  mark,
+  time,
+  text,
+  menu,
+  level = 0,
+}: RowProps) {
   return (
     <div className="ui-reveals relative rounded-card [content-visibility:auto] [contain-intrinsic-block-size:auto_4.25rem] hover:bg-quiet has-aria-expanded:bg-quiet">
       <a
         href={routeHash(to)}
+        onClick={onOpen}
         className="flex min-h-17 items-center gap-3 rounded-card py-2 pr-3 -outline-offset-2 active:bg-pressed"
         style={{ paddingLeft: `${0.625 + level * 0.75}rem` }}
       >

@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react';
 import { activeProjectTask } from '../../client/chats.ts';
 import { navigate } from '../../client/router.ts';
+import { selectProjectCard } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 import { StatusDot } from '../../ui/badge.tsx';
 import { Button, IconButton } from '../../ui/button.tsx';
@@ -14,6 +15,7 @@ import {
   PlusIcon,
 } from '../../ui/icons.ts';
 import { MenuItem } from '../../ui/menu.tsx';
+import { showMessage } from '../../widgets/show-message.ts';
 import { ConversationMenu } from '../ceo/conversation-menu.tsx';
 import { openCeoChat } from '../ceo/open-ceo-chat.ts';
 import { ChatMenu } from '../list/chat-menu.tsx';
@@ -104,13 +106,17 @@ function ProjectTaskPill({ agent }: OpenChat) {
     agent && app ? activeProjectTask(agent.id, app.tasks, app.projects)?.task : undefined,
   );
   const project = useAppStore(({ app }) => app?.projects.find(({ id }) => id === work?.projectId));
+  const card = useAppStore((state) => selectProjectCard(state, agent?.id));
   if (!work || !project) return null;
   const waits = work.status === 'waiting';
   return (
     <Button
       size="xs"
       title={`${work.title} — im Projekt öffnen`}
-      onClick={() => navigate({ section: 'projects', id: project.id })}
+      onClick={() => {
+        if (card) showMessage(card.id);
+        navigate(card ? { section: 'chats', id: card.chatId } : { section: 'projects', id: project.id });
+      }}
       className="mr-1 min-w-0 shrink rounded-full"
     >
       <StatusDot tone={waits ? 'waiting' : 'working'} pulse={!waits} size="sm" />

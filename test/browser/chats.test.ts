@@ -313,10 +313,9 @@ test('on a phone, an agent that waits in a project leads to its card, from the l
   const card = {
     type: 'question',
     question: 'Netto?',
-    options: [],
-    status: 'open',
     taskId: task.id,
-  } as const;
+    status: 'open',
+  } as CardOf<'question'>;
   const item = aMessage({ chatId: 'cht_work', agentId: emil.id, taskId: task.id, card });
   const direct = { ...emilChat, lastMessage: null };
   const work = aChat({ id: 'cht_work', agentId: emil.id, projectId: project.id });

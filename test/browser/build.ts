@@ -14,7 +14,11 @@ declare module 'vitest' {
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 
-/** Builds the interface once per run, into a folder of its own: people who test side by side don't meet. */
+/**
+ * Builds the interface once per run, into a folder of its own: people who test side by side don't meet. Vitest's NODE_ENV
+ * brings React's development version. It costs about 6 % of the tests' time, and the tests in `road/` count its warnings
+ * as faults.
+ */
 export default async function setup(project: TestProject): Promise<() => Promise<void>> {
   const installation = await mkdtemp(join(tmpdir(), 'norv-installation-'));
   for (const name of await readdir(ROOT)) {

@@ -29,6 +29,7 @@ export const ERROR_CODES = [
       'norvd startet Agenten in Docker-Containern. Der Docker-Dienst läuft nicht oder die CLI findet ihn nicht.',
     solution: [
       'Server: `sudo systemctl start docker` und `sudo systemctl enable docker`.',
+      'Ist Docker auf dem Server nicht installiert, holt `sudo norvd setup` das nach. Deine Einstellungen bleiben.',
       'Mac: OrbStack (oder Docker Desktop) öffnen.',
       'Läuft Docker woanders, `NORV_DOCKER_BIN` auf die richtige docker-CLI setzen.',
     ],

@@ -6,6 +6,7 @@ import { isServer, mode, visibility } from '#base/mode.ts';
 import { rootPath } from '#base/root.ts';
 import { setStartingUp } from '#db/outage.ts';
 import { createNorvServer } from '#http/server.ts';
+import { endLeftovers } from '#runtime/leftovers.ts';
 import { restoreCalls } from '#services/call/draft.ts';
 import { norvdViaServe, tailscaleSelf } from '#services/installation/tailscale.ts';
 import {
@@ -37,6 +38,7 @@ async function start(): Promise<void> {
   const { dataDir } = settings;
   setStartingUp(true);
   lockData(dataDir);
+  await endLeftovers(dataDir);
   await importData(settings);
   const { store, workspaceId } = await openStore(dataDir);
 

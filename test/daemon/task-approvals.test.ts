@@ -1,15 +1,17 @@
 /** Approvals and a person's words in whole tasks, on a running daemon. */
 
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { DAEMON_LOCK } from '@norv/shared/package-check';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Step, Task } from '@norv/shared/records/task';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { type ProcessMark, surelyRuns } from '../../server/src/base/process-mark.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
 /** 60 ms, so that every wait has ended before the test decides. */
@@ -81,6 +83,20 @@ test.each(['before the decision', 'before the next run'])(
     );
   },
 );
+
+test('a run that a killed daemon has left has ended before its task goes on', async () => {
+  const played = await withStandIn();
+  const { dataDir } = played.daemon;
+  await played.startTask(played.hold('run').step);
+  await vi.waitUntil(() => played.prompts().length === 1, PATIENCE);
+  const left = readdirSync(dataDir)
+    .filter((name) => name.startsWith(`${DAEMON_LOCK}.`))
+    .map((name): ProcessMark => JSON.parse(readFileSync(join(dataDir, name), 'utf8')));
+  await played.daemon.kill('SIGKILL');
+  expect(left.some(surelyRuns)).toBe(true);
+  await startDaemon({ env: played.env, dataDir });
+  expect(left.some(surelyRuns)).toBe(false);
+});
 
 test('a message into the task closes both open cards and is read once', async () => {
   const played = await withStandIn();

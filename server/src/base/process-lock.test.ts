@@ -13,7 +13,8 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
-import { acquireLock, bootTime } from './process-lock.ts';
+import { acquireLock } from './process-lock.ts';
+import { bootTime } from './process-mark.ts';
 
 const TAKER = join(import.meta.dirname, '../../../test/fakes/lock-taker.ts');
 const REFUSALS = { held: (pid: number) => `held by ${pid}`, contested: 'contested' };

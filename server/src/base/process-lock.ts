@@ -1,19 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import { linkSync, lstatSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { uptime } from 'node:os';
 import { errorCode } from '@norv/shared/errors';
+import { markOf, mayRun, type ProcessMark } from './process-mark.ts';
 
 const ATTEMPTS = 5;
-/** The boot time is computed anew by each process, and clocks get corrected. */
-const SAME_BOOT_SEC = 60;
-
-interface Holder {
-  pid: number;
-  boot: number;
-  /** Both are missing where the system doesn't tell. */
-  bootId?: string | undefined;
-  start?: string | undefined;
-}
 
 export interface LockRefusals {
   /** Somebody else has it. */
@@ -33,14 +23,8 @@ export function acquireLock(
   clearUp?: (pid: number) => void,
 ): () => void {
   const mine = `${file}.${process.pid}.${randomBytes(6).toString('hex')}.tmp`;
-  const holder: Holder = {
-    pid: process.pid,
-    boot: bootTime(),
-    bootId: bootId(),
-    start: startOf(process.pid),
-  };
   try {
-    writeFileSync(mine, JSON.stringify(holder), { mode: 0o600, flag: 'wx' });
+    writeFileSync(mine, JSON.stringify(markOf(process.pid)), { mode: 0o600, flag: 'wx' });
     const { ino } = lstatSync(mine);
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
       // A link makes name and content appear at once: nobody ever reads a lock that is half written.
@@ -64,11 +48,6 @@ export function isLockHeld(file: string): boolean {
 export function lockHolder(file: string): number | null {
   const holder = holderOf(file);
   return holder?.lives ? holder.pid : null;
-}
-
-/** When the system was started, in seconds since 1970. */
-export function bootTime(): number {
-  return Math.round(Date.now() / 1000 - uptime());
 }
 
 function release(file: string, ino: number): void {
@@ -101,53 +80,13 @@ function holderOf(file: string): { pid: number; lives: boolean } | null {
   }, 'ENOENT');
   if (!found) return null;
   try {
-    const holder: Holder = JSON.parse(content);
+    const holder: ProcessMark = JSON.parse(content);
     const { pid, boot } = holder;
     const valid = Number.isInteger(pid) && pid > 0 && Number.isFinite(boot);
-    if (valid) return { pid, lives: lives(holder) };
+    // A process that had this very id is gone: the id is ours now.
+    if (valid) return { pid, lives: pid !== process.pid && mayRun(holder) };
   } catch {}
   return { pid: 0, lives: false };
-}
-
-function lives(holder: Holder): boolean {
-  const { pid, start } = holder;
-  // A process that had this very id is gone: the id is ours now.
-  if (pid === process.pid || !sameBoot(holder)) return false;
-  try {
-    process.kill(pid, 0);
-  } catch (error) {
-    // Somebody else's process lives, too.
-    if (errorCode(error) !== 'EPERM') return false;
-  }
-  // In a container the same few ids are given out again at each start.
-  const now = startOf(pid);
-  return start === undefined || now === undefined || now === start;
-}
-
-/** The boot time is only the last resort: it moves with the clock, and a living holder would count as dead. */
-function sameBoot(holder: Holder): boolean {
-  const now = bootId();
-  return holder.bootId && now ? holder.bootId === now : Math.abs(holder.boot - bootTime()) <= SAME_BOOT_SEC;
-}
-
-function bootId(): string | undefined {
-  try {
-    return readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim();
-  } catch {
-    return undefined;
-  }
-}
-
-/** What tells a process from a later one with the same id. One that has ended and only isn't cleared away has none. */
-function startOf(pid: number): string | undefined {
-  try {
-    const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
-    // The second field is the program's name in brackets, with whatever it holds.
-    const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
-    return fields[0] === 'Z' ? '' : fields[19];
-  } catch {
-    return undefined;
-  }
 }
 
 /** False when it failed for the one expected reason; any other is thrown. */

@@ -16,6 +16,7 @@ import {
   withSecretPath,
 } from './adapter.ts';
 import { PLAYWRIGHT_MCP_ENV } from './browser-mcp.ts';
+import { noteProcess } from './leftovers.ts';
 
 /** How long an interrupted command line may take to end in order. */
 const ORDERLY_END_MS = 3000;
@@ -111,7 +112,9 @@ function launch(
     secret?.remove();
   };
   running.add(end);
+  const removeNote = noteProcess(child.pid);
   child.once('exit', () => {
+    removeNote();
     setTimeout(() => {
       // Something it has started may still hold its pipes, and the process would never count as closed.
       child.stdout.destroy();

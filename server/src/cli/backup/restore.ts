@@ -2,6 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { DAEMON_LOCK } from '@norv/shared/package-check';
 import { acquireLock } from '#base/process-lock.ts';
+import { endLeftovers } from '#runtime/leftovers.ts';
 import { helpLink } from '#services/installation/help-codes.ts';
 import {
   announceImport,
@@ -72,6 +73,7 @@ async function exchange(installation: Installation, path: string, info: PackageI
   });
   const endAnnouncement = announceImport(dataDir);
   try {
+    await endLeftovers(dataDir);
     stageLocalPackage(dataDir, path, info);
     const outcome = await applyPendingImport(dataDir, (line) => printText(gray(foreign(line))));
     reportOutcome(installation, outcome, info);

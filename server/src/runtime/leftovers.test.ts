@@ -1,0 +1,37 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { endLeftovers, noteProcess } from './leftovers.ts';
+
+async function stubborn(): Promise<ChildProcess> {
+  const script = 'process.on("SIGTERM", () => {}); setInterval(() => {}, 1000); console.log("ready")';
+  const child = spawn('node', ['-e', script], { stdio: ['ignore', 'pipe', 'ignore'] });
+  onTestFinished(() => void child.kill('SIGKILL'));
+  await once(child.stdout, 'data');
+  return child;
+}
+
+test('the next daemon ends what was left running, and no stranger that has got its id', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'norvd-leftovers-'));
+  onTestFinished(() => rmSync(dataDir, { recursive: true }));
+  await endLeftovers(dataDir);
+  const [left, stranger, ended] = await Promise.all([stubborn(), stubborn(), stubborn()]);
+  noteProcess(left.pid);
+  noteProcess(stranger.pid);
+  noteProcess(ended.pid)();
+  const notes = readdirSync(dataDir);
+  expect(notes).toHaveLength(2);
+
+  const ofStranger = join(dataDir, notes.find((name) => name.endsWith(`-${stranger.pid}`)) ?? '');
+  const mark = JSON.parse(readFileSync(ofStranger, 'utf8'));
+  writeFileSync(ofStranger, JSON.stringify({ ...mark, start: 'earlier' }));
+  writeFileSync(join(dataDir, `${notes[0]}0`), '{"pid":');
+
+  await endLeftovers(dataDir);
+  await expect.poll(() => left.signalCode).toBe('SIGKILL');
+  expect([stranger.exitCode, stranger.signalCode, ended.signalCode]).toEqual([null, null, null]);
+  expect(readdirSync(dataDir)).toEqual([]);
+});

@@ -75,13 +75,16 @@ test('switches that are changed quickly end as the daemon has them', async () =>
   });
   // Answers that are held at the same time arrive in the wrong order, the newest first.
   let held = 0;
+  let open = 0;
   await page.route('**/api/agents/*/skills/*', async (route) => {
     held += 1;
+    open += 1;
     const delayMs = 300 / held;
     const answer = await route.fetch();
     await released;
     await wait(delayMs);
     await route.fulfill({ response: answer });
+    open -= 1;
   });
   for (const { name } of skills) await page.getByRole('switch', { name: `${name} für Ada` }).click();
   await page.getByRole('switch', { name: 'briefe für Ada' }).click();
@@ -93,8 +96,8 @@ test('switches that are changed quickly end as the daemon has them', async () =>
   };
   const wanted = skills.filter(({ name }) => name !== 'briefe').map(({ id }) => id);
   await expect.poll(async () => (await stored()).toSorted()).toEqual(wanted.toSorted());
-  await page.waitForLoadState('networkidle');
-  expect(await page.getByRole('switch', { checked: true }).count()).toBe(4);
+  await expect.poll(() => open).toBe(0);
+  await expect.poll(() => page.getByRole('switch', { checked: true }).count()).toBe(4);
   expect(await page.getByRole('switch', { name: 'briefe für Ada' }).isChecked()).toBe(false);
 });
 

@@ -21,7 +21,8 @@ test('a picture and a PDF go out with a question, and stay in the chat', async (
     { name: 'bericht.pdf', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4') },
   ]);
   await page.locator('textarea').fill('Was ist das?');
-  await page.locator('textarea').press('Enter');
+  // Disabled until both are uploaded, when Enter does nothing either.
+  await page.getByRole('button', { name: 'Senden' }).click();
   await page.getByText('Verstanden: „Was ist das?“. (Mock-Antwort)', { exact: true }).waitFor();
 
   await page.reload();

@@ -132,6 +132,8 @@ export function SelectItem({ value, label, text, icon, disabled, level = 0 }: Se
     <Radix.Item
       value={value}
       disabled={disabled}
+      // Named by all that it shows, not by the first line alone.
+      aria-labelledby={undefined}
       className="ui-menu-item"
       style={level ? { '--level': level } : undefined}
     >

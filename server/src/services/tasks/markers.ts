@@ -1,4 +1,7 @@
-/** The key-value entries that record how a task came about. A marker counts by its presence, whatever its value. */
+/**
+ * The key-value entries that record how a task came about and where it runs. A marker counts by its presence, whatever
+ * its value.
+ */
 
 import { isRecord, parseJson } from '@norv/shared/json';
 import type { Store } from '#db/store/index.ts';
@@ -10,6 +13,9 @@ export const externalKey = (taskId: string): string => `task:external:${taskId}`
 export const legacyCapKey = (taskId: string): string => `task:cap:${taskId}`;
 export const callKey = (taskId: string): string => `task:call:${taskId}`;
 export const handBackKey = (taskId: string): string => `task:handback:${taskId}`;
+
+/** Present while the task's last run had its computer on a node. */
+const nodeKey = (taskId: string): string => `task:node:${taskId}`;
 
 /** Call in the transaction that creates the task, so that no task ever exists without its markers. */
 export function writeMarkers(
@@ -39,6 +45,16 @@ export function handBackCapped(store: Store, taskId: string): boolean {
 
 export function foreignOrigin(store: Store, taskId: string): boolean {
   return externalOrigin(store, taskId) || callOrigin(store, taskId) || handBackCapped(store, taskId);
+}
+
+export function markNode(store: Store, taskId: string, isOnNode: boolean): void {
+  if (isOnNode === ranOnNode(store, taskId)) return;
+  if (isOnNode) store.writeHeartbeat(nodeKey(taskId), '1');
+  else store.deleteHeartbeat(nodeKey(taskId));
+}
+
+export function ranOnNode(store: Store, taskId: string): boolean {
+  return hasMarker(store, nodeKey(taskId));
 }
 
 /** Unlike the other markers, the origin counts only if its value can be read. */

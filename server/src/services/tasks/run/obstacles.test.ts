@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Task } from '@norv/shared/records/task';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { testProject } from '#db/store/testing.ts';
 import { DONE } from '#engine/turn/testing.ts';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
@@ -166,6 +166,27 @@ test('a run waits for the adoption of the computers before it chooses its place'
   const id = scene.create();
   await scene.harness(0);
   expect(scene.engine.tasks.state.active.get(id)?.context.browser).toBe(true);
+});
+
+test.each([
+  ['goes on there once the node is back', 1, true],
+  ['goes on elsewhere when the node stays away', 45, false],
+])('after a restart, a run whose computer is on a node %s', async (_, uptime, isBack) => {
+  const scene = taskScene();
+  const { agent, computers, store } = scene;
+  computers.onNodes.set(agent.id, 'MacBook');
+  const id = scene.create();
+  await scene.harness(0);
+
+  const running = vi.spyOn(process, 'uptime').mockReturnValue(1);
+  onTestFinished(() => running.mockRestore());
+  scene.restart();
+  await vi.waitUntil(() => store.task(id)?.step === 'wartet auf deinen Mac');
+  expect(scene.harnesses).toEqual([]);
+  if (isBack) computers.nodes.push({} as (typeof computers.nodes)[number]);
+  running.mockReturnValue(uptime);
+  await scene.harness(0);
+  expect(store.task(id)).toMatchObject({ status: 'running', step: null });
 });
 
 test('words that met the limit reach the harness once, also after a restart', async () => {

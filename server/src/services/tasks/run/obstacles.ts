@@ -1,11 +1,13 @@
 /** Everything that can keep a run from starting before it has a run record. Each new run checks all of it again. */
 
+import { setTimeout } from 'node:timers/promises';
 import type { Task } from '@norv/shared/records/task';
 import { untilStored } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { EXTERNAL_HARNESS_STOP, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { ownerKey } from '#services/computers/keys.ts';
 import { isMirrored, projectOf } from '../folders.ts';
+import { ranOnNode } from '../markers.ts';
 import { unlessStopped } from '../outside-turn.ts';
 import { collectPrompt, externalHoldKey, unqueuePrompt } from '../prompts.ts';
 import { postLine, setCurrentStep, WAITING_FOR_FOLDER, WAITING_FOR_MAC } from '../status.ts';
@@ -13,6 +15,10 @@ import { STOPPED } from './outcome.ts';
 import type { Attempt, ClearedRun, EarlyEnd } from './record.ts';
 
 const DESKTOP_PLATFORM = /^(mac|darwin|linux|windows|win32)$/;
+
+/** Since the daemon's start. A node tries to connect at least every 30 s. */
+const NODES_RETURN_S = 45;
+const NODE_POLL_MS = 250;
 
 /** An external task waits until other external runs have given back their share of the budget. */
 export const WAIT_FOR_SHARE: EarlyEnd = {
@@ -38,6 +44,7 @@ export async function checkObstacles(engine: Engine, attempt: Attempt): Promise<
 
   // Until the running containers are adopted, computers count as unavailable and the run would go to the host.
   if (engine.computer) await unlessStopped(engine.computer.ready, stop);
+  await untilNodeIsBack(engine, attempt);
   if (stop.aborted) return STOPPED;
 
   const run = chooseHarness(engine, attempt);
@@ -46,6 +53,20 @@ export async function checkObstacles(engine: Engine, attempt: Attempt): Promise<
     if (end) return end;
   }
   return syncMirror(engine, run);
+}
+
+/**
+ * After a restart of the daemon, nodes need a moment to connect again. A task whose computer stands on one waits for
+ * it, because it would otherwise go on in another computer, without its logins and open pages, or fail for lack of one.
+ */
+async function untilNodeIsBack(engine: Engine, { taskId, agentId, stop }: Attempt): Promise<void> {
+  const { computer, store, tasks } = engine;
+  const isMissing = () =>
+    process.uptime() < NODES_RETURN_S && !stop.aborted && !computer?.nodeOnline(tasks.key(agentId, taskId));
+  if (!computer || !ranOnNode(store, taskId) || !isMissing()) return;
+  setCurrentStep(engine, taskId, WAITING_FOR_MAC);
+  while (isMissing()) await setTimeout(NODE_POLL_MS, undefined, { ref: false });
+  setCurrentStep(engine, taskId, null);
 }
 
 export function limitReached(engine: Engine, { task, chatId }: ClearedRun): EarlyEnd {

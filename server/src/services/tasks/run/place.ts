@@ -12,6 +12,7 @@ import { EXTERNAL_HARNESS_STOP } from '#services/budget/texts.ts';
 import { outsideComputerKey } from '#services/computers/keys.ts';
 import { OUTPUTS_DIR } from '#services/files/media/outputs-scan.ts';
 import { followKey, outsideProject, RUN_DIR_TAMPERED, runDirTampered } from '../folders.ts';
+import { markNode } from '../markers.ts';
 import { OUTSIDE_WAIT, takeOutsideTurn, unlessStopped } from '../outside-turn.ts';
 import type { RunContext } from '../state.ts';
 import { setCurrentStep, writePendingSteps } from '../status.ts';
@@ -65,6 +66,8 @@ export async function takePlace(
     return failed(location.refused, `„${run.task.title}“ startet nicht: ${location.refused}`);
   }
   noteLocation(engine, run, context, location);
+  const isOnNode = Boolean(engine.computer?.onNode(context.computerKey));
+  ifStorable(() => markNode(engine.store, taskId, isOnNode));
   // Another task on the same computer may have replaced the folder during the wait.
   if (runDirTampered(engine, agentId, runDir)) return failed(RUN_DIR_TAMPERED);
 

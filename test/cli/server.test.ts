@@ -18,15 +18,18 @@ describe.runIf(canBox())('a server and its daemon', () => {
     );
   });
 
-  /** Pairs a phone up to the point where it waits for its confirmation, and returns the answer's status. */
-  async function askToPair(name: string, key: string): Promise<number> {
+  /**
+   * Pairs a phone up to the point where it waits for its confirmation, and returns the answer's status. With `invited`
+   * it is the phone of a new member.
+   */
+  async function askToPair(name: string, key: string, invited?: string): Promise<number> {
     const cli = { ...JSON_BODY, 'x-norv-cli': box.read('/var/lib/norv/cli.token') };
-    const invitation = await box.ask(`${DAEMON}/api/devices/pairing-code`, {
-      method: 'POST',
-      headers: cli,
-      body: '{}',
-    });
-    const { code } = JSON.parse(invitation.body);
+    const path = invited ? '/api/users' : '/api/devices/pairing-code';
+    const body = JSON.stringify({ name: invited });
+    const invitation = JSON.parse(
+      (await box.ask(DAEMON + path, { method: 'POST', headers: cli, body })).body,
+    );
+    const { code } = invited ? invitation.code : invitation;
     const wish = { code, deviceName: name, platform: 'ios', pubkey: pubkeyOf(key) };
     const pair = { method: 'POST', headers: JSON_BODY, body: JSON.stringify(wish) };
     return (await box.ask(`${DAEMON}/api/devices/pair`, pair)).status;
@@ -39,8 +42,10 @@ describe.runIf(canBox())('a server and its daemon', () => {
     expect((await box.norvd(['devices'])).out).toBe('· Noch keine Geräte gekoppelt — norvd pair\n');
 
     expect(await askToPair('Handy', newSecretKey())).toBe(200);
+    expect(await askToPair('Handy', newSecretKey(), 'Mia')).toBe(200);
     expect(await askToPair('Zweites\u001b[2J', newSecretKey())).toBe(202);
     const { out: waiting } = await box.norvd(['devices']);
+    expect(waiting).toContain(' Mia: Handy ');
     expect(waiting).not.toContain('\u001b');
     const request = /^(\S+) +Zweites/m.exec(waiting)?.[1] ?? '';
     expect((await box.norvd(['devices', 'approve', request])).out).toContain('zugelassen');

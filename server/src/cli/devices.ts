@@ -1,5 +1,7 @@
 import { clockFormat } from '@norv/shared/format';
+import { memberOf } from '@norv/shared/people';
 import type { Device, PairingRequest } from '@norv/shared/records/devices';
+import type { User } from '@norv/shared/records/state';
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from './api.ts';
 import type { Args } from './args.ts';
@@ -32,10 +34,16 @@ export async function devices(installation: Installation, { pos }: Args): Promis
 }
 
 async function list(api: Api): Promise<void> {
-  const [all, requests] = await Promise.all([
+  const [all, requests, people] = await Promise.all([
     api.get<Device[]>('/api/devices'),
     api.get<PairingRequest[]>('/api/devices/requests'),
+    api.get<Pick<User, 'id' | 'name'>[]>('/api/people'),
   ]);
+  /** Browsers of several people often have the same name. Those of members begin with the person. */
+  const nameOf = ({ name, userId }: Device) => {
+    const member = people.find(({ id }) => id === memberOf(userId))?.name;
+    return foreign(member ? `${member}: ${name}` : name);
+  };
   if (requests.length > 0) {
     print(bold('Wartet auf Bestätigung'));
     table(
@@ -54,13 +62,13 @@ async function list(api: Api): Promise<void> {
   if (all.length === 0) return info('Noch keine Geräte gekoppelt — norvd pair');
   table(
     ['ID', 'NAME', 'TYP', 'LETZTER KONTAKT', 'WEG', 'STATUS'],
-    all.map(({ id, name, platform, lastSeen, lastRoute, revoked }) => [
-      id,
-      foreign(name),
-      foreign(platform),
-      lastSeen ? dateTime.format(new Date(lastSeen)) : '—',
-      lastRoute ?? '—',
-      revoked ? red('widerrufen') : green('aktiv'),
+    all.map((device) => [
+      device.id,
+      nameOf(device),
+      foreign(device.platform),
+      device.lastSeen ? dateTime.format(new Date(device.lastSeen)) : '—',
+      device.lastRoute ?? '—',
+      device.revoked ? red('widerrufen') : green('aktiv'),
     ]),
     NAME,
   );

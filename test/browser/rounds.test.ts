@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import type { GroupInfo } from '../../shared/src/records/round.ts';
 import { emil, ida, paula, roundChat, workforce } from '../../web/gallery/samples/workforce.ts';
 import type { FakeDaemon } from '../fakes/daemon.ts';
-import { anAgent } from '../fakes/records.ts';
+import { aMessage, anAgent } from '../fakes/records.ts';
 import { openPage, startFakeWithPage } from './page.ts';
 
 const JONAS = 'usr_jonas';
@@ -56,6 +56,39 @@ test('two people see who speaks and whom the round waits for, and either of them
   if (chat?.group) chat.group = { ...chat.group, status: 'idle' };
   await jonas.getByRole('button', { name: 'Nicht nötig' }).first().click();
   await jonas.getByText('Die Runde wartet gerade auf niemanden.').waitFor();
+});
+
+test('a round whose agents are gone says so, and only its owner brings in another', async () => {
+  const answer = aMessage({ chatId: roundChat.id, agentId: paula.id, text: 'Halle 4 ist frei.' });
+  const daemon = await startFakeWithPage({
+    app: structuredClone(workforce),
+    messages: { [roundChat.id]: [answer] },
+  });
+  daemon.on('GET /api/state', ({ headers }, { state: { app } }) =>
+    headers['x-person'] === JONAS ? { ...app, me: { userId: JONAS, role: 'member' } } : app,
+  );
+  const { app } = daemon.state;
+  const group = app.chats.find(({ id }) => id === roundChat.id)?.group as GroupInfo;
+  const ada = await openRoundAs(daemon, 'usr_owner');
+  const jonas = await openRoundAs(daemon, JONAS);
+  await daemon.connected(2);
+  const hint = 'Hier antwortet kein Agent mehr';
+  expect(await ada.getByText(hint).count()).toBe(0);
+
+  daemon.emit({
+    type: 'group.state',
+    chatId: roundChat.id,
+    group: { ...group, members: [], status: 'idle' },
+  });
+  for (const page of [ada, jonas]) await page.getByText(hint).waitFor();
+  const bringIn = { name: 'Agent dazuholen' };
+  const composer = ada.locator('div', { has: ada.getByText(hint) }).last();
+  await composer.getByRole('button', bringIn).click();
+  await ada.getByRole('menuitem', { name: emil.name }).click();
+  await expect
+    .poll(() => daemon.requests.map(({ method, path }) => `${method} ${path}`))
+    .toContain(`POST /api/groups/${roundChat.id}/members`);
+  expect(await jonas.getByRole('button', bringIn).count()).toBe(0);
 });
 
 test('six of many agents are brought together by keyboard alone, and work only with a lead and a goal', async () => {

@@ -1,23 +1,17 @@
-import { isCeo } from '@norv/shared/people';
-import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import { GROUP_MAX_MEMBERS, type GroupInfo, type GroupLimits } from '@norv/shared/records/round';
+import type { GroupInfo, GroupLimits } from '@norv/shared/records/round';
 import { api } from '../../client/api/index.ts';
 import { chatUserId, isMultiPersonChat } from '../../client/chats.ts';
 import { formatEuro } from '../../client/format.ts';
 import { waitingForText } from '../../client/rounds.ts';
 import { useBudgetsEnabled, useMyUserId } from '../../client/selectors.ts';
-import { emptyList, useAppStore } from '../../client/store.ts';
-import { AgentAvatar } from '../../figures/agent-avatar.tsx';
-import { Button } from '../../ui/button.tsx';
-import { PlusIcon } from '../../ui/icons.ts';
-import { DropdownMenu, MenuHeading, MenuItem } from '../../ui/menu.tsx';
 import { Progress } from '../../ui/progress.tsx';
 import { CostsOnly } from '../../widgets/page.tsx';
 import { KeyValue, SectionLabel } from '../../widgets/panel.tsx';
 import { parseHours, useGroupAgents } from '../../widgets/rounds.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
+import { AddAgentMenu, useAddableAgents } from './add-agent-menu.tsx';
 import { BlurNumberField, RoundTitleField } from './panel-fields.tsx';
 import { roundPass } from './pass.ts';
 import { RoundAgentRow } from './round-agent-row.tsx';
@@ -71,10 +65,8 @@ function Agents({
   isOwner,
 }: PartProps & RoundMembersPanelProps & { isOwner: boolean }) {
   const members = useGroupAgents(chat);
-  const all = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
-  const others = all.filter(({ id }) => !isCeo(id) && !round.members.some(({ agentId }) => agentId === id));
-  const canAdd = isOwner && others.length > 0;
-  if (round.members.length === 0 && !canAdd) return null;
+  const addable = useAddableAgents(chat);
+  if (round.members.length === 0 && addable.length === 0) return null;
   const writing = new Set(messages.flatMap(({ status, agentId }) => (status === 'streaming' ? agentId : [])));
   return (
     <section className="grid gap-1">
@@ -91,28 +83,7 @@ function Agents({
           />
         ))}
       </ul>
-      {canAdd && round.members.length < GROUP_MAX_MEMBERS && (
-        <DropdownMenu
-          trigger={
-            <Button variant="ghost" size="sm" className="-ml-2.5 justify-self-start">
-              <PlusIcon aria-hidden />
-              Agent dazuholen
-            </Button>
-          }
-        >
-          <MenuHeading>Liest ab jetzt mit</MenuHeading>
-          {others.map((agent) => (
-            <MenuItem
-              key={agent.id}
-              icon={<AgentAvatar agent={agent} size="md" status={false} />}
-              text={agent.role}
-              onSelect={() => void api.addGroupMember(chat.id, agent.id).catch(toastError)}
-            >
-              {agent.name}
-            </MenuItem>
-          ))}
-        </DropdownMenu>
-      )}
+      <AddAgentMenu chat={chat} className="-ml-2.5 justify-self-start" />
     </section>
   );
 }

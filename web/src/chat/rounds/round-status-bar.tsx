@@ -3,12 +3,14 @@ import type { Message } from '@norv/shared/records/message';
 import type { GroupInfo } from '@norv/shared/records/round';
 import type { ReactNode } from 'react';
 import { api } from '../../client/api/index.ts';
-import { isMultiPersonChat } from '../../client/chats.ts';
+import { isDirectMessage, isMultiPersonChat } from '../../client/chats.ts';
 import { useTypingPeople } from '../../client/events/typing.ts';
 import { byId } from '../../client/lookup.ts';
 import { waitingForText } from '../../client/rounds.ts';
 import { useBudgetsEnabled, useMyUserId } from '../../client/selectors.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
+import { lazyView } from '../../shell/lazy-view.tsx';
+import { OverlayBoundary } from '../../shell/view-boundary.tsx';
 import { StatusDot } from '../../ui/badge.tsx';
 import { Button } from '../../ui/button.tsx';
 import { SquareIcon } from '../../ui/icons.ts';
@@ -17,6 +19,10 @@ import { peopleTypingLabel, useGroupAgents } from '../../widgets/rounds.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { roundPass } from './pass.ts';
 import { RoundWaitActions } from './round-wait-actions.tsx';
+
+const RoundWithoutAgents = lazyView(
+  async () => (await import('./round-without-agents.tsx')).RoundWithoutAgents,
+);
 
 export interface RoundStatusBarProps {
   chat: Chat;
@@ -108,6 +114,13 @@ function Speaker({ chat, round, post, inThread }: PartProps & { inThread?: boole
 function Resting({ chat, round, messages }: Omit<PartProps, 'post'> & { messages: readonly Message[] }) {
   const myId = useMyUserId();
   const { posts, limit } = roundPass(round, useBudgetsEnabled());
+  if (hasLostAgents(chat, round, messages)) {
+    return (
+      <OverlayBoundary>
+        <RoundWithoutAgents chat={chat} />
+      </OverlayBoundary>
+    );
+  }
   if (round.status === 'waiting') {
     return (
       <Waiting actions={<RoundWaitActions chat={chat} messages={messages} />}>
@@ -119,6 +132,12 @@ function Resting({ chat, round, messages }: Omit<PartProps, 'post'> & { messages
   return (
     <Waiting>Die Runde ist pausiert — weiter mit ▷ oben{posts >= limit && ' oder auf der Karte'}</Waiting>
   );
+}
+
+/** Several people may talk without any agent, as long as none has ever answered them. */
+function hasLostAgents(chat: Chat, round: GroupInfo, messages: readonly Message[]): boolean {
+  if (round.members.length > 0 || isDirectMessage(chat)) return false;
+  return !isMultiPersonChat(chat) || messages.some(({ author }) => author === 'agent');
 }
 
 /** On a phone the actions go below the words: what the round waits for has to be read in full. */

@@ -3,7 +3,15 @@
 import { createHash } from 'node:crypto';
 import type { DB } from '../server/src/db/open.ts';
 import { statement } from '../server/src/db/statements.ts';
+import type { Store } from '../server/src/db/store/index.ts';
 import { tx } from '../server/src/db/tx.ts';
+import { HashEmbedder } from '../server/src/services/memory/vectors/embedders/hash.ts';
+import {
+  binBlob,
+  int8Blob,
+  normalizeVector,
+  quantize,
+} from '../server/src/services/memory/vectors/quantize.ts';
 
 export const CHUNKS = 100_000;
 const CHUNK_LENGTH = 500;
@@ -80,8 +88,29 @@ export class Language {
   }
 }
 
+/** The archive with a vector for each chunk. How long a comparison takes doesn't depend on the numbers in it. */
+export function fillArchiveWithVectors(store: Store): void {
+  const { db } = store;
+  const { id, provider, name, dim } = new HashEmbedder();
+  statement(
+    db,
+    `INSERT INTO embedding_models (id, provider, name, dim, status, created)
+     VALUES (?, ?, ?, ?, 'active', ?)`,
+  ).run(id, provider, name, dim, new Date().toISOString());
+  const insert = statement(
+    db,
+    'INSERT INTO chunk_vectors (chunk_id, model_id, int8, scale, bin) VALUES (?, ?, ?, ?, ?)',
+  );
+  const language = new Language();
+  fillArchive(db, store.bootstrap().workspace.id, language, (chunkId) => {
+    const vector = normalizeVector(Array.from({ length: dim }, () => language.random() - 0.5));
+    const { int8, scale, bin } = quantize(vector);
+    insert.run(chunkId, id, int8Blob(int8), scale, binBlob(bin));
+  });
+}
+
 /** Writes the chunks as shared task results, which everybody finds. `written` is called for each of them. */
-export function fillArchive(
+function fillArchive(
   db: DB,
   workspaceId: string,
   language: Language,

@@ -6,6 +6,7 @@ import type { Card } from '@norv/shared/records/cards';
 import { openDb } from '../server/src/db/open.ts';
 import { id } from '../server/src/db/store/core.ts';
 import { Store } from '../server/src/db/store/index.ts';
+import { fillServices } from './fill-services.ts';
 
 /** Rows by table. */
 const SIZES = { agents: 200, chats: 1000, messages: 100_000, tasks: 5000, costs: 50_000 };
@@ -88,6 +89,7 @@ class Year {
       const place = places[turn] ?? at(places, Math.floor(this.#random() ** 3 * places.length));
       this.#turn(place, turn);
     }
+    fillServices(store, this.#dataDir, places);
     this.#spreadOverYear();
     const chatsOf = (person: string) =>
       shared.flatMap((agent) => store.chatForAgent(agent, person)?.id ?? []);

@@ -10,16 +10,24 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { openDb } from '../server/src/db/open.ts';
 import { monthKey } from '../server/src/db/store/core.ts';
+import { Store } from '../server/src/db/store/index.ts';
+import { fillArchiveWithVectors } from './archive.ts';
 import { CACHE, scratchFolder, startBuilt } from './daemons.ts';
 import { type Contents, fill } from './fill.ts';
 
 const CONTENTS = 'bench.json';
 
-/** A copy of the data folder of a busy year, for one figure. The original is made once and kept. */
-export async function filledFolder(): Promise<Contents & { dataDir: string }> {
-  const original = join(CACHE, `filled-${edition()}`);
-  if (!existsSync(original)) await make(original);
+/**
+ * A copy of the data folder of a busy year, for one figure. The original is made once and kept. With `archive` it also
+ * has a long-term memory of 100,000 chunks, whose search would hide what the other steps of a turn cost.
+ */
+export async function filledFolder({ archive = false } = {}): Promise<Contents & { dataDir: string }> {
+  const plain = join(CACHE, `filled-${edition()}`);
+  if (!existsSync(plain)) await make(plain);
+  const original = archive ? `${plain}-archive` : plain;
+  if (!existsSync(original)) addArchive(plain, original);
   const dataDir = scratchFolder();
   cpSync(join(original, 'data'), dataDir, { recursive: true, preserveTimestamps: true });
   return { ...JSON.parse(readFileSync(join(original, CONTENTS), 'utf8')), dataDir };
@@ -30,7 +38,7 @@ function edition(): string {
   const schema = new URL('../server/src/db/schema/', import.meta.url);
   const files = [
     ...readdirSync(schema).map((name) => new URL(name, schema)),
-    new URL('fill.ts', import.meta.url),
+    ...['fill.ts', 'fill-services.ts', 'archive.ts'].map((name) => new URL(name, import.meta.url)),
   ];
   const hash = createHash('sha256').update(monthKey());
   for (const file of files) hash.update(readFileSync(file));
@@ -53,6 +61,17 @@ async function make(original: string): Promise<void> {
   const unfinished = join(CACHE, `unfinished-${process.pid}`);
   cpSync(dataDir, join(unfinished, 'data'), { recursive: true, preserveTimestamps: true });
   writeFileSync(join(unfinished, CONTENTS), JSON.stringify(contents));
+  if (existsSync(original)) rmSync(unfinished, { recursive: true });
+  else renameSync(unfinished, original);
+}
+
+function addArchive(plain: string, original: string): void {
+  console.error('Filling its long-term memory, once …');
+  const unfinished = join(CACHE, `unfinished-${process.pid}`);
+  cpSync(plain, unfinished, { recursive: true, preserveTimestamps: true });
+  const store = new Store(openDb(join(unfinished, 'data', 'norv.db')));
+  fillArchiveWithVectors(store);
+  store.db.close();
   if (existsSync(original)) rmSync(unfinished, { recursive: true });
   else renameSync(unfinished, original);
 }

@@ -1,15 +1,14 @@
 /** What many projects cost while nobody changes them: at the start, and at every poll. */
 
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { openDb } from '../server/src/db/open.ts';
 import { Store } from '../server/src/db/store/index.ts';
 import { Engine } from '../server/src/engine/index.ts';
 import { MockAdapter } from '../server/src/runtime/mock.ts';
-import { serializeProjectMd } from '../server/src/services/projects/project-file.ts';
-import { briefingTemplate, memoryTemplate } from '../server/src/services/projects/templates.ts';
 import { scratchFolder, startBuilt } from './daemons.ts';
 import { type Figure, inTurns, median } from './figure.ts';
+import { writeProject } from './fill-services.ts';
 
 const COUNT = 200;
 
@@ -44,15 +43,6 @@ export const projects: Figure = {
     ];
   },
 };
-
-function writeProject(dataDir: string, n: number): void {
-  const folder = join(dataDir, 'projects', `projekt-${n}`);
-  const name = `Projekt ${n}`;
-  for (const below of ['files', 'results']) mkdirSync(join(folder, below), { recursive: true });
-  const header = { id: `prj_${n}`, name, goal: 'Preise vergleichen', members: [], inherits: true };
-  writeFileSync(join(folder, 'PROJECT.md'), serializeProjectMd(header, briefingTemplate(header.goal)));
-  writeFileSync(join(folder, 'MEMORY.md'), memoryTemplate(name));
-}
 
 async function startMs(dataDir: string): Promise<number> {
   const daemon = await startBuilt({ dataDir, pollMs: 1 });

@@ -73,7 +73,7 @@ export const lists: Figure = {
 };
 
 async function startBoth() {
-  const filled = await filledFolder();
+  const filled = await filledFolder({ archive: true });
   const { dataDir } = filled;
   return { ...filled, daemon: await startBuilt({ dataDir }), bare: await startBare({ dataDir }) };
 }

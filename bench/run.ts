@@ -15,11 +15,13 @@ import { page } from './page.ts';
 import { pageLoads } from './page-loads.ts';
 import { previews } from './previews.ts';
 import { projects } from './projects.ts';
+import { quiet } from './quiet.ts';
 import { lists, state } from './reads.ts';
 import { search } from './search.ts';
 import { spreadsheet } from './spreadsheet.ts';
 import { start } from './start.ts';
 import { table } from './table.ts';
+import { tasks } from './tasks.ts';
 import { wakeWord } from './wake-word.ts';
 
 const FIGURES: Figure[] = [
@@ -31,6 +33,8 @@ const FIGURES: Figure[] = [
   lists,
   fanOut,
   pageLoads,
+  tasks,
+  quiet,
   memory,
   page,
   office,

@@ -6,19 +6,12 @@ import { join } from 'node:path';
 import { setImmediate as turnOfLoop } from 'node:timers/promises';
 import { OWNER_ID } from '@norv/shared/people';
 import { openDb } from '../server/src/db/open.ts';
-import { statement, valueStatement } from '../server/src/db/statements.ts';
+import { valueStatement } from '../server/src/db/statements.ts';
 import { Store } from '../server/src/db/store/index.ts';
 import { Engine } from '../server/src/engine/index.ts';
 import { MockAdapter } from '../server/src/runtime/mock.ts';
 import { ftsQuery, trigramQuery } from '../server/src/services/memory/text.ts';
-import { HashEmbedder } from '../server/src/services/memory/vectors/embedders/hash.ts';
-import {
-  binBlob,
-  int8Blob,
-  normalizeVector,
-  quantize,
-} from '../server/src/services/memory/vectors/quantize.ts';
-import { CHUNKS, fillArchive, Language } from './archive.ts';
+import { CHUNKS, fillArchiveWithVectors, Language } from './archive.ts';
 import { CACHE } from './daemons.ts';
 import { type Figure, inTurns } from './figure.ts';
 
@@ -114,25 +107,8 @@ function filledArchive(): string {
   }
   const unfinished = join(CACHE, `unfinished-archive-${process.pid}`);
   const store = new Store(openDb(join(unfinished, 'norv.db')));
-  const { db } = store;
-  const { id, provider, name, dim } = new HashEmbedder();
-  statement(
-    db,
-    `INSERT INTO embedding_models (id, provider, name, dim, status, created)
-     VALUES (?, ?, ?, ?, 'active', ?)`,
-  ).run(id, provider, name, dim, new Date().toISOString());
-  const insert = statement(
-    db,
-    'INSERT INTO chunk_vectors (chunk_id, model_id, int8, scale, bin) VALUES (?, ?, ?, ?, ?)',
-  );
-  const language = new Language();
-  fillArchive(db, store.bootstrap().workspace.id, language, (chunkId) => {
-    // How long a comparison takes doesn't depend on the numbers.
-    const vector = normalizeVector(Array.from({ length: dim }, () => language.random() - 0.5));
-    const { int8, scale, bin } = quantize(vector);
-    insert.run(chunkId, id, int8Blob(int8), scale, binBlob(bin));
-  });
-  db.close();
+  fillArchiveWithVectors(store);
+  store.db.close();
   renameSync(unfinished, folder);
   return folder;
 }

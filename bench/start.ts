@@ -11,7 +11,7 @@ type Times = Record<'values' | 'floor', number[]>;
 export const start: Figure = {
   name: 'start',
   async measure() {
-    const { dataDir } = await filledFolder();
+    const { dataDir } = await filledFolder({ archive: true });
     const timed = async (begin: typeof startBuilt, dataDir: string) =>
       stopped(await begin({ dataDir, pollMs: 1 }));
     // The first time warms the disk's cache, and git finds that the copy is what it knows.

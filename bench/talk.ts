@@ -10,7 +10,8 @@ import { asker } from './ask.ts';
 import { deviceOf, startBare, startBuilt } from './daemons.ts';
 import { filledFolder } from './filled.ts';
 
-const PROBE = ['--import', new URL('usage.mjs', import.meta.url).href];
+/** Node's arguments for a server that `usageOf` asks. */
+export const PROBE = ['--import', new URL('usage.mjs', import.meta.url).href];
 const SILENCE_LIMIT_MS = 120_000;
 
 /** A server on a filled folder, and its ten people. */
@@ -129,7 +130,9 @@ export function awaited<T>(): { value: Promise<T>; arrive(value: T): void } {
 }
 
 /** The resident memory of a stage's server now, and the processor time of all its threads since its start. */
-export async function usageOf({ server }: Stage): Promise<{ mb: number; cpuMs: number; upMs: number }> {
+export async function usageOf({
+  server,
+}: Pick<Stage, 'server'>): Promise<{ mb: number; cpuMs: number; upMs: number }> {
   const from = server.log().length;
   server.process.kill('SIGUSR2');
   for (;;) {

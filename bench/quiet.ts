@@ -1,0 +1,49 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { asker } from './ask.ts';
+import { scratchFolder, startBuilt } from './daemons.ts';
+import type { Figure } from './figure.ts';
+import { filledFolder } from './filled.ts';
+import { PROBE, usageOf } from './talk.ts';
+
+/** Start-up has done its chores by then. */
+const REST_MS = 15_000;
+const MINUTE_MS = 60_000;
+const ASK_EVERY_MS = 2;
+
+/** A daemon that nobody uses: its heartbeat, polls and sweeps, and the memory that it takes. */
+export const quiet: Figure = {
+  name: 'quiet minute',
+  async measure() {
+    const { dataDir } = await filledFolder({ archive: true });
+    const env = { NORV_HEARTBEAT: 'on' };
+    const server = await startBuilt({ dataDir, env, args: PROBE });
+    const small = await startBuilt({ dataDir: scratchFolder(), env, args: PROBE });
+    await wait(REST_MS);
+    const before = await usageOf({ server });
+    await wait(MINUTE_MS);
+    const after = await usageOf({ server });
+    const smallMb = (await usageOf({ server: small })).mb;
+    await small.kill();
+
+    // In a minute of its own, because the questions take processor time too.
+    const ask = asker(`${server.url}/api/health`);
+    const waits: number[] = [];
+    const until = performance.now() + MINUTE_MS;
+    while (performance.now() < until) {
+      waits.push(await ask());
+      await wait(ASK_EVERY_MS);
+    }
+    const cores = (after.cpuMs - before.cpuMs) / (after.upMs - before.upMs);
+    return [
+      { name: 'quiet minute, full folder: processor', unit: '%', values: [cores * 100], under: { max: 1 } },
+      {
+        name: 'quiet minute, full folder: event loop blocked',
+        unit: 'ms',
+        values: waits,
+        under: { max: 25 },
+      },
+      { name: 'memory at rest, empty folder', unit: 'MB', values: [smallMb], under: { max: 130 } },
+      { name: 'memory at rest, full folder', unit: 'MB', values: [after.mb], under: { max: 250 } },
+    ];
+  },
+};

@@ -1,0 +1,109 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { ServerEvent } from '@norv/shared/events';
+import { isCeo } from '@norv/shared/people';
+import type { AppState } from '@norv/shared/records/state';
+import { WITH_COMMAND_LINE } from '../test/daemon/start.ts';
+import type { Figure } from './figure.ts';
+import { awaited, daemonStage, openChats, type Stage } from './talk.ts';
+
+const TIMES = 100;
+const AGENTS_WITH_TASKS = 5;
+const AT_ONCE = 50;
+const CALLS_PER_SECOND = 10;
+const LOAD_SECONDS = 40;
+/** So many chats keep their process between two messages. */
+const WARM_CHATS = 3;
+const ASKED_UNDER_LOAD = 500;
+const PAUSE_MS = 20;
+
+/** How soon a task begins to work, and what many tasks at once do to somebody who chats. */
+export const tasks: Figure = {
+  name: 'tasks',
+  async measure() {
+    const firstSteps = await firstStepTimes(await daemonStage());
+    const words = await wordsBesideTasks(await daemonStage(WITH_COMMAND_LINE));
+    return [
+      { name: 'task: creation to its first step', unit: 'ms', values: firstSteps, under: { median: 25 } },
+      {
+        name: `message to its first word, beside ${AT_ONCE} tasks at work`,
+        unit: 'ms',
+        values: words,
+        under: { p99: 20 },
+      },
+    ];
+  },
+};
+
+/** Both moments are those at which the person's page hears of them. */
+async function firstStepTimes({ server, people }: Stage): Promise<number[]> {
+  const person = people[0]!;
+  const chats = person.chats.slice(0, AGENTS_WITH_TASKS);
+  // In a chat with Claude the agent works at once, and makes no task of it.
+  const { body: state } = await server.api<AppState>('GET', '/api/state');
+  for (const { agentId } of state.chats.filter(({ id }) => chats.includes(id))) {
+    const { status } = await server.api('PATCH', `/api/agents/${agentId}`, { harness: 'codex' });
+    if (status !== 200) throw new Error(`The agent kept its harness: ${status}`);
+  }
+  const created = new Map<string, number>();
+  let firstStep = awaited<number>();
+  await person.listen((event) => {
+    if (event.type !== 'task.updated') return;
+    const { id, step } = event.task;
+    const begun = created.get(id);
+    if (begun === undefined) created.set(id, performance.now());
+    if (!begun || step === null) return;
+    firstStep.arrive(performance.now() - begun);
+    // Later steps of the same task don't count.
+    created.set(id, 0);
+  });
+  const times: number[] = [];
+  for (let i = 0; i < TIMES; i++) {
+    firstStep = awaited();
+    await person.post(chats[i % chats.length]!, `Recherchiere Angebot Nummer ${i}`);
+    times.push(await firstStep.value);
+    await wait(PAUSE_MS);
+  }
+  await server.kill();
+  return times;
+}
+
+async function wordsBesideTasks(stage: Stage): Promise<number[]> {
+  const chats = await openChats(stage);
+  const steps = Array.from({ length: CALLS_PER_SECOND * LOAD_SECONDS }, (_, i) => [
+    `#tool mcp__norv__report_step ${JSON.stringify({ text: `Beleg ${i}` })}`,
+    `#wait ${1000 / CALLS_PER_SECOND}`,
+  ]);
+  const brief = ['Los', ...steps.flat()].join('\n');
+  const working = new Set<string>();
+  const allWork = awaited<void>();
+  for (const { listen } of stage.people) {
+    await listen((event: ServerEvent) => {
+      if (event.type === 'task.updated' && event.task.step !== null) working.add(event.task.id);
+      if (working.size === AT_ONCE) allWork.arrive();
+    });
+  }
+  const { body: state } = await stage.server.api<AppState>('GET', '/api/state');
+  const shared = state.agents.filter(({ id, visibility }) => visibility !== 'private' && !isCeo(id));
+  // Each agent may have only a few colleagues at work, so the requests come from all of them.
+  const every = Math.floor(chats.length / AT_ONCE);
+  for (let i = 0; i < AT_ONCE; i++) {
+    const at = (i + 1) * every - 1;
+    const agent = shared[(Math.floor(at / stage.people.length) + 1) % shared.length]!.name;
+    // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+    const order = { agent, title: `Belege ${i}`, brief, then: 'Ich sage Bescheid.' };
+    await (await chats[at]!(`#tool mcp__norv__ask_colleague ${JSON.stringify(order)}\n#say Mache ich.`))
+      .ended;
+  }
+  await allWork.value;
+
+  const times: number[] = [];
+  for (let i = 0; i < ASKED_UNDER_LOAD + WARM_CHATS; i++) {
+    const { firstWordMs, ended } = await chats[i % WARM_CHATS]!('Und wie ist es jetzt?');
+    // The first message of each chat starts its process.
+    if (i >= WARM_CHATS) times.push(firstWordMs);
+    await ended;
+    await wait(PAUSE_MS);
+  }
+  await stage.server.kill();
+  return times;
+}

@@ -28,6 +28,9 @@ export const QUESTIONS: readonly (readonly [question: string, page: string])[] =
   ['Woran erinnert sich ein Agent?', 'concepts/learning'],
   ['Wer kann ein Artefakt sehen?', 'concepts/artifacts'],
   ['Wie lege ich ein Projekt an?', 'concepts/projects'],
+  ['Mein Handy ist weg', 'guides/lost-device'],
+  ['Norvd startet nicht mehr', 'index'],
+  ['Wie deinstalliere ich Norvd?', 'getting-started/server'],
   ['D101', 'help/d101'],
   ['Docker ist nicht erreichbar', 'help/d101'],
 ];

@@ -31,6 +31,7 @@ export const QUESTIONS: readonly (readonly [question: string, page: string])[] =
   ['Mein Handy ist weg', 'guides/lost-device'],
   ['Norvd startet nicht mehr', 'index'],
   ['Wie deinstalliere ich Norvd?', 'getting-started/server'],
+  ['Wie verbinde ich Gmail?', 'guides/apps'],
   ['D101', 'help/d101'],
   ['Docker ist nicht erreichbar', 'help/d101'],
 ];

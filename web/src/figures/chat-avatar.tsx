@@ -14,7 +14,7 @@ export function ChatAvatar({ chat }: { chat: Chat }) {
   const agents = useGroupAgents(chat);
   const people = otherGroupPeople(chat);
   if (agents.length === 0 && (isDirectMessage(chat) || people.length < 2)) {
-    return <InitialsAvatar name={people[0]?.name} className="rounded-full" />;
+    return <InitialsAvatar name={personLabel(people[0])} className="rounded-full" />;
   }
   const [first, second] =
     agents.length > 0

@@ -36,6 +36,20 @@ describe('a conversation with the CEO', () => {
     );
   });
 
+  it('begins with its first message, however long it was kept ready', () => {
+    const { engine, store } = withCeo();
+    const { id } = engine.newCeoChat(OWNER_ID);
+    const setCreated = (time: string) =>
+      statement(store.db, 'UPDATE chats SET created = ? WHERE id = ?').run(time, id);
+    setCreated('2026-01-01T03:28:00.000Z');
+    const message = engine.sendMessage(id, 'Hallo', [], {});
+    const begun = store.chat(id)?.created ?? '';
+    expect(Date.parse(message.created) - Date.parse(begun)).toBeLessThan(60_000);
+    setCreated('2026-01-02T00:00:00.000Z');
+    engine.sendMessage(id, 'Noch etwas', [], {});
+    expect(store.chat(id)?.created).toBe('2026-01-02T00:00:00.000Z');
+  });
+
   it('gets a name on one line, which no model replaces', () => {
     const { engine, store } = withCeo();
     const { id } = engine.newCeoChat(OWNER_ID);

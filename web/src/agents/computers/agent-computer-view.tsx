@@ -147,10 +147,12 @@ function ComputerOff({ name, text, isStarting, available, busy, onStart }: Compu
           Jetzt starten
         </Button>
       )}
-      <p className="max-w-md text-ui text-balance text-text-3">
-        Tipp: Starte ihn und übernimm, um dich einmal auf Seiten einzuloggen — die Anmeldung bleibt in {name}s
-        Browser.
-      </p>
+      {available && (
+        <p className="max-w-md text-ui text-balance text-text-3">
+          Tipp: Starte ihn und übernimm, um dich einmal auf Seiten einzuloggen — die Anmeldung bleibt in{' '}
+          {name}s Browser.
+        </p>
+      )}
     </div>
   );
 }

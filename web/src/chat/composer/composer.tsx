@@ -69,7 +69,7 @@ export function Composer({ onSent, ...props }: ComposerProps) {
 function ChatComposer(props: ComposerProps & { onSent: (message: Message) => void }) {
   const { chat, agent, running, drafts, addFiles, threadId, hero = false, onSent } = props;
   const myId = useMyUserId();
-  const empty = useAppStore(({ messages }) => !messages[chat.id]?.length);
+  const empty = useAppStore(({ messages }) => !(messages[chat.id]?.length ?? chat.lastMessage));
   const speechReady = useAppStore(({ app }) => app?.speech?.ready === true);
   const [text, setText] = useComposerDraft(chat.id, threadId);
   const place = { chatId: chat.id, threadId };

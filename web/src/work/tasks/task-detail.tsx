@@ -40,7 +40,7 @@ export function TaskDetail({ taskId }: { taskId: string }) {
       />
       <EmptyState
         icon={<ListChecksIcon aria-hidden />}
-        title={wording('Auftrag nicht gefunden', 'Hintergrundarbeit nicht gefunden')}
+        title={wording('Auftrag nicht verfügbar', 'Hintergrundarbeit nicht verfügbar')}
         text={opened.error}
         action={<Button onClick={opened.reload}>Noch einmal</Button>}
       />

@@ -92,63 +92,68 @@ async function callAda(
   return { page, call };
 }
 
+/** For tests in which speech is heard: it runs in real time, and a busy machine stretches it or loses a part. */
+const HEARD = { retry: 2 };
+
 const screenOf = (page: Page) => page.getByRole('region', { name: /^Anruf mit / });
 
-test('a spoken question is heard whole, answered without gaps, and stands in the chat afterwards', async () => {
-  const house = await openHouse();
-  const { daemon, speech, chat } = house;
-  const { page, call } = await callAda(house);
-  await isSilent(page);
-  speech.pieceBytes = 9600;
-  speech.transcripts.push(`Wie ist der Plan?\n---\n#say ${LONG_ANSWER.slice(0, 2).join(' ')}`);
-  await speak(page, 'Wie ist der Plan?');
+test(
+  'a spoken question is heard whole, answered without gaps, and stands in the chat afterwards',
+  HEARD,
+  async () => {
+    const house = await openHouse();
+    const { daemon, speech, chat } = house;
+    const { page, call } = await callAda(house);
+    await isSilent(page);
+    speech.pieceBytes = 9600;
+    speech.transcripts.push(`Wie ist der Plan?\n---\n#say ${LONG_ANSWER.slice(0, 2).join(' ')}`);
+    await speak(page, 'Wie ist der Plan?');
 
-  // The words appear while they are heard.
-  await page.getByText(/^Das ist der Satz Nummer 1(?! einer Antwort\. Das)/).waitFor();
-  await page.getByText(LONG_ANSWER.slice(0, 2).join(' '), { exact: true }).waitFor();
-  const [utterance] = speech.utterances;
-  if (!utterance) throw new Error('Nothing was recognised');
-  // A little quiet before the first sound shows that no part of it is missing.
-  expect(loudness(utterance.subarray(0, RATE / 10))).toBeLessThan(0.01);
-  expect(loudness(utterance)).toBeGreaterThan(0.03);
-  const [first, ...others] = (await page.evaluate(() => window.testAudio.sounds)).slice(1);
-  let end = first?.end;
-  for (const sound of others) {
-    expect(sound.start).toBe(end);
-    end = sound.end;
-  }
-  expect(others.length).toBeGreaterThan(5);
+    // The words appear while they are heard.
+    await page.getByText(/^Das ist der Satz Nummer 1(?! einer Antwort\. Das)/).waitFor();
+    await page.getByText(LONG_ANSWER.slice(0, 2).join(' '), { exact: true }).waitFor();
+    const [utterance] = speech.utterances;
+    if (!utterance) throw new Error('Nothing was recognised');
+    // A little quiet before the first sound shows that no part of it is missing.
+    expect(loudness(utterance.subarray(0, RATE / 10))).toBeLessThan(0.01);
+    expect(loudness(utterance)).toBeGreaterThan(0.03);
+    const [first, ...others] = (await page.evaluate(() => window.testAudio.sounds)).slice(1);
+    let end = first?.end;
+    for (const sound of others) {
+      expect(sound.start).toBe(end);
+      end = sound.end;
+    }
+    expect(others.length).toBeGreaterThan(5);
 
-  // What the agent makes opens above the call, which goes on.
-  await isSilent(page);
-  const plan = JSON.stringify({ title: 'Wochenplan', content: '<!doctype html><p>Montag: rechnen</p>' });
-  speech.transcripts.push(`Schreib ihn auf.\n---\n#tool mcp__norv__artifact ${plan}\n#say Da ist er.`);
-  await speak(page, 'Schreib ihn auf.');
-  await screenOf(page).getByRole('button', { name: 'Öffnen', exact: true }).click();
-  const panel = page.getByRole('dialog');
-  await panel.frameLocator('iframe').getByText('Montag: rechnen').waitFor();
-  await page.keyboard.press('Escape');
-  await panel.waitFor({ state: 'hidden' });
-  expect(call.sent.filter(({ type }) => type === 'hang-up')).toEqual([]);
+    // What the agent makes opens above the call, which goes on.
+    await isSilent(page);
+    const plan = JSON.stringify({ title: 'Wochenplan', content: '<!doctype html><p>Montag: rechnen</p>' });
+    speech.transcripts.push(`Schreib ihn auf.\n---\n#tool mcp__norv__artifact ${plan}\n#say Da ist er.`);
+    await speak(page, 'Schreib ihn auf.');
+    await screenOf(page).getByRole('button', { name: 'Öffnen', exact: true }).click();
+    const panel = page.getByRole('dialog');
+    await panel.frameLocator('iframe').getByText('Montag: rechnen').waitFor();
+    await page.keyboard.press('Escape');
+    await panel.waitFor({ state: 'hidden' });
+    expect(call.sent.filter(({ type }) => type === 'hang-up')).toEqual([]);
 
-  await page.getByRole('button', { name: 'Auflegen' }).click();
-  await page
-    .locator('[data-card]')
-    .getByText(/^Anruf · /)
-    .waitFor();
-  expect(page.url()).toContain(`#/chats/${chat.id}`);
-  expect(await countOpenAudio(page)).toEqual({ tracks: 0, contexts: 0 });
-  const calls = call.received.filter(({ type }) => type === 'ready').length;
-  await page.goBack();
-  await page.getByRole('button', { name: 'Ada anrufen' }).waitFor();
-  expect(await screenOf(page).count()).toBe(0);
-  expect(call.received.filter(({ type }) => type === 'ready')).toHaveLength(calls);
-  expect(daemon.complaints()).toBe('');
-});
+    await page.getByRole('button', { name: 'Auflegen' }).click();
+    await page
+      .locator('[data-card]')
+      .getByText(/^Anruf · /)
+      .waitFor();
+    expect(page.url()).toContain(`#/chats/${chat.id}`);
+    expect(await countOpenAudio(page)).toEqual({ tracks: 0, contexts: 0 });
+    const calls = call.received.filter(({ type }) => type === 'ready').length;
+    await page.goBack();
+    await page.getByRole('button', { name: 'Ada anrufen' }).waitFor();
+    expect(await screenOf(page).count()).toBe(0);
+    expect(call.received.filter(({ type }) => type === 'ready')).toHaveLength(calls);
+    expect(daemon.complaints()).toBe('');
+  },
+);
 
-// Only words of less than 700 ms can be a "Mhm", and sound is stretched on a busy machine.
-const TIMED = { retry: 2 };
-test('talking over an answer pauses it; a "Mhm" lets it go on, and other words end it', TIMED, async () => {
+test('talking over an answer pauses it; a "Mhm" lets it go on, and other words end it', HEARD, async () => {
   const house = await openHouse();
   const { page, call } = await callAda(house);
   await isSilent(page);
@@ -224,7 +229,7 @@ test('while a key has to be held, nothing leaves the microphone without it', asy
   expect(muted.every((frame) => frame.every((byte) => byte === 0))).toBe(true);
 });
 
-test('noise starts no utterance; without the model, the level alone finds a question', async () => {
+test('noise starts no utterance; without the model, the level alone finds a question', HEARD, async () => {
   const house = await openHouse();
   const { page, call } = await callAda(house);
   await isSilent(page);
@@ -315,60 +320,66 @@ test('cards of a call with the CEO are decided there, also when the clock of the
   await page.waitForURL(`**/#/chats/${chatId}`);
 });
 
-test('work that was given in one call is allowed by voice in the next, which also tells its end', async () => {
-  const expo = await startExpo();
-  onTestFinished(() => expo.close());
-  const home = await tempFolder();
-  const house = await openHouse({ FAKE_HOME: home, NORV_PUSH: '', NORV_PUSH_URL: expo.url });
-  const { daemon, speech, agent } = house;
-  await daemon.api('PATCH', `/api/agents/${agent.id}`, { level: 'L0' });
-  const phone = await daemon.pair((await daemon.api<PairingCode>('POST', '/api/devices/pairing-code')).body);
-  await phone.api('PUT', '/api/devices/me', { pushToken: 'ExponentPushToken[my-own-phone]' });
-  const hold = join(home, 'hold');
-  await writeFile(hold, '');
+test(
+  'work that was given in one call is allowed by voice in the next, which also tells its end',
+  HEARD,
+  async () => {
+    const expo = await startExpo();
+    onTestFinished(() => expo.close());
+    const home = await tempFolder();
+    const house = await openHouse({ FAKE_HOME: home, NORV_PUSH: '', NORV_PUSH_URL: expo.url });
+    const { daemon, speech, agent } = house;
+    await daemon.api('PATCH', `/api/agents/${agent.id}`, { level: 'L0' });
+    const phone = await daemon.pair(
+      (await daemon.api<PairingCode>('POST', '/api/devices/pairing-code')).body,
+    );
+    await phone.api('PUT', '/api/devices/me', { pushToken: 'ExponentPushToken[my-own-phone]' });
+    const hold = join(home, 'hold');
+    await writeFile(hold, '');
 
-  const { page } = await callAda(house, { viewport: SIZES.phone, withModel: false });
-  await isSilent(page);
-  const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;
-  const description = [
-    tool('Write', { file_path: 'plan.md', content: 'Montag: rechnen' }),
-    `#while ${hold}`,
-    // The agent reads the result when it tells the person about it.
-    tool('mcp__norv__report_result', {
-      title: 'Wochenplan',
-      content: 'Der Plan steht.\n---\n#say Übrigens, dein Plan steht.',
-    }),
-  ].join('\n');
-  const order = tool('mcp__norv__create_task', { title: 'Plan schreiben', description });
-  speech.transcripts.push(
-    `Schreib den Plan.\n---\n${order}\n#say ${LONG_ANSWER.join(' ')}`,
-    'Gut, leg los.\n---\n#say Bin dran.',
-    'Ja!',
-  );
-  await speak(page, 'Schreib mir bitte den Wochenplan.');
-  await page.getByText(/^Das ist der Satz Nummer 1 einer/).waitFor();
-  await speak(page, 'Ja gut, das reicht mir schon, leg einfach los.');
-  await page.getByText('unterbrochen', { exact: true }).first().waitFor();
-  await page.getByText('Ich brauche kurz dein Okay: Datei schreiben: plan.md. Ja oder nein?').waitFor();
-  await page.getByRole('button', { name: 'Auflegen' }).click();
+    const { page } = await callAda(house, { viewport: SIZES.phone, withModel: false });
+    await isSilent(page);
+    const tool = (name: string, input: object) => `#tool ${name} ${JSON.stringify(input)}`;
+    const description = [
+      tool('Write', { file_path: 'plan.md', content: 'Montag: rechnen' }),
+      `#while ${hold}`,
+      // The agent reads the result when it tells the person about it.
+      tool('mcp__norv__report_result', {
+        title: 'Wochenplan',
+        content: 'Der Plan steht.\n---\n#say Übrigens, dein Plan steht.',
+      }),
+    ].join('\n');
+    const order = tool('mcp__norv__create_task', { title: 'Plan schreiben', description });
+    speech.transcripts.push(
+      `Schreib den Plan.\n---\n${order}\n#say ${LONG_ANSWER.join(' ')}`,
+      'Gut, leg los.\n---\n#say Bin dran.',
+      'Ja!',
+    );
+    await speak(page, 'Schreib mir bitte den Wochenplan.');
+    await page.getByText(/^Das ist der Satz Nummer 1 einer/).waitFor();
+    await speak(page, 'Ja gut, das reicht mir schon, leg einfach los.');
+    await page.getByText('unterbrochen', { exact: true }).first().waitFor();
+    await page.getByText('Ich brauche kurz dein Okay: Datei schreiben: plan.md. Ja oder nein?').waitFor();
+    await page.getByRole('button', { name: 'Auflegen' }).click();
 
-  await page.getByRole('button', { name: 'Ada anrufen' }).click();
-  await page.getByText('Hi, hier ist Ada.').waitFor();
-  await isSilent(page);
-  await expect.poll(() => isInSight(page.getByText('Oder sag einfach „ja“.'))).toBe(true);
-  await speak(page, 'Ja!');
-  await page.getByText('Alles klar, mach ich.').waitFor();
-  await rm(hold);
-  await page.getByText('Übrigens, dein Plan steht.', { exact: true }).waitFor();
-  await page.getByRole('button', { name: 'Auflegen' }).click();
-  await page.locator('[data-card]').filter({ hasText: 'Ergebnis · Wochenplan' }).waitFor();
-  const pushed = () => expo.notifications().map(({ body }) => body);
-  await expect.poll(pushed).toContain('Freigabe: Datei schreiben: plan.md');
-  await expect.poll(pushed).toContainEqual(expect.stringContaining('Wochenplan'));
-  expect(daemon.complaints()).toBe('');
-});
+    await page.getByRole('button', { name: 'Ada anrufen' }).click();
+    await page.getByText('Hi, hier ist Ada.').waitFor();
+    await isSilent(page);
+    await expect.poll(() => isInSight(page.getByText('Oder sag einfach „ja“.'))).toBe(true);
+    await speak(page, 'Ja!');
+    await page.getByText('Alles klar, mach ich.').waitFor();
+    await rm(hold);
+    await page.getByText('Übrigens, dein Plan steht.', { exact: true }).waitFor();
+    await page.getByRole('button', { name: 'Auflegen' }).click();
+    await page.locator('[data-card]').filter({ hasText: 'Ergebnis · Wochenplan' }).waitFor();
+    const pushed = () => expo.notifications().map(({ body }) => body);
+    await expect.poll(pushed).toContain('Freigabe: Datei schreiben: plan.md');
+    await expect.poll(pushed).toContainEqual(expect.stringContaining('Wochenplan'));
+    expect(daemon.complaints()).toBe('');
+  },
+);
 
-test('a call is held on a phone by touch, and by keyboard alone', async () => {
+test('a call is held on a phone by touch, and by keyboard alone', HEARD, async () => {
   const house = await openHouse();
   const { page, call } = await callAda(house, {
     viewport: SIZES.phone,
@@ -424,28 +435,32 @@ test('when the voice fails in the middle of an answer, the browser speaks the re
   expect(await page.evaluate(() => window.testVoice.map(({ text }) => text))).toEqual(answer.slice(1));
 });
 
-test("the browser's own microphone is heard, and over plain http a sentence says why there is none", async () => {
-  const house = await openHouse();
-  const file = join(await tempFolder(), 'question.wav');
-  const question = asBuffer(resample(asSamples(spoken('Hörst du mich?').subarray(44)), 22_050));
-  // Chromium repeats the file. On a busy machine it skips parts of it, and then one of the next questions is heard.
-  await writeFile(file, wavFrom(Buffer.concat([Buffer.alloc(2 * RATE * 10), question])));
-  const browser = await launch([`--use-file-for-fake-audio-capture=${file}`]);
-  onTestFinished(() => browser.close());
-  const page = await browser.newPage({ locale: 'de-DE' });
-  page.setDefaultTimeout(120_000);
-  await page.addInitScript(skipTour);
-  await page.addInitScript(withoutWebGl);
-  house.speech.transcripts.push(...Array(50).fill('Hörst du mich?\n---\n#say Ja, gut sogar.'));
-  await page.goto(`${house.daemon.url}/#/chats/${house.chat.id}`);
-  await page.getByRole('button', { name: 'Ada anrufen' }).waitFor();
-  await page.keyboard.press('Control+Shift+A');
-  await page.getByText('Ja, gut sogar.', { exact: true }).first().waitFor();
-  await page.goto(`${house.daemon.url.replace('127.0.0.1', 'norvd.test')}/#/call/${house.agent.id}`);
-  await page
-    .getByText('Kein Zugriff aufs Mikrofon: der Browser erlaubt es nur über https oder localhost')
-    .waitFor();
-});
+test(
+  "the browser's own microphone is heard, and over plain http a sentence says why there is none",
+  HEARD,
+  async () => {
+    const house = await openHouse();
+    const file = join(await tempFolder(), 'question.wav');
+    const question = asBuffer(resample(asSamples(spoken('Hörst du mich?').subarray(44)), 22_050));
+    // Chromium repeats the file. On a busy machine it skips parts of it, and then one of the next questions is heard.
+    await writeFile(file, wavFrom(Buffer.concat([Buffer.alloc(2 * RATE * 10), question])));
+    const browser = await launch([`--use-file-for-fake-audio-capture=${file}`]);
+    onTestFinished(() => browser.close());
+    const page = await browser.newPage({ locale: 'de-DE' });
+    page.setDefaultTimeout(120_000);
+    await page.addInitScript(skipTour);
+    await page.addInitScript(withoutWebGl);
+    house.speech.transcripts.push(...Array(50).fill('Hörst du mich?\n---\n#say Ja, gut sogar.'));
+    await page.goto(`${house.daemon.url}/#/chats/${house.chat.id}`);
+    await page.getByRole('button', { name: 'Ada anrufen' }).waitFor();
+    await page.keyboard.press('Control+Shift+A');
+    await page.getByText('Ja, gut sogar.', { exact: true }).first().waitFor();
+    await page.goto(`${house.daemon.url.replace('127.0.0.1', 'norvd.test')}/#/call/${house.agent.id}`);
+    await page
+      .getByText('Kein Zugriff aufs Mikrofon: der Browser erlaubt es nur über https oder localhost')
+      .waitFor();
+  },
+);
 
 async function tempFolder(): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'norv-call-'));

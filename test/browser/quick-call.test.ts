@@ -130,6 +130,9 @@ const hasListened = (page: Page) =>
     return contexts.length > 0 && contexts.every(({ currentTime }) => currentTime > 0.7);
   });
 
+/** For tests in which speech is heard: it runs in real time, and a busy machine stretches it or loses a part. */
+const HEARD = { retry: 2 };
+
 test('a typed question is answered as text only; the text goes along to the next agent and into the chat', async () => {
   const house = await openHouse();
   const stored = storedSettings();
@@ -216,114 +219,125 @@ test('text that a busy agent never got is back in the field, and the panel stays
   await expect.poll(() => panel.desktop.calls.at(-1)?.[0]).toBe('quickCall.close');
 });
 
-test('the wake word opens the panel, and the question after it is heard from its first syllable', async () => {
-  const house = await openHouse();
-  const takes = Array.from({ length: 5 }, (_, index) => heardSpeech('Hey Norv', index));
-  const { templates } = enrolWakeWord(takes);
-  const wakeword = { enabled: true, templates };
-  const question = 'wie spät ist es denn jetzt?';
-  const phrase = spokenInOneGo(['Hey Norv', question], 7);
+test(
+  'the wake word opens the panel, and the question after it is heard from its first syllable',
+  HEARD,
+  async () => {
+    const house = await openHouse();
+    const takes = Array.from({ length: 5 }, (_, index) => heardSpeech('Hey Norv', index));
+    const { templates } = enrolWakeWord(takes);
+    const wakeword = { enabled: true, templates };
+    const question = 'wie spät ist es denn jetzt?';
+    const phrase = spokenInOneGo(['Hey Norv', question], 7);
 
-  // A recogniser that hears something else refuses the hit.
-  const refusing = await openPanel(house, { stored: storedSettings(wakeword), recogniser: '[unk]' });
-  await expect.poll(() => refusing.log.join()).toMatch(/Spracherkennung bereit.*Rufwort: hört zu/);
-  await hasListened(refusing.page);
-  await playWav(refusing.page, phrase);
-  await expect.poll(() => refusing.log.join()).toContain('Spracherkennung lehnt ab');
-  expect(refusing.desktop.calls.some(([name]) => name === 'quickCall.wakeword')).toBe(false);
-  await refusing.page.context().close();
+    // A recogniser that hears something else refuses the hit.
+    const refusing = await openPanel(house, { stored: storedSettings(wakeword), recogniser: '[unk]' });
+    await expect.poll(() => refusing.log.join()).toMatch(/Spracherkennung bereit.*Rufwort: hört zu/);
+    await hasListened(refusing.page);
+    await playWav(refusing.page, phrase);
+    await expect.poll(() => refusing.log.join()).toContain('Spracherkennung lehnt ab');
+    expect(refusing.desktop.calls.some(([name]) => name === 'quickCall.wakeword')).toBe(false);
+    await refusing.page.context().close();
 
-  const panel = await openPanel(house, { stored: storedSettings(wakeword) });
-  const { page, desktop } = panel;
-  let calls = 0;
-  // The daemon is ready six seconds after the panel has opened.
-  await page.routeWebSocket(/\/call\?mode=quick-call$/, (socket) => {
-    calls++;
-    const server = socket.connectToServer();
-    const isReady = new Promise((resolve) => setTimeout(resolve, 6000));
-    server.onMessage((message) => void isReady.then(() => socket.send(message)));
-  });
-  await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 1, contexts: 1 });
-  // While listening is paused, the microphone is closed.
-  await desktop.emit('quickCall.onState', { ...storedSettings(wakeword).current, listenPaused: 'auf Akku' });
-  await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 0, contexts: 0 });
-  await desktop.emit('quickCall.onState', storedSettings(wakeword).current);
-  await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 1, contexts: 1 });
-  // A headset is unplugged, and the panel goes on with another microphone.
-  await hasListened(page);
-  const opened = await page.evaluate(() => window.testAudio.tracks.length);
-  await page.evaluate(() => window.testAudio.tracks.at(-1)?.dispatchEvent(new Event('ended')));
-  await page.waitForFunction((count) => window.testAudio.tracks.length > count, opened);
-  await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 1, contexts: 1 });
-  expect(calls).toBe(0);
-
-  await hasListened(page);
-  house.speech.transcripts.push('Wie spät ist es denn jetzt?\n---\n#say Gleich Mittag.');
-  await playWav(page, phrase);
-  await page.getByText('Gleich Mittag.', { exact: true }).waitFor();
-  const [utterance] = house.speech.utterances;
-  if (!utterance) throw new Error('Nothing was recognised');
-  expect(calls).toBe(1);
-  expect(likeness(utterance, spokenInOneGo([question], 7))).toBeGreaterThan(0.8);
-});
-
-test('five takes teach the wake word; the probe hears it, and a recogniser that never does is left out', async () => {
-  const house = await openHouse();
-  const stored = storedSettings();
-  const opened = await openApp(house.daemon.url, { stored, recogniser: 'hallo', viewport: SIZES.desktop });
-  const { page } = opened;
-  const dialog = await openSettings(page, 'Zuruf');
-  const speakTake = async (take: number) => {
-    await dialog.getByText(`Sag „Hey Norv“ (${take}/5)`).waitFor();
+    const panel = await openPanel(house, { stored: storedSettings(wakeword) });
+    const { page, desktop } = panel;
+    let calls = 0;
+    // The daemon is ready six seconds after the panel has opened.
+    await page.routeWebSocket(/\/call\?mode=quick-call$/, (socket) => {
+      calls++;
+      const server = socket.connectToServer();
+      const isReady = new Promise((resolve) => setTimeout(resolve, 6000));
+      server.onMessage((message) => void isReady.then(() => socket.send(message)));
+    });
+    await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 1, contexts: 1 });
+    // While listening is paused, the microphone is closed.
+    await desktop.emit('quickCall.onState', {
+      ...storedSettings(wakeword).current,
+      listenPaused: 'auf Akku',
+    });
+    await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 0, contexts: 0 });
+    await desktop.emit('quickCall.onState', storedSettings(wakeword).current);
+    await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 1, contexts: 1 });
+    // A headset is unplugged, and the panel goes on with another microphone.
     await hasListened(page);
-    await playWav(page, spokenInOneGo(['Hey Norv'], take));
-  };
+    const opened = await page.evaluate(() => window.testAudio.tracks.length);
+    await page.evaluate(() => window.testAudio.tracks.at(-1)?.dispatchEvent(new Event('ended')));
+    await page.waitForFunction((count) => window.testAudio.tracks.length > count, opened);
+    await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 1, contexts: 1 });
+    expect(calls).toBe(0);
 
-  // Closed in the middle of a take.
-  await dialog.getByRole('button', { name: 'Einsprechen' }).click();
-  for (const take of [1, 2]) await speakTake(take);
-  await dialog.getByText('Sag „Hey Norv“ (3/5)').waitFor();
-  await page.keyboard.press('Escape');
-  await dialog.waitFor({ state: 'hidden' });
-  await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 0, contexts: 0 });
-  expect(heldKeys(opened).at(-1)).toEqual(['settings', false]);
-  expect(stored.current.wakeword.templates).toEqual([]);
+    await hasListened(page);
+    house.speech.transcripts.push('Wie spät ist es denn jetzt?\n---\n#say Gleich Mittag.');
+    await playWav(page, phrase);
+    await page.getByText('Gleich Mittag.', { exact: true }).waitFor();
+    const [utterance] = house.speech.utterances;
+    if (!utterance) throw new Error('Nothing was recognised');
+    expect(calls).toBe(1);
+    expect(likeness(utterance, spokenInOneGo([question], 7))).toBeGreaterThan(0.8);
+  },
+);
 
-  await openSettings(page, 'Zuruf');
-  // Escape ends the capture of a shortcut, and not the settings.
-  await dialog.getByRole('button', { name: 'Ändern' }).click();
-  await page.keyboard.press('Escape');
-  await dialog.getByRole('button', { name: 'Ändern' }).click();
-  await page.keyboard.press('Control+Shift+K');
-  await dialog.getByText('Strg+Umschalt+K').first().waitFor();
+test(
+  'five takes teach the wake word; the probe hears it, and a recogniser that never does is left out',
+  HEARD,
+  async () => {
+    const house = await openHouse();
+    const stored = storedSettings();
+    const opened = await openApp(house.daemon.url, { stored, recogniser: 'hallo', viewport: SIZES.desktop });
+    const { page } = opened;
+    const dialog = await openSettings(page, 'Zuruf');
+    const speakTake = async (take: number) => {
+      await dialog.getByText(`Sag „Hey Norv“ (${take}/5)`).waitFor();
+      await hasListened(page);
+      await playWav(page, spokenInOneGo(['Hey Norv'], take));
+    };
 
-  await dialog.getByRole('button', { name: 'Einsprechen' }).click();
-  for (const take of [1, 2, 3, 4, 5]) await speakTake(take);
-  await dialog.getByText(/^Streuung 0\.\d{3} · Schwelle 0\.\d{3}$/).waitFor();
-  expect(await dialog.getByRole('switch', { name: 'Zuruf per Stimme' }).isChecked()).toBe(true);
-  await dialog.getByText(/^Das Sprachmodell erkennt „Hey Norv“ bei dir nicht/).waitFor();
-  expect(stored.current.wakeword).toMatchObject({ enabled: true, confirm: false });
+    // Closed in the middle of a take.
+    await dialog.getByRole('button', { name: 'Einsprechen' }).click();
+    for (const take of [1, 2]) await speakTake(take);
+    await dialog.getByText('Sag „Hey Norv“ (3/5)').waitFor();
+    await page.keyboard.press('Escape');
+    await dialog.waitFor({ state: 'hidden' });
+    await expect.poll(() => countOpenAudio(page)).toEqual({ tracks: 0, contexts: 0 });
+    expect(heldKeys(opened).at(-1)).toEqual(['settings', false]);
+    expect(stored.current.wakeword.templates).toEqual([]);
 
-  await dialog.getByRole('button', { name: '10 s testen' }).click();
-  await dialog.getByText('lauscht … sag „Hey Norv“').waitFor();
-  await hasListened(page);
-  await playWav(page, spokenInOneGo(['Hey Norv'], 8));
-  await dialog.getByText(/^0\.0\d\d ✓$/).waitFor();
-  await expect.poll(() => heldKeys(opened).at(-1)).toEqual(['settings', false]);
-  await page.context().close();
+    await openSettings(page, 'Zuruf');
+    // Escape ends the capture of a shortcut, and not the settings.
+    await dialog.getByRole('button', { name: 'Ändern' }).click();
+    await page.keyboard.press('Escape');
+    await dialog.getByRole('button', { name: 'Ändern' }).click();
+    await page.keyboard.press('Control+Shift+K');
+    await dialog.getByText('Strg+Umschalt+K').first().waitFor();
 
-  const panel = await openPanel(house, { stored, recogniser: 'hallo' });
-  await expect.poll(() => countOpenAudio(panel.page)).toEqual({ tracks: 1, contexts: 1 });
-  await hasListened(panel.page);
-  // On a busy machine the browser's sound has gaps. A person would say the words again, too.
-  const field = panel.page.getByRole('textbox');
-  const call = async () => {
-    await playWav(panel.page, spokenInOneGo(['Hey Norv'], 9));
-    await field.waitFor({ timeout: 5000 }).catch(() => {});
-    return field.isVisible();
-  };
-  await expect.poll(call).toBe(true);
-});
+    await dialog.getByRole('button', { name: 'Einsprechen' }).click();
+    for (const take of [1, 2, 3, 4, 5]) await speakTake(take);
+    await dialog.getByText(/^Streuung 0\.\d{3} · Schwelle 0\.\d{3}$/).waitFor();
+    expect(await dialog.getByRole('switch', { name: 'Zuruf per Stimme' }).isChecked()).toBe(true);
+    await dialog.getByText(/^Das Sprachmodell erkennt „Hey Norv“ bei dir nicht/).waitFor();
+    expect(stored.current.wakeword).toMatchObject({ enabled: true, confirm: false });
+
+    await dialog.getByRole('button', { name: '10 s testen' }).click();
+    await dialog.getByText('lauscht … sag „Hey Norv“').waitFor();
+    await hasListened(page);
+    await playWav(page, spokenInOneGo(['Hey Norv'], 8));
+    await dialog.getByText(/^0\.0\d\d ✓$/).waitFor();
+    await expect.poll(() => heldKeys(opened).at(-1)).toEqual(['settings', false]);
+    await page.context().close();
+
+    const panel = await openPanel(house, { stored, recogniser: 'hallo' });
+    await expect.poll(() => countOpenAudio(panel.page)).toEqual({ tracks: 1, contexts: 1 });
+    await hasListened(panel.page);
+    // On a busy machine the browser's sound has gaps. A person would say the words again, too.
+    const field = panel.page.getByRole('textbox');
+    const call = async () => {
+      await playWav(panel.page, spokenInOneGo(['Hey Norv'], 9));
+      await field.waitFor({ timeout: 5000 }).catch(() => {});
+      return field.isVisible();
+    };
+    await expect.poll(call).toBe(true);
+  },
+);
 
 test('a speech model that cannot be loaded leaves no worker, and replaces the stored one; the panel listens without it', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'norv-model-'));

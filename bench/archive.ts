@@ -95,7 +95,7 @@ export function fillArchiveWithVectors(store: Store): void {
   statement(
     db,
     `INSERT INTO embedding_models (id, provider, name, dim, status, created)
-     VALUES (?, ?, ?, ?, 'active', ?)`,
+     VALUES (?, ?, ?, ?, 'active', ?) ON CONFLICT (id) DO UPDATE SET status = 'active'`,
   ).run(id, provider, name, dim, new Date().toISOString());
   const insert = statement(
     db,

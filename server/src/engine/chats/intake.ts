@@ -48,17 +48,17 @@ export function sendMessage(
     if (text && !isReception(chat)) store.setTopic(chatId, oneLineShort(text));
     if (isCeoConversation(chat) && !chat.lastMessage) store.beginNorvChat(chatId);
     if (isCeoConversation(chat) && chat.archived) store.updateNorvChat(chatId, { archived: false });
-    const { id } = store.addMessage({
+    const added = store.addMessage({
       chatId,
       author: 'human',
       text: isRound ? groups.normalize(chatId, text) : text,
       threadId,
       userId: options.userId,
     });
-    if (options.byNorvd) tasks.markWrittenByNorvd(id);
-    attachments.bind(files, id);
+    if (options.byNorvd) tasks.markWrittenByNorvd(added.id);
+    attachments.bind(files, added.id);
     if (chat.agentId) store.writeHeartbeat(`unanswered:${chat.agentId}`, '0');
-    return store.message(id);
+    return files.length > 0 ? store.message(added.id) : added;
   });
   if (!message) throw new Error('The new message is missing');
   engine.emitMessage(message, true);

@@ -118,7 +118,7 @@ function openBubble({ store }: Engine, { chat, agent, options }: ReadyTurn, runI
     ? store.updateMessage(retry.responseId, { text: '', status: 'streaming', runId })
     : null;
   if (reused) return reused;
-  const { id } = store.addMessage({
+  const added = store.addMessage({
     chatId: chat.id,
     author: 'agent',
     agentId: agent.id,
@@ -126,8 +126,9 @@ function openBubble({ store }: Engine, { chat, agent, options }: ReadyTurn, runI
     runId,
     threadId: group?.threadId,
   });
-  if (group) store.setMessageGroup(id, { cycleId: group.cycleId });
-  const message = store.message(id);
+  if (!group) return added;
+  store.setMessageGroup(added.id, { cycleId: group.cycleId });
+  const message = store.message(added.id);
   if (!message) throw new Error('The new message is missing');
   return message;
 }

@@ -4,7 +4,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
-import { GROUP_MAX_MEMBERS } from '@norv/shared/records/round';
+import { GROUP_MAX_MEMBERS, type GroupPerson } from '@norv/shared/records/round';
 import { chatUserId, personLabel } from './chats.ts';
 import { byId } from './lookup.ts';
 
@@ -18,16 +18,13 @@ export function namedGroupPeople(chat: Chat): { id: string; name: string }[] {
   return (chat.group?.people ?? []).flatMap(({ userId, name }) => (name ? [{ id: userId, name }] : []));
 }
 
-export function personName(chat: Chat, id: string): string | undefined {
-  return personOf(chat, id)?.name ?? undefined;
-}
-
 /** What stands for a person beside their words, also when they are gone. */
 export function speakerLabel(chat: Chat, id: string): string {
   return personLabel(personOf(chat, id));
 }
 
-function personOf(chat: Chat, id: string) {
+/** A person who takes part in a chat. */
+export function personOf(chat: Chat, id: string): GroupPerson | undefined {
   const userId = id === OWNER_MENTION_ID ? chatUserId(chat) : id;
   return chat.group?.people.find((person) => person.userId === userId);
 }
@@ -70,7 +67,7 @@ export function roundWaitingFor(chat: Chat, messages: readonly Message[] = []): 
 export function waitingForText(chat: Chat, myId: string, messages?: readonly Message[]): string {
   const people = roundWaitingFor(chat, messages);
   if (people.includes(myId)) return 'dich';
-  if (people.length > 0) return people.map((id) => personName(chat, id) ?? 'jemanden').join(' und ');
+  if (people.length > 0) return people.map((id) => personOf(chat, id)?.name ?? 'jemanden').join(' und ');
   return (chat.group?.people.length ?? 0) <= 1 ? 'dich' : 'Antwort';
 }
 

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { ChatsScreen } from '../chat/list/chats-screen.tsx';
 import type { Route, Section } from '../client/router.ts';
-import { EmptyState } from '../widgets/page.tsx';
 import { lazyView } from './lazy-view.tsx';
 
 const AgentsScreen = lazyView(
@@ -35,7 +34,7 @@ const TasksScreen = lazyView(async () => (await import('../work/tasks/tasks-scre
 const ToolsScreen = lazyView(async () => (await import('../tools/tools-screen.tsx')).ToolsScreen);
 
 /** The screen of each section, with the id from the address. Each is a chunk of its own. */
-const SCREENS: Partial<Record<Section, (id: string | undefined) => ReactNode>> = {
+const SCREENS: Record<Section, (id: string | undefined) => ReactNode> = {
   chats: (id) => <ChatsScreen chatId={id} />,
   ceo: () => <CeoConversations />,
   'needs-you': (id) => <NeedsYouScreen focusId={id} />,
@@ -52,25 +51,6 @@ const SCREENS: Partial<Record<Section, (id: string | undefined) => ReactNode>> =
   kiosk: (id) => <ArtifactKiosk key={id} artifactId={id} />,
 };
 
-/** What a direct link to a screen that isn't there yet says. */
-const NAMES: Record<Section, string> = {
-  chats: 'Chats',
-  ceo: 'Gespräche mit dem CEO',
-  'needs-you': 'Einen Eingang',
-  tasks: 'Aufträge',
-  projects: 'Projekte',
-  agents: 'Profile von Agenten',
-  computer: 'Bildschirme von Agenten',
-  tools: 'Werkzeuge',
-  files: 'Eine Übersicht der Dateien',
-  memory: 'Eine Ansicht des Gedächtnisses',
-  artifacts: 'Artefakte',
-  kiosk: 'Artefakte',
-  call: 'Anrufe',
-  'quick-call': 'Zurufe',
-};
-
 export function SectionScreen({ section, id }: Route) {
-  const show = SCREENS[section];
-  return show ? show(id) : <EmptyState title={`${NAMES[section]} gibt es in diesem norvd noch nicht.`} />;
+  return SCREENS[section](id);
 }

@@ -10,7 +10,7 @@ import {
 } from '@norv/shared/records/round';
 import { useMemo } from 'react';
 import { typingLabel } from '../client/events/typing.ts';
-import { groupAgents, namedGroupPeople, personName } from '../client/rounds.ts';
+import { groupAgents, namedGroupPeople, personOf } from '../client/rounds.ts';
 import { selectMyUserId } from '../client/selectors.ts';
 import { emptyList, getAppState, useAppStore } from '../client/store.ts';
 import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
@@ -95,7 +95,7 @@ export function useMentionNames(chat: Chat): string[] {
 
 /** "Anna, Emil und Ida schreiben" */
 export function peopleTypingLabel(chat: Chat, userIds: readonly string[]): string | undefined {
-  return typingLabel(userIds, (id) => personName(chat, id));
+  return typingLabel(userIds, (id) => personOf(chat, id)?.name);
 }
 
 const MENTION_ALL = /(?<![\p{L}\p{N}_.[])@(?:alle|all)(?![\p{L}\p{N}_])/giu;

@@ -3,7 +3,7 @@ import type { GroupPerson } from '@norv/shared/records/round';
 import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { chatUserId, isMultiPersonChat } from '../../client/chats.ts';
-import { personName } from '../../client/rounds.ts';
+import { personOf } from '../../client/rounds.ts';
 import { useMyUserId } from '../../client/selectors.ts';
 import { AlertDialog } from '../../ui/alert-dialog.tsx';
 import { Button, IconButton } from '../../ui/button.tsx';
@@ -63,7 +63,7 @@ function PersonRow({ chat, person, isOwner }: { chat: Chat; person: GroupPerson;
         <ConfirmButton
           title="Runde verlassen?"
           text={`Du siehst die Runde danach nicht mehr. Zurück kommst du nur, wenn ${
-            personName(chat, chatUserId(chat)) ?? 'wer sie angelegt hat'
+            personOf(chat, chatUserId(chat))?.name ?? 'wer sie angelegt hat'
           } dich wieder dazuholt.`}
           confirmLabel="Verlassen"
           destructive

@@ -310,12 +310,14 @@ test('the list shows an agent that waits for an approval as waiting, although it
 test('on a phone, an agent that waits in a project leads to its card, from the list and from its own chat', async () => {
   const project = aProject({ name: 'angebote' });
   const task = aTask({ agentId: emil.id, chatId: 'cht_work', projectId: project.id, status: 'waiting' });
-  const card = {
+  const card: CardOf<'question'> = {
     type: 'question',
     question: 'Netto?',
+    options: ['Ja'],
+    freeText: true,
     taskId: task.id,
     status: 'open',
-  } as CardOf<'question'>;
+  };
   const item = aMessage({ chatId: 'cht_work', agentId: emil.id, taskId: task.id, card });
   const direct = { ...emilChat, lastMessage: null };
   const work = aChat({ id: 'cht_work', agentId: emil.id, projectId: project.id });

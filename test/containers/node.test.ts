@@ -7,7 +7,14 @@ import { describe, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { TestMachine } from '../daemon/node-process.ts';
 import { startDaemon } from '../daemon/start.ts';
-import { CLAUDE_LOGIN, DOCKER_BIN, hasContainers, STAND_INS_IMAGE, testInstance } from './containers.ts';
+import {
+  CLAUDE_LOGIN,
+  DOCKER_BIN,
+  docker,
+  hasContainers,
+  STAND_INS_IMAGE,
+  testInstance,
+} from './containers.ts';
 
 describe.runIf(hasContainers())('a daemon without Docker, and a node with it', () => {
   test('an agent works on the node with the files of the hub, also after the hub was killed', async () => {
@@ -69,6 +76,9 @@ describe.runIf(hasContainers())('a daemon without Docker, and a node with it', (
     await expect.poll(async () => (await messages()).at(-1)?.text, { timeout: 60_000 }).toBe('läuft');
     const harnesses = () => instance.sh(agent.id, 'pgrep -fc [c]laude.mjs; true');
     expect(Number(await harnesses())).toBeGreaterThan(0);
+    const startedAt = () =>
+      docker('inspect', '--format', '{{.State.StartedAt}}', instance.containerName(agent.id));
+    const start = await startedAt();
     await killed.kill('SIGKILL');
     await node.logged('Verbindung zum Hub getrennt');
     const port = new URL(killed.url).port;
@@ -79,6 +89,7 @@ describe.runIf(hasContainers())('a daemon without Docker, and a node with it', (
     await daemon.api('POST', path, { text: 'Noch da?\n---\n#say wieder da' });
     await replied('wieder da');
     expect(await instance.containers()).toHaveLength(1);
+    expect(await startedAt()).toBe(start);
     expect(existsSync(join(machine.mirror, work, 'neu.txt'))).toBe(true);
   });
 });

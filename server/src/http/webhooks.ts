@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
 import { HttpError } from '#base/http-error.ts';
+import { NotStored } from '#db/outage.ts';
 import { ARTIFACT_HOOK_LIMITS } from '#services/live/share/types.ts';
 import { type RoutineCall, WEBHOOK_BODY_MAX } from '#services/routines/types.ts';
 import { failureText, json } from './answers.ts';
@@ -97,6 +98,13 @@ async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
       json(response, reply.status, reply.body);
     }
   } catch (error) {
+    if (error instanceof NotStored) {
+      // The storage has logged the outage. A sender repeats a call that is answered like this.
+      json(response, 503, {
+        error: 'Der Aufruf ließ sich nicht speichern. Bitte später noch einmal senden.',
+      });
+      return true;
+    }
     // What went wrong is none of the caller's business.
     console.error(`[norvd] ${hook.name}`, stackOf(error));
     json(response, 500, { error: 'Fehler' });

@@ -15,6 +15,8 @@ export interface Dice {
   /** A whole number from `least` to `most`, both included. */
   between(least: number, most: number): number;
   pick<T>(choices: readonly T[]): T;
+  /** So many different ones. */
+  some<T>(choices: readonly T[], count: number): T[];
 }
 
 const told = new WeakSet<object>();
@@ -41,6 +43,10 @@ export function dice(stream = 0): Dice {
       const choice = choices[between(0, choices.length - 1)];
       if (choice === undefined) throw new Error('Nothing to pick from');
       return choice;
+    },
+    some(choices, count) {
+      const left = [...choices];
+      return Array.from({ length: count }, () => left.splice(between(0, left.length - 1), 1)).flat();
     },
   };
 }

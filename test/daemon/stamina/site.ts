@@ -1,7 +1,7 @@
 /** An installation that outlives its daemons: its folders, its people and agents, and a look into its database. */
 
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Agent, HistoryEntry } from '@norv/shared/records/agent';
@@ -38,6 +38,8 @@ export class Site {
   /** The daemons' temporary folder. */
   readonly temporary = join(this.root, 'tmp');
   readonly database = join(this.dataDir, 'norv.db');
+  /** How far the daemons' clock is ahead of the real one. */
+  #aheadMs = 0;
 
   constructor() {
     for (const folder of [this.temporary, join(this.root, 'sessions')]) mkdirSync(folder);
@@ -75,12 +77,18 @@ export class Site {
   clock(begin: Date): { options: StartOptions; set(time: Date): void } {
     const file = join(this.root, 'clock');
     const set = (time: Date) => {
-      writeFileSync(`${file}.new`, String(time.getTime() - Date.now()));
+      this.#aheadMs = time.getTime() - Date.now();
+      writeFileSync(`${file}.new`, String(this.#aheadMs));
       renameSync(`${file}.new`, file);
     };
     set(begin);
     const NODE_OPTIONS = `--import=${new URL('clock.mjs', import.meta.url)}`;
     return { options: { env: { NODE_OPTIONS, CLOCK_FILE: file } }, set };
+  }
+
+  /** The daemons' present time, as many milliseconds later as given. */
+  now(laterMs = 0): Date {
+    return new Date(Date.now() + this.#aheadMs + laterMs);
   }
 
   /** The first column of what a query finds. */
@@ -118,9 +126,19 @@ export class Site {
       [],
     );
     expect(this.column('SELECT config_error FROM agents WHERE config_error IS NOT NULL')).toEqual([]);
-    const gitDir = join(this.dataDir, '.git');
-    expect(existsSync(gitDir)).toBe(true);
-    execFileSync('git', ['--git-dir', gitDir, 'fsck', '--connectivity-only'], { stdio: 'pipe' });
+    expect(existsSync(join(this.dataDir, '.git'))).toBe(true);
+    for (const gitDir of this.repositories()) {
+      execFileSync('git', ['--git-dir', gitDir, 'fsck', '--no-dangling'], { stdio: 'pipe' });
+    }
+  }
+
+  /** The git folders of the data folder itself and of its projects. */
+  repositories(): string[] {
+    const projects = join(this.dataDir, 'projects');
+    const folders = existsSync(projects) ? readdirSync(projects).map((name) => join(projects, name)) : [];
+    return [this.dataDir, ...folders]
+      .map((folder) => join(folder, '.git'))
+      .filter((path) => existsSync(path));
   }
 }
 

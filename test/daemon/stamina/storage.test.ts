@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ServerEvent } from '@norv/shared/events';
 import { CEO_ID } from '@norv/shared/people';
@@ -8,6 +8,7 @@ import type { AppState } from '@norv/shared/records/state';
 import Database from 'better-sqlite3';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import type { TestDaemon } from '../start.ts';
+import { expectNothingWaits, HALT_CALL, halt, openServices } from './services.ts';
 import {
   answered,
   expectAnswer,
@@ -130,6 +131,53 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
     expect(readdirSync(join(site.dataDir, 'agents'))).toEqual(['ada', 'ben']);
     site.expectUndamaged();
   });
+
+  test.each([
+    { fault: 'a full disk', begin: fillDisk, status: 507, reason: FULL },
+    { fault: 'a locked database', begin: lockDatabase, status: 503, reason: LOCKED },
+  ])(
+    '$fault damages no task, mission, round, routine, page or project',
+    async ({ begin, status, reason }) => {
+      const site = new Site();
+      const toolLog = join(site.root, 'tools');
+      const sentLog = join(site.root, 'sent');
+      const daemon = await site.start({ env: { FAKE_TOOL_LOG: toolLog, FAKE_CONNECTOR_LOG: sentLog } });
+      const services = await openServices(site, daemon, sentLog);
+
+      const goOn = halt(site);
+      const underWay = Promise.all(services.map((service) => service.work(daemon, 1)));
+      underWay.catch(() => {});
+      // These two turns give the others their work.
+      const begun =
+        "SELECT id FROM messages WHERE status = 'done' AND text IN ('Mail 1 ist vergeben.', 'Plan 1.')";
+      await expect.poll(() => site.column(begun)).toHaveLength(2);
+      const calls = (text: string) =>
+        existsSync(toolLog) ? readFileSync(toolLog, 'utf8').split(text).length - 1 : 0;
+      await expect.poll(() => calls(`"name":"${HALT_CALL}"`)).toBe(services.length);
+      const changes = services.map((service) => service.change());
+
+      const end = begin(site, daemon);
+      for (const [method, path, body] of changes) {
+        const refused = path.startsWith('/hook/')
+          ? { status: 503, body: { error: expect.stringContaining('Bitte später noch einmal senden.') } }
+          : { status, body: { error: expect.stringContaining(`Nicht gespeichert: ${reason}.`) } };
+        expect.soft(await daemon.api(method, path, body), `${method} ${path}`).toMatchObject(refused);
+      }
+      for (const service of services) await service.expectKept(daemon);
+      goOn();
+      // The agents of the page and the project learn of it, and could try again.
+      await expect.poll(() => calls(`Nicht gespeichert: ${reason}.`)).toBeGreaterThanOrEqual(2);
+      end();
+
+      await underWay;
+      await Promise.all(services.map((service) => service.work(daemon, 2)));
+      await site.expectAtRest();
+      await expectNothingWaits(site);
+      for (const service of services) await service.expectKept(daemon);
+      expect(daemon.log()).not.toMatch(/\n\s+at /);
+      site.expectUndamaged();
+    },
+  );
 
   test('what falls due or is edited during an outage is caught up after it', async () => {
     const site = new Site();

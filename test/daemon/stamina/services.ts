@@ -1,0 +1,384 @@
+/**
+ * Work of every kind that a fault can interrupt, besides chats: a task, a mission, a round, routines, webhooks, pages and
+ * projects. Each kind remembers what the daemon has acknowledged, to compare it with what is stored after the fault.
+ */
+
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Artifact, ArtifactHookInfo } from '@norv/shared/records/artifact';
+import type { Chat } from '@norv/shared/records/chat';
+import type { LiveDataset } from '@norv/shared/records/live';
+import type { Message } from '@norv/shared/records/message';
+import type { MissionView } from '@norv/shared/records/mission';
+import type { Project, ProjectDetails } from '@norv/shared/records/project';
+import { expect } from 'vitest';
+import type { TestDaemon } from '../start.ts';
+import { expectAnswer, hire, isAnswer, messagesOf, ok, type Site, script } from './site.ts';
+
+const PATIENCE_MS = 60_000;
+
+/** A result that its review accepts: the stand-in reads its own answer from the end of the prompt. */
+const ACCEPTED = 'Erledigt.\n---\n#say {"passed":true,"summary":"Gut.","issues":[]}';
+const REPORT = `#tool mcp__norv__report_result ${JSON.stringify({ title: 'Fertig', content: ACCEPTED })}`;
+
+export interface Service {
+  name: string;
+  /** Requests the piece of work with this number, and resolves when the daemon has acknowledged all of it. */
+  work(daemon: TestDaemon, n: number): Promise<unknown>;
+  /** A request that changes something of this kind, which `work` doesn't need. */
+  change(): [method: string, path: string, body: object];
+  /** Expects everything acknowledged to be stored, and nothing to be there twice. */
+  expectKept(daemon: TestDaemon): Promise<void>;
+}
+
+/** Expects the services to be through with all that they were given. */
+export async function expectNothingWaits(site: Site): Promise<void> {
+  const left = `
+    SELECT 'task ' || title || ' ' || status FROM tasks
+      WHERE status IN ('new', 'running', 'waiting')
+    UNION ALL SELECT 'mission ' || goal || ' ' || status FROM missions
+      WHERE status IN ('running', 'waiting')
+    UNION ALL SELECT 'pass ' || id || ' ' || status FROM group_cycles WHERE status = 'running'
+    UNION ALL SELECT 'webhook call ' || body FROM routine_events WHERE status = 'new'
+    UNION ALL SELECT 'due time ' || planned || ' ' || status FROM routine_runs
+      WHERE status IN ('pending', 'running')`;
+  await expect.poll(() => site.column(left)).toEqual([]);
+}
+
+/** Polls as long as the daemon answers, and passes on errors at once. */
+async function until(daemon: TestDaemon, reached: () => Promise<boolean>, what: string): Promise<void> {
+  for (const limit = performance.now() + PATIENCE_MS; !(await reached()); await sleep(25)) {
+    // After a kill, what is read from the database would never change.
+    await ok(daemon, 'GET', '/api/health');
+    if (performance.now() > limit) expect.fail(`Waited in vain for ${what}`);
+  }
+}
+
+/** Sends a message with steps, and resolves when its answer has ended with these words. */
+async function converse(daemon: TestDaemon, chatId: string, words: string, ...steps: string[]) {
+  await ok(daemon, 'POST', `/api/chats/${chatId}/messages`, script('Bitte', ...steps, `#say ${words}`));
+  await until(daemon, async () => (await messagesOf(daemon, chatId)).some(isAnswer(words)), `„${words}“`);
+}
+
+const HALT = 'halt';
+
+/** No tool has this name. Its call shows in `FAKE_TOOL_LOG` that an agent has come to the step. */
+export const HALT_CALL = 'Halt';
+
+/** The step at which the agents of all services stay while `halt` is in force. */
+const haltStep = (site: Site) => `#tool ${HALT_CALL} {}\n#while ${join(site.root, HALT)}`;
+
+/** The details of a task whose agent takes these steps each time that it is begun or continued. */
+function inEachRun(...steps: string[]): string {
+  return Array(9).fill(steps.join('\n')).join('\n#next\n');
+}
+
+/** Makes the services' agents stay in the middle of their work until the returned function is called. */
+export function halt(site: Site): () => void {
+  return site.gate(HALT).open;
+}
+
+/** Hires the agents and sets up one of each: a round, routines, a live page with a webhook, and a project. */
+export async function openServices(site: Site, daemon: TestDaemon, sentLog: string): Promise<Service[]> {
+  const names = ['Tina', 'Theo', 'Pia', 'Rosa', 'Paul'] as const;
+  const [tina, theo, pia, rosa, paul] = await Promise.all(names.map((name) => hire(daemon, name)));
+  if (!tina || !theo || !pia || !rosa || !paul) throw new Error('unreachable');
+  // An observer may not order anything.
+  await ok(daemon, 'PATCH', `/api/agents/${tina.agent.id}`, { level: 'L1' });
+  await ok(daemon, 'PATCH', `/api/agents/${theo.agent.id}`, { connectors: ['Mail'] });
+  return [
+    tasks(site, tina.chat.id, sentLog),
+    missions(site),
+    await round(site, daemon, [rosa.agent.id, paul.agent.id]),
+    await routines(site, daemon, rosa.chat.id),
+    await page(site, daemon, pia.chat.id),
+    await project(site, daemon, paul.agent.id),
+  ];
+}
+
+/** Tina gives Theo tasks, each of which sends one mail that a person approves. */
+function tasks(site: Site, chatId: string, sentLog: string): Service {
+  const assigned: string[] = [];
+  const open = () => site.column("SELECT title FROM tasks WHERE title GLOB 'Mail *' AND status <> 'done'");
+  const finish = async (daemon: TestDaemon) => {
+    const isDone = async () => {
+      await approveTaskCards(site, daemon);
+      // The agent could not deliver its result, and a person has it try again.
+      for (const id of site.column("SELECT id FROM tasks WHERE title GLOB 'Mail *' AND status = 'blocked'")) {
+        await ok(daemon, 'POST', `/api/tasks/${id}/resume`);
+      }
+      return open().length === 0;
+    };
+    await until(daemon, isDone, 'the end of the tasks');
+  };
+  const mail = (subject: string) =>
+    `#tool mcp__claude_ai_Mail__send_message ${JSON.stringify({ to: 'kunde@example.com', subject, body: 'Hallo' })}`;
+  return {
+    name: 'tasks',
+    async work(daemon, n) {
+      // An agent gives away three tasks at most.
+      await finish(daemon);
+      const title = `Mail ${n}`;
+      const brief = `\n${inEachRun(haltStep(site), mail(title), REPORT)}`;
+      // biome-ignore lint/suspicious/noThenProperty: the tool's parameter has this name.
+      const order = { agent: 'Theo', title, brief: `Bitte:${brief}`, then: `Ich berichte von ${title}.` };
+      const ask = `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+      await converse(daemon, chatId, `${title} ist vergeben.`, ask);
+      assigned.push(title);
+      await finish(daemon);
+    },
+    change: () => {
+      const [id] = site.column("SELECT id FROM tasks WHERE title GLOB 'Mail *' ORDER BY created DESC");
+      return ['POST', `/api/tasks/${id}/cancel`, {}];
+    },
+    async expectKept() {
+      const stored = site.column("SELECT title FROM tasks WHERE title GLOB 'Mail *'");
+      expect(stored, 'tasks').toEqual(expect.arrayContaining(assigned));
+      const approved = site.column(`SELECT t.title FROM approvals a JOIN tasks t ON t.id = a.task_id
+        WHERE a.status = 'approved'`);
+      const sent = existsSync(sentLog)
+        ? (readFileSync(sentLog, 'utf8').match(/(?<="subject":")[^"]+/g) ?? [])
+        : [];
+      for (const title of new Set(sent)) {
+        const count = (list: string[]) => list.filter((one) => one === title).length;
+        expect(count(sent), `approved mails of ${title}`).toBeLessThanOrEqual(count(approved));
+      }
+    },
+  };
+}
+
+async function approveTaskCards(site: Site, daemon: TestDaemon): Promise<void> {
+  const open = site.column(
+    "SELECT message_id FROM approvals WHERE status = 'open' AND task_id IS NOT NULL AND message_id IS NOT NULL",
+  );
+  for (const id of open) await ok(daemon, 'POST', `/api/messages/${id}/approve`, {});
+}
+
+/** The CEO plans missions of two steps, between which a person is asked. */
+function missions(site: Site): Service {
+  const accepted: string[] = [];
+  const step = (title: string, agent: string, more: object) => {
+    return { key: title, title, brief: inEachRun(haltStep(site), REPORT), agent, ...more };
+  };
+  /** Answers whatever a mission asks until none is under way any more. */
+  const finish = async (daemon: TestDaemon) => {
+    await until(
+      daemon,
+      async () => {
+        const open = site.column(
+          `SELECT id || ' ' || (card ->> 'kind') FROM messages
+            WHERE card ->> 'type' = 'mission-check' AND card ->> 'status' = 'open'`,
+        );
+        for (const question of open) {
+          const [id, kind] = question.split(' ');
+          const decision = kind === 'stuck' ? 'retry' : 'continue';
+          await ok(daemon, 'POST', `/api/messages/${id}/mission`, { decision });
+        }
+        return site.column("SELECT id FROM missions WHERE status IN ('running', 'waiting')").length === 0;
+      },
+      'the end of the missions',
+    );
+  };
+  return {
+    name: 'missions',
+    async work(daemon, n) {
+      await finish(daemon);
+      const chat = await ok<Chat>(daemon, 'POST', '/api/ceo/chats');
+      const steps = [
+        step(`Erst ${n}`, 'Theo', { checkpoint: true }),
+        step(`Dann ${n}`, 'Paul', { after: [`Erst ${n}`] }),
+      ];
+      const plan = JSON.stringify({ goal: `Ziel ${n}`, criteria: ['Fertig'], steps });
+      await converse(daemon, chat.id, `Plan ${n}.`, `#tool mcp__norv__propose_plan ${plan}`);
+      const views = await ok<MissionView[]>(daemon, 'GET', '/api/missions');
+      const mission = views.find(({ chatId }) => chatId === chat.id);
+      await ok(daemon, 'POST', `/api/messages/${mission?.messageId}/plan`, { decision: 'apply' });
+      accepted.push(`Ziel ${n}`);
+      await finish(daemon);
+    },
+    change: () => {
+      const [id] = site.column('SELECT id FROM missions ORDER BY created DESC');
+      return ['POST', `/api/missions/${id}/stop`, {}];
+    },
+    async expectKept() {
+      const begun = "SELECT goal FROM missions WHERE status IN ('running', 'waiting', 'done')";
+      expect(site.column(begun), 'missions').toEqual(expect.arrayContaining(accepted));
+      const again = `SELECT title FROM tasks
+        WHERE (title GLOB 'Erst *' OR title GLOB 'Dann *') AND status <> 'blocked'
+        GROUP BY title HAVING count(*) > 1`;
+      expect(site.column(again), 'steps with two tasks').toEqual([]);
+    },
+  };
+}
+
+async function round(site: Site, daemon: TestDaemon, memberIds: string[]): Promise<Service> {
+  const { id } = await ok<Chat>(daemon, 'POST', '/api/groups', { memberIds });
+  const accepted: string[] = [];
+  return {
+    name: 'a round',
+    async work(daemon, n) {
+      const words = `Beitrag ${n}.`;
+      const { text } = script('@Rosa bitte', haltStep(site), `#say ${words}`);
+      accepted.push((await ok<Message>(daemon, 'POST', `/api/chats/${id}/messages`, { text })).id);
+      await until(daemon, async () => (await messagesOf(daemon, id)).some(isAnswer(words)), `„${words}“`);
+    },
+    change: () => ['POST', `/api/chats/${id}/messages`, { text: 'Zu spät' }],
+    async expectKept() {
+      const stored = site.column('SELECT id FROM messages WHERE chat_id = ?', id);
+      expect(stored, 'messages of the round').toEqual(expect.arrayContaining(accepted));
+      const again = `SELECT text FROM messages WHERE author = 'agent' AND text GLOB 'Beitrag *'
+        GROUP BY text HAVING count(*) > 1`;
+      expect(site.column(again), 'repeated posts').toEqual([]);
+    },
+  };
+}
+
+/** A message every minute, one for each call of a webhook, and an agent that each call of another webhook wakes. */
+async function routines(site: Site, daemon: TestDaemon, chatId: string): Promise<Service> {
+  const setUp = async (title: string, proposal: object) => {
+    const call = `#tool mcp__norv__propose_routine ${JSON.stringify({ title, ...proposal })}`;
+    await expectAnswer(daemon, chatId, `Vorschlag ${title}`, call);
+    const card = (await messagesOf(daemon, chatId)).findLast((message) => message.card?.type === 'routine');
+    const created = await ok<Message>(daemon, 'POST', `/api/messages/${card?.id}/routine`, {
+      decision: 'create',
+    });
+    return (created.card?.type === 'routine' && created.card.routineId) || '';
+  };
+  const hookOf = async (id: string) => {
+    await ok(daemon, 'PATCH', `/api/routines/${id}`, { maxPerDay: 100_000 });
+    return new URL((await ok<{ url: string }>(daemon, 'GET', `/api/routines/${id}/webhook`)).url).pathname;
+  };
+  const clock = await setUp('Takt', { kind: 'message', text: 'Takt', schedule: 'jede Minute' });
+  const message = { kind: 'message', text: 'Lieferung {{inhalt}}', trigger: 'webhook' };
+  const agent = {
+    kind: 'agent',
+    text: `Sieh nach\n---\n${haltStep(site)}\n#say Gesehen`,
+    trigger: 'webhook',
+  };
+  const paths = [await hookOf(await setUp('Lieferung', message)), await hookOf(await setUp('Wecker', agent))];
+  const accepted: string[] = [];
+  let title = 0;
+  return {
+    name: 'routines',
+    async work(daemon, n) {
+      for (const path of paths) await callHook(daemon, path, { nr: n });
+      accepted.push(`Lieferung {"nr":${n}}`);
+      await ok(daemon, 'PATCH', `/api/routines/${clock}`, { title: `Takt ${n}` });
+      title = n;
+    },
+    change: () => ['POST', paths[0] ?? '', { text: 'Zu spät' }],
+    async expectKept() {
+      const posted = site.column("SELECT text FROM messages WHERE text GLOB 'Lieferung {*'");
+      expect(posted, 'messages for webhook calls').toEqual(expect.arrayContaining(accepted));
+      expect(posted.length, 'posted twice').toBe(new Set(posted).size);
+      const events = site.column("SELECT body FROM routine_events WHERE status <> 'discarded'");
+      for (const text of accepted.slice(-5)) {
+        const body = text.replace('Lieferung ', '');
+        expect(
+          events.filter((one) => one === body),
+          `calls of ${body}`,
+        ).toHaveLength(paths.length);
+      }
+      const [served] = site.column(
+        `SELECT count(*) FROM routine_runs WHERE status = 'ok' AND routine_id = ?`,
+        clock,
+      );
+      expect(site.column("SELECT count(*) FROM messages WHERE text = 'Takt'"), 'served times').toEqual([
+        served,
+      ]);
+      const [stored] = site.column('SELECT title FROM routines WHERE id = ?', clock);
+      expectNotBefore(stored, title);
+    },
+  };
+}
+
+/** Refused calls throw: their senders repeat them. */
+async function callHook(daemon: TestDaemon, path: string, body: object): Promise<void> {
+  const answer = await daemon.api('POST', path, body);
+  expect(answer, 'POST /hook').toMatchObject({ status: 202 });
+}
+
+/** Pia saves a live page again and again, while a person and another service write into its data. */
+async function page(site: Site, daemon: TestDaemon, chatId: string): Promise<Service> {
+  const save = (n: number) => {
+    const schema = { datasets: { notiz: { writable: 'user' }, eingang: {} } };
+    const input = { title: 'Brett', kind: 'html', content: contentOf(n), live: true, schema };
+    return `#tool mcp__norv__artifact ${JSON.stringify(input)}`;
+  };
+  const contentOf = (n: number) => `<p>Fassung ${n}</p>${'<p>Füllung</p>'.repeat(2000)}<footer>Ende</footer>`;
+  await expectAnswer(daemon, chatId, 'Die Seite steht.', save(0));
+  const [artifact] = await ok<Artifact[]>(daemon, 'GET', '/api/artifacts');
+  const address = `/api/artifacts/${artifact?.id}`;
+  const hook = await ok<ArtifactHookInfo>(daemon, 'PUT', `${address}/hook`, {
+    dataset: 'eingang',
+    mode: 'set',
+  });
+  const hookPath = new URL(hook.url ?? '').pathname;
+  const last = { saved: 0, notiz: 0, eingang: 0 };
+  return {
+    name: 'pages',
+    async work(daemon, n) {
+      await ok(daemon, 'PUT', `${address}/data/notiz`, { value: n });
+      last.notiz = n;
+      await callHook(daemon, hookPath, { nr: n });
+      last.eingang = n;
+      await converse(daemon, chatId, `Seite ${n} ist gespeichert.`, haltStep(site), save(n));
+      last.saved = n;
+    },
+    change: () => ['PUT', `${address}/data/notiz`, { value: 'Zu spät' }],
+    async expectKept(daemon) {
+      const values = await Promise.all(
+        (['notiz', 'eingang'] as const).map((name) =>
+          ok<LiveDataset>(daemon, 'GET', `${address}/data/${name}`),
+        ),
+      );
+      expectNotBefore(values[0]?.value, last.notiz);
+      expectNotBefore(values[1]?.value, last.eingang);
+      const paths = site.column(
+        'SELECT path FROM artifact_versions WHERE artifact_id = ? ORDER BY version',
+        address.split('/').at(-1) ?? '',
+      );
+      const pages = paths.map((path) => readFileSync(path, 'utf8'));
+      for (const [at, text] of pages.entries()) expect(text, `version ${at + 1}`).toContain('<footer>Ende');
+      expectNotBefore(pages.at(-1)?.slice(0, 30), last.saved);
+    },
+  };
+}
+
+/** A person changes a project's goal, and an agent its memory. Each change becomes a commit. */
+async function project(site: Site, daemon: TestDaemon, agentId: string): Promise<Service> {
+  const { id } = await ok<Project>(daemon, 'POST', '/api/projects', { name: 'Umbau', lead: agentId });
+  const chat = await ok<Chat>(daemon, 'POST', `/api/projects/${id}/chats`, { agentId });
+  const last = { goal: 0, note: 0 };
+  return {
+    name: 'projects',
+    async work(daemon, n) {
+      await ok(daemon, 'PATCH', `/api/projects/${id}`, { goal: `Ziel ${n}` });
+      last.goal = n;
+      const { memory } = await ok<ProjectDetails>(daemon, 'GET', `/api/projects/${id}`);
+      const replaces = /Notiz \d+/.exec(memory)?.[0];
+      const note = JSON.stringify({ note: `Notiz ${n}`, replaces });
+      await converse(
+        daemon,
+        chat.id,
+        `Notiert: ${n}.`,
+        haltStep(site),
+        `#tool mcp__norv__project_note ${note}`,
+      );
+      last.note = n;
+    },
+    change: () => ['PATCH', `/api/projects/${id}`, { goal: 'Zu spät' }],
+    async expectKept(daemon) {
+      const { project, memory } = await ok<ProjectDetails>(daemon, 'GET', `/api/projects/${id}`);
+      expectNotBefore(project.goal, last.goal);
+      expectNotBefore(/Notiz \d+/.exec(memory)?.[0], last.note);
+    },
+  };
+}
+
+/** Expects a value whose number is that of the last acknowledged piece, or of one that was sent after it. */
+function expectNotBefore(stored: unknown, acknowledged: number): void {
+  const number = Number(/\d+/.exec(JSON.stringify(stored) ?? '')?.[0] ?? 0);
+  expect(number, `the number in ${JSON.stringify(stored)}`).toBeGreaterThanOrEqual(acknowledged);
+}

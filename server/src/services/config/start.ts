@@ -7,7 +7,7 @@ import { purge } from '#base/safe-fs/index.ts';
 import { readText, writeText } from '#db/text-files.ts';
 import { headerFrom, serializeAgentMd } from './agent-file.ts';
 import { idIn } from './agent-folders.ts';
-import { commitAll } from './commits.ts';
+import { commitAll, uncommitted } from './commits.ts';
 import { namesIn } from './folders.ts';
 import type { Configuration } from './index.ts';
 import { KnownHeaders } from './known-headers.ts';
@@ -51,11 +51,14 @@ export function init(config: Configuration): { migrated: number; git: boolean } 
     migrated = foldersForAll(config);
   });
   attempt('Agenten nicht abgeglichen', () => config.sync({ commitAs: null }));
-  commitAll(
-    config,
-    'norv',
-    migrated ? `Agent-Ordner angelegt (${migrated} aus der Datenbank übernommen)` : 'Norvd-Konfiguration',
-  );
+  // The start waits for every git process. Mostly nothing has changed, and one of them can tell.
+  if (uncommitted(config).length > 0) {
+    commitAll(
+      config,
+      'norv',
+      migrated ? `Agent-Ordner angelegt (${migrated} aus der Datenbank übernommen)` : 'Norvd-Konfiguration',
+    );
+  }
   return { migrated, git };
 }
 

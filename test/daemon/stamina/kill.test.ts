@@ -9,6 +9,7 @@ import Database from 'better-sqlite3';
 import { describe, expect, test } from 'vitest';
 import { type Caller, stopDaemons, type TestDaemon } from '../start.ts';
 import { type Dice, dice, LONG_RUN } from './scale.ts';
+import { expectNothingWaits, openServices, type Service } from './services.ts';
 import {
   answered,
   type Colleague,
@@ -22,12 +23,14 @@ import {
   promiseStep,
   Site,
   script,
+  WEDNESDAY_NOON,
 } from './site.ts';
 
 const KILLS = LONG_RUN ? 500 : 25;
 const TASK_KILLS = LONG_RUN ? 100 : 4;
 const FIRST_STARTS = LONG_RUN ? 40 : 2;
 const LIMIT_PER_KILL_MS = 30_000;
+const MINUTE = 60_000;
 
 /**
  * So that a kill can take git and the command lines along, as that of a container or a service manager does. The
@@ -59,7 +62,12 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
   }, async () => {
     const site = new Site();
     const moments = dice();
-    let daemon = await site.start({ through: OWN_GROUP });
+    const clock = site.clock(new Date(WEDNESDAY_NOON));
+    const sentLog = join(site.root, 'sent');
+    const start = () =>
+      site.start({ through: OWN_GROUP, env: { ...clock.options.env, FAKE_CONNECTOR_LOG: sentLog } });
+    let daemon = await start();
+    const services = await openServices(site, daemon, sentLog);
     const [ada, ben, edited] = [
       await hire(daemon, 'Ada'),
       await hire(daemon, 'Ben'),
@@ -80,11 +88,17 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
       for (const { tally } of seats) if (tally) witness.strokes += takeStrokes(tally);
       const events = await daemon.socket();
       const load = Promise.all([
-        ...seats.map((seat, n) => untilKilled(daemon, chat(daemon, seat, witness, dice(kill * 10 + n)))),
+        ...seats.map((seat, n) =>
+          untilKilled(daemon, chat(site, daemon, seat, witness, dice(kill * 10 + n))),
+        ),
+        // Not all at once, or each would have only begun. Tasks and missions of earlier times go on by themselves.
+        ...moments.some(services, 2).map((service) => untilKilled(daemon, serve(daemon, service, witness))),
         untilKilled(daemon, edit(daemon, edited, witness)),
       ]);
+      // The routine of every minute is now due.
+      clock.set(site.now(MINUTE));
       // Counted in events, so that a slow machine gets as far as a fast one. Right after one, much is half done.
-      const due = moments.between(1, 130);
+      const due = moments.between(1, 180);
       const reached = expect.poll(() => events.messages.length, { interval: 2 }).toBeGreaterThan(due);
       await Promise.race([load, reached]);
       await sleep(moments.pick([0, moments.between(1, 80)]));
@@ -93,12 +107,13 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
       await stopDaemons();
       if (kill % 4 === 0) await killWhileStarting(site, moments);
 
-      const restart = new Date().toISOString();
-      daemon = await site.start({ through: OWN_GROUP });
+      const restart = site.now().toISOString();
+      daemon = await start();
       expect(site.unfinished(restart), `left at work by kill ${kill}`).toEqual([]);
       const foreign = readdirSync(site.temporary).filter((name) => !name.includes(`-${daemon.process.pid}-`));
       expect(foreign, 'left in the temporary folder').toEqual([]);
       expectNothingLostOrRepeated(site, witness);
+      for (const service of services) await service.expectKept(daemon);
       const { role } = await ok<Agent>(daemon, 'GET', `/api/agents/${edited.agent.id}`);
       if (witness.roles.length > 1) expect(witness.roles).toContain(role);
       witness.roles = [`Nach dem ${kill}. Mal`];
@@ -110,8 +125,12 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
       await Promise.all(seats.map((seat) => converse(seat.at(daemon), seat, witness, [], true)));
     }
 
+    // Each service also ends what it had begun before.
+    await Promise.all(services.map((service) => service.work(daemon, witness.marks++)));
     await expect.poll(() => site.column("SELECT text FROM commitments WHERE status = 'open'")).toEqual([]);
     await site.expectAtRest();
+    await expectNothingWaits(site);
+    for (const service of services) await service.expectKept(daemon);
     for (const { tally } of seats) if (tally) witness.strokes += takeStrokes(tally);
     expectNothingLostOrRepeated(site, witness);
     expect(site.column("SELECT hint FROM commitments WHERE status <> 'fulfilled'")).toEqual([]);
@@ -124,6 +143,13 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
       strokes: witness.strokes,
       promises: count('commitments'),
       runsCutOff: count("runs WHERE status = 'cancelled'"),
+      mails: count("approvals WHERE status = 'approved' AND task_id IS NOT NULL"),
+      missions: count('missions'),
+      posts: count("messages WHERE text GLOB 'Beitrag *'"),
+      webhookCalls: count('routine_events'),
+      dueTimes: count('routine_runs'),
+      pages: count('artifact_versions'),
+      projectNotes: count("messages WHERE text GLOB 'Notiert: *'"),
     };
     console.log(`${KILLS} kills:`, seen);
     for (const [what, times] of Object.entries(seen))
@@ -316,7 +342,10 @@ function expectNothingLostOrRepeated(site: Site, { accepted, approved, strokes }
     [...approved].filter((id) => !granted.has(id)),
     'lost decisions',
   ).toEqual([]);
-  expect(strokes, 'actions, each of which needs an approval').toBeLessThanOrEqual(granted.size);
+  const edits = site.column(
+    "SELECT id FROM messages WHERE card ->> 'status' = 'approved' AND card ->> 'tool' = 'Edit'",
+  );
+  expect(strokes, 'actions, each of which needs an approval').toBeLessThanOrEqual(edits.length);
 
   const faults = {
     'stored twice': "SELECT text FROM messages WHERE author = 'human' GROUP BY text HAVING count(*) > 1",
@@ -336,12 +365,18 @@ function expectNothingLostOrRepeated(site: Site, { accepted, approved, strokes }
 }
 
 /** Writes on and on, mostly after the answer and sometimes before it. */
-async function chat(daemon: TestDaemon, seat: Seat, witness: Witness, throws: Dice): Promise<never> {
+async function chat(
+  site: Site,
+  daemon: TestDaemon,
+  seat: Seat,
+  witness: Witness,
+  throws: Dice,
+): Promise<never> {
   const stroke = { file_path: seat.tally, old_string: '.', new_string: '|.' };
   for (;;) {
     const steps = throws.pick([
       Array.from({ length: throws.between(1, 8) }, () => '#say Wort für Wort\n#wait 15'),
-      [promiseStep(`Zusage ${witness.marks}`, new Date(Date.now() + throws.between(0, 500)))],
+      [promiseStep(`Zusage ${witness.marks}`, site.now(throws.between(0, 500)))],
       seat.tally ? [`#tool Edit ${JSON.stringify(stroke)}`] : [],
     ]);
     await converse(seat.at(daemon), seat, witness, steps, throws.fraction() < 0.8);
@@ -364,6 +399,14 @@ async function converse(caller: Caller, { chatId }: Seat, witness: Witness, step
       await ok(caller, 'POST', `/api/messages/${id}/approve`, {});
       witness.approved.add(id);
     }
+  }
+}
+
+/** Lets one piece of work follow the other. */
+async function serve(daemon: TestDaemon, service: Service, witness: Witness): Promise<never> {
+  for (;;) {
+    await service.work(daemon, witness.marks++);
+    await sleep(100);
   }
 }
 

@@ -44,23 +44,21 @@ async function closeAllBut(page: Page, dialog: Locator): Promise<void> {
 test.runIf(hasPrograms('zbarimg'))(
   'a phone pairs with the QR code in the dark theme, until it is revoked',
   async () => {
-    const address = 'https://norvd.example';
-    const daemon = await startWithPage({ env: { NORV_DIRECT_BASE_URL: address } });
+    const daemon = await startWithPage();
     const page = await openPage(daemon.url, { colorScheme: 'dark' });
     const dialog = await openSettings(page, 'Geräte');
     await dialog.getByText('Noch keine Geräte gekoppelt.').waitFor();
     await dialog.getByRole('button', { name: 'Verbinden' }).dblclick();
-    const code = dialog.getByRole('img', { name: 'QR-Code mit der Adresse fürs Handy' });
+    const code = dialog.getByRole('img', { name: 'QR-Code zum Koppeln der Norvd-App' });
     await code.waitFor();
 
     const folder = mkdtempSync(join(tmpdir(), 'norv-qr-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));
     const picture = join(folder, 'screen.png');
     await page.screenshot({ path: picture });
-    const scanned = execFileSync('zbarimg', ['--quiet', '--raw', picture], { encoding: 'utf8' }).trim();
-    expect(scanned).toBe(address);
-    const digits = await dialog.getByText(/^\d{3} \d{3}$/).innerText();
-    const phone = await daemon.pair({ code: digits.replace(' ', '') });
+    const link = execFileSync('zbarimg', ['--quiet', '--raw', picture], { encoding: 'utf8' }).trim();
+    const secret = new URL(link).searchParams.get('secret') ?? '';
+    const phone = await daemon.pair({ secret });
 
     await page.getByText('Gerät gekoppelt', { exact: true }).waitFor();
     await code.waitFor({ state: 'detached' });

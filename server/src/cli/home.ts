@@ -5,5 +5,7 @@ import { dataHome } from './status.ts';
 /** Shows where the data lives. */
 export function home(installation: Installation): void {
   print(`Datenheimat: ${bold(dataHome(installation))} (${installation.dataDir})`);
-  printText(gray('Hier liegen alle deine Daten. Ein Mac als Datenheimat für einen Server geht noch nicht.'));
+  printText(
+    gray('Modus A. Ein Mac als Datenheimat mit Server als Ausweiche (Modus B/C) kommt mit Phase I5.'),
+  );
 }

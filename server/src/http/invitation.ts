@@ -42,15 +42,12 @@ export async function buildInvitation(
   const host = shortHost(relay ?? directUrl);
   // The start of the daemon doesn't wait for it.
   const { default: QRCode } = await import('qrcode');
-  const qrSvg = (text: string) =>
-    QRCode.toString(text, { type: 'svg', margin: 1, errorCorrectionLevel: 'M' });
   return {
     secret,
     code,
     expires,
     link,
-    qrSvg: await qrSvg(link),
-    addressQrSvg: shortHost(directUrl) && (await qrSvg(directUrl)),
+    qrSvg: await QRCode.toString(link, { type: 'svg', margin: 1, errorCorrectionLevel: 'M' }),
     directUrl,
     directSuggestions,
     relay,

@@ -130,7 +130,7 @@ function refuseAsContainer({ response }: Exchange): true {
 }
 
 const NO_WRITES =
-  'Solange ein Agent deinen Rechner bedienen darf oder eine Shell hat, geht das nur in der Norvd-App oder per CLI — nicht in diesem Browser.';
+  'Solange ein Agent deinen Rechner bedienen darf oder eine Shell hat, geht das nur in der Norvd-App, am Handy oder per CLI — nicht in einem lokalen Browser.';
 
 function refuseWrites({ request, response, path }: Exchange, http: HttpContext): boolean {
   const method = request.method ?? 'GET';

@@ -28,7 +28,7 @@ async function guarded(
 async function passes(server: PeopleServer, headers: Record<string, string>, path = '/api/none') {
   const { status, body } = await raw(server, path, { method: 'POST', ...headers });
   if (status === 403) {
-    expect(body).toEqual({ error: expect.stringContaining('nicht in diesem Browser.') });
+    expect(body).toEqual({ error: expect.stringContaining('nicht in einem lokalen Browser.') });
   }
   return status !== 403;
 }

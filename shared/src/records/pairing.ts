@@ -10,8 +10,6 @@ export interface PairingCode {
   link: string;
   /** The link as SVG. */
   qrSvg: string;
-  /** `directUrl` as a QR code, for a phone's browser. Null when other devices can't open it. */
-  addressQrSvg?: string | null;
   /** Where the device should reach the daemon; empty when it may not directly. */
   directUrl: string;
   /** Further addresses, the one in the QR code first. */

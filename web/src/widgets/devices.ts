@@ -8,7 +8,7 @@ export const PUSH_LEVEL_LABELS: Record<PushLevel, string> = {
 
 /** Stands where a new device is to be paired. */
 export const PAIRING_HINT =
-  'Am Handy oder im Browser: die Adresse von Norvd öffnen und den Code eintippen. In der Norvd-App für Mac oder PC: „Mit meinem Server verbinden“ → Adresse und Code eingeben.';
+  'Am Handy in der Norvd-App den QR-Code scannen. Am Mac oder PC: Norvd öffnen → „Mit meinem Server verbinden“ → Adresse und Code eingeben.';
 
 export function deviceCountText(count: number): string {
   return `${count} ${count === 1 ? 'Gerät' : 'Geräte'}`;

@@ -11,7 +11,7 @@ export async function setupCommand(args: Args): Promise<void> {
   const role = roleOf(args);
   if (role === 'node') {
     throw new CliError(
-      'Damit dieser Rechner für einen Server arbeitet, öffne die Norvd-App → „Mit meinem Server verbinden“.',
+      'Knoten (Mac arbeitet für einen Server) kommt mit Phase I4. Bis dahin: Norv.app → „Mit meinem Server verbinden“.',
     );
   }
   switch (thisMachine().platform) {

@@ -96,6 +96,8 @@ export async function askDataHome(args: Args, yes: boolean, previous: EnvEntries
       { value: 'device', label: 'Auf meinem Mac', hint: 'Server springt ein, wenn der Mac schläft' },
     ]));
   if (home === 'device') {
-    say.info('Ein Mac als Datenheimat geht noch nicht. Deine Daten liegen deshalb auf dem Server.');
+    say.info(
+      'Mac als Datenheimat kommt mit Norvd 0.21 (Phase I5). Bis dahin liegen die Daten auf dem Server — wechseln geht später mit norvd home.',
+    );
   }
 }

@@ -59,7 +59,6 @@ test('an invitation names the ways to this server', async () => {
       directUrl: engine.cfg.selfUrl,
       relay: null,
       shortLink: null,
-      addressQrSvg: null,
     });
   }
   expect((await invite({ directUrl: 'http://norv.lan' })).shortLink).toMatch(/@norv\.lan$/);

@@ -36,7 +36,7 @@ export function ConnectDevice({ devices }: { devices: readonly Device[] | undefi
   return (
     <SettingsGroup
       title="Gerät verbinden"
-      description="Handy und Browser: die Adresse von Norvd öffnen und den Code eintippen. Mac- oder Windows-App: den Code in „Mit meinem Server verbinden“ eingeben. Gültig 10 Minuten, jeweils einmal."
+      description="Handy: QR-Code scannen. Mac- oder Windows-App: den Code in „Mit meinem Server verbinden“ eingeben. Browser: Code eintippen. Gültig 10 Minuten, jeweils einmal."
       action={
         <Button
           variant={code ? 'outline' : 'primary'}

@@ -9,16 +9,16 @@ export interface PairingCodePanelProps {
   children?: ReactNode;
 }
 
-/** A pairing code to type in, and a QR code that opens the page in which a phone does so. */
+/** A pairing code to type in, and its QR code for a phone. */
 export function PairingCodePanel({
-  code: { code, addressQrSvg, shortLink },
+  code: { code, qrSvg, shortLink },
   caption,
   children,
 }: PairingCodePanelProps) {
   const isLong = code.includes('-');
   return (
     <div className="flex flex-wrap items-start gap-5 rounded-card border border-line bg-raised p-4">
-      {addressQrSvg && <QrCode svg={addressQrSvg} label="QR-Code mit der Adresse fürs Handy" />}
+      <QrCode svg={qrSvg} label="QR-Code zum Koppeln der Norvd-App" />
       <div className="grid min-w-48 flex-1 gap-1.5 text-label text-text-3">
         <p>{caption ?? (isLong ? 'Einladungscode (App oder Browser)' : 'Code für den Browser')}</p>
         <p className="font-mono text-title wrap-anywhere text-text select-all">

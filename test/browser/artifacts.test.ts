@@ -294,11 +294,19 @@ test('thumbnails that keep taking the focus, also from each other, go', async ()
   await composer.click();
   const greedy = page('<input autofocus><script>setInterval(() => focus(), 30)</script>');
   const titles = ['Gierig', 'Neidisch'];
-  const arrivals = titles.map((title) =>
-    view.locator(`[data-card] iframe[title=${title}]`).waitFor({ state: 'attached' }),
-  );
+  // A frame may be gone again before a locator looks.
+  const arrivals = await view.evaluateHandle(() => {
+    const arrived: string[] = [];
+    const note = () => {
+      for (const { title } of document.querySelectorAll<HTMLIFrameElement>('[data-card] iframe')) {
+        if (!arrived.includes(title)) arrived.push(title);
+      }
+    };
+    new MutationObserver(note).observe(document, { childList: true, subtree: true });
+    return arrived;
+  });
   await save(...titles.map((title) => ({ title, content: greedy })));
-  await Promise.all(arrivals);
+  await expect.poll(async () => (await arrivals.jsonValue()).toSorted()).toEqual(titles);
   await expect.poll(() => view.locator('[data-card] iframe').count()).toBe(0);
   await view.keyboard.type('Der Satz bleibt ganz.');
   expect(await composer.inputValue()).toBe('Der Satz bleibt ganz.');

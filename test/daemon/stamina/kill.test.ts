@@ -126,7 +126,10 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
     }
 
     // Each service also ends what it had begun before.
-    await Promise.all(services.map((service) => service.work(daemon, witness.marks++)));
+    await Promise.all([
+      ...services.map((service) => service.work(daemon, witness.marks++)),
+      ...seats.map((seat) => converse(seat.at(daemon), seat, witness, strokeSteps(seat), true)),
+    ]);
     await expect.poll(() => site.column("SELECT text FROM commitments WHERE status = 'open'")).toEqual([]);
     await site.expectAtRest();
     await expectNothingWaits(site);
@@ -372,15 +375,20 @@ async function chat(
   witness: Witness,
   throws: Dice,
 ): Promise<never> {
-  const stroke = { file_path: seat.tally, old_string: '.', new_string: '|.' };
   for (;;) {
     const steps = throws.pick([
       Array.from({ length: throws.between(1, 8) }, () => '#say Wort für Wort\n#wait 15'),
       [promiseStep(`Zusage ${witness.marks}`, site.now(throws.between(0, 500)))],
-      seat.tally ? [`#tool Edit ${JSON.stringify(stroke)}`] : [],
+      strokeSteps(seat),
     ]);
     await converse(seat.at(daemon), seat, witness, steps, throws.fraction() < 0.8);
   }
+}
+
+/** Makes a stroke, for which the agent needs an approval. */
+function strokeSteps({ tally }: Seat): string[] {
+  if (!tally) return [];
+  return [`#tool Edit ${JSON.stringify({ file_path: tally, old_string: '.', new_string: '|.' })}`];
 }
 
 /** One message. Who waits for its answer approves each card meanwhile, also those from before a kill. */

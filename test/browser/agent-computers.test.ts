@@ -192,8 +192,12 @@ test('in the desktop app, shortcuts and copies pass between both computers while
   await isConnected(page);
 
   const modifiers = { shiftKey: false, altKey: false, ctrlKey: true, metaKey: false };
-  await desktop.emit('onCapturedKey', { key: 'w', code: 'KeyW', ...modifiers });
-  await expect.poll(() => computers.log).toContain('up 77');
+  // The view takes keys only once it knows that the person controls.
+  const pressClose = async () => {
+    await desktop.emit('onCapturedKey', { key: 'w', code: 'KeyW', ...modifiers });
+    return computers.log;
+  };
+  await expect.poll(pressClose, { interval: 500 }).toContain('up 77');
 
   // Another frame of the same origin, such as a page that an agent has made.
   await page.evaluate(async () => {

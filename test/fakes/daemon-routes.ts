@@ -22,6 +22,8 @@ export const defaultRoutes: Record<string, Handler> = {
   'GET /api/people': (_, { state }) => (state.app.users ?? []).map(({ id, name }) => ({ id, name })),
   'GET /api/live-artifacts': (_, { state }) => state.liveArtifacts,
   'GET /api/missions': () => [],
+  'GET /api/artifacts': () => [],
+  'GET /api/update': () => ({}),
 
   'GET /api/chats/:id/messages': messagePage,
   'POST /api/chats/:id/messages': sendMessage,

@@ -7,8 +7,9 @@ import { useSidebar } from '../ui/sidebar.tsx';
 import { MOBILE_NAV_ITEMS, NAV_ICONS, useNavItems } from './navigation.ts';
 import { selectNeedsYou } from './sidebar/chat-state.ts';
 
+/** Very large text stops growing where the names side by side would be cut off. */
 const ITEM =
-  'flex h-14 flex-auto flex-col items-center justify-center gap-1 px-0.5 text-[0.625rem]/4 font-medium whitespace-nowrap text-text-3 -outline-offset-2 aria-[current]:text-text [&>span>.lucide]:size-5 aria-[current]:[&>span>.lucide]:stroke-[2.25]';
+  'flex h-14 flex-auto flex-col items-center justify-center gap-1 px-0.5 text-[min(0.625rem,max(10px,2.8vw))]/4 font-medium whitespace-nowrap text-text-3 -outline-offset-2 aria-[current]:text-text [&>span>.lucide]:size-5 aria-[current]:[&>span>.lucide]:stroke-[2.25]';
 
 /** The bar at the bottom of narrow screens. Its last entry opens the sidebar, which has everything else. */
 export function MobileNav({ route }: { route: Route }) {

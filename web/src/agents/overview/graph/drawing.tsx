@@ -131,7 +131,8 @@ function GraphNode({ node, agent, painter, layout, stage, onHover, onOpenAgent }
       onPointerUp={release}
       onPointerCancel={release}
       onPointerEnter={() => onHover(id)}
-      onPointerLeave={() => onHover(null)}
+      // A node can move away below the resting pointer, also while it has the keyboard's focus.
+      onPointerLeave={(event) => !event.currentTarget.matches(':focus-visible') && onHover(null)}
       onFocus={(event) => event.currentTarget.matches(':focus-visible') && onHover(id)}
       onBlur={() => onHover(null)}
       onClick={() => {

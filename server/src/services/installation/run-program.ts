@@ -15,7 +15,7 @@ export interface RunOptions {
   timeout?: number;
   env?: EnvEntries;
   cwd?: string;
-  /** Ends the program. */
+  /** Ends the program. `run` answers once it and its own children are gone, so that none of them writes any more. */
   signal?: AbortSignal;
 }
 
@@ -28,11 +28,15 @@ export function run(
   { timeout = 60_000, env = childEnv(), cwd, signal }: RunOptions = {},
 ): Promise<ProgramResult> {
   return new Promise((resolve) => {
-    const options = { timeout, env, cwd, signal, maxBuffer: MAX_OUTPUT, encoding: 'utf8' } as const;
+    const options = { timeout, env, cwd, maxBuffer: MAX_OUTPUT, encoding: 'utf8' } as const;
     const child = execFile(command, args, options, (error, out, err) => {
+      signal?.removeEventListener('abort', stop);
       const code = error ? (typeof error.code === 'number' && error.code) || 1 : 0;
       resolve({ code, out, err, found: error?.code !== 'ENOENT' && error?.code !== 'EACCES' });
     });
+    const stop = () => void child.kill();
+    signal?.addEventListener('abort', stop);
+    if (signal?.aborted) stop();
     // A program that asks must not wait for an answer that nobody can give.
     child.stdin?.end();
   });

@@ -301,7 +301,11 @@ describe.runIf(process.platform === 'linux')('at its start', () => {
     expect(failure).toContain(`[norvd] Der Datenordner ist nicht benutzbar: ${reason}.`);
     expect(failure).not.toMatch(/\n\s+at /);
     expect(failure).not.toContain('dann geht es weiter');
-    expect(readdirSync(site.dataDir).filter((name) => name.includes('lock'))).toEqual([]);
+    // Notes about the killed daemon's command lines stay for the start that ends these.
+    const locks = readdirSync(site.dataDir).filter(
+      (name) => name.includes('lock') && !name.includes('.cli-'),
+    );
+    expect(locks).toEqual([]);
 
     end();
     const second = await site.start({ through: BOUND_BY_MODES });

@@ -1,4 +1,4 @@
-/** What the services add to a busy year: projects, connections, pages and routines. */
+/** Fills the data folder with a busy year of the services: projects, connections, pages and routines. */
 
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';

@@ -125,7 +125,7 @@ test(
     }
     expect(others.length).toBeGreaterThan(5);
 
-    // What the agent makes opens above the call, which goes on.
+    // A page that the agent makes opens above the call, which goes on.
     await isSilent(page);
     const plan = JSON.stringify({ title: 'Wochenplan', content: '<!doctype html><p>Montag: rechnen</p>' });
     speech.transcripts.push(`Schreib ihn auf.\n---\n#tool mcp__norv__artifact ${plan}\n#say Da ist er.`);

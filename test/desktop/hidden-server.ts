@@ -62,7 +62,7 @@ export async function startServerBehindCaddy(env: Record<string, string> = {}) {
   onTestFinished(() => claim.release());
   const server = await startHiddenServer({ NORV_PORT: String(claim.port), ...env });
   const { relay } = server;
-  // What the relay tells about itself. A relay notices its new settings only after a while.
+  // Plays the relay's own description. A real relay takes over new settings only after a while.
   let pubkey = relay.daemonKey();
   const about = createServer((_request, response) => {
     response.writeHead(200, { 'content-type': 'application/nostr+json' });

@@ -3,7 +3,7 @@ import { isServer } from './mode.ts';
 
 const IS_MAC = process.platform === 'darwin';
 
-/** What texts call this machine. */
+/** The word for this machine in texts. */
 export function machineName(): MachineName {
   if (IS_MAC) return 'Mac';
   return isServer() ? 'Server' : 'Rechner';
@@ -12,5 +12,5 @@ export function machineName(): MachineName {
 /** The program that people start so that Docker runs. */
 export const DOCKER_APP = IS_MAC ? 'OrbStack' : 'Docker';
 
-/** What texts call Docker where a Mac's owner knows it by that program. */
+/** The name of Docker in texts. On a Mac, many people know it by the program that brings it along. */
 export const DOCKER_NAME = IS_MAC ? 'Docker/OrbStack' : 'Docker';

@@ -56,7 +56,7 @@ async function ended(mark: ProcessMark, signal: NodeJS.Signals): Promise<boolean
   try {
     process.kill(mark.pid, signal);
   } catch {
-    // It has just ended, or belongs to another user now.
+    // The process has just ended, or its id belongs to another user now.
   }
   for (const end = Date.now() + ORDERLY_END_MS; Date.now() < end; await wait(LOOK_MS)) {
     if (!surelyRuns(mark)) return true;

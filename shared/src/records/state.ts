@@ -34,7 +34,7 @@ export interface AppState {
   tasks: Task[];
   costs: CostOverview;
   runtime: RuntimeStatus;
-  /** What texts call the daemon's machine. Missing: a Mac. */
+  /** The word for the daemon's machine in texts. Older daemons leave it out and run on a Mac. */
   machine?: MachineName;
   computer: ComputerOverview;
   speech?: SpeechStatus;

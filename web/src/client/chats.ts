@@ -57,7 +57,7 @@ export function chatDisplayName(chat: Chat, myId: string): string {
   return chat.title;
 }
 
-/** What a person of a chat is called. Missing is who has left it, or the whole team. */
+/** The name that is shown for a person of a chat. `undefined` stands for somebody who has left it. */
 export function personLabel(person: { name: string | null } | undefined): string {
   return person ? person.name || 'Ohne Namen' : 'Ehemaliges Mitglied';
 }

@@ -107,7 +107,10 @@ const heldTasks = perList((tasks: readonly Task[]) =>
   tasks.filter(({ status }) => status === 'waiting' || status === 'blocked'),
 );
 
-/** What goes on in a project and below it. Only the person's own tasks, which are given, can wait for them. */
+/**
+ * The state of a project and all below it. `tasks` are those that the present person sees: only they can wait for this
+ * person.
+ */
 export function projectSubtreeState(
   projects: readonly Project[],
   tasks: readonly Task[],

@@ -18,7 +18,7 @@ export function namedGroupPeople(chat: Chat): { id: string; name: string }[] {
   return (chat.group?.people ?? []).flatMap(({ userId, name }) => (name ? [{ id: userId, name }] : []));
 }
 
-/** What stands for a person beside their words, also when they are gone. */
+/** The name beside the words of a person, also after they have left. */
 export function speakerLabel(chat: Chat, id: string): string {
   return personLabel(personOf(chat, id));
 }

@@ -75,7 +75,7 @@ test('nested projects', () => {
   expect(states(blocked, aTask({ projectId: house.id, status: 'waiting' }))).toEqual([
     ...['waiting', 'blocked', 'working'],
   ]);
-  // What waits is somebody else's.
+  // Without tasks of the present person, nothing waits for them.
   expect(states()).toEqual([undefined, undefined, 'working']);
   expect(sortProjects(all)).toEqual([housing, garden, house]);
   expect(projectSums(all, house.id)).toEqual({ below: 1, running: 0, waiting: 1, monthlyCostEur: 0 });

@@ -11,7 +11,10 @@ const AGAIN = 'Neu laden';
 const reload = () => location.reload();
 
 interface Props {
-  /** What is shown; something else is tried anew. Empty for what doesn't come with a step of the person. */
+  /**
+   * Names the view that is shown. After a failure, another name makes the boundary try again. Empty for views that
+   * appear by themselves.
+   */
   place: string;
   /** Says it in a toast, for what has no place of its own in the page. */
   overlay?: boolean;

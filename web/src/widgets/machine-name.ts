@@ -3,7 +3,7 @@ import { type ClientState, getAppState, useAppStore } from '../client/store.ts';
 
 const select = ({ app }: ClientState): MachineName => app?.machine ?? 'Mac';
 
-/** What texts call the machine on which the daemon runs. */
+/** The word for the daemon's machine in texts. */
 export function useMachineName(): MachineName {
   return useAppStore(select);
 }

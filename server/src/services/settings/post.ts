@@ -51,7 +51,7 @@ export function addCard(
   return message;
 }
 
-/** What lies before somebody already. Reads all open cards about settings: ask once. */
+/** The proposals of a kind that wait for a decision. Each call reads all open cards about settings. */
 export function openProposals(
   { store }: Pick<Engine, 'store'>,
   kind: SettingCard['kind'],

@@ -11,7 +11,7 @@ export interface DaemonVersion {
   /** The version of the interface between daemon and clients. */
   api: number;
   mode: 'local' | 'server' | 'node';
-  /** What texts call the daemon's machine. Missing: a Mac. */
+  /** The word for the daemon's machine in texts. Older daemons leave it out and run on a Mac. */
   machine?: MachineName;
   visibility: 'open' | 'hidden' | 'invisible';
 }

@@ -23,7 +23,7 @@ export function briefingHint(projects: readonly Project[], parent: Project | und
   return `Erbt das Briefing von ${from}. ${everybody}`;
 }
 
-/** What stands below the path while no device is chosen. */
+/** The hint below the path while no device is chosen. */
 export function pathHint(devices: FolderDevices | undefined): string {
   if (devices?.isRelayOnly) {
     return 'Norvd ist unsichtbar (nur über den Relay erreichbar) — Ordner auf deinem Mac gehen hier nicht. Gib einen Pfad auf dem Server an.';

@@ -183,7 +183,7 @@ test('a late answer about an earlier folder changes nothing', async () => {
   expect(await refusal.evaluate(isInSight)).toBe(true);
   mkdirSync(second);
   await button(page, 'Projekt anlegen').click();
-  await page.getByRole('heading', { name: 'neu', level: 2 }).waitFor();
+  await page.getByRole('heading', { name: 'neu', level: 2, exact: true }).waitFor();
   expect([existsSync(join(first, '.norv')), existsSync(join(second, '.norv/PROJECT.md'))]).toEqual([
     false,
     true,

@@ -1,5 +1,6 @@
 import type { DB } from './open.ts';
 import { valueStatement } from './statements.ts';
+import { type KeyOf, watchTable } from './watch-table.ts';
 
 /** Where the rows of a list come from. */
 export interface RowSource<Row> {
@@ -8,13 +9,11 @@ export interface RowSource<Row> {
   read(db: DB, ids: readonly string[]): Row[];
   idOf(row: Row): string;
   /** Every table that `read` looks into, with the SQL for the id that a changed row of it belongs to. */
-  tables: Record<string, (changed: 'old' | 'new') => string>;
+  tables: Record<string, KeyOf>;
 }
 
 /** With more, all are forgotten: lists move on, and nothing else would take out what they left behind. */
 const MOST_ROWS = 5000;
-
-const CHANGES = { INSERT: ['new'], UPDATE: ['old', 'new'], DELETE: ['old'] } as const;
 
 /**
  * The rows of a long list that are costly to put together, kept for as long as nothing changes that they are made of.
@@ -59,20 +58,9 @@ export class KeptRows<Row> {
   }
 
   #watch(): void {
-    const forget = `forget_${this.#source.name}_${++watchers}`;
-    this.#db.function(forget, (id) => {
-      this.#rows.delete(String(id));
-    });
-    const triggers = Object.entries(this.#source.tables).flatMap(([table, idOf]) =>
-      Object.entries(CHANGES).map(
-        ([change, rows]) =>
-          `CREATE TEMP TRIGGER ${forget}_${table}_${change} AFTER ${change} ON main.${table}
-           BEGIN SELECT ${rows.map((row) => `${forget}(${idOf(row)})`).join(', ')}; END;`,
-      ),
-    );
-    this.#db.exec(triggers.join('\n'));
+    const { name, tables } = this.#source;
+    for (const [table, keyOf] of Object.entries(tables)) {
+      watchTable(this.#db, { name: `${name}_${table}`, table, keyOf }, (id) => void this.#rows.delete(id));
+    }
   }
 }
-
-/** Several stores may share a connection. */
-let watchers = 0;

@@ -1,24 +1,16 @@
 import type { DB } from './open.ts';
 import { valueStatement } from './statements.ts';
 import { currentTransaction } from './tx.ts';
+import { type WatchedTable, watchTable } from './watch-table.ts';
 
 /** One lookup in one table: its result for a key stays the same until a row of that key changes. */
-export interface Lookup<Value> {
-  /** Names the triggers. */
-  name: string;
-  table: string;
-  /** The SQL for the key that a changed row belongs to. */
-  keyOf: (changed: 'old' | 'new') => string;
-  /** The columns that the result depends on, if most updates of the table touch others. */
-  columns?: readonly string[];
+export interface Lookup<Value> extends WatchedTable {
   /** Must return plain values that nobody changes: all callers share them. */
   read: (db: DB, key: string) => Value;
 }
 
 /** Clear the cache above this size; nothing else evicts entries. */
 const MAX_ENTRIES = 5000;
-
-const CHANGES = { INSERT: ['new'], UPDATE: ['old', 'new'], DELETE: ['old'] } as const;
 
 /**
  * Caches the results of a lookup that each turn and each event repeats many times, such as an agent or a setting.
@@ -44,7 +36,8 @@ export class LookupCache<Value> {
     if (!this.#isWatching) {
       // Triggers that are created in a transaction would go with its rollback.
       if (inTransaction) return this.#lookup.read(this.#db, key);
-      this.#watch();
+      watchTable(this.#db, this.#lookup, (changed) => void this.#values.delete(changed));
+      this.#isWatching = true;
     }
     const version = foreignVersion(this.#db);
     if (version !== this.#version) this.#values.clear();
@@ -59,26 +52,7 @@ export class LookupCache<Value> {
     }
     return value;
   }
-
-  #watch(): void {
-    const { name, table, keyOf, columns } = this.#lookup;
-    const updateOf = columns ? ` OF ${columns.join(', ')}` : '';
-    const drop = `drop_${name}_${++watchers}`;
-    this.#db.function(drop, (key) => {
-      this.#values.delete(String(key));
-    });
-    const triggers = Object.entries(CHANGES).map(
-      ([change, rows]) =>
-        `CREATE TEMP TRIGGER ${drop}_${change} AFTER ${change}${change === 'UPDATE' ? updateOf : ''} ON main.${table}
-         BEGIN SELECT ${rows.map((row) => `${drop}(${keyOf(row)})`).join(', ')}; END;`,
-    );
-    this.#db.exec(triggers.join('\n'));
-    this.#isWatching = true;
-  }
 }
-
-/** Several stores may share a connection. */
-let watchers = 0;
 
 /** Where each connection last asked for its version: in which synchronous step and which transaction. */
 const asked = new WeakMap<DB, { step: object; transaction: object | null; version: number }>();

@@ -1,6 +1,6 @@
 /**
- * Lists the failed tests once more at the very end of a run, one line each. A run's log can be long, and often only its last
- * lines are kept.
+ * Lists the failed tests once more at the very end of a run, one line each, and those that passed only when they were
+ * repeated. A run's log can be long, and often only its last lines are kept.
  */
 import { relative } from 'node:path';
 import type { Reporter, TestModule } from 'vitest/node';
@@ -9,17 +9,27 @@ const REASON_LENGTH = 160;
 
 export default class FailedTests implements Reporter {
   onTestRunEnd(modules: readonly TestModule[], unhandledErrors: readonly { message: string }[]): void {
-    const lines = modules.flatMap((module) => {
+    const failed: string[] = [];
+    const repeated: string[] = [];
+    for (const module of modules) {
       const file = relative(process.cwd(), module.moduleId);
-      const failures = [...module.children.allTests('failed')].map(
-        (test) => `${file} > ${test.fullName}: ${reason(test.result().errors)}`,
-      );
+      for (const test of module.children.allTests()) {
+        const { state, errors } = test.result();
+        const line = `${file} > ${test.fullName}: ${reason(errors)}`;
+        if (state === 'failed') failed.push(line);
+        else if (test.diagnostic()?.flaky) repeated.push(line);
+      }
       const ownErrors = module.errors();
-      return ownErrors.length > 0 ? [...failures, `${file}: ${reason(ownErrors)}`] : failures;
-    });
-    lines.push(...unhandledErrors.map((error) => `outside a test: ${reason([error])}`));
-    if (lines.length > 0) process.stdout.write(`Failed:\n${lines.map((line) => `- ${line}\n`).join('')}`);
+      if (ownErrors.length > 0) failed.push(`${file}: ${reason(ownErrors)}`);
+    }
+    failed.push(...unhandledErrors.map((error) => `outside a test: ${reason([error])}`));
+    list('Passed only when repeated:', repeated);
+    list('Failed:', failed);
   }
+}
+
+function list(title: string, lines: readonly string[]): void {
+  if (lines.length > 0) process.stdout.write(`${title}\n${lines.map((line) => `- ${line}\n`).join('')}`);
 }
 
 function reason(errors: readonly { message: string }[] | undefined): string {

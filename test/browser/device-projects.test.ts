@@ -68,6 +68,8 @@ test('the folder of another device becomes a project, and its page shows how the
   await button(page, 'Jetzt abgleichen').click();
   await page.getByText(/^Konflikte .*a\.txt/).waitFor();
 
+  // A message on top of the button stays for as long as the mouse is over it.
+  await page.mouse.move(0, 0);
   for (let number = 0; number < 60; number++) rmSync(join(app, `viele/${number}.txt`));
   const confirm = button(page, 'Löschen bestätigen und abgleichen');
   await button(page, 'Jetzt abgleichen').click();

@@ -10,7 +10,7 @@ import type { Message } from '@norv/shared/records/message';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { findChromium } from '../../tools/chromium.mjs';
 import { hasPrograms } from '../programs.ts';
-import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
+import { startDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 
 /** Chromium has no sandbox as root. */
 const UNPRIVILEGED = 65_534;

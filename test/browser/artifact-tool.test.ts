@@ -9,8 +9,8 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { findChromium } from '../../tools/chromium.mjs';
-import { hasPrograms } from '../programs.ts';
 import { startDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
+import { hasPrograms } from '../programs.ts';
 
 /** Chromium has no sandbox as root. */
 const UNPRIVILEGED = 65_534;

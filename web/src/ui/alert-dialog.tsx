@@ -12,15 +12,17 @@ export interface AlertDialogProps {
   text?: ReactNode;
   confirmLabel: ReactNode;
   cancelLabel?: ReactNode;
-  /** What is confirmed cannot be taken back. */
+  /** The confirmed action cannot be undone. */
   destructive?: boolean;
-  /** Called with the dialog already closing. */
+  /** Called when the person confirms. The dialog is already closing by then. */
   onConfirm: () => void;
-  /** Between text and buttons, such as one more choice. */
+  /** Content between the text and the buttons, such as an additional choice. */
   children?: ReactNode;
 }
 
-/** A question that has to be answered: a click outside doesn't close it, Escape means the cancel button. */
+/**
+ * A question that has to be answered: a click outside doesn't close the dialog, and Escape acts as the cancel button.
+ */
 export function AlertDialog(props: AlertDialogProps) {
   const focusReturn = useFocusReturn();
   return (

@@ -6,12 +6,12 @@ export type AvatarSize = 'xs' | 'sm' | 'md' | 'default' | 'lg' | 'xl';
 
 export interface AvatarProps {
   size?: AvatarSize;
-  /** `bare` has no ground of its own, for figures that are a shape by themselves. */
+  /** `bare` draws no background, for figures that already have a shape. */
   shape?: 'round' | 'square' | 'bare';
   /** A mark at the lower right corner, such as a `StatusDot`; it may overhang. */
   badge?: ReactNode;
   title?: string;
-  /** Read out in place of the content; without it the avatar is decoration. */
+  /** The accessible name. Without it, screen readers skip the avatar as decoration. */
   label?: string;
   className?: string;
   style?: CSSProperties;
@@ -19,7 +19,7 @@ export interface AvatarProps {
   children: ReactNode;
 }
 
-/** The small face of somebody. */
+/** A small picture, figure or icon that stands for a person, an agent or a thing. */
 export function Avatar({ size = 'default', shape = 'round', badge, label, ...props }: AvatarProps) {
   return (
     <span

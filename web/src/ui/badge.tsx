@@ -6,14 +6,14 @@ export type Tone = 'neutral' | 'working' | 'waiting' | 'done' | 'blocked';
 
 export interface BadgeProps {
   tone?: Tone;
-  /** With a line around it, for states in a list; otherwise a quiet ground. */
+  /** Draws a border, for states in a list. Otherwise the badge has a light background. */
   outline?: boolean;
   title?: string;
   className?: string;
   children: ReactNode;
 }
 
-/** A word in a pill. */
+/** A short label with rounded ends, such as the state of a task. */
 export function Badge({ tone = 'neutral', outline, title, className, children }: BadgeProps) {
   return (
     <span
@@ -30,12 +30,12 @@ export function Badge({ tone = 'neutral', outline, title, className, children }:
 export interface CountBadgeProps {
   count: number;
   tone?: 'waiting' | 'neutral';
-  /** What is counted: read out with the number and shown as tooltip. */
+  /** The counted things. Screen readers read the label after the number, and the tooltip shows both. */
   label?: string;
   className?: string;
 }
 
-/** A number that wants attention: nothing at zero, "99+" beyond. */
+/** The number of things that need attention. Shows nothing for 0 and "99+" above 99. */
 export function CountBadge({ count, tone = 'waiting', label, className }: CountBadgeProps) {
   if (count <= 0) return null;
   return (
@@ -52,14 +52,14 @@ export function CountBadge({ count, tone = 'waiting', label, className }: CountB
 
 export interface StatusDotProps {
   tone: Tone | 'sleeping' | 'accent';
-  /** Breathes, for what is going on right now; `once` for what has just happened. */
+  /** Animates the dot while something is going on; `once` marks what has just happened. */
   pulse?: boolean | 'once';
   size?: 'sm' | 'md';
   title?: string;
   className?: string;
 }
 
-/** A state as a dot. What it says must stand in words as well: here as its title, or beside it. */
+/** A state as a coloured dot. Also give the state in words, as the `title` or beside the dot. */
 export function StatusDot({ tone, pulse, size = 'md', title, className }: StatusDotProps) {
   return (
     <span

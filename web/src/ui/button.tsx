@@ -4,16 +4,16 @@ import { cx } from './cx.ts';
 import { Spinner } from './spinner.tsx';
 import { Tooltip, type TooltipSide } from './tooltip.tsx';
 
-/** `primary` is the one strong button of a decision; `danger` does what cannot be taken back. */
+/** `primary` is for the main action of a decision, `danger` for an action that cannot be undone. */
 export type ButtonVariant = 'primary' | 'outline' | 'ghost' | 'danger' | 'danger-ghost' | 'link';
 export type ButtonSize = 'xs' | 'sm' | 'md' | 'lg';
 
 export interface ButtonProps extends ComponentProps<'button'> {
   variant?: ButtonVariant;
   size?: ButtonSize;
-  /** Something it started is running: it spins, keeps width and focus, and ignores clicks. */
+  /** The button's action is running. The button shows a spinner, keeps its focus and ignores clicks. */
   busy?: boolean;
-  /** Gives the look to its one child, for links that look like buttons. */
+  /** Applies the button's look to its only child, for links that look like buttons. */
   asChild?: boolean;
 }
 
@@ -44,7 +44,7 @@ export function Button({
     <button
       type="button"
       {...props}
-      // Not `disabled`: that would throw the keyboard's focus back to the top of the page.
+      // `disabled` would make the button lose the keyboard focus, so that Tab starts again at the top of the page.
       aria-disabled={busy || rest['aria-disabled']}
       aria-busy={busy || undefined}
       onClick={busy ? stay : onClick}
@@ -56,17 +56,16 @@ export function Button({
 }
 
 export interface IconButtonProps extends Omit<ButtonProps, 'asChild'> {
-  /** What the button does, in words: its accessible name and its tooltip. */
+  /** The accessible name, and also the tooltip unless `tooltip` is set. */
   label: string;
-  /** The icon. */
   children: ReactNode;
-  /** Another text for the tooltip, or `false` where the words stand beside the button anyway. */
+  /** Replaces the tooltip's text; `false` shows none, for a button whose label is visible beside it. */
   tooltip?: string | false;
   shortcut?: string;
   side?: TooltipSide;
 }
 
-/** A square button with an icon alone. */
+/** A square button that shows only an icon. */
 export function IconButton({
   label,
   tooltip = label,

@@ -2,11 +2,11 @@ import type { ComponentProps, ReactNode } from 'react';
 import { cx } from './cx.ts';
 
 export interface CardProps extends ComponentProps<'section'> {
-  /** `waiting` asks for the person; `highlight` is new or open for them. */
+  /** `waiting` marks a card that needs the person's answer, `highlight` one that is new or open. */
   tone?: 'waiting' | 'highlight';
 }
 
-/** The surface on which something stands that belongs together. */
+/** A framed surface around content that belongs together. */
 export function Card({ tone, className, ...rest }: CardProps) {
   return <section {...rest} data-tone={tone} className={cx('ui-card', className)} />;
 }
@@ -17,13 +17,13 @@ export interface AlertProps {
   title?: ReactNode;
   /** Buttons at the right end. */
   action?: ReactNode;
-  /** Read out at once, for what has just gone wrong. */
+  /** Makes screen readers announce the note immediately, for an error that has just occurred. */
   live?: boolean;
   className?: string;
   children?: ReactNode;
 }
 
-/** A note that something needs attention, in the place that it is about. */
+/** A note about something that needs attention. Place it next to the subject of the note. */
 export function Alert({ tone = 'neutral', icon, title, action, live, className, children }: AlertProps) {
   return (
     <div role={live ? 'alert' : undefined} data-tone={tone} className={cx('ui-alert', className)}>

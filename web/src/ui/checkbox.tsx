@@ -6,11 +6,11 @@ import { CheckIcon, MinusIcon } from './icons.ts';
 export interface CheckboxProps {
   checked: boolean | 'indeterminate';
   onChange: (checked: boolean) => void;
-  /** Stands beside the box and can be clicked too. */
+  /** The label beside the box. A click on it toggles the box. */
   children?: ReactNode;
-  /** A second, quieter line. */
+  /** A second line in a lighter colour. */
   text?: ReactNode;
-  /** The accessible name of a box without words beside it. */
+  /** The accessible name of a checkbox without a visible label. */
   label?: string;
   disabled?: boolean;
   className?: string;

@@ -6,29 +6,29 @@ export interface ChipProps {
   /** An icon, a thumbnail (`img`) or a spinner. */
   media?: ReactNode;
   title: ReactNode;
-  /** A second, quieter line: size, progress, a reason. */
+  /** A second line in a lighter colour, such as a size, the progress or a reason. */
   detail?: ReactNode;
   tone?: 'blocked';
-  /** Something about it is still being done. */
+  /** The chip's subject is still being processed, for example uploaded. */
   busy?: boolean;
-  /** Makes the whole chip a button … */
+  /** Makes the whole chip a button. Set either this or `href`. */
   onClick?: (event: MouseEvent) => void;
-  /** … or a link, with `download` for files that are to be saved, or `newTab`. */
+  /** Makes the whole chip a link. Add `download` for files that are to be saved, or `newTab`. */
   href?: string;
   download?: boolean | string;
   newTab?: boolean;
   /** The action of the button or link, such as "ansehen". Screen readers read it after the visible text. */
   verb?: string;
   hint?: string | undefined;
-  /** A button of its own beside the words. */
+  /** A separate button beside the text. */
   action?: ReactNode;
-  /** Shows a cross at the corner; `removeLabel` says what it takes away. */
+  /** Shows a button with a cross at the corner; `removeLabel` is that button's accessible name. */
   onRemove?: () => void;
   removeLabel?: string;
   className?: string;
 }
 
-/** A thing in a small frame: its picture or icon in a box, its name, and a word about it. */
+/** A small framed entry for one thing, such as an attachment: picture or icon, name and one detail. */
 export function Chip(props: ChipProps) {
   const content = (
     <>

@@ -6,7 +6,7 @@ const SLOTS = [0, 1, 2, 3, 4, 5];
 
 export interface CodeInputProps {
   value: string;
-  /** Each change; the one that makes it six digits long too. */
+  /** Called for each change, including the one that completes the six digits. */
   onChange: (value: string) => void;
   label?: string;
   disabled?: boolean;
@@ -39,7 +39,7 @@ export function CodeInput({ value, onChange, label, disabled, autoFocus, classNa
           const digits = event.target.value.replace(/\D/g, '').slice(0, SLOTS.length);
           if (digits !== value) onChange(digits);
         }}
-        // What is typed goes to the end; a caret between the slots would not be seen.
+        // Typed digits are always appended, because a cursor between the drawn slots would be invisible.
         onSelect={({ currentTarget: field }) => {
           if (field.selectionStart === field.selectionEnd)
             field.setSelectionRange(value.length, value.length);

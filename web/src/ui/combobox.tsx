@@ -11,18 +11,21 @@ export interface ComboboxOption {
   /** The text that is searched. */
   keywords: string;
   label: ReactNode;
-  /** A second, quieter line. */
+  /** A second line in a lighter colour. */
   text?: ReactNode;
   icon?: ReactNode;
-  /** How deep it stands below the entries around it. */
+  /** The entry's depth in a tree; 0 or nothing is the top level. */
   level?: number;
 }
 
 /** An entry at the end of the list that makes something new from the typed text. */
 export interface ComboboxCreation {
-  /** What the entry says for a text, or null where it isn't offered. The text is trimmed and not empty. */
+  /**
+   * The entry's label for a searched text, or null if nothing can be created from it. The text is trimmed and not
+   * empty.
+   */
   label: (text: string) => string | null;
-  /** Makes it. The list stays open with its text until this resolves, and closes when it resolves to true. */
+  /** Creates the option. The list stays open until the promise resolves, and closes if it resolves to true. */
   create: (text: string) => Promise<boolean>;
 }
 
@@ -30,23 +33,23 @@ export interface ComboboxProps {
   value: string;
   onChange: (value: string) => void;
   options: readonly ComboboxOption[];
-  /** What the closed control shows. */
+  /** The content of the closed control. */
   display: ReactNode;
-  /** Nothing is chosen: what is shown is a hint. */
+  /** Nothing is chosen yet, so `display` is shown as a placeholder. */
   isEmpty?: boolean;
-  /** What is searched: "Agent suchen…" */
+  /** The placeholder of the search field, such as "Agent suchen…". */
   search: string;
-  /** What stands there when nothing matches. */
+  /** The text that is shown when no option matches. */
   noMatch: string;
   creation?: ComboboxCreation | undefined;
-  /** The accessible name, where neither a `Field` nor a label gives one. */
+  /** The accessible name, needed when neither a `Field` nor a label element gives one. */
   label?: string | undefined;
   id?: string | undefined;
   disabled?: boolean | undefined;
   className?: string | undefined;
 }
 
-/** One of many: opens a list that is searched by typing. */
+/** A control for choosing one of many options, with a list that can be searched. */
 export function Combobox(props: ComboboxProps) {
   const { onChange, display, isEmpty, label, id, disabled, className } = props;
   const [open, setOpen] = useState(false);
@@ -93,7 +96,7 @@ export function Combobox(props: ComboboxProps) {
   );
 }
 
-/** Stands only while it is open, so each search begins anew. */
+/** The open list. It is mounted anew for each opening, so each search starts empty. */
 function Choices(props: ComboboxProps & { close: () => void }) {
   const { value, onChange, options, search, noMatch, creation, close } = props;
   const [text, setText] = useState('');
@@ -151,10 +154,10 @@ function Choices(props: ComboboxProps & { close: () => void }) {
   );
 }
 
-/** Beside a good match, one so much worse is only made of letters that happen to be there. */
+/** Options that score below this share of the best match only contain the letters by chance. */
 const NOISE = 0.01;
 
-/** The best matches first; without a search all, in their own order. */
+/** Returns the matching options, best match first, or all options in their given order for an empty search. */
 function findOptions(options: readonly ComboboxOption[], search: string): readonly ComboboxOption[] {
   if (!search.trim()) return options;
   return options
@@ -164,7 +167,7 @@ function findOptions(options: readonly ComboboxOption[], search: string): readon
     .map(({ option }) => option);
 }
 
-/** The menu takes an empty value for none at all. */
+/** Prefixes the value, because the menu library treats an empty value as no value. */
 function itemKey(value: string): string {
   return `=${value}`;
 }

@@ -9,11 +9,14 @@ export interface CommandMenuProps {
   placeholder: string;
   search: string;
   onSearchChange: (search: string) => void;
-  /** What stands there when nothing matches. */
+  /** The text that is shown when no entry matches. */
   empty: string;
   /** Whether the caller has filtered the entries already. */
   filtered?: boolean;
-  /** `CommandGroup` with `CommandItem`. The menu moves every entry's element on each key: filter long lists first. */
+  /**
+   * `CommandGroup`s with `CommandItem`s. The menu library re-sorts the DOM element of every entry on each key press, so
+   * filter long lists before rendering them.
+   */
   children: ReactNode;
 }
 
@@ -36,7 +39,7 @@ export function CommandMenu(props: CommandMenuProps) {
   );
 }
 
-/** Stands outside the listbox, which may contain only options. The style sheet hides a listbox without any. */
+/** Rendered outside the listbox, which may contain only options. The style sheet hides a listbox without options. */
 function EmptyNote({ text }: { text: string }) {
   const isEmpty = useCommandState(({ filtered }) => filtered.count === 0);
   return <div role="status">{isEmpty && <p className="ui-command-empty">{text}</p>}</div>;
@@ -51,13 +54,13 @@ export function CommandGroup({ heading, children }: { heading: string; children:
 }
 
 export interface CommandItemProps {
-  /** The id of the record behind the entry, so that two entries of one name stay two. */
+  /** The id of the record behind the entry. It keeps two entries with the same name apart. */
   id: string;
-  /** The text that is searched. The id isn't, or its letters would match. */
+  /** The text that is searched. The id is not part of it, because its letters would cause false matches. */
   keywords: string;
   onSelect: () => void;
   icon?: ReactNode;
-  /** Quieter words after the name. */
+  /** Additional text after the name, in a lighter colour. */
   detail?: ReactNode;
   /** A word or mark at the right end. */
   trailing?: ReactNode;
@@ -87,17 +90,17 @@ export function CommandItem(props: CommandItemProps) {
 }
 
 export function CommandSeparator() {
-  // Only for the eye: a listbox may not contain a separator.
+  // Hidden from screen readers, because a listbox may not contain a separator.
   return <div aria-hidden className="ui-menu-separator" />;
 }
 
-/** How well an entry matches, from 0 to 1, by its keywords alone: for callers that filter before drawing. */
+/** Scores from 0 to 1 how well keywords match a search, for callers that filter entries before rendering them. */
 export function matchScore(keywords: string, search: string): number {
   const wanted = search.trim();
   return wanted ? defaultFilter(inPlainLetters(keywords), inPlainLetters(wanted)) : 1;
 }
 
-/** "Gespräch", "Gespraech" and "gesprach" are one word to whoever searches. */
+/** Removes accents and umlauts, so that a search finds "Gespräch" as "Gespraech" and "gesprach" too. */
 function inPlainLetters(text: string): string {
   const plain = /^\p{ASCII}*$/u.test(text)
     ? text

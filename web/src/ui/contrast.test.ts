@@ -6,7 +6,7 @@ const GROUNDS = ['ground', 'side', 'raised', 'quiet', 'pressed'];
 
 const sheet = readFileSync(new URL('tokens.css', import.meta.url), 'utf8');
 
-/** Every colour of words, with all the grounds on which it may stand. */
+/** Each text colour with all the backgrounds on which it may be used. */
 const WORDS: Record<string, string[]> = {
   text: [...GROUNDS, 'chosen', 'accent-ground'],
   'text-2': GROUNDS,
@@ -17,11 +17,11 @@ const WORDS: Record<string, string[]> = {
   working: ['ground', 'side', 'raised', 'working-ground'],
   done: ['ground', 'side', 'raised', 'done-ground'],
   blocked: ['ground', 'side', 'raised', 'blocked-ground'],
-  // The tooltip turns page and words around.
+  // A tooltip uses the page's text colour as background and the page's background as text colour.
   ground: ['text'],
 };
 
-/** What isn't words but has to be seen: the focus, a state's dot, the edge of a switch. */
+/** Colours of marks that aren't text: the focus ring, status dots and the edge of a switch. */
 const SIGNS: Record<string, string[]> = {
   focus: ['ground', 'side', 'raised', 'quiet'],
   accent: ['ground', 'side', 'pressed'],
@@ -64,7 +64,7 @@ describe.each([
   test.each([
     [WORDS, 4.5],
     [SIGNS, 3],
-  ])('everything can be read', (table, least) => {
+  ])('every colour has enough contrast on its backgrounds', (table, least) => {
     const tooFaint = Object.entries(table).flatMap(([colour, grounds]) =>
       grounds.flatMap((ground) => {
         const ratio = contrast(colours.get(colour)!, colours.get(ground)!);

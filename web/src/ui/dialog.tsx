@@ -10,26 +10,26 @@ import { focusableWhileScrolling } from './scroll-focus.ts';
 export interface DialogProps {
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
-  /** The element that opens it, when nobody else keeps the open state. */
+  /** The element that opens the dialog. Leave it out if the caller controls `open`. */
   trigger?: ReactElement;
   title: ReactNode;
-  /** The title is still read out, but not shown. */
+  /** Shows the title only to screen readers. */
   hideTitle?: boolean;
   description?: ReactNode;
-  /** The buttons at the end, the strongest last. */
+  /** The buttons at the bottom, with the main action last. */
   footer?: ReactNode;
   size?: 'sm' | 'md' | 'lg' | 'wide' | 'xl';
-  /** Without the cross, for a dialog whose buttons say how it ends. */
+  /** Hides the close button in the corner, for a dialog that ends through its own buttons. */
   hideClose?: boolean;
   /** Nothing but the dialog's own buttons closes it, for example while its work is running. */
   locked?: boolean;
-  /** What gets the focus first; otherwise the first field or button of the content. */
+  /** The element that gets the focus on opening. The default is the first field or button of the content. */
   initialFocus?: RefObject<HTMLElement | null>;
   className?: string;
   children?: ReactNode;
 }
 
-/** A window over the page. Description and content scroll between title and footer, which stay where they are. */
+/** A dialog over the page. Description and content scroll, while title and footer stay in place. */
 export function Dialog(props: DialogProps) {
   const {
     title,

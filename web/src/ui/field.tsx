@@ -20,18 +20,18 @@ const FieldContext = createContext<FieldIds | null>(null);
 
 export interface FieldProps {
   label: ReactNode;
-  /** Only for screen readers, where the place already says what the field is. */
+  /** Shows the label only to screen readers, for a field whose purpose is clear from its surroundings. */
   hideLabel?: boolean;
   hint?: ReactNode;
-  /** Stands in place of the hint and marks the field. */
+  /** Replaces the hint and marks the field as invalid. */
   error?: ReactNode;
-  /** Of the control, where something else points at it. */
+  /** The control's id. Set it only if another element refers to the control. */
   id?: string;
   className?: string;
   children: ReactNode;
 }
 
-/** A labelled field: the control inside gets its name, hint and error by itself. */
+/** A labelled field. The control inside gets its label, hint and error through `useFieldProps`. */
 export function Field({ label, hideLabel, hint, error, id: own, className, children }: FieldProps) {
   const id = useId();
   const below = error || hint;
@@ -51,7 +51,7 @@ export function Field({ label, hideLabel, hint, error, id: own, className, child
   );
 }
 
-/** The look of a field around something that isn't one control: several of them, or a value that can't be changed. */
+/** Looks like a `Field`, but contains several controls or a value that can't be changed. */
 export function FieldGroup({ label, hint, children }: Pick<FieldProps, 'label' | 'hint' | 'children'>) {
   return (
     <div className="ui-field">
@@ -62,7 +62,10 @@ export function FieldGroup({ label, hint, children }: Pick<FieldProps, 'label' |
   );
 }
 
-/** What a control takes from the `Field` around it; its own properties win. */
+/**
+ * Returns the properties that a control takes from the surrounding `Field`. The control's own properties take
+ * precedence.
+ */
 export function useFieldProps(props: { id?: string; 'aria-describedby'?: string; 'aria-invalid'?: unknown }) {
   const field = use(FieldContext);
   return {
@@ -74,7 +77,7 @@ export function useFieldProps(props: { id?: string; 'aria-describedby'?: string;
 
 export interface InputProps extends Omit<ComponentProps<'input'>, 'size'> {
   size?: 'sm' | 'md' | 'lg';
-  /** Keys, codes and addresses, where every character counts. */
+  /** Uses a monospaced font, for keys, codes and addresses. */
   code?: boolean;
 }
 
@@ -93,7 +96,7 @@ export function Input({ size = 'md', code, className, ...rest }: InputProps) {
 
 export interface TextareaProps extends ComponentProps<'textarea'> {
   code?: boolean;
-  /** Grows with its text up to this many lines; then it scrolls. */
+  /** The field grows with its text up to this number of lines and scrolls from then on. */
   maxRows?: number;
 }
 
@@ -101,7 +104,7 @@ export function Textarea({ code, maxRows = 12, rows = 3, className, ref, ...rest
   const own = useRef<HTMLTextAreaElement>(null);
   const { value } = rest;
 
-  // Browsers without `field-sizing` get the height by measuring.
+  // Browsers without `field-sizing` need the height measured after each change.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text is what changes the height
   useLayoutEffect(() => {
     const area = own.current;
@@ -129,13 +132,13 @@ export function Textarea({ code, maxRows = 12, rows = 3, className, ref, ...rest
 }
 
 export interface SearchInputProps extends Omit<InputProps, 'value' | 'onChange' | 'type'> {
-  /** What is searched: the accessible name and, unless given, the placeholder. */
+  /** The accessible name and, unless `placeholder` is set, also the placeholder. */
   label: string;
   value: string;
   onChange: (value: string) => void;
 }
 
-/** A search field: Escape or the cross empties it. */
+/** A search field that Escape or its clear button empties. */
 export function SearchInput({ label, value, onChange, className, placeholder, ...rest }: SearchInputProps) {
   const input = useRef<HTMLInputElement>(null);
   return (
@@ -145,7 +148,7 @@ export function SearchInput({ label, value, onChange, className, placeholder, ..
         {...rest}
         ref={input}
         data-search=""
-        // Not "search": that type brings a cross of the browser's own.
+        // The input type "search" would add the browser's own clear button.
         inputMode="search"
         enterKeyHint="search"
         aria-label={label}

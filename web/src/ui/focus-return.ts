@@ -1,6 +1,6 @@
 import { useRef } from 'react';
 
-/** What had the focus or was pressed lately, the newest last. */
+/** The elements that were last focused or clicked, newest last. */
 const recent: HTMLElement[] = [];
 const KEPT = 8;
 
@@ -19,8 +19,8 @@ function remember(target: EventTarget | null): void {
 }
 
 /**
- * For a layer that no button of its own opens: a shortcut did, or an entry of a menu that is gone by then. When it
- * closes, the focus returns to the last place that is still there.
+ * Returns the focus when a dialog or sheet closes that was not opened by a button of its own, but by a shortcut or by
+ * an entry of a menu that is gone by then. The focus goes to the most recent element that is still visible.
  */
 export function useFocusReturn() {
   const before = useRef<HTMLElement[]>([]);
@@ -29,7 +29,7 @@ export function useFocusReturn() {
       before.current = [...recent];
     },
     onCloseAutoFocus(event: Event): void {
-      // What the person chose there may have taken the focus already, such as a field to write in.
+      // An action in the closed dialog may already have focused something, such as a text field.
       if (document.activeElement && document.activeElement !== document.body) {
         event.preventDefault();
         return;

@@ -1,6 +1,6 @@
 /**
- * The icons of the interface, each a module of its own: a screen loads only those it shows. One stroke for all is set
- * in `icons.css`. Whoever needs another adds its line.
+ * The icons of the interface. Each is imported from its own module, so that a screen loads only the icons it shows. Add
+ * a line here for a new icon. `icons.css` sets the stroke width of all icons.
  */
 export type { LucideIcon as Icon } from 'lucide-react';
 export { default as AppWindowIcon } from 'lucide-react/icons/app-window';

@@ -22,7 +22,7 @@ export interface DropdownMenuProps {
   children: ReactNode;
 }
 
-/** A menu that a button opens. Its entries are the same pieces as in a `ContextMenu`. */
+/** A menu that a button opens. `ContextMenu` takes the same entries. */
 export function DropdownMenu(props: DropdownMenuProps) {
   return (
     <Dropdown.Root open={props.open} onOpenChange={props.onOpenChange}>
@@ -45,7 +45,7 @@ export function DropdownMenu(props: DropdownMenuProps) {
 }
 
 export interface ContextMenuProps {
-  /** The element on which a secondary click, a long press or the menu key opens it. */
+  /** The element on which a right click, a long press or the menu key opens the menu. */
   target: ReactElement;
   onOpenChange?: (open: boolean) => void;
   onCloseAutoFocus?: (event: Event) => void;
@@ -71,10 +71,10 @@ export function ContextMenu({ target, onOpenChange, onCloseAutoFocus, children }
 }
 
 export interface MenuItemProps {
-  /** The menu closes with it, unless it calls `event.preventDefault()`. */
+  /** Called when the entry is chosen. The menu then closes, unless the callback calls `event.preventDefault()`. */
   onSelect?: (event: Event) => void;
   icon?: ReactNode;
-  /** A second, quieter line. */
+  /** A second line in a lighter colour. */
   text?: ReactNode;
   shortcut?: string;
   /** A word or mark at the right end. */
@@ -84,7 +84,7 @@ export interface MenuItemProps {
   destructive?: boolean;
   disabled?: boolean;
   title?: string;
-  /** How deep it stands below the entries around it. */
+  /** The entry's depth in a tree; 0 or nothing is the top level. */
   level?: number;
   children: ReactNode;
 }
@@ -126,12 +126,12 @@ export interface MenuSubProps {
   children: ReactNode;
 }
 
-/** An entry that opens a menu beside it. */
+/** An entry that opens a submenu beside it. */
 export function MenuSub({ label, icon, disabled, children }: MenuSubProps) {
   const { Sub, SubTrigger, SubContent, Portal } = PIECES[use(MenuContext)];
   const [open, setOpen] = useState(false);
   const trigger = useRef<HTMLDivElement>(null);
-  // On a phone there is no room beside the first menu: the second one lies over a part of it.
+  // A phone has no room beside the first menu, so the submenu covers a part of it.
   const overlap = useIsNarrow();
   return (
     <Sub open={open} onOpenChange={setOpen}>
@@ -144,7 +144,7 @@ export function MenuSub({ label, icon, disabled, children }: MenuSubProps) {
         <SubContent
           sideOffset={overlap ? -128 : 4}
           collisionPadding={8}
-          // Closes this menu alone, not the one before it too.
+          // By default, Escape would close the parent menu as well.
           onEscapeKeyDown={(event) => {
             event.preventDefault();
             setOpen(false);
@@ -170,7 +170,7 @@ export function MenuSeparator() {
   return <Separator className="ui-menu-separator" />;
 }
 
-/** For pieces that are told in which kind of menu they stand. */
+/** Tells the entries inside in which kind of menu they are rendered. Without `kind`, the surrounding kind applies. */
 export function MenuKindProvider({ kind, children }: { kind?: MenuKind; children: ReactNode }) {
   const surrounding = use(MenuContext);
   return <MenuContext value={kind ?? surrounding}>{children}</MenuContext>;

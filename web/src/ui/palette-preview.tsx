@@ -1,4 +1,7 @@
-/** A tiny picture of the interface in each palette. Fixed colours, since only one palette is on the page at a time. */
+/**
+ * The colours of a small preview of each palette. They are fixed, because the tokens only have the values of the
+ * palette that is in use.
+ */
 const SURFACES = {
   mono: { ground: '#e9e9e6', bar: '#ffffff', orb: '#55554f' },
   colorful: { ground: 'linear-gradient(135deg, #ece5fd, #d3c4f8)', bar: '#ffffff', orb: '#8461d9' },

@@ -7,19 +7,22 @@ export interface PopoverProps {
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
   trigger: ReactElement;
-  /** The accessible name of what opens. */
+  /** The accessible name of the popover. */
   label: string;
-  /** Keeps focus and clicks inside until it closes. A long popover over a dialog or sheet only scrolls with this. */
+  /**
+   * Keeps focus and clicks inside until the popover closes. Set it for a long popover over a dialog or sheet, which
+   * can't scroll otherwise.
+   */
   modal?: boolean;
   side?: 'top' | 'right' | 'bottom' | 'left';
   align?: 'start' | 'center' | 'end';
-  /** Without inner spacing, for lists that reach the edge. */
+  /** Removes the padding, for lists that reach the edge. */
   flush?: boolean;
   className?: string;
   children: ReactNode;
 }
 
-/** A small layer beside the element that opened it. */
+/** A small floating panel beside the element that opened it. */
 export function Popover(props: PopoverProps) {
   return (
     <Radix.Root modal={props.modal} open={props.open} onOpenChange={props.onOpenChange}>

@@ -1,9 +1,9 @@
 import { cx } from './cx.ts';
 
 export interface ProgressProps {
-  /** Between 0 and 1; null while nobody knows how long it takes. */
+  /** The completed share from 0 to 1, or null if it is unknown. */
   value: number | null;
-  /** What is progressing. */
+  /** The accessible name, such as the name of the file that is being uploaded. */
   label: string;
   tone?: 'strong' | 'working' | 'waiting' | 'done' | 'blocked' | 'neutral';
   className?: string;

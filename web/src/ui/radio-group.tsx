@@ -5,7 +5,7 @@ import { cx } from './cx.ts';
 export interface RadioOption<Value extends string> {
   value: Value;
   label: ReactNode;
-  /** What choosing it means. */
+  /** The consequence of choosing this option. */
   text?: ReactNode;
   icon?: ReactNode;
   disabled?: boolean;
@@ -19,11 +19,11 @@ export interface RadioGroupProps<Value extends string> {
   disabled?: boolean;
   /** For a choice with consequences: arrow keys only move the focus, and the space bar chooses. */
   chooseBySpace?: boolean;
-  /** For the grid, such as `sm:grid-cols-3`. */
+  /** Classes for the grid of options, such as `sm:grid-cols-3`. */
   className?: string;
 }
 
-/** One of a few, each with its icon, its name and a sentence about what it means. */
+/** A choice between a few options, each with an icon, a name and an explanation. */
 export function RadioGroup<Value extends string>(props: RadioGroupProps<Value>) {
   return (
     <Radix.Root

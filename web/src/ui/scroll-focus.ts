@@ -1,6 +1,6 @@
 /**
- * A `ref` for an element that may scroll and may contain no control, such as wide code. The keyboard scrolls only what
- * can take the focus, so the element is a tab stop for as long as its content overflows.
+ * A `ref` for an element that may scroll but contain no control, such as wide code. The keyboard can only scroll
+ * elements that take the focus, so this makes the element a tab stop for as long as its content overflows.
  */
 export function focusableWhileScrolling(element: HTMLElement | null): (() => void) | undefined {
   if (!element) return undefined;

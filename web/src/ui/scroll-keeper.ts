@@ -1,48 +1,50 @@
 import { scrollBehavior } from './motion.ts';
 
-/** How near to the end still counts as being there, in pixels: browsers round scroll positions. */
+/** The list counts as scrolled to its end within this distance in pixels, because browsers round scroll positions. */
 const END = 1;
-/** From this far up the way back is offered. */
+/** The distance from the end, in pixels, from which the button "Zum Ende springen" is shown. */
 const AWAY = 120;
-/** So many places in the text are remembered, since a redraw may take away the first one. */
+/** The number of visible elements that are remembered. A re-render may remove the first ones. */
 const KEPT_LINES = 3;
-/** A list that hasn't moved for so long has come to rest. */
+/** A list counts as resting when it hasn't scrolled for this time. */
 const REST_MS = 200;
 const ITEM = '[data-scroller-item]';
-/** Controls in which Home and End mean something else. */
+/** Controls that handle the scrolling keys themselves. */
 const USES_KEYS = 'input, textarea, select, audio, video, [role=slider], [role=radio], [role=combobox]';
 
-/** Something on the screen, and its distance from where the list's scrolling begins. */
+/** A visible element with its distance from the start of the scrolled content. */
 interface Mark {
   element: Element;
   place: number;
 }
 
 /**
- * Holds a scrolled list where the person is. At the end it follows what is added. Anywhere else the line being read
- * stays where it is, whatever is put in front or changes its height above. Browsers do that for part of the cases, one
- * of them for none, and none at the very top; so theirs is switched off, and all go the same way.
+ * Keeps the scroll position of a list stable while its content changes. At the end of the list, the position follows
+ * new content. Anywhere else the line that the person reads stays in place, even if content above it is added or
+ * changes its height. Browsers do this only in some cases (scroll anchoring), so `scroller.css` turns their anchoring
+ * off.
  *
- * Setting the position ends the swing of a finger and the glide of a key. So while the list moves, its content is
- * shifted instead, and the position takes that over when it has come to rest.
+ * Setting the scroll position would interrupt a scroll that is still in motion, such as after a swipe. While the list
+ * moves, its content is therefore shifted by a margin, and the scroll position takes over that shift once the list
+ * rests.
  */
 export class ScrollKeeper {
   #following = true;
-  /** On the way to the end, which may move on meanwhile. */
+  /** A smooth scroll to the end is running. The end may move on meanwhile. */
   #returning = false;
-  /** The person has asked to go up, and the list may not have moved yet. */
+  /** The person has started to scroll up, but the list may not have moved yet. */
   #leaving = false;
   #away = false;
   #top = 0;
-  /** The line being read, the best mark first. */
+  /** Elements that mark the line being read, the most precise first. */
   #line: Mark[] = [];
   /** How far the content is shifted upwards. */
   #shift = 0;
-  /** Runs while the list moves. */
+  /** The timer that ends a movement of the list; set while it moves. */
   #moving: ReturnType<typeof setTimeout> | undefined;
-  /** By a finger, or by its scroll bar. */
+  /** The person touches the list or holds its scroll bar. */
   #held = false;
-  /** What the person has just unfolded, and how high its item was. */
+  /** The list item in which the person has just expanded something, with its height before that. */
   #unfolded: { item: Element; height: number } | null = null;
   readonly #watcher = new ResizeObserver(() => this.settle());
   readonly #listening = new AbortController();
@@ -76,7 +78,7 @@ export class ScrollKeeper {
     return this.#following;
   }
 
-  /** Goes to the end and follows from there. Smoothly only where the way is short enough to be seen. */
+  /** Scrolls to the end and follows new content from then on. `smooth` applies only to short distances. */
   toEnd(behavior: ScrollBehavior = 'auto'): void {
     this.settle();
     this.#unfolded = null;
@@ -85,7 +87,7 @@ export class ScrollKeeper {
     this.settle();
   }
 
-  /** Goes to an element in the list and stays there. */
+  /** Scrolls to an element of the list and stops following new content. */
   show(element: Element): void {
     this.settle();
     this.#following = false;
@@ -98,24 +100,24 @@ export class ScrollKeeper {
   }
 
   /**
-   * Puts right what has changed since the last time: the person may have scrolled, and heights may be others. It runs
-   * between layout and paint, so nobody sees the state before.
+   * Corrects the scroll position after the person has scrolled or the content has changed its height. It runs between
+   * layout and paint, so the uncorrected state is never visible.
    */
   settle(): void {
     const { scrollTop } = this.view;
     const atEnd = this.#distance() <= END;
-    // A list that shrinks pushes the position up as well; that isn't the person.
+    // A shrinking list also moves the position up. That must not count as scrolling by the person.
     const pushed = atEnd && scrollTop < this.#top;
     if (scrollTop !== this.#top && !pushed) this.#scrolled(scrollTop < this.#top, atEnd);
     if (this.#following && this.#hasUnfolded()) this.#following = false;
 
     if (this.#following) {
-      // Pulled beyond its end, a list swings back by itself.
+      // A list that was pulled beyond its end bounces back by itself and needs no correction.
       if (!atEnd || this.#shift !== 0) this.#takeOver(this.view.scrollHeight + Math.abs(this.#shift));
     } else {
       this.#shiftTo(this.#shift + this.#movedLine());
       const moving = this.#held || this.#moving !== undefined;
-      // At the top a shift would hide the first rows, or leave a gap before them.
+      // At the top, a shifted content would hide the first rows or leave a gap before them.
       const atTop = scrollTop <= Math.max(0, -this.#shift);
       if (pushed) this.#takeOver(this.#top);
       else if (Math.abs(this.#shift) >= 1 && (!moving || atTop)) this.#takeOver(scrollTop);
@@ -140,7 +142,10 @@ export class ScrollKeeper {
     this.#waitForRest();
   }
 
-  /** At once: a word that comes before the first pixel would pull the list back, and end its glide. */
+  /**
+   * Stops following as soon as the person starts to scroll up. If new text arrived before the list has moved by a
+   * pixel, following it would pull the list back and end the scroll.
+   */
   #leave(): void {
     if (!this.#following || this.#top === 0) return;
     this.#following = false;
@@ -168,12 +173,13 @@ export class ScrollKeeper {
     this.content.style.marginTop = `${-shift}px`;
   }
 
-  /** Shows what stands at this position now, without the shift. */
+  /** Replaces the margin's shift by an equal change of the scroll position. */
   #takeOver(top: number): void {
     const position = top + this.#shift;
     this.#shiftTo(0);
     this.view.scrollTop = position;
-    // Positions are whole pixels. What is left over would add up, and make the text twitch.
+    // Scroll positions are whole pixels. The rest stays as a shift, because dropped fractions would add up and make the
+    // text jitter.
     const left = position - this.view.scrollTop;
     if (!this.#following && Math.abs(left) < 1) this.#shiftTo(left);
   }
@@ -184,7 +190,7 @@ export class ScrollKeeper {
     if (key === 'PageUp' || key === 'ArrowUp') this.#leave();
     if (key === 'Tab' && target === this.view) this.#tabFromSight();
     if (key !== 'Home' && key !== 'End') return;
-    // The browser would glide to where an end was when the key went down.
+    // The browser would scroll smoothly to the end as it was at the time of the key press, and the end may move.
     event.preventDefault();
     if (key === 'End') {
       this.toEnd();
@@ -195,7 +201,7 @@ export class ScrollKeeper {
     this.settle();
   }
 
-  /** The Tab key goes on from what is in sight, not from the first row far above. */
+  /** Makes the Tab key continue from the visible part of the list and not from its first row. */
   #tabFromSight(): void {
     const item = this.#line[0]?.element.closest(ITEM);
     if (!(item instanceof HTMLElement)) return;
@@ -210,7 +216,7 @@ export class ScrollKeeper {
     this.#unfolded = item ? { item, height: item.getBoundingClientRect().height } : null;
   }
 
-  /** Whether the item in which the person unfolded something has grown by it. */
+  /** Whether the item in which the person expanded something has grown since. */
   #hasUnfolded(): boolean {
     if (!this.#unfolded) return false;
     const { item, height } = this.#unfolded;
@@ -238,20 +244,23 @@ export class ScrollKeeper {
     }
   }
 
-  /** Scrolling doesn't change it. */
+  /** The element's distance from the start of the content, which doesn't depend on the scroll position. */
   #placeOf(element: Element): number {
     return element.getBoundingClientRect().top - this.view.getBoundingClientRect().top + this.view.scrollTop;
   }
 
-  /** How far the line being read is from where it was. */
+  /** How many pixels the line being read has moved from its remembered place. */
   #movedLine(): number {
     const mark = this.#line.find(({ element }) => element.isConnected);
     const moved = mark ? this.#placeOf(mark.element) - mark.place : 0;
-    // Less than that is the browser's rounding.
+    // Smaller differences are the browser's rounding.
     return Math.abs(moved) < 0.1 ? 0 : moved;
   }
 
-  /** What the person reads first, then what follows, in case that is gone, and then all that is around it. */
+  /**
+   * Finds the elements that mark the line being read: the topmost visible one, the next ones in case it disappears, and
+   * then all elements around the first.
+   */
   #findLine(): Element[] {
     const { top, bottom } = this.view.getBoundingClientRect();
     const elements: Element[] = [];
@@ -268,8 +277,8 @@ export class ScrollKeeper {
 }
 
 /**
- * The first element that begins between two heights, as deep as can be. What stands between the items is passed over:
- * a heading may go when older ones come.
+ * Finds the innermost element that begins between two heights. Elements outside the list items, such as headings, are
+ * skipped, because they may disappear when older items are loaded.
  */
 function firstInItem(parent: Element, from: number, to: number): Element | undefined {
   let child: Element | null = firstBelow(parent.children, from) ?? null;
@@ -277,7 +286,7 @@ function firstInItem(parent: Element, from: number, to: number): Element | undef
     const { top, height } = child.getBoundingClientRect();
     if (top >= to) return undefined;
     if (height === 0) continue;
-    // The parts of a figure may be moving.
+    // Parts of buttons and drawings may be animated and are no stable mark.
     const inner = child.matches('button, svg') ? undefined : firstInItem(child, from, to);
     if (inner) return inner;
     if (top >= from && child.closest(ITEM)) return child;
@@ -285,13 +294,13 @@ function firstInItem(parent: Element, from: number, to: number): Element | undef
   return undefined;
 }
 
-/** The innermost element at the upper edge, for a view that a single one fills. */
+/** Finds the innermost element at the upper edge, for a view that a single element fills. */
 function atEdge(parent: Element, edge: number): Element | null {
   const child = firstBelow(parent.children, edge);
   return child ? (atEdge(child, edge) ?? child) : null;
 }
 
-/** The first child that reaches below the edge. Long lists run downwards and are halved; in short ones each is asked. */
+/** Finds the first child that reaches below the edge, by binary search until 16 children are left. */
 function firstBelow(children: HTMLCollection, edge: number): Element | undefined {
   let low = 0;
   let high = children.length;

@@ -17,7 +17,7 @@ import { scrollBehavior } from './motion.ts';
 import { ScrollKeeper } from './scroll-keeper.ts';
 
 export interface ScrollerHandle {
-  /** Goes to the newest content and follows from there, as after sending something. */
+  /** Scrolls to the newest content and follows it from then on, as after sending a message. */
   toEnd: () => void;
 }
 
@@ -32,7 +32,10 @@ export interface MessageScrollerProps {
   children: ReactNode;
 }
 
-/** A list that starts at its end, follows new content while the person is there, and never moves what they read. */
+/**
+ * A list that starts at its end and follows new content while the person is there. Elsewhere the lines that they read
+ * stay in place.
+ */
 export function MessageScroller({ label, ref, className, children }: MessageScrollerProps) {
   const view = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
@@ -74,17 +77,16 @@ export function MessageScroller({ label, ref, className, children }: MessageScro
   );
 }
 
-/** For what stands in the list: its keeper, from the first effect on. */
+/** Returns the `ScrollKeeper` of the surrounding list. Its `current` is null until the first effects have run. */
 export function useScrollKeeper(): { readonly current: ScrollKeeper | null } | null {
   return use(ScrollerContext);
 }
 
 export interface ScrollerItemProps extends ComponentProps<'div'> {
-  /** What the person has just sent themselves: when it appears, the list goes to its end. */
+  /** Marks a message that the person has just sent: the list scrolls to its end when the row appears. */
   anchor?: boolean;
 }
 
-/** One row. */
 export function ScrollerItem({ anchor, ...rest }: ScrollerItemProps) {
   const row = useRef<HTMLDivElement>(null);
   const keeper = use(ScrollerContext);
@@ -100,18 +102,25 @@ export function ScrollerItem({ anchor, ...rest }: ScrollerItemProps) {
   return <div ref={row} {...rest} data-scroller-item="" />;
 }
 
-/** Whether only rows follow that appear with it, such as the answer that begins at once. */
+/**
+ * Whether the row is the newest one. Rows that appeared in the same render don't count, such as an answer that begins
+ * at once.
+ */
 function isNewest(row: Element): boolean {
   const rows = row.closest('.ui-scroller-content')?.querySelectorAll('[data-scroller-item="known"]');
   const last = rows?.[rows.length - 1];
   return !last || Boolean(last.compareDocumentPosition(row) & Node.DOCUMENT_POSITION_FOLLOWING);
 }
 
-/** Stands where a list begins and tells when that is less than some screens away; again with each redraw as long as it is. */
+/**
+ * Placed at the start of a list. Calls `onNear` when the start is less than five screens away, and again after each
+ * render as long as that is so.
+ */
 export function StartMark({ onNear }: { onNear: () => void }) {
   const mark = useRef<HTMLDivElement>(null);
   const keeper = use(ScrollerContext);
-  // Anew each time: an observer reports only changes, and after a short page the beginning is still near.
+  // The observer is created again after each render. It reports only changes, and the start may still be near after a
+  // short page was loaded.
   useEffect(() => {
     if (!mark.current) return;
     const observer = new IntersectionObserver((changes) => changes.at(-1)?.isIntersecting && onNear(), {

@@ -10,12 +10,12 @@ export interface SelectProps<Value extends string> {
   /** `SelectItem`, `SelectGroup` and `SelectSeparator`, or just the options. */
   children?: ReactNode;
   options?: readonly SelectOption<Value>[];
-  /** The accessible name, where no `Field` stands around it. */
+  /** The accessible name, needed when no `Field` surrounds the select. */
   label?: string;
-  /** Its own id, where the label of the `Field` around it belongs to another control. */
+  /** The control's id, needed when the label of the surrounding `Field` belongs to another control. */
   id?: string | undefined;
   placeholder?: string;
-  /** What the closed select shows instead of the chosen entry. */
+  /** The content of the closed select, if it differs from the chosen entry. */
   display?: ReactNode;
   /** A native tooltip of the closed select. */
   title?: string;
@@ -28,13 +28,13 @@ export interface SelectProps<Value extends string> {
 export interface SelectOption<Value extends string = string> {
   value: Value;
   label: ReactNode;
-  /** A second, quieter line. */
+  /** A second line in a lighter colour. */
   text?: ReactNode;
   icon?: ReactNode;
   disabled?: boolean;
 }
 
-/** One of several: opens a list in which typing jumps to an entry. */
+/** A control for choosing one of several options. Typing jumps to an entry. */
 export function Select<Value extends string>({
   value,
   onChange,
@@ -96,7 +96,7 @@ export interface LazySelectProps<Value extends string>
   label: string;
 }
 
-/** For long lists with a select in every row: until it is used, it is only a button that shows the chosen entry. */
+/** A select for each row of a long list. It renders only a button with the chosen entry until it is first used. */
 export function LazySelect<Value extends string>({ options, ...props }: LazySelectProps<Value>) {
   const [isUsed, setUsed] = useState(false);
   if (isUsed) return <Select {...props} defaultOpen options={options()} />;
@@ -123,7 +123,7 @@ export function LazySelect<Value extends string>({ options, ...props }: LazySele
 }
 
 export interface SelectItemProps extends SelectOption {
-  /** How deep it stands below the entries around it. */
+  /** The entry's depth in a tree; 0 or nothing is the top level. */
   level?: number;
 }
 
@@ -132,7 +132,7 @@ export function SelectItem({ value, label, text, icon, disabled, level = 0 }: Se
     <Radix.Item
       value={value}
       disabled={disabled}
-      // Named by all that it shows, not by the first line alone.
+      // Radix would name the entry by its first line only. Without this attribute, its whole content is the name.
       aria-labelledby={undefined}
       className="ui-menu-item"
       style={level ? { '--level': level } : undefined}
@@ -153,7 +153,6 @@ export function SelectItem({ value, label, text, icon, disabled, level = 0 }: Se
   );
 }
 
-/** Entries that belong together, under a heading. */
 export function SelectGroup({ label, children }: { label: string; children: ReactNode }) {
   return (
     <Radix.Group>

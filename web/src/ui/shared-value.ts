@@ -1,6 +1,9 @@
 import { useSyncExternalStore } from 'react';
 
-/** One value for the whole page that isn't the daemon's: a preference, or whether a dialog is open. */
+/**
+ * A value of the interface that several components share and the daemon doesn't know, such as a preference or whether a
+ * dialog is open.
+ */
 export interface SharedValue<T> {
   get: () => T;
   set: (value: T) => void;

@@ -12,9 +12,9 @@ export interface SheetProps {
   trigger?: ReactElement;
   side?: 'left' | 'right' | 'bottom';
   title: ReactNode;
-  /** The id of the element in it that is read out after the title. */
+  /** The id of an element inside the sheet that screen readers read after the title. */
   describedBy?: string;
-  /** For sheets that bring a header of their own: the title is read out only, and there is no cross. */
+  /** For sheets with a header of their own: hides the close button and shows the title only to screen readers. */
   bare?: boolean;
   size?: 'md' | 'lg' | 'xl';
   className?: string;

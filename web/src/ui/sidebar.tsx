@@ -19,20 +19,22 @@ import { Sheet } from './sheet.tsx';
 import { Tooltip } from './tooltip.tsx';
 
 export interface SidebarState {
-  /** Folded to a strip of icons. Never on a narrow screen, where the sidebar is a sheet. */
+  /**
+   * Whether the sidebar is folded to a strip of icons. Always false on a narrow screen, where the sidebar is a sheet.
+   */
   folded: boolean;
   narrow: boolean;
   /** Whether the sheet of a narrow screen is open. */
   sheetOpen: boolean;
   /** Folds and unfolds, or opens and closes the sheet. */
   toggle: () => void;
-  /** After a choice on a narrow screen; does nothing on a wide one. */
+  /** Closes the sheet after a choice on a narrow screen. Does nothing on a wide one. */
   closeSheet: () => void;
 }
 
 const SidebarContext = createContext<SidebarState | null>(null);
 
-/** The page with a sidebar at its left: `Sidebar` first, then the main area. */
+/** The page's layout with a sidebar on the left. Pass `Sidebar` first, then the main area. */
 export function SidebarFrame({
   defaultOpen = true,
   children,
@@ -70,7 +72,7 @@ export function SidebarFrame({
   );
 }
 
-/** Outside a frame, as in a page that stands alone, there is no sidebar to fold. */
+/** Returns the state of the sidebar, or null outside a `SidebarFrame`, as on a page without a sidebar. */
 export function useSidebar(): SidebarState | null {
   return use(SidebarContext);
 }
@@ -97,7 +99,7 @@ export function Sidebar({ label, header, footer, children }: SidebarProps) {
       <div className="ui-side-content">{children}</div>
       {footer && <div className="ui-side-edge">{footer}</div>}
       {state && !state.narrow && (
-        // For the pointer only: the button in the header does the same.
+        // Only for the mouse: for the keyboard and screen readers, the toggle button does the same.
         <button type="button" tabIndex={-1} aria-hidden className="ui-side-rail" onClick={state.toggle} />
       )}
     </nav>
@@ -125,8 +127,8 @@ export function SidebarToggle({ className }: { className?: string }) {
   const button = useRef<HTMLButtonElement>(null);
   const folded = state?.folded;
 
-  // One toggle stands in the sidebar, another one in the page's header while the sidebar is folded. The focus goes
-  // from the one that disappears to the other.
+  // There is one toggle in the sidebar and another in the page's header, which is visible while the sidebar is folded.
+  // The focus moves from the one that disappears to the other.
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when it has been folded or unfolded
   useEffect(() => {
     if (!toggledHere || !button.current?.offsetParent) return;
@@ -162,7 +164,10 @@ export interface SidebarGroupProps {
   children: ReactNode;
 }
 
-/** Entries under a heading. Folded to icons the heading gives way. An action alone stands beside the first entry. */
+/**
+ * A group of entries with an optional heading, which is hidden in the folded sidebar. An action without a heading is
+ * shown beside the first entry.
+ */
 export function SidebarGroup({ label, action, className, children }: SidebarGroupProps) {
   return (
     <section className={cx('ui-side-group', className)}>
@@ -184,7 +189,7 @@ export interface SidebarFoldProps {
   trailing?: ReactNode;
 }
 
-/** A heading inside a group, which folds and unfolds what follows it. */
+/** A heading inside a group that folds and unfolds the entries below it. */
 export function SidebarFold({ label, open, onToggle, trailing }: SidebarFoldProps) {
   return (
     <button type="button" aria-expanded={open} onClick={onToggle} className="ui-side-fold">
@@ -197,35 +202,38 @@ export function SidebarFold({ label, open, onToggle, trailing }: SidebarFoldProp
 
 export interface SidebarItemProps {
   icon?: ReactNode;
-  /** The words of the entry, and its tooltip while only icons are there. */
+  /** The entry's text, and its tooltip in the folded sidebar. */
   label: string;
   /** The entry's content, when it is more than its label. */
   children?: ReactNode;
-  /** A second, quieter line. */
+  /** A second line in a lighter colour. */
   text?: ReactNode;
-  /** What this entry leads to is open. */
+  /** The entry's target is open. */
   active?: boolean;
-  /** Something new is behind it. */
+  /** Highlights the entry because its target has news. */
   strong?: boolean;
-  /** Opens in a new tab with a modifier key, as any link does. */
+  /** Makes the entry a link, which a modifier key opens in a new tab. */
   href?: string;
   onClick?: (event: MouseEvent) => void;
   /** A badge, dot or key hint at the right end. */
   trailing?: ReactNode;
-  /** A small button at the right end, there on hover and focus and always for touch; `trailing` makes room. */
+  /**
+   * A small button at the right end, which replaces `trailing`. It appears on hover and focus, and always on touch
+   * devices.
+   */
   action?: ReactNode;
-  /** Keeps the action in sight. */
+  /** Always shows the action. */
   actionVisible?: boolean;
   /** The native tooltip of the unfolded entry. */
   title?: string;
   expanded?: boolean;
-  /** Draws a chevron that folds and unfolds what is below, without opening the entry. */
+  /** Shows a chevron that folds and unfolds the sub-entries without opening the entry. */
   onToggle?: () => void;
-  /** How deep it stands below the entries around it. */
+  /** The entry's depth in a tree; 0 or nothing is the top level. */
   level?: number;
-  /** Entries below this one: `SidebarItem`s. */
+  /** The sub-entries, as `SidebarItem`s. */
   sub?: ReactNode;
-  /** Puts the entry into the menu that it opens, as its trigger. */
+  /** Wraps the entry in a menu, for which it is the trigger. */
   menu?: (trigger: ReactElement) => ReactNode;
   className?: string;
 }
@@ -280,7 +288,7 @@ export function SidebarItem(props: SidebarItemProps) {
         </Tooltip>
       )}
       {props.onToggle && (
-        // Out of the way of the Tab key: on the entry itself the arrows do the same.
+        // The chevron is no tab stop, because the arrow keys do the same on the entry itself.
         <button
           type="button"
           tabIndex={-1}
@@ -298,7 +306,7 @@ export function SidebarItem(props: SidebarItemProps) {
   );
 }
 
-/** As in every tree: the right arrow unfolds, the left one folds. */
+/** Unfolds an entry with the right arrow key and folds it with the left one, as is usual in trees. */
 function toggleByKey({ key }: KeyboardEvent, { expanded, onToggle }: SidebarItemProps): void {
   if (key === (expanded ? 'ArrowLeft' : 'ArrowRight')) onToggle?.();
 }

@@ -1,7 +1,7 @@
 import { cx } from './cx.ts';
 import { LoaderCircleIcon } from './icons.ts';
 
-/** Turns while something is being done. With a `label` it says so to screen readers too. */
+/** Shows that work is going on. With a `label`, screen readers announce it too. */
 export function Spinner({ label, className }: { label?: string; className?: string }) {
   return (
     <span role={label ? 'status' : undefined} className={cx('ui-spinner', className)}>

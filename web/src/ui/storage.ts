@@ -1,4 +1,6 @@
-/** What this browser keeps. Storage that is switched off, full or broken counts as empty and never throws. */
+/**
+ * Reads a value from the browser's local storage. Disabled, full or broken storage counts as empty and never throws.
+ */
 export function readStorage(key: string): string | null {
   try {
     return localStorage.getItem(key);
@@ -7,7 +9,7 @@ export function readStorage(key: string): string | null {
   }
 }
 
-/** The same for JSON; anything unreadable is null. */
+/** Reads a JSON value from the local storage. Returns null for anything unreadable. */
 export function readStoredJson(key: string): unknown {
   try {
     return JSON.parse(localStorage.getItem(key) ?? 'null');
@@ -20,6 +22,6 @@ export function writeStorage(key: string, value: string): void {
   try {
     localStorage.setItem(key, value);
   } catch {
-    // The choice then holds until the page is closed.
+    // Without storage, the value only lasts until the page is closed.
   }
 }

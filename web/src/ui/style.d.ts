@@ -2,7 +2,7 @@ import 'react';
 
 declare module 'react' {
   interface CSSProperties {
-    /** Values that a style sheet reads. */
+    /** Allows custom properties in the `style` attribute. */
     [name: `--${string}`]: string | number | undefined;
   }
 }

@@ -5,16 +5,16 @@ import { useFieldProps } from './field.tsx';
 export interface SwitchProps {
   checked: boolean;
   onChange: (checked: boolean) => void;
-  /** The accessible name, where no `Field` or `label` element names it. */
+  /** The accessible name, needed when neither a `Field` nor a `label` element names the switch. */
   label?: string;
   id?: string;
   disabled?: boolean;
-  /** A change is being saved: further ones are ignored, and the switch keeps the focus. */
+  /** A change is being saved. The switch then ignores further changes but keeps the focus. */
   busy?: boolean;
   className?: string;
 }
 
-/** On or off, at once. */
+/** A switch for a setting that takes effect immediately. */
 export function Switch({ checked, onChange, label, id, disabled, busy, className }: SwitchProps) {
   return (
     <Radix.Root

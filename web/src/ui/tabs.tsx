@@ -6,13 +6,13 @@ export interface TabOption<Value extends string> {
   value: Value;
   label: string;
   icon?: ReactNode;
-  /** After the label, such as a number of open things. */
+  /** Content after the label, such as the number of open items. */
   badge?: ReactNode;
   content: ReactNode;
 }
 
 export interface TabsProps<Value extends string> {
-  /** The accessible name of the strip. */
+  /** The accessible name of the tab list. */
   label: string;
   value: Value;
   onChange: (value: Value) => void;
@@ -21,8 +21,8 @@ export interface TabsProps<Value extends string> {
 }
 
 /**
- * Several views in one place. A tab is drawn when it is first opened. Later it keeps its state while another one is in
- * sight, so nothing that was typed gets lost, but its effects pause.
+ * Several views of which one is visible. A tab's content is mounted when the tab is first opened. While another tab is
+ * visible it keeps its state, so typed text isn't lost, but its effects are paused.
  */
 export function Tabs<Value extends string>({ label, value, onChange, tabs, className }: TabsProps<Value>) {
   const [opened, setOpened] = useState<ReadonlySet<Value>>(new Set([value]));

@@ -1,12 +1,12 @@
 import { sharedValue, useSharedValue } from './shared-value.ts';
 import { readStorage, writeStorage } from './storage.ts';
 
-/** What the person chose; `system` follows the device. */
+/** The theme that the person chose; `system` follows the device. */
 export type Theme = 'light' | 'dark' | 'system';
 
 interface ThemeState {
   theme: Theme;
-  /** Which of the two is on the screen. */
+  /** The theme that is shown. */
   resolved: 'light' | 'dark';
 }
 
@@ -23,7 +23,10 @@ export function setTheme(theme: Theme): void {
   update(theme);
 }
 
-/** Puts the theme on the page. The page's own script has done so before the first frame; this keeps it current. */
+/**
+ * Applies the theme to the page. The inline script of the page has already done so before the first frame; this
+ * function keeps the theme up to date.
+ */
 export function applyTheme(): void {
   const { classList } = document.documentElement;
   const dark = state.get().resolved === 'dark';
@@ -35,7 +38,7 @@ export function applyTheme(): void {
 
 if (system) {
   system.addEventListener('change', () => update(state.get().theme));
-  // Another tab has changed it.
+  // The theme was changed in another tab.
   addEventListener('storage', ({ key }) => {
     if (key === KEY || key === null) update(readTheme());
   });

@@ -2,12 +2,13 @@ import type { ExternalToast } from 'sonner';
 
 let count = 0;
 
-/** What draws the toasts is loaded after the first screen, which can do without. */
+/** The toast library is loaded when it is first needed, because the first screen can do without it. */
 function sayAs(kind: 'message' | 'success' | 'error' | 'loading') {
   return (title: string, options?: ExternalToast): string | number => {
     count += 1;
     const id = options?.id ?? `toast-${count}`;
-    // Without a connection its code may be missing. A message that comes much later would only confuse.
+    // Without a connection the library may fail to load. The message is then dropped, because showing it much later
+    // would be confusing.
     import('sonner').then(
       ({ toast }) => toast[kind](title, { ...options, id }),
       () => {},
@@ -17,9 +18,9 @@ function sayAs(kind: 'message' | 'success' | 'error' | 'loading') {
 }
 
 /**
- * Short messages at the lower right: `toast('…')`, `toast.success`, `toast.error`, each with a `description` and up to
- * two actions. For something that takes long: `const id = toast.loading('Lade …')`, and later
- * `toast.success('Fertig', { id })`, which turns the same toast into its outcome.
+ * Shows short messages: `toast('…')`, `toast.success` and `toast.error`, each with a `description` and up to two
+ * actions. For long work, call `const id = toast.loading('Lade …')` and later `toast.success('Fertig', { id })`, which
+ * turns the same toast into the outcome.
  */
 export const toast = Object.assign(sayAs('message'), {
   success: sayAs('success'),

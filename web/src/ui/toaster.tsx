@@ -5,13 +5,14 @@ import { useTheme } from './theme.ts';
 
 const BELOW_HEADER = 'calc(4.75rem + env(safe-area-inset-top))';
 
-/** Stands once in the page and shows what `toast` says. */
+/** Renders the messages of `toast`. The page contains it once. */
 export function Toaster() {
   const { resolved } = useTheme();
   return (
     <Sonner
       theme={resolved}
-      // Under the header: at the bottom they would lie on the button that sends, or behind a phone's keyboard.
+      // Toasts appear below the header. At the bottom they would cover the send button or be hidden by a phone's
+      // keyboard.
       position="top-right"
       containerAriaLabel="Meldungen"
       closeButton

@@ -5,7 +5,7 @@ import { Tooltip } from './tooltip.tsx';
 
 export interface ToggleOption<Value extends string> {
   value: Value;
-  /** The accessible name, and the tooltip when there is only an icon. */
+  /** The accessible name, and the tooltip if only the icon is shown. */
   label: string;
   icon?: ReactNode;
   disabled?: boolean;
@@ -13,19 +13,19 @@ export interface ToggleOption<Value extends string> {
 
 export interface ToggleGroupProps<Value extends string> {
   label: string;
-  /** Those that are pressed. */
+  /** The options that are switched on. */
   value: readonly Value[];
   onChange: (value: Value[]) => void;
   options: readonly ToggleOption<Value>[];
-  /** Icons alone, with the names as tooltips. */
+  /** Shows only icons, with the labels as tooltips. */
   iconsOnly?: boolean;
-  /** Pressed ones stand out, where it matters which they are. */
+  /** Gives the options that are switched on a strong contrast. */
   inverted?: boolean;
   disabled?: boolean;
   className?: string;
 }
 
-/** Several buttons that stay pressed, each for itself. For one of several there is `SegmentedChoice`. */
+/** A row of buttons that are switched on and off independently. Use `SegmentedChoice` for choosing one of several. */
 export function ToggleGroup<Value extends string>(props: ToggleGroupProps<Value>) {
   return (
     <Radix.Root

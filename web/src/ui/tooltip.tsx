@@ -10,7 +10,7 @@ if (typeof window !== 'undefined') {
   window.addEventListener('keydown', () => (pointerWasLast = false), true);
 }
 
-/** Stands once around the page: after the first tooltip the next ones open without a delay. */
+/** Placed once around the page. After the first tooltip, the next ones open without a delay. */
 export function TooltipProvider({ children }: { children: ReactNode }) {
   return (
     <Radix.Provider delayDuration={300} skipDelayDuration={400}>
@@ -20,17 +20,17 @@ export function TooltipProvider({ children }: { children: ReactNode }) {
 }
 
 export interface TooltipProps {
-  /** Without a text there is only the child. */
+  /** The tooltip's content. If it is empty, only the child is rendered. */
   text: ReactNode;
   shortcut?: string;
   side?: TooltipSide;
-  /** One element that takes a ref and further properties. */
+  /** A single element that accepts a ref and further properties. */
   children: ReactElement;
 }
 
 /**
- * A word about what the pointer or the focus is on. On a touch screen a tap shows it, unless the child does something
- * else when tapped: then the same has to be said by its name.
+ * Explains the element under the pointer or with the focus. On a touch screen, a tap shows the tooltip only if the
+ * element does nothing else when tapped. The accessible name of all other elements must contain the explanation.
  */
 export function Tooltip({ text, shortcut, side = 'top', children }: TooltipProps) {
   const [open, setOpen] = useState(false);
@@ -40,7 +40,7 @@ export function Tooltip({ text, shortcut, side = 'top', children }: TooltipProps
   function showOnTap(event: MouseEvent): void {
     const target = event.target instanceof Element ? event.target : null;
     if (!touched.current || target?.closest('a, button, input, label, select, textarea, [role]')) return;
-    // Otherwise the same click closes it again.
+    // Without this, the same click would close the tooltip again.
     event.preventDefault();
     setOpen(true);
   }
@@ -53,7 +53,8 @@ export function Tooltip({ text, shortcut, side = 'top', children }: TooltipProps
           touched.current = event.pointerType === 'touch';
         }}
         onClick={showOnTap}
-        // A menu that the pointer has closed gives the focus back: nobody asked for a word about its button.
+        // A menu returns the focus to its button when it closes. If the mouse closed it, no tooltip should appear for
+        // that button.
         onFocus={(event) => {
           if (pointerWasLast) event.preventDefault();
         }}

@@ -20,7 +20,7 @@ beforeEach(() => {
   mia = store.addUser('Mia');
 });
 
-/** The service as the engine makes it, on the database of this test: a second one is the first after a restart. */
+/** Creates the service on the database of this test. Create a second one to simulate a restart. */
 function testDevices(options: DeviceOptions = {}): Devices {
   const audit = (action: string, object: string | null, data: object) =>
     store.audit('human', action, object, data, new Date(now).toISOString());
@@ -59,7 +59,7 @@ function audited(action: string): { object: string | null; data: unknown }[] {
 const status = (code: number, message: string | RegExp = '') =>
   expect.objectContaining({ status: code, message: expect.stringMatching(message) });
 
-/** The error with which the operation refuses. */
+/** Returns the error that the operation throws, or its result if it throws none. */
 function refusal(operation: () => unknown): unknown {
   try {
     return { result: operation() };
@@ -96,7 +96,7 @@ test('the newest five invitations stay open, besides the setup code, and each fo
   expect(devices.openSecrets()).toEqual([setup, ...ordinary, ...bound]);
   const { secret: newest } = devices.generatePairingCode(mia);
   expect(devices.openSecrets()).toEqual([setup, ...ordinary.slice(3), ...bound, newest]);
-  // Where nobody counts the wrong ones, six digits would soon be found.
+  // The relay may use only the long setup code: wrong codes are not counted there, so six digits could be guessed.
   expect(devices.openCodes()).toEqual(['ABCDEFGHJKMN']);
   now += 10 * MINUTE;
   expect(devices.openSecrets()).toEqual([setup]);
@@ -110,7 +110,7 @@ test('wrong codes lock codes for everybody, while secrets still pair', () => {
     for (let i = 0; i < times; i++)
       expect(refusal(() => devices.pair(wish({ code: WRONG })))).toEqual(status(403));
   };
-  // Neither is a code.
+  // Wrong secrets and an empty secret with an empty code do not count as wrong codes.
   for (const wrong of ['ü'.repeat(22), 'x'.repeat(22), '']) {
     for (let i = 0; i < 5; i++)
       expect(refusal(() => devices.pair(wish({ secret: wrong, code: wrong && code })))).toEqual(status(403));
@@ -132,7 +132,7 @@ test('wrong codes lock codes for everybody, while secrets still pair', () => {
   expect(devices.pair(wish({ code: devices.generatePairingCode(OWNER_ID).code }))).toHaveProperty('token');
 });
 
-test('who makes own codes to begin the count anew is locked out all the same', () => {
+test('redeeming own valid codes between wrong ones does not prevent the lock', () => {
   const devices = testDevices();
   let guesses = 0;
   for (; guesses < 60 && !devices.blocked(); guesses++) {
@@ -143,11 +143,11 @@ test('who makes own codes to begin the count anew is locked out all the same', (
   expect(guesses).toBe(50);
 });
 
-test('a new device waits until somebody lets it in, however often it asks', () => {
+test('a new device waits for a decision, and asking again creates no second request', () => {
   const devices = testDevices({ confirm: true });
   const heard: string[] = [];
   devices.onRequest = ({ name }) => heard.push(name);
-  // The first one has nobody to ask.
+  // The first device needs no confirmation, because no other device could give it.
   devices.pair(wish(devices.generatePairingCode(OWNER_ID)));
 
   const { code } = devices.generatePairingCode(mia);
@@ -178,7 +178,7 @@ test('a new device waits until somebody lets it in, however often it asks', () =
   expect(refusal(() => devices.decideRequest(second!.id, true, 'Mac', null))).toEqual(status(404));
 });
 
-test('a device that is turned away takes its invitation with it', () => {
+test('rejecting a device also ends its invitation', () => {
   const devices = testDevices({ confirm: true });
   paired(devices);
   const { code } = devices.generatePairingCode(OWNER_ID);
@@ -191,7 +191,7 @@ test('a device that is turned away takes its invitation with it', () => {
   expect(refusal(() => devices.pair(wish({ code, name: 'Another' })))).toEqual(status(403, /^Code ungültig/));
 });
 
-test('an invitation for one relay key is for no other, and needs no confirmation', () => {
+test('an invitation for one relay key refuses other keys, and needs no confirmation', () => {
   const devices = testDevices({ confirm: true });
   paired(devices);
   const { secret } = devices.invitationFor(KEY.toUpperCase(), 'Mac', 'Neues Handy', OWNER_ID);
@@ -205,7 +205,7 @@ test('an invitation for one relay key is for no other, and needs no confirmation
   expect(devices.pair(wish({ secret, pubkey: KEY }))).toMatchObject({ device: { pubkey: KEY } });
 });
 
-test('nobody gets in for a person who has left', () => {
+test('a removed person’s invitations and devices stop working', () => {
   const devices = testDevices();
   const { secret } = devices.generatePairingCode(mia, true);
   const phone = paired(devices, mia);
@@ -220,7 +220,7 @@ test('nobody gets in for a person who has left', () => {
   expect(devices.countsPerUser()).toEqual(new Map());
 });
 
-test('a device that pairs anew replaces itself, and nobody else can take its place', () => {
+test('pairing again with the same relay key replaces the old device, but only for the same person', () => {
   const devices = testDevices({ confirm: true });
   const gone: string[] = [];
   devices.onRevoked = (deviceId) => gone.push(deviceId);
@@ -252,7 +252,7 @@ test('a push token belongs to the device that brought it last', () => {
   const old = paired(devices, mia, { pushToken: first }).device;
   const phone = paired(devices, OWNER_ID, { pushToken: first }).device;
   expect([devices.device(old.id)?.push, devices.perPushToken(first)?.id]).toEqual([false, phone.id]);
-  // Pairing never fails for it.
+  // An invalid push token is dropped at pairing, but refused in an update.
   expect(paired(devices, mia, { pushToken: 'Token' }).device.push).toBe(false);
   expect(refusal(() => devices.update(phone.id, { pushToken: 'Token' }))).toEqual(
     status(400, 'pushToken muss ein Expo-Push-Token sein \\(ExponentPushToken\\[…\\]\\)'),
@@ -260,7 +260,7 @@ test('a push token belongs to the device that brought it last', () => {
   devices.update(phone.id, { pushToken: second });
   const onChange = vi.fn();
   devices.onChange = onChange;
-  // As phones do at every start.
+  // Phones report their token at every start, mostly an unchanged one.
   devices.update(phone.id, { pushToken: second });
   expect(onChange).not.toHaveBeenCalled();
   devices.update(old.id, { pushToken: ` ${second} ` });
@@ -271,7 +271,7 @@ test('a push token belongs to the device that brought it last', () => {
   expect(devices.withPush()).toEqual([]);
 });
 
-test('push settings keep what is not understood, except for quiet hours', () => {
+test('an invalid push setting leaves the old value, but invalid quiet hours switch them off', () => {
   const devices = testDevices();
   const { device } = paired(devices);
   const after = (push: object) => devices.update(device.id, { push }).pushSettings;
@@ -294,7 +294,7 @@ test('push settings keep what is not understood, except for quiet hours', () => 
   expect(audited('device.push')).toHaveLength(3);
 });
 
-test('contacts are written once a minute for each way in', () => {
+test('the last contact is stored at most once a minute for each route', () => {
   const devices = testDevices();
   const { token, device } = paired(devices);
   const contact = () => {
@@ -317,7 +317,7 @@ test('contacts are written once a minute for each way in', () => {
   expect([token.slice(5), 'norv_x', null].map((wrong) => devices.check(wrong))).toEqual([null, null, null]);
 });
 
-test('the list has who was here last on top, and for a month those who were signed out', () => {
+test('the list is sorted by the last contact, and shows revoked devices for 30 days', () => {
   const devices = testDevices();
   const names = (userId: string | null) => devices.list(userId).map(({ name }) => name);
   const add = (name: string, userId = OWNER_ID) => paired(devices, userId, { name });
@@ -372,7 +372,7 @@ test('any device that pairs ends the setup code', () => {
   expect(devices.openCodes()).toEqual([]);
 });
 
-test('a listener that fails takes no token from anybody, and finds all stored', () => {
+test('listeners run after everything is stored, and one that throws does not fail the pairing', () => {
   const devices = testDevices();
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const found: unknown[] = [];

@@ -31,9 +31,9 @@ export type { Invitation } from './invitations.ts';
 export type { DeviceRoute } from './rows.ts';
 
 export interface DeviceOptions {
-  /** Codes that can't be guessed, for servers that anybody reaches. */
+  /** Use codes that are too long to be guessed. Needed on servers that are reachable from the internet. */
   longCodes?: boolean;
-  /** Somebody has to let new devices in on one that is paired. */
+  /** New devices have to be confirmed on a device that is already paired. */
   confirm?: boolean;
   now?: () => number;
 }
@@ -49,7 +49,7 @@ export interface PairingWish {
 
 export type PairingResult =
   | { token: string; device: Device }
-  /** Somebody has to let it in first. It comes again with the same wish until that is decided. */
+  /** The device needs a confirmation. It repeats the same request until that is decided. */
   | { waiting: true; request: Pick<PairingRequest, 'id' | 'name' | 'expires'>; hint: string };
 
 const NAME_MAX = 80;
@@ -59,14 +59,10 @@ const REVOKED_SHOWN_MS = 30 * 24 * 60 * 60_000;
 
 const NO_DEVICE = 'Gerät nicht gefunden';
 
-/**
- * The phones, browsers and desktop apps that are paired, and how new ones join. Each redeems an invitation once; from
- * then on its token says whose device it is.
- */
 export class Devices {
-  /** Something changed that clients show. This one and the next two are set by the engine. */
+  /** Called when devices, invitations or requests have changed. The engine sets this callback and the next two. */
   onChange: () => void = () => {};
-  /** A new device waits to be let in. */
+  /** Called when a new device waits for a confirmation. */
   onRequest: (request: PairingRequest) => void = () => {};
   onRevoked: (deviceId: string) => void = () => {};
 
@@ -77,7 +73,7 @@ export class Devices {
   readonly #now: () => number;
   readonly #invitations: Invitations;
   readonly #requests: PairingRequests;
-  /** By device and route, when its contact was last written. */
+  /** The time at which a device's last contact was stored, by route and device. */
   readonly #seen = new Map<string, number>();
 
   constructor(db: DB, workspaceId: string, audit: Audit, options: DeviceOptions = {}) {
@@ -94,14 +90,18 @@ export class Devices {
   // Invitations.
 
   /**
-   * `invited`: for a person whom the owner takes in, which nobody has to confirm again. `madeOn` is the device that
-   * asks: once it is removed, its invitations are as well, or it could let itself in again.
+   * Creates an invitation for a person's next device. With `invited`, for the first device of a person whom the owner
+   * has just invited, no confirmation is needed. `madeOn` is the device that asks: revoking it also ends its
+   * invitations, because it could pair again with them.
    */
   generatePairingCode(userId: string, invited = false, madeOn: string | null = null): Invitation {
     return this.#invitations.create(userId, invited, madeOn);
   }
 
-  /** For exactly one relay key. `from` is the name of the device that asks, `name` that of the new one. */
+  /**
+   * Creates an invitation that only one relay key can redeem. `from` is the name of the device that asks, `name` that
+   * of the new one.
+   */
   invitationFor(
     pubkey: string,
     from: string,
@@ -114,7 +114,10 @@ export class Devices {
     return this.#invitations.createFor(key, userId, madeOn);
   }
 
-  /** Opens the code that pairs the first device of a new server; false when it can't help any more. */
+  /**
+   * Opens the setup code, which pairs the first device of a new server. Returns false when it has expired or a device
+   * is already paired.
+   */
   setSetup(code: string, since = this.#now()): boolean {
     const normal = readSetupCode(code);
     return this.activeCount() === 0 && this.#invitations.openSetup(normal, since);
@@ -124,18 +127,18 @@ export class Devices {
     return this.#invitations.all().map(({ secret }) => secret);
   }
 
-  /** The codes that may pair over the relay, as they are compared. */
+  /** The normalised codes that may pair over the relay. */
   openCodes(): string[] {
     return this.#invitations.relayCodes();
   }
 
-  /** Until when no code is taken, after too many wrong ones. */
+  /** The end of the lock that follows too many wrong codes; null while codes are accepted. */
   blocked(): { until: string } | null {
     const until = this.#invitations.lockedUntil();
     return until ? { until: new Date(until).toISOString() } : null;
   }
 
-  /** Drops the open invitations and requests of a person who leaves. */
+  /** Drops the open invitations and requests of a person who is being removed. */
   forgetCodes(userId: string): void {
     this.#invitations.dropOf(userId);
   }
@@ -190,9 +193,9 @@ export class Devices {
     return { ...request };
   }
 
-  // Who is there.
+  // Paired devices.
 
-  /** The active device behind a token. */
+  /** The active device with this token. Also notes the contact. */
   check(token: string | null | undefined, route: DeviceRoute = 'direct'): Device | null {
     if (!token?.startsWith(TOKEN_PREFIX)) return null;
     const device = this.#rows.byTokenHash(tokenHash(token));
@@ -206,11 +209,11 @@ export class Devices {
     const key = `${route} ${deviceId}`;
     if (Math.abs(now - (this.#seen.get(key) ?? Number.NEGATIVE_INFINITY)) < SEEN_EVERY_MS) return;
     this.#seen.set(key, now);
-    // Or nobody could even read while the disk is full.
+    // Failing here would refuse even reading requests while the disk is full.
     ifStorable(() => this.#rows.setSeen(deviceId, route, this.#time()));
   }
 
-  /** Revoked ones included. */
+  /** Returns revoked devices too. */
   device(deviceId: string): Device | null {
     return this.#rows.byId(deviceId);
   }
@@ -220,7 +223,7 @@ export class Devices {
     return this.#rows.byPubkey(pubkey);
   }
 
-  /** Of one person or (null) of everybody, with those that were revoked lately at the end. */
+  /** The devices of one person or (null) of everybody. Recently revoked ones follow at the end. */
   list(userId: string | null): Device[] {
     return this.#rows.listed(userId, new Date(this.#now() - REVOKED_SHOWN_MS).toISOString());
   }
@@ -238,7 +241,7 @@ export class Devices {
     return this.#rows.pubkeys();
   }
 
-  /** Whether it was paired with the setup code, or as the first one, at most this long ago. */
+  /** Whether the device was paired with the setup code or as the first device, at most `maxMs` ago. */
   freshlyPairedAsFirst(deviceId: string, maxMs: number): boolean {
     const since = new Date(this.#now() - maxMs).toISOString();
     const device = this.device(deviceId);
@@ -258,7 +261,7 @@ export class Devices {
     return this.#existing(deviceId);
   }
 
-  /** Returns how many. */
+  /** Revokes all devices of a person, and returns their number. */
   revokeAllOf(userId: string): number {
     const devices = this.#rows.activeIdsOf(userId);
     for (const deviceId of devices) this.revoked(deviceId);
@@ -323,7 +326,7 @@ export class Devices {
     const known = this.#requests.find(invitation, newcomer);
     if (known?.status === 'approved') return null;
     if (known?.status === 'rejected') {
-      // With it go the requests of all others who have the same code.
+      // This also ends the requests of all other devices that use the same code.
       this.#invitations.drop(invitation);
       this.#changed();
       throw new HttpError(403, 'Die Kopplung wurde auf einem anderen Gerät abgelehnt.');
@@ -342,8 +345,8 @@ export class Devices {
   }
 
   /**
-   * The active device that gives way when its relay key is used anew. Relay keys are public, so only a device of the
-   * same person does.
+   * The active device with this relay key, which the caller revokes because another device takes over the key. Throws
+   * when it belongs to another person: relay keys are public, so anybody could claim one.
    */
   #holderOf(pubkey: string | null, userId: string): OwnedDevice | null {
     const holder = pubkey === null ? null : this.#rows.byPubkey(pubkey);
@@ -354,7 +357,7 @@ export class Devices {
     );
   }
 
-  /** A token belongs to one device at a time: the phone behind it may have changed hands. */
+  /** Stores the push token and takes it from other devices: the phone behind it may have a new owner. */
   #setPushToken(device: OwnedDevice, token: string | null): void {
     const taken = tx(this.#db, () => {
       this.#rows.setPushToken(device.id, token);
@@ -400,8 +403,8 @@ export class Devices {
   }
 
   /**
-   * Calls a listener after a change was stored. Its failure is only logged: a new device's token is in this one answer,
-   * which must not get lost.
+   * Calls a listener after a change was stored. Its failure is only logged, because the caller may be about to return
+   * a new device's token, which is available only once.
    */
   #tell(listener: () => void): void {
     try {
@@ -418,7 +421,7 @@ function checkPubkey(given: string): string {
   return pubkey;
 }
 
-/** No device is turned away for a broken push token. */
+/** The push token, or null for an invalid one, which must not prevent a pairing. */
 function pushTokenOrNone(given: string | null): string | null {
   try {
     return checkPushToken(given);

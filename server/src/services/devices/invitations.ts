@@ -13,33 +13,33 @@ const MOST_OPEN = 5;
 
 /** The two forms of an invitation with which a device can be paired. */
 export interface Invitation {
-  /** For a link. */
+  /** Part of the invitation's link. */
   secret: string;
-  /** For typing. */
+  /** For people to type. */
   code: string;
   expires: Timestamp;
 }
 
 export interface OpenInvitation {
   secret: string;
-  /** As codes are compared. */
+  /** The normalised code. */
   code: string;
   expires: number;
-  /** Whose device it will be. */
+  /** The person to whom the new device will belong. */
   userId: string;
-  /** The only relay key that may redeem it. */
+  /** The only relay key that may redeem the invitation; null for any. */
   pubkey: string | null;
-  /** The installer's, for the first device of a server. */
+  /** Whether this is the setup code of the installer, for the first device of a server. */
   setup: boolean;
-  /** Making it let the device in: nobody has to confirm that again. */
+  /** Whether the device can pair without a further confirmation. */
   confirmed: boolean;
-  /** The device on which it was made; null at the machine itself. */
+  /** The device on which the invitation was created; null for the command line. */
   madeOn: string | null;
 }
 
 export type Audit = (action: string, object: string | null, data: object) => void;
 
-/** The invitations that are open right now. They are in memory only: a restart ends all but the setup code. */
+/** The open invitations. They are kept in memory only, so a restart ends all except the setup code. */
 export class Invitations {
   readonly #longCodes: boolean;
   readonly #audit: Audit;
@@ -54,7 +54,7 @@ export class Invitations {
     this.#now = options.now;
   }
 
-  /** For another device of a person, or (`invited`) for somebody whom the owner takes in. */
+  /** Creates an invitation for a person's next device. With `invited`, the device needs no confirmation. */
   create(userId: string, invited: boolean, madeOn: string | null): Invitation {
     const invitation = this.#add({ userId, pubkey: null, confirmed: invited, madeOn });
     const ordinary = this.#open.filter(({ setup }) => !setup);
@@ -62,12 +62,12 @@ export class Invitations {
     return invitation;
   }
 
-  /** For the one device with this relay key, which a paired device vouches for. */
+  /** Creates an invitation for one relay key. A paired device asked for it, so no confirmation is needed. */
   createFor(pubkey: string, userId: string, madeOn: string | null): Invitation {
     return this.#add({ userId, pubkey, confirmed: true, madeOn });
   }
 
-  /** Opens the installer's code in place of an earlier one; false when its day is over. */
+  /** Opens the setup code in place of an earlier one. Returns false when it has expired. */
   openSetup(code: string, since: number): boolean {
     const expires = since + SETUP_MAX_MS;
     if (expires <= this.#now()) return false;
@@ -91,13 +91,16 @@ export class Invitations {
     return this.#open;
   }
 
-  /** The codes that may also be used over the relay, where nobody counts the wrong ones. */
+  /** The codes that may also be used over the relay. Wrong codes are not counted there, so these are only long ones. */
   relayCodes(): string[] {
     const codes = this.#longCodes ? this.all() : this.all().filter(({ setup }) => setup);
     return codes.map(({ code }) => code);
   }
 
-  /** The invitation that somebody redeems. A secret decides alone, also while codes are locked. */
+  /**
+   * Finds the invitation for a secret or a code, or throws an `HttpError`. When there is a secret, the code is
+   * ignored, so secrets also work while codes are locked.
+   */
   find({ secret, code }: { secret: string | null; code: string | null }): OpenInvitation {
     const found = secret
       ? this.all().find((invitation) => safeEqual(invitation.secret, secret))
@@ -127,7 +130,7 @@ export class Invitations {
     this.#open = this.#open.filter(({ madeOn }) => madeOn !== deviceId);
   }
 
-  /** Until when no code is taken, if so. */
+  /** The end of the lock in milliseconds; null while codes are accepted. */
   lockedUntil(): number | null {
     return this.#guard.lockedUntil(this.#now());
   }
@@ -135,7 +138,7 @@ export class Invitations {
   #add(values: Omit<OpenInvitation, 'secret' | 'code' | 'expires' | 'setup'>): Invitation {
     const open = this.all();
     let code: string;
-    // Two of six digits may be the same, and the second device would go to the wrong person.
+    // Six random digits may repeat those of an open invitation, which could be another person's.
     do code = this.#longCodes ? longCode() : sixDigits();
     while (open.some((other) => other.code === normalizeCode(code)));
     const secret = newSecret();
@@ -162,7 +165,7 @@ export class Invitations {
   }
 }
 
-/** The installer's code as it is compared. */
+/** Normalises the setup code. Throws when it is too short. */
 export function readSetupCode(code: string): string {
   const normal = normalizeCode(code);
   if (normal.length < SETUP_MIN_LENGTH) throw new Error('Einrichtungscode braucht mindestens 12 Zeichen');
@@ -175,12 +178,13 @@ const WRONG_WINDOW_MS = 10 * MINUTE;
 const WRONG_IN_WINDOW = 50;
 
 /**
- * Six digits are quickly guessed, so wrong ones lock codes for everybody. A right one begins the row anew, but a member
- * can make right ones at will: within some minutes all wrong ones count, whatever lies between them.
+ * Locks all codes after too many wrong ones, because six digits are quickly guessed. A right code resets the count of
+ * consecutive wrong ones. Members can create right codes at will, so a second limit counts all wrong codes of the
+ * last minutes, whatever lies between them.
  */
 class CodeGuard {
   #inARow = 0;
-  /** When the latest ones came. */
+  /** The times of the latest wrong codes. */
   #wrong: number[] = [];
   #until = 0;
 
@@ -192,7 +196,7 @@ class CodeGuard {
     this.#inARow = 0;
   }
 
-  /** Returns the end of the lock when this one was one too many. */
+  /** Counts a wrong code. Returns the end of the lock if this code caused one. */
   wrong(now: number): number | null {
     this.#inARow++;
     this.#wrong = [...this.#wrong.filter((time) => now - time < WRONG_WINDOW_MS), now];

@@ -10,8 +10,8 @@ import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 afterEach(() => void vi.unstubAllEnvs());
 
-test('an invited person sees their own chats only, and is out at once when removed', async () => {
-  // Where others have to be let in.
+test('an invited person sees only their own chats, and loses access as soon as they are removed', async () => {
+  // In server mode, new devices need a confirmation.
   vi.stubEnv('NORV_MODE', 'server');
   const server = await startWithPeople();
   const { owner, stranger } = server;
@@ -53,7 +53,7 @@ test("a member can't pass their device off as the owner's phone", async () => {
   expect((await withToken(anew.token).api('GET', '/api/devices/me')).status).toBe(200);
 });
 
-test('a device that is removed leaves no way back in', async () => {
+test('a revoked device cannot pair again with invitations that it created', async () => {
   const { devices, owner, mia, stranger } = await startWithPeople();
   const pair = async ({ secret }: { secret: string }) =>
     (await stranger.api('POST', '/api/devices/pair', { secret, pubkey: 'cd'.repeat(32) })).status;

@@ -9,8 +9,8 @@ export const PUSH_DEFAULT: Readonly<PushSettings> = {
 };
 
 /**
- * Lays settings, as JSON or as an object, over others. An unknown word leaves what was there; quiet hours that make no
- * sense switch them off.
+ * Merges settings, given as JSON or as an object, into others. An unknown value leaves the old one, but invalid quiet
+ * hours switch them off.
  */
 export function readPushSettings(raw: unknown, base: Readonly<PushSettings> = PUSH_DEFAULT): PushSettings {
   const given = typeof raw === 'string' ? parseJson(raw) : raw;
@@ -32,7 +32,7 @@ function readQuietHours(given: unknown): PushSettings['quietHours'] {
 
 const PUSH_TOKEN = /^Expo(nent)?PushToken\[[A-Za-z0-9_-]{10,}\]$/;
 
-/** Null for none. */
+/** Validates a push token. Returns null for a missing or empty one. */
 export function checkPushToken(given: string | null): string | null {
   if (!given) return null;
   const token = given.trim();

@@ -16,12 +16,12 @@ interface Waiting {
   invitation: OpenInvitation;
 }
 
-/** The new devices that wait until somebody lets them in on one that is paired. Each lasts as long as its invitation. */
+/** The requests of new devices that need a confirmation on a paired one. Each lasts as long as its invitation. */
 export class PairingRequests {
   readonly #invitations: Invitations;
   readonly #audit: Audit;
   readonly #now: () => number;
-  /** In the order in which they came. */
+  /** Oldest first. */
   #waiting: Waiting[] = [];
 
   constructor(options: { invitations: Invitations; audit: Audit; now: () => number }) {
@@ -30,7 +30,10 @@ export class PairingRequests {
     this.#now = options.now;
   }
 
-  /** The device comes again with the same invitation and the same key or, without one, the same name. */
+  /**
+   * Finds the earlier request of a device that asks again: it has the same invitation and the same relay key or,
+   * without a key, the same name.
+   */
   find(invitation: OpenInvitation, { name, pubkey }: Newcomer): PairingRequest | null {
     const found = this.#current().find(
       ({ request, invitation: used }) =>
@@ -55,14 +58,14 @@ export class PairingRequests {
     return request;
   }
 
-  /** Those that a person may decide; null is the command line, which may decide all. */
+  /** The open requests that a person may decide; null is the command line, which may decide all. */
   open(userId: string | null): PairingRequest[] {
     return this.#current()
       .map(({ request }) => request)
       .filter((request) => request.status === 'open' && mayDecide(request, userId));
   }
 
-  /** Returns whether that changed anything: what was decided once stays so. */
+  /** Decides a request. `changed` is false when it was already decided, which is final. */
   decide(
     requestId: string,
     approve: boolean,
@@ -80,7 +83,7 @@ export class PairingRequests {
     return { request, changed: true };
   }
 
-  /** Without those whose invitation was used up, pushed out or is over. */
+  /** The requests whose invitation is still open. Drops all others. */
   #current(): Waiting[] {
     const invitations = this.#invitations.all();
     this.#waiting = this.#waiting.filter(({ invitation }) => invitations.includes(invitation));
@@ -88,7 +91,7 @@ export class PairingRequests {
   }
 }
 
-/** The owner decides everything, everybody else about devices of their own. */
+/** The command line and the owner may decide every request, and members those for their own devices. */
 function mayDecide(request: PairingRequest, userId: string | null): boolean {
   return userId === null || isOwner(userId) || request.userId === userId;
 }

@@ -31,7 +31,7 @@ const SELECT = `
          push_token AS pushToken, push_settings AS pushSettings, user_id AS userId
   FROM devices`;
 
-/** The table of devices. A row is never deleted: who was paired stays known. */
+/** The table `devices`. Rows are never deleted, so revoked devices stay on record. */
 export class DeviceRows {
   readonly #db: DB;
   readonly #workspaceId: string;
@@ -41,17 +41,17 @@ export class DeviceRows {
     this.#workspaceId = workspaceId;
   }
 
-  /** Revoked ones included. */
+  /** Returns revoked devices too. */
   byId(deviceId: string): OwnedDevice | null {
     return this.#all('WHERE id = ?', deviceId)[0] ?? null;
   }
 
-  /** Like the others below, only among the active ones. */
+  /** Finds only active devices, like the methods below. */
   byTokenHash(hash: string): OwnedDevice | null {
     return this.#all('WHERE token_hash = ? AND revoked IS NULL', hash)[0] ?? null;
   }
 
-  /** An index sees to it that there is only one. */
+  /** A unique index guarantees that at most one active device has a key. */
   byPubkey(pubkey: string): OwnedDevice | null {
     return this.#all('WHERE pubkey = ? AND revoked IS NULL', pubkey)[0] ?? null;
   }
@@ -60,7 +60,10 @@ export class DeviceRows {
     return this.#all('WHERE push_token = ? AND revoked IS NULL', token)[0] ?? null;
   }
 
-  /** Of a person or (null) of everybody: the active ones first, each group by its last contact. */
+  /**
+   * The devices of a person or (null) of everybody: first the active ones, then the revoked ones, each sorted by the
+   * last contact.
+   */
   listed(userId: string | null, revokedSince: string): OwnedDevice[] {
     return this.#all(
       `WHERE (revoked IS NULL OR revoked >= ?) AND (? IS NULL OR user_id = ?)
@@ -124,7 +127,7 @@ export class DeviceRows {
     statement(this.#db, 'UPDATE devices SET push_token = ? WHERE id = ?').run(token, deviceId);
   }
 
-  /** Takes the token away from every other device that has it; returns from how many. */
+  /** Removes the push token from all other devices, and returns their number. */
   takePushToken(token: string, deviceId: string): number {
     const sql = 'UPDATE devices SET push_token = NULL WHERE push_token = ? AND id <> ?';
     return statement(this.#db, sql).run(token, deviceId).changes;
@@ -144,7 +147,7 @@ export class DeviceRows {
     statement(this.#db, 'UPDATE devices SET revoked = ?, push_token = NULL WHERE id = ?').run(time, deviceId);
   }
 
-  /** Whether a person takes part. */
+  /** Whether the person exists and was not removed. */
   hasPerson(userId: string): boolean {
     const sql = 'SELECT 1 FROM users WHERE id = ? AND removed IS NULL';
     return valueStatement(this.#db, sql).get(userId) !== undefined;

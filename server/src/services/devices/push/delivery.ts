@@ -16,7 +16,7 @@ interface Ticket {
   id: string;
   token: string;
   deviceId: string;
-  /** On the clock of `performance.now()`, which nobody can set back. */
+  /** On the clock of `performance.now()`, which does not change when the system time is set. */
   due: number;
 }
 
@@ -25,8 +25,8 @@ const PART_MAX = 100;
 const NO_ANSWER = 'Keine Antwort von Expo';
 
 /**
- * Sends messages, and learns from answers and receipts which push tokens are dead. Remembers the badge that each phone
- * was last given. Nothing is sent twice.
+ * Sends messages, and removes push tokens that answers and receipts report as dead. Remembers the badge that each
+ * phone was last given. No message is sent twice.
  */
 export class Delivery {
   last: LastResult | null = null;
@@ -34,7 +34,10 @@ export class Delivery {
   readonly #engine: Pick<Engine, 'store' | 'devices'>;
   readonly #expo: ExpoClient;
   readonly #receiptsAfterMs: number;
-  /** By push token, because a phone with a new token shows no badge. Each send has an object of its own. */
+  /**
+   * The last badge by push token, because a phone with a new token shows no badge. Each send creates its own object,
+   * so that a failed send removes only its own entry.
+   */
   readonly #badges = new Map<string, { badge: number }>();
   #tickets: Ticket[] = [];
 
@@ -114,7 +117,10 @@ export class Delivery {
     store.audit('norv', 'device.push.signed_out', deviceId, { reason: TOKEN_DEAD });
   }
 
-  /** For what is stored after a send. Messages that went out count as sent even if the database is locked. */
+  /**
+   * Runs a write that follows a send, and only logs its failure: the messages count as sent even if the database is
+   * locked.
+   */
   #logFailure(write: () => void): void {
     try {
       write();

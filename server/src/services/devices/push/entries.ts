@@ -110,12 +110,12 @@ export function artifactEntry(userId: string, artifactId: string, title: string,
   };
 }
 
-/** Voice memos are part of the conversation and do not count as files. */
+/** The attachments that a notification names. Voice memos are part of the conversation and do not count as files. */
 export function filesOf(attachments: readonly Attachment[] | undefined): Attachment[] {
   return attachments?.filter(({ kind }) => kind !== 'voice') ?? [];
 }
 
-/** A single file opens at a tap. A decision always opens its card. */
+/** Adds the attachments to an entry. A tap opens a single file, but for a decision always the card. */
 export function addFiles(entry: Entry, attachments: readonly Attachment[] | undefined): void {
   const files = filesOf(attachments);
   const [first] = files;
@@ -152,7 +152,7 @@ function senderOf(store: Store, message: Message, chat: Chat | null): Pick<Entry
   return { who, ...(topic && { topic: cutLine(topic, TEXT_MAX) }) };
 }
 
-/** Null for system lines. */
+/** The name of the message's author; null for system lines. */
 function writerOf(store: Store, { author, agentId, chatId, userId }: Message): string | null {
   if (author === 'human') return userLabel(store, userId ?? store.chatOwner(chatId));
   return author === 'agent' && agentId ? (store.agent(agentId)?.name ?? null) : null;

@@ -71,7 +71,7 @@ test('a reply rings where the person wrote, and on all phones if they have been 
   expect(await reply('local', 61_000, 'cancelled')).toEqual([]);
 });
 
-test('in rounds people hear of each other and of what is meant for them, and members of nothing else', async () => {
+test('in rounds people are notified only of each other’s messages and of those addressed to them', async () => {
   const { store, phone, post, push, ada, shown, expo } = await pushScene();
   const mia = store.addUser('Mia');
   const [owners, mias] = [phone(), phone(mia)];
@@ -109,7 +109,7 @@ test('a message loses its markup and nothing else', async () => {
   expect(await shown()).toEqual(['Ada | Fragt: Giro oder Spar?', 'Ada | Freigabe: Befehl: rm *.log']);
 });
 
-test('nothing goes out of a chat that was deleted meanwhile', async () => {
+test('no notification is sent for a chat that was deleted meanwhile', async () => {
   const { engine, store, ada, phone, post, shown } = await pushScene();
   phone();
   const chatId = testRound(store, OWNER_ID, [], [ada.id]);

@@ -1,10 +1,9 @@
 /**
- * Push notifications: phones hear what happened while their people were away.
- *
- * An event or a call becomes an entry (`triggers.ts`, `entries.ts`). Entries wait briefly in a queue per device, become
- * notifications together (`build.ts`) and go out through Expo (`delivery.ts`, `expo.ts`). A message is announced once,
- * and a failed notification is not repeated. All state is lost at a restart, except for tokens and settings, which
- * belong to the devices.
+ * Push notifications for phones about events that happened while their people were away.
+ * An event or a call becomes an entry (`triggers.ts`, `entries.ts`). Entries wait briefly in a queue per device,
+ * become notifications together (`build.ts`) and go out through Expo (`delivery.ts`, `expo.ts`). A message is
+ * announced once, and a failed notification is not repeated. All state is lost at a restart, except for tokens and
+ * settings, which belong to the devices.
  */
 
 import { errorText } from '@norv/shared/errors';
@@ -92,7 +91,7 @@ export class PushService {
     }
   }
 
-  /** Drops what waits. Requests that are under way finish. */
+  /** Drops waiting notifications. Running requests finish. */
   stop(): void {
     this.#unsubscribe();
     clearInterval(this.#receiptsTimer);
@@ -102,7 +101,7 @@ export class PushService {
     this.#batches.clear();
   }
 
-  /** Sends at once all that waits, and resolves when nothing is under way any more. */
+  /** Sends all waiting notifications at once, and resolves when no request is running any more. */
   async idle(): Promise<void> {
     while (this.#batches.size > 0 || this.#badgeTimer || this.#running.size > 0) {
       for (const deviceId of this.#batches.keys()) this.#flush(deviceId);
@@ -293,7 +292,7 @@ export class PushService {
     this.#badgeTimer = setTimeout(() => this.#updateBadges(), this.#badgeMs).unref();
   }
 
-  /** Silently gives each phone the present number, unless it has it already. */
+  /** Sends each phone its current badge without a sound, unless it shows that number already. */
   #updateBadges(): void {
     clearTimeout(this.#badgeTimer);
     this.#badgeTimer = undefined;
@@ -312,7 +311,7 @@ export class PushService {
     });
   }
 
-  /** A failure is logged and reaches nobody. */
+  /** Runs a job whose failure is only logged. */
   #inBackground(job: () => Promise<void>): void {
     const running = job()
       .catch((error: unknown) => console.warn(`[norvd] Push: ${errorText(error)}`))

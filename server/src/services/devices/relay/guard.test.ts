@@ -27,7 +27,7 @@ function fileIn(folder: string) {
   return parse(readFileSync(join(folder, 'settings.yaml'), 'utf8'));
 }
 
-/** A daemon's bridge, and the guard beside a relay elsewhere that knows itself by its public address. */
+/** Starts a relay as on another server, where devices and daemon use its public address. Guard and bridge start in the test. */
 async function setUp() {
   vi.spyOn(console, 'log').mockReturnValue();
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
@@ -103,7 +103,7 @@ test('two devices that are revoked within one second both leave the relay’s li
   expect(allowed()).toHaveLength(2);
 });
 
-test('a guard that the relay refuses holds one socket at most, however often it tries', async () => {
+test('a guard that the relay refuses has at most one open socket, however often it tries', async () => {
   const { relay, options, warn } = await setUp();
   relay.admits = false;
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

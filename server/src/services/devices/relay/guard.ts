@@ -53,7 +53,7 @@ export async function startGuard(options: GuardOptions): Promise<() => void> {
   return () => guard.stop();
 }
 
-/** Holds one link at most, and plans one attempt at a time. */
+/** Has at most one connection, and at most one planned attempt. */
 class RelayGuard {
   readonly #options: GuardOptions;
   readonly #keyring: Keyring;

@@ -119,7 +119,7 @@ test.each([
   ['http://x/api/state', false],
 ])('the path %s is passed on: %s', (path, passed) => expect(isApiPath(path)).toBe(passed));
 
-test('refuses other methods and raw content, and answers nobody without an id', async () => {
+test('refuses other methods and raw content, and does not answer requests without an id', async () => {
   const { device, mia, relay } = await setUp();
   const { client } = await device(mia.id);
   const invalid = { status: 400, body: { error: 'Ungültige Anfrage' } };
@@ -141,7 +141,7 @@ test('refuses other methods and raw content, and answers nobody without an id', 
   await expect(stranger.call('GET', '/api/state')).rejects.toThrow('not allowed');
 });
 
-test('a revoked device is shut out at once, even by a relay that still passes its requests on', async () => {
+test('a revoked device is refused at once, even if the relay still passes its requests on', async () => {
   const { device, devices, mia, allowed, relay, bridge } = await setUp();
   const { client, pubkey, id } = await device(mia.id);
   await client.call('GET', '/api/state');

@@ -49,7 +49,7 @@ export interface NostrOptions {
 
 export type BridgeEngine = Pick<Engine, 'bus' | 'devices' | 'events' | 'internal' | 'store' | 'vault'>;
 
-/** The first use of a key takes 40 ms, for which the first requests after a start should not wait. */
+/** Delays the first use of the key, which takes 40 ms, until the first requests after a start are answered. */
 const BEGIN_AFTER_MS = 300;
 const LIST_EVERY_MS = 60_000;
 const GUARD_EVERY_MS = 30 * 60_000;
@@ -81,7 +81,8 @@ export class NostrBridge {
     this.#engine = engine;
     this.#options = options;
     this.#live = new LiveEvents(engine, options.eventFor, async (pubkey, batch) => {
-      // Sending would start a new connection, which has its own rhythm. The device catches up by itself.
+      // Sending while disconnected would start a connection outside the retry schedule. The device fetches missed
+      // events itself.
       if (this.#state === 'connected') await this.#connection?.send('event', pubkey, batch);
     });
   }
@@ -110,7 +111,7 @@ export class NostrBridge {
 
   stop(): void {
     for (const stop of this.#stop) stop();
-    // Only a loss that nobody wanted is worth a warning.
+    // Resetting this prevents the warning about a lost connection.
     this.#wasConnected = false;
     this.#connection?.stop();
   }
@@ -185,7 +186,7 @@ export class NostrBridge {
     this.#connection = connection;
     this.#reason = null;
     this.updateRelayList();
-    // A failed try is told by `onState`, and the next one follows by itself.
+    // `onState` reports a failed attempt, and the connection retries by itself.
     connection.start().catch(() => {});
   }
 
@@ -242,7 +243,8 @@ export class NostrBridge {
     if (device) this.#live.heard(device, sender);
     let large: Promise<() => void> | undefined;
     try {
-      // Joining, decoding and packing a large file take long enough each, so others get their turn in between.
+      // Joining, decoding and packing a large file each block the event loop for a while, so let other work run in
+      // between.
       if (request.raw) await nextTurn();
       const answer = await answerRequest(this.#engine, this.#options, device, request, () => {
         large = this.#largeAnswers.begin(sender);
@@ -251,7 +253,7 @@ export class NostrBridge {
       if (answer.file) await nextTurn();
       await send(answer);
     } finally {
-      // A call that broke off may still wait for its turn.
+      // A request that failed may still be waiting for its slot. Release it as soon as it is granted.
       void large?.then((end) => end());
     }
   }
@@ -288,7 +290,7 @@ export class NostrBridge {
     if (this.#sentList?.keys === keys && now - this.#sentList.at <= GUARD_EVERY_MS) return;
     const sent = { keys, at: now };
     this.#sentList = sent;
-    // A relay keeps one list and may drop another of the same second.
+    // A relay keeps only the newest list, and may drop one with the same second. So each list gets a later one.
     this.#lastListCreated = Math.max(Math.floor(now / 1000), this.#lastListCreated + 1);
     const event = relayListEvent(this.#secretKey, guard, allowed, this.#lastListCreated);
     this.#connection.publish(event).catch((error: unknown) => {

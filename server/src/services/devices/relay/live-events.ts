@@ -45,7 +45,7 @@ export class LiveEvents {
     this.#send = send;
   }
 
-  /** Notes that a device is online. */
+  /** Marks a device as online, for `ONLINE_MS` from now. */
   heard({ id, userId = OWNER_ID }: Device, pubkey: string): void {
     const now = { pubkey, person: userId, heardAt: Date.now() };
     const known = this.#online.get(id);

@@ -23,7 +23,10 @@ export interface OpenApproval {
   appOnly: boolean;
 }
 
-/** Shows an open card in the call. Unless it was open before the call, the agent will ask about it. */
+/**
+ * Shows an open card in the call. With `isAsked`, the agent will also ask about it; cards that were open before the
+ * call are only shown.
+ */
 export function reportApproval(call: CallSession, { id: messageId, card }: Message, isAsked: boolean): void {
   if (card?.type !== 'approval' || card.status !== 'open' || call.openApprovals.has(messageId)) return;
   const { title } = card;
@@ -35,7 +38,7 @@ export function reportApproval(call: CallSession, { id: messageId, card }: Messa
   if (isAsked) call.unasked.push(messageId);
 }
 
-/** Asks about the next card that waits, unless the person may still be thinking about the one before. */
+/** Asks about the next waiting card, unless the person has not decided the last one that the agent asked about. */
 export function askNextCard(call: CallSession): void {
   const asked = call.lastHeard?.askedCard;
   if (!call.isQuiet() || (asked && call.openApprovals.has(asked))) return;
@@ -61,7 +64,7 @@ export function decideCard(
 ): void {
   const approval = call.openApprovals.get(messageId);
   if (!approval) return;
-  // Recognition may have misheard the yes.
+  // Speech recognition may have misheard the yes, so most effects need a click.
   const needsClick = via === 'voice' && !approval.byVoice;
   if (approve && (approval.appOnly || needsClick)) {
     reply(call, approval.appOnly ? IN_APP : NEEDS_CLICK, via, messageId);
@@ -69,7 +72,7 @@ export function decideCard(
   }
 
   const { engine, person } = call;
-  // Taken out first: the decision is reported on the bus, where it would pass for one that was made elsewhere.
+  // Remove the card before deciding it: the event about the decision would otherwise be taken for one made elsewhere.
   const before = [...call.openApprovals];
   call.openApprovals.delete(messageId);
   try {

@@ -1,4 +1,7 @@
-/** Ends answers that the person talks over. Transcript and next prompt get what was heard of them. */
+/**
+ * Ends an answer when the person talks over it. The transcript and the next prompt then contain only the part that
+ * the person heard.
+ */
 
 import { cut } from '@norv/shared/text';
 import { forgetHold } from './gate.ts';
@@ -7,7 +10,7 @@ import { atWordBoundary, interruptedMarker, unheardActionsMarker } from './texts
 import { toolText } from './tool-text.ts';
 import { heardText, settleWakeUp, spokenText, type Turn } from './turn.ts';
 
-/** Speech that is shorter than this may be a mere "mhm". */
+/** Shorter speech may be a mere acknowledgement such as "mhm", which does not interrupt the agent. */
 export const BACKCHANNEL_MS = 700;
 /** The client ends an utterance after 550 ms of silence, so the end of a short one may come after `BACKCHANNEL_MS`. */
 const OPEN_UTTERANCE_MS = 300;
@@ -21,7 +24,10 @@ export interface Pause {
   timer: NodeJS.Timeout;
 }
 
-/** Opens a pause. Every pause is answered with `continue` or `cancel`. */
+/**
+ * Handles the client's report that it has paused its playback. The client always gets a `continue` or a `cancel` in
+ * reply.
+ */
 export function pausePlayback(call: CallSession, heard: string): void {
   const { turn } = call;
   if (!turn) {
@@ -31,7 +37,7 @@ export function pausePlayback(call: CallSession, heard: string): void {
   clearTimeout(call.pause?.timer);
   call.playback.pause();
   const timer = setTimeout(() => {
-    // Over a question about a card even a short word is an answer.
+    // When the agent is asking about a card, even a short word is an answer and not an acknowledgement.
     const mayBeShort = call.utterance !== null && turn.askedCard === null;
     if (mayBeShort) extendPause(call, OPEN_UTTERANCE_MS);
     else liftPause(call, 'barge-in');
@@ -39,7 +45,10 @@ export function pausePlayback(call: CallSession, heard: string): void {
   call.pause = { turn, heard, timer };
 }
 
-/** Call at the end of an utterance. After a short one, its words answer the pause. */
+/**
+ * Call at the end of an utterance. After a short one, the pause lasts until its words are known, because they decide
+ * whether the agent goes on.
+ */
 export function awaitWords(call: CallSession, durationMs: number): void {
   if (durationMs < BACKCHANNEL_MS && call.pause?.turn.askedCard === null) extendPause(call, DECISION_MS);
 }
@@ -56,7 +65,7 @@ export function liftPause(call: CallSession, as: 'acknowledgement' | 'barge-in')
   clearTimeout(pause.timer);
   call.pause = null;
   const { turn, heard } = pause;
-  // A `cancel` would also stop the turn that has begun meanwhile.
+  // If another turn has begun meanwhile, a `cancel` would stop that one too.
   if (as === 'acknowledgement' || call.turn !== turn) {
     call.playback.resume();
     call.send({ type: 'continue' });
@@ -70,18 +79,18 @@ export function liftPause(call: CallSession, as: 'acknowledgement' | 'barge-in')
   }
 }
 
-/** The person has stopped the agent. `heard` is what the client says was played. */
+/** Stops the agent's answer because the person talked over it. `heard` is the text that the client played so far. */
 export function stopPlayback(call: CallSession, heard: string): void {
   const { turn } = call;
   if (turn?.over) stopFinishedAnswer(call, heard);
   else if (turn?.kind === 'answer' && turn.hold) {
-    // The client was still playing something earlier.
+    // The client has no sound of this answer yet, so it was still playing an earlier one.
     dropUnheard(call, turn);
     call.setState('interrupted');
   } else interrupt(call, heard);
 }
 
-/** The state after a pause that changed nothing. */
+/** Shows the client the state after a pause that did not interrupt the agent. */
 export function showStateAfterPause(call: CallSession): void {
   if (call.turn && !call.turn.over) call.setState('speaking');
   else call.showRest();
@@ -95,7 +104,7 @@ export function interrupt(call: CallSession, heard?: string): void {
     clearTimeout(call.pause.timer);
     call.pause = null;
   }
-  // A report that nobody heard comes again, as if it had never been made.
+  // An unheard wake-up is returned to the engine and made again later, so it counts as no interruption.
   const comesAgain = turn.kind === 'wake-up' && !turn.heard && turn.tools.length === 0;
   const played = heard ?? playedText(call, turn);
   dismiss(call, turn);
@@ -103,7 +112,7 @@ export function interrupt(call: CallSession, heard?: string): void {
   call.setState('interrupted');
 }
 
-/** Stops the playback of an answer that has ended here, and that the client is still playing. */
+/** Stops the playback of an answer that has ended on the daemon's side while the client is still playing it. */
 export function stopFinishedAnswer(call: CallSession, heard?: string): void {
   const { turn } = call;
   if (!turn || !isFinishedAnswerPlaying(call)) return;
@@ -112,7 +121,10 @@ export function stopFinishedAnswer(call: CallSession, heard?: string): void {
   noteInterruption(call, turn, played);
 }
 
-/** Synthesis is faster than playback, so the client often still plays an answer that has ended here. */
+/**
+ * Whether the client is still playing an answer that has ended on the daemon's side. Synthesis is faster than
+ * playback.
+ */
 export function isFinishedAnswerPlaying({ turn, playback }: CallSession): boolean {
   return turn?.over === true && turn.heard && turn.kind !== 'announcement' && playback.remainingMs() > 0;
 }
@@ -151,8 +163,9 @@ export function dismiss(call: CallSession, turn: Turn): void {
 }
 
 /**
- * Drops an answer of which the person heard nothing, because they went on. Its question is asked again together with
- * the new words, unless the agent has already acted: then the transcript and the next prompt say so.
+ * Drops an answer of which the person heard nothing, because they went on talking. Its question is asked again
+ * together with the new words. If the agent has already acted, the transcript and the next prompt name its actions
+ * instead.
  */
 export function dropUnheard(call: CallSession, turn: Turn): void {
   dismiss(call, turn);
@@ -172,7 +185,7 @@ export function dropUnheard(call: CallSession, turn: Turn): void {
 
 function noteInterruption(call: CallSession, turn: Turn, played: string): void {
   const spoken = spokenText(turn);
-  // Only the client's word says what was played, and nobody can have heard more than was spoken.
+  // `played` may come from the client, so limit it to the length of the spoken text.
   const heard = cut(atWordBoundary(spoken, played), spoken.length);
   call.interruptions++;
   if (turn.line) Object.assign(turn.line, { text: heard, interrupted: true });

@@ -5,7 +5,7 @@ import type { CallWakeResult } from '#engine/types.ts';
 import type { MockScript } from '#runtime/mock-script.ts';
 import { type CallTestOptions, callServer } from './testing.ts';
 
-/** A call in which the greeting is over, and cards that can open in its chat. */
+/** Starts a call, waits for the end of the greeting, and returns helpers that open cards in its chat. */
 async function talking({ open = [], ...options }: CallTestOptions & { open?: [string, Effect][] } = {}) {
   const server = await callServer(options);
   const { engine, agent, chat } = server;
@@ -46,7 +46,7 @@ async function talking({ open = [], ...options }: CallTestOptions & { open?: [st
   return { ...server, phone, openCard, cards, status, asked, announced };
 }
 
-it('lets a "Nein" to the agent pass, then asks about the card, which the next "Nein" rejects', async () => {
+it('takes a "Nein" as an answer to the agent until the agent has asked about a card', async () => {
   const { phone, openCard, status, asked, announced, runtime } = await talking({
     script: async () => 'Hier ist sie. Soll ich noch etwas heraussuchen?',
     msPerCharacter: 10,
@@ -99,7 +99,7 @@ it('decides after the greeting the card that was reported last, and asks about n
     { action: 'call.approval', via: 'voice' },
     { action: 'call.approval', via: 'click' },
   ]);
-  // Its own decisions are no news to the call.
+  // A decision made in the call is not reported to the call as news.
   expect(phone.all('state').map(({ state }) => state)).not.toContain('done');
 });
 
@@ -163,7 +163,7 @@ it.each([true, false])(
         const isReport = input.prompt.includes('<in_call>');
         const isFirst = input.prompt.endsWith('Mach es blau.');
         if (isReport) answers.push(norv('continue_task', { task_id: 'tsk_1' }));
-        // The harness sends this call only when the next utterance has begun.
+        // With ids, the harness sends this tool call only after the next utterance has begun.
         if (isFirst)
           answers.push(norv('continue_task', { task_id: 'tsk_1' }, toolUseIds ? { after: late } : {}));
         if (!toolUseIds) await Promise.all(answers);

@@ -17,7 +17,8 @@ export class SentenceChunker {
   /** Returns the sentences that are complete now, ready to be spoken. */
   push(delta: string): string[] {
     if (!delta) return [];
-    // Every cut needs white space in front of, or in, the new text. Long unbroken texts are not scanned again and again.
+    // Every cut needs white space. Without any in or directly before the new text, skip the search, which would scan
+    // a long unbroken text again and again.
     const hasNewSpace = this.#endsInSpace || /\s/.test(delta);
     this.#endsInSpace = /\s$/.test(delta.slice(-1));
     this.#buffer += delta;
@@ -31,7 +32,7 @@ export class SentenceChunker {
     return sentences;
   }
 
-  /** Returns the rest at the end of the answer; null if there is nothing to speak. */
+  /** Returns the remaining text at the end of the answer; null if there is nothing to speak. */
   flush(): string | null {
     const rest = speakable(this.#buffer);
     this.#buffer = '';

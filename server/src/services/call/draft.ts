@@ -12,7 +12,7 @@ import { type CallRecord, recordOf, storeCall } from './record.ts';
 
 const PREFIX = 'running-call:';
 
-/** The draft of one call. Written whenever the transcript has changed since the last time. */
+/** The stored draft of one call. `save` writes only if the transcript has changed since the last time. */
 export class CallDraft {
   readonly #call: CallSession;
   readonly #key = `${PREFIX}${randomUUID()}`;
@@ -27,7 +27,7 @@ export class CallDraft {
     const running = runningLine(this.#call);
     const lines = running ? [...transcript, running] : transcript;
     if (!lines.some(({ role }) => role === 'human')) return;
-    // Every line begun, continued or cut changes this number.
+    // Adding, extending or shortening a line changes this number, so it shows whether the transcript has changed.
     const chars = lines.reduce((sum, { text }) => sum + text.length + 1, 0);
     if (chars === this.#savedChars) return;
     ifStorable(() => {

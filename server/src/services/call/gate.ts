@@ -1,19 +1,18 @@
 /**
- * The gate through which all output of a turn reaches the client.
- *
- * A person who pauses may only be drawing breath. Model and speech synthesis start at once, but nothing of the answer
- * goes out before the think pause is over and everything that the person said has been understood. If the person goes
- * on meanwhile, the answer was never heard and can be dropped.
+ * Holds the output of a turn back until the person has finished talking. All output passes through here.
+ * A pause may only be a breath between two sentences. The model and the speech synthesis start at once, but the
+ * answer is sent only when the think pause is over and everything that the person said has been understood. If the
+ * person goes on meanwhile, nothing of the answer was heard, so it can be dropped.
  */
 
 import type { CallServerMessage } from '@norv/shared/call/protocol';
 import type { CallSession } from './index.ts';
 import type { Hold, Turn } from './turn.ts';
 
-/** An utterance without an end, after a fault of the client, stops holding answers back after this time. */
+/** The longest time for which an open utterance holds answers back, in case the client never reports its end. */
 const STUCK_SPEECH_MS = 30_000;
 
-/** Runs `item` now, or later in order. Dropped if the turn ends before. */
+/** Runs `item` now or, while the answer is held back, later and in order. Drops it if the turn ends before. */
 export function output(call: CallSession, turn: Turn, item: () => void): void {
   if (turn.over || call.ended) return;
   const { hold } = turn;
@@ -27,7 +26,10 @@ export function output(call: CallSession, turn: Turn, item: () => void): void {
   item();
 }
 
-/** Sends a subtitle or the announcement of a sentence. A newer subtitle replaces one that still waits. */
+/**
+ * Sends a subtitle or the announcement of a sentence, or keeps it while the answer is held back. A newer subtitle
+ * replaces one that has not been sent.
+ */
 export function textOut(call: CallSession, turn: Turn, message: CallServerMessage): void {
   if (turn.over || call.ended) return;
   if (message.type === 'text') turn.unsent = turn.unsent.filter(({ type }) => type !== 'text');
@@ -36,14 +38,17 @@ export function textOut(call: CallSession, turn: Turn, message: CallServerMessag
   else flushText(call, turn);
 }
 
-/** Call when something ends that may have held answers back: a decision, a discarded utterance or a hold's time. */
+/**
+ * Sends held output if nothing holds it back any more. Call this when an utterance has been decided or discarded, and
+ * when a hold's time is over.
+ */
 export function checkHolds(call: CallSession): void {
   const { turn } = call;
   if (!turn?.hold) return;
   if (turn.over || call.ended) forgetHold(turn);
   else if (isHolding(call, turn.hold)) armHold(call, turn.hold);
   else if (turn.hold.queue.length > 0) release(call, turn, turn.hold);
-  // The hold stays until there is sound, so that speech which begins now still keeps it back.
+  // Without sound yet, keep the hold, so that speech which begins now still holds the answer back.
   else flushText(call, turn);
 }
 
@@ -58,7 +63,10 @@ function isHolding({ utterance, openTranscripts }: CallSession, { until }: Hold)
   return now < until || isTalking || openTranscripts > 0;
 }
 
-/** After `until`, only an utterance without an end needs a timer: everything else checks the holds itself. */
+/**
+ * Checks the hold again at `until`, and later only for an utterance whose end is never reported: all other events
+ * call `checkHolds` themselves.
+ */
 function armHold(call: CallSession, hold: Hold): void {
   if (hold.timer) return;
   const now = performance.now();

@@ -72,7 +72,7 @@ it('stores nothing of a call in which the person never spoke, or whose chat is g
   expect(engine.store.db.prepare('SELECT count(*) FROM calls').pluck().get()).toBe(0);
 });
 
-it('stores a call whole as soon as the disk has space, and frees the chat at once', async () => {
+it('stores a call as soon as the disk has space, and frees the chat at once', async () => {
   const { call, engine, chat } = await callServer();
   const phone = call();
   await phone.next('turn-end');
@@ -90,7 +90,7 @@ it('stores a call whole as soon as the disk has space, and frees the chat at onc
   expect(engine.store.messages(chat.id)[0]?.costEur).toBeGreaterThan(0);
 });
 
-it('frees the chat when the call cannot start, and when it is taken over', async () => {
+it('frees the chat when the call fails to start, and when another device takes it over', async () => {
   const { call, engine, chat } = await callServer();
   vi.spyOn(engine.store, 'openCards').mockImplementationOnce(() => {
     throw new Error('kaputt');

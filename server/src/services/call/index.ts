@@ -64,12 +64,15 @@ export type CallServices = Pick<
 >;
 
 const THINK_PAUSE_MS = 1200;
-/** How often the call is saved, and cards and reports look whether it is quiet. */
+/** How often the call is saved, and how often waiting cards and reports check whether it is quiet. */
 const TICK_MS = 800;
 /** How long the greeting waits to learn whether the agent's process runs already. */
 const WARM_CHECK_MS = 50;
 const STILL_BUSY_MS = 2500;
-/** More than anybody says in a day. The call ends there, because its transcript becomes one message. */
+/**
+ * The longest transcript, in characters. It is more than anybody says in a day. The call ends there, because the
+ * transcript becomes one message.
+ */
 const TRANSCRIPT_MAX = 500_000;
 
 export class CallSession {
@@ -77,7 +80,7 @@ export class CallSession {
   readonly agent: Agent;
   readonly chat: Chat;
   readonly kind: SessionKind;
-  /** The person who calls. Approvals are decided in their name. */
+  /** The id of the person who calls. Approvals are decided in their name. */
   readonly person: string;
   readonly thinkPauseMs: number;
   readonly callEngine: CallEngine;
@@ -89,34 +92,34 @@ export class CallSession {
   sttMs = 0;
   /** Characters that were spoken, by a provider or by the client. */
   ttsChars = 0;
-  /** All turns of the model. The call's costs are those of their runs. */
+  /** All turns of the model. The costs of their runs are the costs of the call. */
   readonly engineTurns: CallTurn[] = [];
   readonly recalled = new Map<string, RecalledMemory>();
 
-  /** The turn that began last; it may be over. */
+  /** The latest turn, which may be over. */
   turn: Turn | null = null;
   turnNr = 0;
   /** A note for the next prompt about the last answer. */
   marker: string | null = null;
   /** The person's words whose answer was dropped before they heard it. */
   unheard = '';
-  /** The turn that the person heard last; null as long as it was only the greeting. */
+  /** The latest turn that the person heard; null while they have heard only the greeting. */
   lastHeard: Turn | null = null;
 
-  /** Null: the client speaks the sentences itself. */
+  /** The voice of the agent; null when the client speaks the sentences itself. */
   voice: ResolvedVoice | null = null;
   /** Resolves when a failed voice has been replaced. Never rejects. */
   voiceSearch: Promise<void> | null = null;
   hasTriedSubstitute = false;
 
   utterance: OpenUtterance | null = null;
-  /** Utterances that have ended, and whose meaning is not decided yet. */
+  /** The number of utterances that have ended, but whose meaning is not decided yet. */
   openTranscripts = 0;
   pending: PendingWords | null = null;
   wordsTimer: NodeJS.Timeout | null = null;
   pause: Pause | null = null;
 
-  /** In the order in which the call reported them. */
+  /** Open approval cards by message id, in the order in which the call reported them. */
   openApprovals: Map<string, OpenApproval> = new Map();
   /** Cards that the agent has yet to ask about. */
   readonly unasked: string[] = [];
@@ -139,7 +142,7 @@ export class CallSession {
   #shownPartial = '';
   #transcriptChars = 0;
 
-  /** Takes the chat's turn queue. `start` has to follow at once. */
+  /** Occupies the chat's turn queue, so call `start` at once. */
   constructor(socket: WebSocket, engine: CallServices, agent: Agent, chat: Chat, kind: SessionKind) {
     this.#socket = socket;
     this.engine = engine;
@@ -152,7 +155,7 @@ export class CallSession {
     this.detection = new Detection(engine.speech, (text) => this.showPartial(text), {
       language: () => this.#language(),
     });
-    // Words that come before the greeting wait for it.
+    // Jobs for words that arrive before the greeting wait until `#startChain` is called.
     this.#chain = new Promise((resolve) => {
       this.#startChain = resolve;
     });
@@ -172,8 +175,8 @@ export class CallSession {
   }
 
   /**
-   * Ends the call and stores it before returning, so that a shutdown loses no conversation. While nothing can be stored,
-   * that is repeated in the background. Further calls do nothing.
+   * Ends the call and stores it before returning, so that a shutdown loses no conversation. If storing fails, it is
+   * retried in the background. Further calls do nothing.
    */
   hangUp(): void {
     if (this.ended) return;
@@ -185,7 +188,7 @@ export class CallSession {
     if (engine.callWakeCalls.get(chat.id) === this.#wake) engine.callWakeCalls.delete(chat.id);
     this.#unsubscribe();
     attempt('Anruf beenden', () => this.#stop());
-    // Jobs that still wait run, and find the call over.
+    // Lets waiting jobs run. They see that the call has ended and do nothing.
     this.#startChain();
     this.detection.close();
     this.callEngine.end();
@@ -224,7 +227,7 @@ export class CallSession {
     }
   }
 
-  /** Shows that nothing runs. */
+  /** Shows the client that no turn is running. */
   showRest(): void {
     this.setState(this.openApprovals.size > 0 ? 'waiting' : 'idle');
   }
@@ -248,18 +251,18 @@ export class CallSession {
     return this.turn !== null && !this.turn.over;
   }
 
-  /** A turn runs, or the client is still playing it. */
+  /** Whether a turn is running or the client is still playing one. */
   isSpeaking(): boolean {
     return this.isTurnRunning() || this.playback.remainingMs() > 0;
   }
 
-  /** The person or the agent is talking, or words wait for an answer. */
+  /** Whether the person or the agent is talking, or words are waiting for an answer. */
   isBusy(): boolean {
     const hasWords = this.utterance !== null || this.pending !== null || this.wordsTimer !== null;
     return hasWords || this.pause !== null || this.isSpeaking();
   }
 
-  /** Nothing happens, and the person has had the time to answer what they heard last. */
+  /** Whether nothing is happening and the person has had time to answer the last thing they heard. */
   isQuiet(): boolean {
     if (!this.#isReady || this.ended || this.#jobs > 0 || this.isBusy()) return false;
     return this.playback.silentMs() >= this.thinkPauseMs;
@@ -273,7 +276,7 @@ export class CallSession {
     return askedCard !== null && openApprovals.has(askedCard) ? askedCard : null;
   }
 
-  /** Tells the client which card that is, if it has changed. */
+  /** Tells the client which card a plain yes or no would decide now, if that has changed. */
   updateAsked(): void {
     const messageId = this.askedCard();
     if (messageId === this.#shownAsked) return;
@@ -281,14 +284,14 @@ export class CallSession {
     this.send({ type: 'asked', messageId });
   }
 
-  /** Shows words of the person that have no turn yet. An empty text removes them. */
+  /** Shows words of the person that belong to no turn yet. An empty text removes them. */
   showPartial(text: string): void {
     if (text === this.#shownPartial) return;
     this.#shownPartial = text;
     this.send({ type: 'partial', text });
   }
 
-  /** Writes down what the person said, and returns the number of the turn that it begins. */
+  /** Adds the person's words to the transcript, and returns the number of the turn that they begin. */
   recordWords(text: string): number {
     this.turnNr++;
     // The client puts this text in the place of the partial one.
@@ -372,7 +375,7 @@ export class CallSession {
 
   #tick(): void {
     attempt('Anruf zwischenspeichern', () => this.#draft.save());
-    // Cards first: the person can answer them at once.
+    // Cards come first, because they wait for a decision of the person.
     askNextCard(this);
     startNextWakeUp(this);
   }
@@ -433,7 +436,7 @@ export class CallSession {
     }
   }
 
-  /** Runs for every event of the daemon, so it looks at type and chat first. */
+  /** Called for every event of the daemon, so check type and chat before anything else. */
   #notice(event: ServerEvent): void {
     if (event.type === 'task.updated') {
       taskUpdated(this, event);
@@ -458,7 +461,7 @@ export class CallSession {
     }
   }
 
-  /** Ends everything that still runs, so that the transcript is complete. */
+  /** Ends the running turn and returns waiting reports to the engine, so that the transcript is complete. */
   #stop(): void {
     for (const wakeUp of this.wakeUps.splice(0)) reportWakeUp(wakeUp, { kind: 'returned' });
     stopWordsTimer(this);
@@ -475,7 +478,10 @@ export class CallSession {
   }
 }
 
-/** Says why the call can't go on after this event: its agent or its chat is gone for the person. Null for all others. */
+/**
+ * Returns why the call has to end after this event: the person no longer has the agent or the chat. Null if it can go
+ * on.
+ */
 function lossOfCall({ engine, agent, chat, person }: CallSession, event: ServerEvent): string | null {
   if (event.type === 'chat.removed' && event.chatId === chat.id) return 'der Chat wurde gelöscht.';
   if (event.type !== 'agent.removed' || event.agentId !== agent.id) return null;

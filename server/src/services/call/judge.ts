@@ -23,17 +23,17 @@ export interface Heard {
 }
 
 export type Judgement =
-  /** "Mhm" while the agent speaks, which goes on. */
+  /** "Mhm" while the agent speaks. The agent goes on. */
   | { kind: 'acknowledgement' }
-  /** Noise, which had paused the playback. */
+  /** A noise that had paused the playback. */
   | { kind: 'noise' }
   | { kind: 'failure' }
   | { kind: 'silence' }
   /** "Ähm": the person is thinking, and the answer waits longer. */
   | { kind: 'hesitation' }
-  /** "Okay" before the answer is heard, which comes as planned. */
+  /** "Okay" before the answer can be heard. The answer is not held back for it. */
   | { kind: 'early-acknowledgement' }
-  /** These end a running answer. */
+  /** This kind and those below end a running answer. */
   | { kind: 'decision'; messageId: string; approve: boolean }
   | { kind: 'unfinished'; text: string }
   | { kind: 'question'; text: string };

@@ -1,15 +1,15 @@
-/** Reads what a client sends. Nothing about it is trusted. */
+/** Validates the messages of a client. */
 
 import type { CallClientMessage } from '@norv/shared/call/protocol';
 import { isRecord, parseJson } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
 
 const TYPED_MAX = 4000;
-/** The part of an answer that was played. Answers are short, and this text goes into the next prompt. */
+/** The longest text that a client may report as played. It goes into the next prompt. */
 const HEARD_MAX = 20_000;
 const UTTERANCE_MAX_MS = 3_600_000;
 
-/** Null for anything that is no message of a call. */
+/** Returns null for everything that is not a valid message of a call. */
 export function readClientMessage(json: string): CallClientMessage | null {
   const message = parseJson(json);
   if (!isRecord(message)) return null;
@@ -25,7 +25,7 @@ export function readClientMessage(json: string): CallClientMessage | null {
     case 'interrupt':
       return { type, heard: cut(text(message.heard), HEARD_MAX) };
     case 'approval':
-      // A garbled click decides nothing.
+      // A click without a valid decision must not count as a rejection.
       if (typeof message.approve !== 'boolean') return null;
       return { type, messageId: text(message.messageId), approve: message.approve };
     case 'input':

@@ -1,6 +1,8 @@
-/** Reckons how far the client has played the sound that it was sent. While the client pauses, this clock stands still. */
+/**
+ * Estimates how far the client has played the sound that it was sent. The clock stands still while the client pauses.
+ */
 export class Playback {
-  /** When all sound will have been played, on the clock of `performance.now()`. */
+  /** The time at which all sound will have been played, on the clock of `performance.now()`. */
   #endsAt = Number.NEGATIVE_INFINITY;
   #pausedAt: number | null = null;
 
@@ -19,7 +21,7 @@ export class Playback {
     this.#pausedAt = null;
   }
 
-  /** The client has dropped all sound. */
+  /** Call when the client has dropped all sound. */
   stop(): void {
     this.#pausedAt = null;
     this.#endsAt = Math.min(this.#endsAt, performance.now());

@@ -55,8 +55,8 @@ export function recordOf(call: CallSession): CallRecord {
 }
 
 /**
- * Stores the call in one transaction and returns its message. Null if the person never spoke, or if the chat was deleted
- * meanwhile. Fit to be repeated when it fails.
+ * Stores the call in one transaction and returns its message. Null if the person never spoke, or if the chat was
+ * deleted meanwhile. Stores nothing when it throws, so it can be called again.
  */
 export function storeCall(store: Store, record: CallRecord): Message | null {
   const { agentId, agentName, chatId, person, isQuickCall, start, end } = record;

@@ -12,7 +12,7 @@ const BACKCHANNELS = new Set(
 
 const THINKING_SOUNDS = new Set(['hm', 'hmm', 'mm', 'äh', 'ähm']);
 
-/** A sentence does not end with these words. */
+/** Words that cannot end a sentence, so more will follow. */
 const UNFINISHED_ENDINGS = new Set(
   (
     'und oder aber weil dass also dann wenn sondern denn bzw ähm äh ehm hm mit für von zu zum zur der die das den dem ' +
@@ -74,12 +74,14 @@ export function yesNo(text: string): boolean | null {
   return NO.has(said) ? false : null;
 }
 
-/** Whether a spoken yes may approve this effect. Recognition errs, so what reaches others needs a click. */
+/**
+ * Whether a spoken yes may approve this effect. Speech recognition makes mistakes, so all other effects need a click.
+ */
 export function approvalByVoice(effect: Effect): boolean {
   return effect === 'read' || effect === 'internal';
 }
 
-/** A sentence for the time that a slow tool takes. Differs from turn to turn. */
+/** A sentence that fills the silence while a slow tool runs. It differs from turn to turn. */
 export function interjection(turn: number): string {
   return INTERJECTIONS[turn % INTERJECTIONS.length] ?? INTERJECTIONS[0];
 }

@@ -1,15 +1,15 @@
 /** An agent that was woken answers "STILL" when it has nothing to say. */
 const SILENT = /^\s*STILL(?![\p{L}\p{N}_])/u;
-/** With so many characters it is certain whether the answer is "STILL". */
+/** The number of characters after which it is certain whether the answer is "STILL". */
 const ENOUGH = 6;
 
-/** Keeps that answer from the person while it streams in. */
+/** Withholds the answer "STILL" while it streams in, and passes on all others. */
 export class SilenceFilter {
   #collected = '';
   #hasPassed = false;
   #isSilent = false;
 
-  /** Returns the text that may go out now. */
+  /** Returns the text that may be shown and spoken now. */
   push(delta: string): string {
     if (this.#isSilent) return '';
     if (this.#hasPassed) return delta;
@@ -17,7 +17,7 @@ export class SilenceFilter {
     return this.#collected.trim().length < ENOUGH ? '' : this.#decide();
   }
 
-  /** Returns what is left at the end of the answer. */
+  /** Returns the withheld text at the end of the answer, unless the answer is "STILL". */
   end(): string {
     return this.#hasPassed || this.#isSilent ? '' : this.#decide();
   }

@@ -9,14 +9,17 @@ import { output, textOut } from './gate.ts';
 import type { CallSession } from './index.ts';
 import { newTurn, settleWakeUp, type Turn } from './turn.ts';
 
-/** A provider that is silent for so long is replaced. */
+/** A provider whose first sound takes longer is replaced. */
 const FIRST_AUDIO_MS = 1500;
 /** How fast the client's own voice is assumed to speak. */
 const BROWSER_CHARS_PER_S = 15;
 const SAMPLE_BYTES = 2;
 const REASON_MAX = 80;
 
-/** Gives the turn a speaking session. It has none with the client's own voice, and waits while another one is sought. */
+/**
+ * Opens the turn's session with the voice provider. There is none when the client speaks itself, and while a failed
+ * voice is being replaced, sentences wait.
+ */
 export function openSpeech(call: CallSession, turn: Turn): void {
   if (turn.textOnly) return;
   if (call.voiceSearch) {
@@ -95,7 +98,7 @@ export function announce(
   closeTurn(call, turn);
 }
 
-/** No more sentences follow. The turn ends when everything has gone out. */
+/** Call after the last sentence. The turn ends when all its output has been sent. */
 export function closeTurn(call: CallSession, turn: Turn): void {
   turn.closed = true;
   if (turn.awaitsVoice) return;
@@ -103,11 +106,11 @@ export function closeTurn(call: CallSession, turn: Turn): void {
   else endTurn(call, turn);
 }
 
-/** The person has got something of this turn: sound, a sentence for the client's voice, or an answer to read. */
+/** Marks that the client got the first output of this turn: sound, a sentence to speak itself, or an answer to read. */
 export function markHeard(call: CallSession, turn: Turn): void {
   if (turn.heard) return;
   turn.heard = true;
-  // The greeting leaves no question open.
+  // The greeting asks about no card, so it must not change which card a plain yes decides.
   if (turn.nr > 0) call.lastHeard = turn;
   call.updateAsked();
   if (turn.isSaid) settleWakeUp(turn, { kind: 'said' });
@@ -117,7 +120,7 @@ function endTurn(call: CallSession, turn: Turn): void {
   output(call, turn, () => {
     turn.over = true;
     if (turn.audioTimer) clearTimeout(turn.audioTimer);
-    // A report without a speakable word was read.
+    // A report that has only unspeakable text, such as code, was shown and counts as heard.
     if (turn.isSaid) markHeard(call, turn);
     call.send({ type: 'turn-end', turn: turn.nr });
     if (call.turn === turn) call.showRest();
@@ -157,19 +160,19 @@ export function sendLatency(call: CallSession, turn: Turn, latency: CallLatency)
   call.send({ type: 'latency', turn: turn.nr, latency });
 }
 
-/** Replaces a voice that fails, once per call by a substitute and then by the client's own voice. */
+/** Replaces a voice that fails: the first time in a call by a substitute, and later by the client's own voice. */
 async function switchVoice(call: CallSession, turn: Turn, reason: string): Promise<void> {
   const { tts, voice } = turn;
   if (call.ended || turn.over || !tts) return;
-  // Detached first: cancelling reports an end, which is not the end of the turn.
+  // Detach the session before cancelling it: its end would otherwise count as the end of the turn.
   turn.tts = null;
   turn.awaitsVoice = true;
-  // The next voice may be silent, too.
+  // The next voice needs its own timeout for the first sound.
   turn.audioArrived = false;
   if (turn.audioTimer) clearTimeout(turn.audioTimer);
   turn.audioTimer = null;
   tts.cancel();
-  // Another turn may have replaced the same voice already, or be about to.
+  // Another turn may already have replaced the same voice, or be replacing it now.
   if (call.voice === voice && !call.voiceSearch) {
     call.voiceSearch = replaceVoice(call, voice, reason).finally(() => {
       call.voiceSearch = null;
@@ -193,7 +196,10 @@ async function replaceVoice(call: CallSession, failed: ResolvedVoice | null, rea
   call.send({ type: 'hint', message });
 }
 
-/** Says with the voice that was found, in order, what the failed one left out and what came in the meantime. */
+/**
+ * Continues a turn with the new voice: first the sentences that the failed one did not finish, then those that came
+ * meanwhile.
+ */
 function speakOn(call: CallSession, turn: Turn): void {
   if (turn.over || call.ended || !turn.awaitsVoice) return;
   turn.awaitsVoice = false;

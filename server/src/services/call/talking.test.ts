@@ -9,7 +9,7 @@ const answerWith =
   async () =>
     text;
 
-/** A call in which the greeting is over. */
+/** Starts a call and waits for the end of the greeting. */
 async function talking(options: Parameters<typeof callServer>[0]) {
   const server = await callServer(options);
   const phone = server.call();
@@ -28,7 +28,7 @@ async function talking(options: Parameters<typeof callServer>[0]) {
   return { ...server, phone, transcript };
 }
 
-it('waits for a person who draws breath, and answers all their words at once', async () => {
+it('waits when the person only pauses, and answers all their words together', async () => {
   const { phone, runtime, transcript } = await talking({
     thinkPauseMs: 1200,
     script: answerWith('Mach ich.'),
@@ -83,7 +83,7 @@ it('goes on after an "okay", whose end comes 800 ms after the pause', async () =
   phone.end('Okay.', { durationMs: 650 });
   await phone.next('continue');
   await phone.next('nod');
-  // Nothing else would take the word out of the subtitles.
+  // An acknowledgement begins no turn, so an empty partial text has to remove it from the subtitles.
   await phone.next('partial', ({ text }) => text === '');
   expect(phone.all('cancel')).toEqual([]);
   expect(phone.all('text').filter(({ role }) => role === 'human')).toHaveLength(1);
@@ -100,7 +100,7 @@ it('answers an unfinished sentence after a cough', async () => {
   expect((await transcript()).lines[0]).toBe('> Such die Rechnung raus und');
 });
 
-it('says every sentence once and in order when the voice fails and its substitute takes a while', async () => {
+it('speaks each sentence once and in order when the voice fails and its substitute takes a while', async () => {
   const { phone, speech, engine, transcript } = await talking({
     script: async (run) => {
       run.say('Das ist der erste Satz. Hier kommt der zweite Satz. ');

@@ -7,17 +7,17 @@ import { startWithPeople } from '../../../../test/fakes/people.ts';
 import { startSpeech, tone } from '../../../../test/fakes/speech.ts';
 
 export interface CallTestOptions {
-  /** Answers the person's turns. */
+  /** The mock runtime's answers to the person. */
   script?: MockScript;
   thinkPauseMs?: number;
   /** Milliseconds of sound per character. */
   msPerCharacter?: number;
-  /** No speech service at all. */
+  /** Start without any speech service. */
   withoutSpeech?: boolean;
   toolUseIds?: boolean;
 }
 
-/** A server with an agent to call, whose recognition and voice are the stand-in. */
+/** Starts a server with an agent to call. A local stand-in replaces the provider of recognition and voices. */
 export async function callServer(options: CallTestOptions = {}) {
   const { script, thinkPauseMs = 40, msPerCharacter = 1, withoutSpeech = false, toolUseIds = true } = options;
   const speech = await startSpeech();

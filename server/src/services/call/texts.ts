@@ -19,7 +19,7 @@ Der Nutzer telefoniert gerade mit dir (Sprachanruf). Deine Antwort wird vorgeles
 - Versprichst du, dich zu melden („Ich sag dir Bescheid, sobald es fertig ist“), rufst du commit mit after_task auf: Norvd weckt dich dann im Anruf, und du sagst es ihm direkt.
 </call>`;
 
-/** Stands behind the rules in a turn that the daemon started during a call. */
+/** Follows the rules in a turn that the daemon started during a call. */
 export const CALL_WAKE_UP = `<in_call>
 Der Nutzer ist noch mit dir am Telefon. Was du jetzt antwortest, wird ihm vorgelesen: Sag es ihm direkt, in ein oder zwei Sätzen („Übrigens, die Rechnung ist da …“). Langes legst du als Artefakt ab. Gibt es nichts zu sagen, antworte genau STILL. Aufträge vergibst du, Runden startest du und Leitung oder Namen änderst du nur, wenn der Nutzer es im Anruf sagt.
 </in_call>`;
@@ -36,7 +36,7 @@ ${typed ? 'Deine Antwort wird gelesen, nicht vorgelesen.' : 'Deine Antwort wird 
 </quick_call>`;
 }
 
-/** The heard part of an answer without a word that was cut off. `heard` is the client's estimate. */
+/** Shortens the heard part of an answer to whole words. `heard` is the client's estimate. */
 export function atWordBoundary(said: string, heard: string): string {
   const text = heard.trim();
   if (!text || !said.startsWith(text)) return text;
@@ -68,7 +68,7 @@ export function withoutMcpPrefix(tool: string): string {
   return tool.replace(/^mcp__\w+__/, '');
 }
 
-/** Only names reach the prompt, and nothing in them could be read as an instruction. */
+/** The names of the tools, without any character that could form an instruction in the prompt. */
 function toolNames(tools: readonly string[]): string {
   const names = tools.map((tool) => cut(withoutMcpPrefix(tool).replace(/[^\w.-]/g, ''), TOOL_NAME_MAX));
   return [...new Set(names)].filter(Boolean).join(', ') || 'unbekannt';

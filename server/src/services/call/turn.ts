@@ -10,12 +10,12 @@ import { SentenceChunker } from './chunker.ts';
 import type { SilenceFilter } from './silence.ts';
 
 export interface Sentence {
-  /** 0 until it has been handed to a voice. */
+  /** The number that the voice session gave to the sentence; 0 until it has one. */
   nr: number;
   text: string;
-  /** Its sound is complete, or the client speaks it. */
+  /** Whether all sound has arrived from the provider, or the client speaks the sentence itself. */
   done: boolean;
-  /** How much sound of it the client has got. */
+  /** The length of the sound that was sent to the client. */
   soundMs: number;
 }
 
@@ -42,46 +42,49 @@ export interface Turn {
   readonly question: string;
   /** A typed question, whose answer is only shown. */
   readonly textOnly: boolean;
-  /** The approval card whose question this announcement is, or which it explains. */
+  /** The approval card that this announcement asks about or explains. */
   readonly askedCard: string | null;
-  /** The note that the prompt began with. */
+  /** The note about the previous answer with which the prompt began. */
   readonly marker: string | null;
   readonly startedAt: number;
   readonly chunker: SentenceChunker;
   cancelRun(): void;
 
   voice: ResolvedVoice | null;
-  /** Null while the client speaks, and while another voice is looked for. */
+  /**
+   * The session with the voice provider; null while the client speaks itself, and while a failed voice is being
+   * replaced.
+   */
   tts: TtsSession | null;
-  /** New sentences wait until another voice has been found. */
+  /** Whether new sentences wait because a failed voice is being replaced. */
   awaitsVoice: boolean;
   readonly sentences: Sentence[];
   lastSentence: number;
-  /** The provider of the present voice has sent sound. */
+  /** Whether the provider of the current voice has sent sound. */
   audioArrived: boolean;
-  /** The client has got sound. From now on the person who speaks interrupts the agent. */
+  /** Whether the client has got sound. From then on, speech of the person counts as an interruption. */
   sent: boolean;
-  /** The client has got sound, a sentence to speak itself, or an answer to read. */
+  /** Whether the client has got sound, a sentence to speak itself, or an answer to read. */
   heard: boolean;
 
   hold: Hold | null;
   /** Subtitles and announcements of sentences that the client has not got yet. */
   unsent: CallServerMessage[];
-  /** The client has got some of them. */
+  /** Whether the client has got some subtitles or announcements of this turn. */
   shown: boolean;
 
   text: string;
-  /** Set while a subtitle was sent in this tick. */
+  /** Set from sending a subtitle until the end of that tick of the event loop. */
   textTimer: NodeJS.Immediate | null;
   textIsDue: boolean;
-  /** Tools that had an effect. An answer with such tools is never dropped in silence. */
+  /** The tools with an effect that the agent has called. If the answer is dropped, the next prompt names them. */
   readonly tools: string[];
   line: TranscriptLine | null;
   sttMs: number;
   tokenMs: number | null;
   audioMs: number | null;
 
-  /** No more sentences follow. */
+  /** Whether the last sentence has been added. */
   closed: boolean;
   over: boolean;
   fillerTimer: NodeJS.Timeout | null;
@@ -91,7 +94,7 @@ export interface Turn {
   /** Null once its outcome has been reported. */
   wakeUp: WakeUp | null;
   readonly silence: SilenceFilter | null;
-  /** The report was made, and counts as soon as the person hears it. */
+  /** Whether the report is complete, but not heard yet. It counts as made once the person hears it. */
   isSaid: boolean;
 }
 
@@ -141,14 +144,14 @@ export function newTurn({ holdUntil = null, ...values }: TurnValues): Turn {
   };
 }
 
-/** Reports what became of a turn's wake-up. Only the first report counts. */
+/** Reports the outcome of a turn's wake-up to the engine. Later reports are ignored. */
 export function settleWakeUp(turn: Turn, result: CallWakeResult): void {
   const { wakeUp } = turn;
   turn.wakeUp = null;
   if (wakeUp) reportWakeUp(wakeUp, result);
 }
 
-/** The engine stores the outcome. If it cannot, the call goes on all the same. */
+/** Hands the outcome to the engine, which stores it. A failure is only logged, and the call goes on. */
 export function reportWakeUp(wakeUp: WakeUp, result: CallWakeResult): void {
   attempt('Meldung im Anruf', () => wakeUp.done(result));
 }
@@ -158,7 +161,7 @@ export function spokenText({ sentences }: Turn): string {
   return sentences.map(({ text }) => text).join(' ');
 }
 
-/** The part of the turn's text that was heard after so many milliseconds of its sound. */
+/** The part of the turn's text that was heard after `playedMs` of its sound. */
 export function heardText({ sentences }: Turn, playedMs: number): string {
   const heard: string[] = [];
   let left = playedMs;

@@ -13,9 +13,9 @@ import { CALL_RULES, CALL_WAKE_UP, quickCallRules, withoutMcpPrefix } from './te
 import { toolText } from './tool-text.ts';
 import { newTurn, settleWakeUp, spokenText, type Turn, type WakeUp } from './turn.ts';
 
-/** A tool that takes longer gets a filler sentence. */
+/** When a tool takes longer than this, the agent speaks a filler sentence. */
 const INTERJECTION_MS = 1500;
-/** Tools without an effect that the person would have to know of. */
+/** Tools without an effect. An answer that used only these can be dropped without telling the person. */
 const READ_ONLY_CALL_TOOLS: readonly string[] = ['recall'];
 const SEARCH_TEXT_MAX = 500;
 
@@ -28,7 +28,7 @@ export interface TurnStart {
   holdUntil: number | null;
   /** A typed question, whose answer is only shown. */
   textOnly?: boolean;
-  /** Spoken words stand in front of the typed ones. */
+  /** Whether the text begins with words that were spoken before the typed ones. */
   hasSpokenPart?: boolean;
   wakeUp?: WakeUp;
 }
@@ -36,7 +36,7 @@ export interface TurnStart {
 export function startTurn(call: CallSession, start: TurnStart): void {
   const { text, sttMs, holdUntil, textOnly = false, wakeUp = null } = start;
   const isQuickCall = call.kind === 'quick-call';
-  // Words that were dropped with their answer already stand in the transcript.
+  // Words whose answer was dropped are already in the transcript, so only new words are added.
   const nr = text && !wakeUp ? call.recordWords(text) : ++call.turnNr;
   const typed = textOnly && !start.hasSpokenPart && !call.unheard;
   const question = wakeUp ? '' : [call.unheard, text].filter(Boolean).join(' ');
@@ -161,7 +161,10 @@ function finishTurn(call: CallSession, turn: Turn, end: RunEnd | null): void {
   closeTurn(call, turn);
 }
 
-/** Tells what became of a wake-up. That it was said counts once the person hears it. */
+/**
+ * Reports the outcome of a wake-up when the run has ended. A complete report counts as made only once the person
+ * hears it.
+ */
 function settleReport(turn: Turn, end: RunEnd | null): void {
   if (!end || isAborted(end)) settleWakeUp(turn, { kind: turn.heard ? 'said' : 'returned' });
   else if (end.type === 'error') settleWakeUp(turn, { kind: 'error', message: shownRunError(end.message) });

@@ -1,4 +1,4 @@
-/** From the beginning of an utterance to the decision what it means. */
+/** Handles an utterance from its beginning until its meaning is decided. */
 
 import type { Utterance } from '../voice/detection.ts';
 import { decideCard } from './approvals.ts';
@@ -18,7 +18,7 @@ import { judge } from './judge.ts';
 import type { Turn } from './turn.ts';
 import { startTurn } from './turns.ts';
 
-/** How long words wait for more, or for an answer. */
+/** How long an unfinished sentence waits for its rest, and words without an answer for a new utterance. */
 const UNFINISHED_WAIT_MS = 1200;
 
 export interface OpenUtterance {
@@ -29,7 +29,7 @@ export interface OpenUtterance {
   askedCard: string | null;
 }
 
-/** Words that sound unfinished, and wait for their rest. */
+/** Words that sound unfinished and wait for the rest of the sentence. */
 export interface PendingWords {
   text: string;
   sttMs: number;
@@ -65,7 +65,7 @@ export function speechEnded(call: CallSession, durationMs: number, isManual: boo
   const ended: EndedUtterance = {
     durationMs,
     endedAt,
-    // In this very step, so that the sound of the next utterance goes into a new buffer.
+    // Finish synchronously, so that the sound of the next utterance goes into a new buffer.
     transcript: utterance.sound.finish(),
     holdUntil: isManual ? endedAt : endedAt + call.thinkPauseMs,
     askedCard: utterance.askedCard,
@@ -85,7 +85,10 @@ export function speechEnded(call: CallSession, durationMs: number, isManual: boo
   });
 }
 
-/** After a "Mhm" or a noise, which begin no turn, only words that wait for their rest stay in sight. */
+/**
+ * Removes the words of an acknowledgement or a noise from the screen, since they begin no turn. Words that wait for
+ * the rest of their sentence stay.
+ */
 function removeSettledWords(call: CallSession): void {
   if (!call.utterance && call.openTranscripts === 0) call.showPartial(call.pending?.text ?? '');
 }
@@ -96,7 +99,7 @@ interface EndedUtterance {
   transcript: ReturnType<Utterance['finish']>;
   holdUntil: number;
   askedCard: string | null;
-  /** The client still played an answer that had already ended here. */
+  /** Whether the client was still playing an answer that had already ended on the daemon's side. */
   overFinishedAnswer: boolean;
 }
 
@@ -190,8 +193,8 @@ export function textTyped(call: CallSession, typed: string): void {
 }
 
 /**
- * Gives an answer to words that have none: they waited for more that never came, or their answer was dropped for an
- * utterance that asked nothing. Call whenever an utterance has been dealt with.
+ * Answers words that have no answer yet, after a short wait: an unfinished sentence whose rest never came, or words
+ * whose answer was dropped for an utterance that asked nothing. Call this whenever an utterance has been dealt with.
  */
 export function resumeWords(call: CallSession): void {
   stopWordsTimer(call);
@@ -199,7 +202,7 @@ export function resumeWords(call: CallSession): void {
   if (!hasWords || call.ended || call.utterance || call.openTranscripts > 0 || runningAnswer(call)) return;
   call.wordsTimer = setTimeout(() => {
     call.wordsTimer = null;
-    // A short announcement is spoken to its end first.
+    // Let the announcement that is being spoken finish first.
     if (call.isTurnRunning()) {
       resumeWords(call);
       return;
@@ -217,10 +220,10 @@ export function stopWordsTimer(call: CallSession): void {
   call.wordsTimer = null;
 }
 
-/** Ends the answer that the person has gone on over. */
+/** Ends the answer because the person has said something new. */
 function stopAnswer(call: CallSession, durationMs: number): void {
   const answer = runningAnswer(call);
-  // Only for a short word such as "Stopp" does the client not pause its playback.
+  // The client does not pause its playback for a short word such as "Stopp", so stop it here.
   if (!answer && durationMs < BACKCHANNEL_MS) stopFinishedAnswer(call);
   else if (!answer) return;
   else if (answer.sent) interrupt(call);

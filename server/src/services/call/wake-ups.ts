@@ -7,7 +7,10 @@ import { reportWakeUp, type WakeUp } from './turn.ts';
 import { startTurn } from './turns.ts';
 
 const RESULT_MAX = 2500;
-/** The daemon fulfils commitments on a task just after its end. They tell the person better. */
+/**
+ * How long to wait after a task's end for a commitment on it, which the daemon fulfils just then. Its report replaces
+ * this one.
+ */
 const COMMITMENT_MS = 300;
 const DONE_SHOWN_MS = 1500;
 
@@ -26,7 +29,7 @@ export function startNextWakeUp(call: CallSession): void {
   if (!wakeUp) return;
   call.enqueue(() => {
     if (call.ended) reportWakeUp(wakeUp, { kind: 'returned' });
-    // The person may have spoken since.
+    // The person may have started to speak while the job waited.
     else if (call.isBusy()) call.wakeUps.unshift(wakeUp);
     else startTurn(call, { text: '', sttMs: 0, holdUntil: null, wakeUp });
   });

@@ -33,7 +33,7 @@ it('takes linear time for long texts', () => {
   expect(performance.now() - started).toBeLessThan(2000);
 });
 
-it('understands short utterances as a listener would', () => {
+it('recognises acknowledgements, hesitations, decisions and unfinished sentences', () => {
   const cases: [
     text: string,
     backchannel: boolean,
@@ -76,7 +76,7 @@ it('cuts what was heard back to whole words', () => {
   for (const [heard, expected] of cases) expect(atWordBoundary(said, heard)).toBe(expected);
 });
 
-it('tells the agent what arrived and what it had done, by tool names only', () => {
+it('tells the agent which part was heard, and names its tools without other text', () => {
   const tools = ['mcp__norv__create_task', 'mcp__norv__create_task', 'remember', 'mcp__apps__gmail__send'];
   expect(interruptedMarker(`${'x'.repeat(60)}${'y'.repeat(140)}`)).toContain(`„…${'y'.repeat(140)}“`);
   expect(interruptedMarker('', tools)).toContain('(Werkzeuge: create_task, remember, send)');

@@ -27,7 +27,7 @@ function fileIn(folder: string) {
   return parse(readFileSync(join(folder, 'settings.yaml'), 'utf8'));
 }
 
-/** Starts a relay as on another server, where devices and daemon use its public address. Guard and bridge start in the test. */
+/** Starts a relay as on another server, and prepares the options of its guard and the start of the daemon's bridge. */
 async function setUp() {
   vi.spyOn(console, 'log').mockReturnValue();
   const warn = vi.spyOn(console, 'warn').mockReturnValue();

@@ -17,8 +17,8 @@ function withAda() {
   };
 }
 
-describe('an agent proposes', () => {
-  it('the fields that differ, in their order', async () => {
+describe('a proposed change', () => {
+  it('holds only fields with a new value, in the order of the settings', async () => {
     const { propose } = withAda();
     const { answer, card } = await propose({
       computer_use_apps: ' Mail,Blender,\nMail ',
@@ -60,13 +60,13 @@ describe('an agent proposes', () => {
     [{ name: 'x'.repeat(41), effort: 'hoch' }, 'Name: höchstens 40 Zeichen.'],
     [{ memory: 'x'.repeat(4_001) }, 'Gedächtnis zu lang (max. 4000 Zeichen) — weiter verdichten.'],
     [{ computer_use: 'all' }, 'Mein Rechner: off, see, operate oder full.'],
-  ])('nothing with %j', async (args, expected) => {
+  ])('is refused for %j', async (args, expected) => {
     const { propose, cards, chatId } = withAda();
     expect((await propose(args)).answer).toBe(expected);
     expect(cards(chatId)).toEqual([]);
   });
 
-  it('nothing that is too long to be accepted', async () => {
+  it('is refused for a text above the length limit', async () => {
     const { propose, cards, chatId } = withAda();
     const { answer } = await propose({ instructions: 'x'.repeat(100_001) });
     expect(answer).toBe('Stellenbeschreibung: höchstens 100000 Zeichen.');
@@ -75,7 +75,7 @@ describe('an agent proposes', () => {
   });
 });
 
-it('level and department are proposed on the person’s word alone', () => {
+it('level and department can be proposed only when a person asked for it', () => {
   const { onWord, cards, chatId } = withAda();
   expect(onWord({ level: 'L9' }).message).toBe('Vertrauensstufe: L0, L1, L2 oder L3.');
   expect(onWord({ department: 'Einkauf' }).message).toBe(
@@ -91,10 +91,10 @@ it('level and department are proposed on the person’s word alone', () => {
   ]);
 });
 
-describe('a rule', () => {
+describe('a proposed rule', () => {
   const TRUST = { action: 'trust', target: 'https://Partner.example/preise', note: 'partner ist ok' };
 
-  it('is said in its own words, and replaces what contradicts it', async () => {
+  it('is described by its own sentence, and replaces a contradicting rule', async () => {
     const { ada, engine, chatId, call, decide } = withAda();
     const propose = (args: object) => call(ada, chatId, 'propose_rule', { ...args });
     const old = engine.approvalRules.create(OWNER_ID, { action: 'ask', target: 'partner.example' });
@@ -120,7 +120,7 @@ describe('a rule', () => {
     expect((await propose(TRUST)).answer).toBe('Diese Regel gibt es schon.');
   });
 
-  it('does not undo a newer one that says something else', async () => {
+  it('is outdated when a newer rule contradicts it', async () => {
     const { ada, engine, chatId, call, decide } = withAda();
     const { id } = await call(ada, chatId, 'propose_rule', TRUST);
     const newer = engine.approvalRules.create(OWNER_ID, { action: 'ask', target: 'partner.example' });
@@ -131,7 +131,7 @@ describe('a rule', () => {
     expect(engine.approvalRules.list(OWNER_ID)).toEqual([newer]);
   });
 
-  it('that can’t be had is refused with the reason, never with a fault', async () => {
+  it('is refused with a reason when it is invalid, and also after an internal error', async () => {
     const { ada, engine, chatId, call } = withAda();
     const propose = async (args: object) => (await call(ada, chatId, 'propose_rule', { ...args })).answer;
     expect(await propose({ action: 'trust' })).toBe('Vertrauen braucht ein Ziel (Adresse oder Domain).');

@@ -13,15 +13,18 @@ import { agentSetting } from './fields.ts';
 import { addCard, type SettingLocation } from './post.ts';
 import { sanitize } from './sanitize.ts';
 
-/** The settings that are texts of their own. All others share the header of the agent's file. */
+/**
+ * Settings with a text of their own, and therefore a higher length limit. All others are fields in the header of the
+ * agent's file.
+ */
 const TEXT_FILES: readonly SettingField[] = ['instructions', 'memory'];
 
 export interface ChangeOptions {
-  /** The reception or the CEO proposes it, on the person's word. */
+  /** The reception or the CEO proposes the change because the person asked for it. */
   norv?: boolean;
 }
 
-/** Lays a change of the agent before the person, or says why not. */
+/** Posts a card that proposes to change settings of the agent, or returns why the change cannot be proposed. */
 export function proposeChange(
   engine: Engine,
   agent: Agent,
@@ -36,7 +39,7 @@ export function proposeChange(
     const setting = agentSetting(field);
     const given = setting && (norv || !setting.onWordOnly) ? sanitize(fields[setting.argument]) : null;
     if (!setting || !given) continue;
-    // A longer text could never be accepted, and its card would slow down every look at the open cards.
+    // A longer text would be refused when the person accepts it, and reading the open cards would become slow.
     const maxLength = TEXT_FILES.includes(field) ? INSTRUCTIONS_MAX : HEADER_MAX;
     if (given.length > maxLength) return refused(`${setting.label}: höchstens ${maxLength} Zeichen.`);
     const value = setting.form ? setting.form(given, engine) : given;
@@ -67,7 +70,10 @@ export function proposeChange(
   };
 }
 
-/** The tool `propose_setting`. What an agent may not even propose, it is told to leave to the person. */
+/**
+ * The tool `propose_setting`. Level, app access and budget cannot be proposed, and the answer tells the agent who can
+ * change them.
+ */
 export function proposeSettingTool(
   engine: Engine,
   agent: Agent,

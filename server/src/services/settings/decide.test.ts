@@ -10,7 +10,7 @@ import { testSettings } from './testing.ts';
 const refusal = (status: number, message?: string) =>
   expect.objectContaining({ status, ...(message && { message }) });
 
-/** Ada is everybody's, Steuer only Mia's. */
+/** An engine with two agents: everybody can use Ada, and Steuer is private to the member Mia. */
 function withMia(options: TestEngineOptions = {}) {
   const facts: unknown[][] = [];
   const memory: Partial<Memory> = {
@@ -37,8 +37,8 @@ function withMia(options: TestEngineOptions = {}) {
   };
 }
 
-describe('a change', () => {
-  it('is never written over a newer value', async () => {
+describe('accepting a change', () => {
+  it('does not overwrite a newer value', async () => {
     const { ada, config, propose, decide, agentNow } = withMia();
     const { id } = await propose(ada, OWNER_ID, { role: 'Schreibt', effort: 'high' });
     config.change(ada.id, { role: 'Übersetzt' }, 'human');
@@ -50,7 +50,7 @@ describe('a change', () => {
     expect(() => decide(id, OWNER_ID)).toThrow(refusal(409, 'Vorschlag wurde schon entschieden'));
   });
 
-  it('takes no edited value that could not be proposed', async () => {
+  it('refuses edited values that could not be proposed', async () => {
     const { store, agent, chat, call, decide } = testSettings();
     const ada = agent('Ada');
     const { id } = await call(ada, chat(ada, OWNER_ID), 'propose_setting', { model: 'opus' });
@@ -59,7 +59,7 @@ describe('a change', () => {
     expect(decide(id, OWNER_ID, { new: { model: 'haiku' } }).status).toBe('applied');
   });
 
-  it('is written whole or not at all', async () => {
+  it('writes all fields or none', async () => {
     const { ada, config, propose, decide, agentNow, cards, chat } = withMia();
     const { id } = await propose(ada, OWNER_ID, { role: 'Schreibt', memory: '- Mag Tee' });
     const edited = (memory: string) => ({ new: { memory } });
@@ -67,14 +67,14 @@ describe('a change', () => {
     expect(agentNow(ada).role).toBe('Rechnet');
     expect(cards(chat(ada, OWNER_ID))[0]?.card.status).toBe('open');
 
-    // Comments count only against the limit of the file.
+    // Comments count against the size limit of the file, but not against that of the memory.
     const memory = `<!--${'x'.repeat(7_993)}-->`;
     expect(decide(id, OWNER_ID, edited(memory))).toMatchObject({ status: 'applied', changed: true });
     expect(agentNow(ada).role).toBe('Schreibt');
     expect(config.memory('agent', ada)).toBe(`${memory}\n`);
   });
 
-  it('is for the owner to accept, or for the person of a private agent', async () => {
+  it('needs the owner, or the person to whom a private agent belongs', async () => {
     const { ada, steuer, mia, propose, decide, agentNow, read } = withMia();
     const role = { role: 'Schreibt', computer_use: 'see' };
     const shared = await propose(ada, mia, role);
@@ -84,12 +84,12 @@ describe('a change', () => {
     const own = await propose(steuer, mia, role);
     expect(decide(own.id, mia).status).toBe('applied');
     expect(agentNow(steuer, mia)).toMatchObject({ role: 'Schreibt', computerUse: 'see' });
-    // The file holds the owner's values.
+    // The agent's file gets the new role, but not the member's computer access.
     expect(read('agents/steuer/AGENT.md')).toMatch(/^role: Schreibt$/m);
     expect(agentNow(steuer).computerUse).toBe('off');
   });
 
-  it('of what an agent may do on a member’s computer holds for this member', async () => {
+  it('stores a member’s computer access only for this member', async () => {
     const { ada, mia, propose, decide, agentNow } = withMia();
     const wish = { computer_use: 'operate', computer_use_apps: 'Mail', computer_use_dirs: '~/Norv' };
     const { id } = await propose(ada, mia, wish);
@@ -105,7 +105,7 @@ describe('a change', () => {
     expect(agentNow(ada)).toMatchObject({ computerUse: 'off', computerUseApps: [] });
   });
 
-  it('that only held a budget has nothing left to change', () => {
+  it('closes an old card that only proposes a budget as outdated', () => {
     const { ada, store, chat, decide } = withMia();
     const changes = [{ field: 'monthlyBudgetEur', label: 'Monatsbudget (€)', old: '10', new: '20' }] as const;
     const { id } = store.addMessage({
@@ -130,7 +130,7 @@ describe('a change', () => {
   });
 });
 
-it('of two clicks one counts, and writes once', async () => {
+it('a card can be decided only once, and writes once', async () => {
   const { engine, owner, machine } = await startWithPeople({ git: true });
   const { agent, chat } = engine.config.create(
     { name: 'Ada', role: 'Rechnet', description: '', level: 'L1', model: 'sonnet' },
@@ -150,8 +150,8 @@ it('of two clicks one counts, and writes once', async () => {
   expect(history[0]?.message).toBe(`Ada: Rolle geändert (Vorschlag, Karte ${card?.id})`);
 });
 
-describe('a fact', () => {
-  it('goes where the person says, into the section they chose', async () => {
+describe('accepting a fact', () => {
+  it('writes it to the memory and the section that the person chose', async () => {
     const { ada, config, proposeFact, decide, facts } = withMia();
     const own = await proposeFact(ada, OWNER_ID, { fact: 'Ben: 030 123' });
     expect(decide(own.id, OWNER_ID, { fact: ' Ben: 030 124 ', section: 'Kontakte' })).toMatchObject({
@@ -165,7 +165,7 @@ describe('a fact', () => {
 
     const team = await proposeFact(ada, OWNER_ID, { fact: 'Firma in Kiel' });
     const applied = decide(team.id, OWNER_ID, { scope: 'norv' });
-    // Nothing is versioned here, and still it is new.
+    // The data folder has no git repository here, so there is no commit. The fact still counts as new.
     expect(applied).toMatchObject({ status: 'applied', scope: 'norv' });
     expect(applied).not.toHaveProperty('hint');
     expect(config.memory('norv', null)).toContain('- Firma in Kiel\n');
@@ -180,7 +180,7 @@ describe('a fact', () => {
     ]);
   });
 
-  it('that a member wants everybody to know holds for them, and is the owner’s to decide', async () => {
+  it('stores a fact that a member wants to share for the member, and proposes it to the owner', async () => {
     const { ada, steuer, mia, config, store, chat, cards, proposeFact, decide } = withMia();
     const { id } = await proposeFact(ada, mia, { fact: 'Firma in Kiel' });
     config.writePersonMemory(mia, 'x'.repeat(3_999));
@@ -201,14 +201,14 @@ describe('a fact', () => {
     expect(decide(proposal?.id ?? '', OWNER_ID).scope).toBe('norv');
     expect(config.memory('norv', null)).toContain('- Firma in Kiel');
 
-    // Of a private agent the owner learns nothing.
+    // The card for the owner does not name a private agent.
     const secret = await proposeFact(steuer, mia, { fact: 'Steuerbüro Petersen' });
     decide(secret.id, mia, { scope: 'norv' });
     const main = store.norvChat(null, OWNER_ID)?.id ?? '';
     expect(cards(main)).toMatchObject([{ card: { agentId: '', fact: 'Steuerbüro Petersen' } }]);
   });
 
-  it('reaches an agent’s memory only by who decides about the agent', async () => {
+  it('writes to an agent’s memory only for the person who manages the agent', async () => {
     const { ada, steuer, mia, config, engine, proposeFact, call, chat, decide, facts } = withMia();
     const scope = { scope: 'agent' };
     const shared = await proposeFact(ada, mia, { fact: 'Rundet ab', ...scope });
@@ -233,7 +233,7 @@ describe('a fact', () => {
     expect(() => decide(late.id, OWNER_ID)).toThrow(refusal(404));
   });
 
-  it('to be forgotten that is gone makes the card outdated', async () => {
+  it('closes a card as outdated when the fact to forget no longer exists', async () => {
     const { ada, config, call, chat, decide } = withMia();
     config.writePersonMemory(OWNER_ID, '- Mag Tee');
     const { id } = await call(ada, chat(ada, OWNER_ID), 'forget', { fact: 'Tee' });
@@ -244,7 +244,7 @@ describe('a fact', () => {
     });
   });
 
-  it('of a round is for everybody in it', async () => {
+  it('stores a fact from a round for all its members', async () => {
     const { ada, mia, store, config, call, decide } = withMia();
     const round = testRound(store, OWNER_ID, [mia], [ada.id]);
     const { id } = await call(ada, round, 'remember', { fact: 'Trifft sich montags' });
@@ -253,8 +253,8 @@ describe('a fact', () => {
   });
 });
 
-describe('a lesson', () => {
-  /** A proposal that refines a lesson of somebody. */
+describe('deciding a lesson', () => {
+  /** Creates a card that proposes to refine a lesson which belongs to `owner`. */
   function withLesson(owner: string = OWNER_ID) {
     const test = withMia();
     const { engine, ada, chat } = test;
@@ -269,7 +269,7 @@ describe('a lesson', () => {
     return { ...test, id, learned, topic };
   }
 
-  it('is learned as edited, in place of the one that it refines', () => {
+  it('saves the edited text and replaces the refined lesson', () => {
     const { id, learned, topic, decide } = withLesson();
     const card = decide(id, OWNER_ID, { fact: ' Immer\nbrutto. ' });
     expect(card).toMatchObject({ status: 'applied', fact: 'Immer brutto.', changed: true });
@@ -277,20 +277,20 @@ describe('a lesson', () => {
     expect([learned(), topic()]).toEqual([['Immer brutto.'], 'accepted']);
   });
 
-  it('replaces none of another person', () => {
+  it('does not replace a lesson of another person', () => {
     const { id, learned, decide } = withLesson('usr_other');
     decide(id, OWNER_ID);
     expect([learned(), learned('usr_other')]).toEqual([['Immer netto.'], ['Meistens netto.']]);
   });
 
-  it('that is rejected stops all learning on its topic', () => {
+  it('stops all learning on the topic after a rejection', () => {
     const { id, learned, topic, decide } = withLesson();
     expect(decide(id, OWNER_ID, { decision: 'reject' }).status).toBe('rejected');
     expect([learned(), topic()]).toEqual([['Meistens netto.'], 'rejected']);
   });
 });
 
-it('a rule is decided by nobody but its person', async () => {
+it('a rule can be decided only by the person for whom it would apply', async () => {
   const { ada, mia, call, chat, decide } = withMia();
   const { id } = await call(ada, chat(ada, mia), 'propose_rule', { action: 'ask', effect: 'publish' });
   for (const decision of ['apply', 'reject'] as const) {
@@ -301,7 +301,7 @@ it('a rule is decided by nobody but its person', async () => {
   expect(decide(id, mia).status).toBe('applied');
 });
 
-it('a card about an agent that is gone can’t be decided', () => {
+it('a card about a deleted agent cannot be decided', () => {
   const { store, decide, engine, steuer } = withMia();
   const chatId = store.norvChat(null, OWNER_ID)?.id ?? '';
   const gone = { ...steuer, id: 'agt_gone' };

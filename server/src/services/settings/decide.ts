@@ -27,34 +27,34 @@ import { agentSetting, departmentRef, isOption } from './fields.ts';
 import type { SettingCard } from './post.ts';
 import { type MemoryScope, proposeToOwner } from './remember.ts';
 
-/** What a person decides on a card, and how they edited it. */
+/** A person's decision on a card, with their edits. */
 export interface SettingDecision {
   decision: 'apply' | 'reject';
-  /** The memory line. */
+  /** The edited text of a fact or lesson. */
   fact?: string;
-  /** New values, by field. */
+  /** The edited values of a proposed change, by field. */
   new?: Readonly<Record<string, unknown>>;
-  /** For whom a fact is remembered, and in which section of the personal notes. */
+  /** Whose memory gets the fact. `section` names a section of a personal memory. */
   scope?: MemoryScope;
   section?: string;
 }
 
-/** An open card in the hands of the person who decides it. */
+/** An open card and the person who decides it. */
 interface OpenCard {
   message: Message;
   card: SettingCard;
-  /** Null on cards that concern none. */
+  /** The agent that the card is about, if there is one. */
   agent: Agent | null;
   person: string;
-  /** Whose memory the scope `person` means: a person's, or a round's. */
+  /** The person or round whose memory the scope `person` refers to. */
   principal: Principal;
-  /** Gives the card its final state. What is refused before leaves it open. */
+  /** Stores the final state of the card. If the decision is refused before this call, the card stays open. */
   close(patch: Partial<SettingCard>): Message;
 }
 
 /**
- * Decides a card. Nothing here waits: between finding the card open and closing it no second click can come, nor
- * any other change of what it is about. Only cards about projects take longer, and no second click decides them.
+ * Decides a card. The work is synchronous, so no second decision and no other change can happen between the check that
+ * the card is open and its closing. Only decisions about projects are asynchronous: `isDeciding` refuses a second one.
  */
 export function decide(
   engine: Engine,
@@ -95,7 +95,7 @@ function worksWithoutAgent({ kind, scope }: SettingCard): boolean {
 
 function reject(engine: Engine, { message, card, agent, principal, close }: OpenCard): Message {
   engine.store.audit('human', 'setting.rejected', message.id, { title: card.title });
-  // From now on the agent learns nothing on this topic for them, neither silently nor by asking.
+  // The agent neither learns nor proposes further lessons on this topic for this person or round.
   if (card.lesson && agent) engine.learning.setTopic(agent.id, principal, card.lesson.topic, 'rejected');
   return close({ status: 'rejected' });
 }
@@ -115,7 +115,7 @@ function apply(engine: Engine, open: OpenCard, decision: SettingDecision): Messa
       return applyChange(engine, open, edited);
     case 'move':
     case 'merge':
-      // Only projects are moved and merged.
+      // Cards of these kinds always have the scope `project`, which is handled above.
       throw new HttpError(404, 'Kein Einstellungsvorschlag gefunden');
   }
 }
@@ -125,7 +125,8 @@ function applyRule(engine: Engine, { card, agent, person, close }: OpenCard): Me
   const { rule, replaces = [] } = card;
   if (!rule) throw new HttpError(400, 'Regel fehlt');
   const ids = replaces.map(({ id }) => id);
-  // The card doesn't say that it would undo this one.
+  // A contradicting rule was created after the proposal. The card does not list it as replaced, so accepting must not
+  // undo it.
   const newer = orRefuse(() => approvalRules.clashes(person, approvalRules.check(person, rule))).find(
     (clashing) => clashing.action !== rule.action && !ids.includes(clashing.id),
   );
@@ -140,7 +141,7 @@ function applyRule(engine: Engine, { card, agent, person, close }: OpenCard): Me
 
 const LESSON_MAX = 240;
 
-/** The agent learns it from now on for this principal; no memory file changes. */
+/** Saves a lesson of the agent for this person or round. Does not change any memory file. */
 function learn(
   { memory, learning }: Engine,
   { message, card, agent, principal, close }: OpenCard,
@@ -168,13 +169,13 @@ function learn(
   });
 }
 
-/** How much of a fact a commit message quotes. */
+/** The most characters of a fact that a commit message quotes. */
 const COMMITTED_FACT_MAX = 300;
 
 function remember(engine: Engine, open: OpenCard, decision: SettingDecision): Message {
   const { config, memory } = engine;
   const { message, card, agent, person, close } = open;
-  // As it will stand in the file, or it could not be found there again.
+  // Clean the fact like the memory file does, so that it can be found there later.
   const fact = cleanFact(decision.fact ?? card.fact ?? '');
   if (!fact) throw new HttpError(400, 'Leerer Eintrag');
   const changed = fact !== card.fact && { changed: true };
@@ -194,7 +195,7 @@ function remember(engine: Engine, open: OpenCard, decision: SettingDecision): Me
     });
   }
 
-  // The folder of an archived agent is gone, and a new one would belong to nobody.
+  // An archived agent has no folder any more, and writing its memory would create a folder without an agent.
   if (scope === 'agent' && agent && engine.store.archived(agent.id)) {
     throw new HttpError(404, 'Agent nicht gefunden');
   }
@@ -212,25 +213,31 @@ function remember(engine: Engine, open: OpenCard, decision: SettingDecision): Me
   });
 }
 
-/** What phones and older clients mean, which don't ask for whom a fact is remembered. */
+/** The scope for phones and older clients, which do not ask whose memory gets the fact. */
 function defaultScope({ message, card }: OpenCard): MemoryScope {
   if (card.scope === 'agent') return 'agent';
   return card.scope === 'norv' && message.author === 'system' ? 'norv' : 'person';
 }
 
-/** Who writes a memory that others read, too. */
+/**
+ * Whether the person may write a memory with this scope directly. Shared memory needs the owner, and an agent's memory
+ * the person who manages the agent.
+ */
 function mayWrite(scope: SettingCard['scope'], agent: Agent | null, person: string): boolean {
   if (scope === 'agent' && agent) return agentOwner(agent) === person;
   return scope === 'person' || isOwner(person);
 }
 
-/** To whom a fact of such a memory belongs in the long-term memory; null is everybody. */
+/** The owner of the fact in the long-term memory; null for shared knowledge. */
 function factOwner(scope: SettingCard['scope'], { agent, principal }: OpenCard): string | null {
   if (scope === 'person') return principal;
   return scope === 'agent' && agent?.visibility === 'private' ? agentOwner(agent) : null;
 }
 
-/** Writes into the memory of the card's person or round; returns the section, which only a person's has. */
+/**
+ * Writes the fact into the memory of the card's person or round. Returns the section, or null for a round, whose memory
+ * has none.
+ */
 function rememberForPrincipal(
   { config, memory }: Engine,
   open: OpenCard,
@@ -242,7 +249,7 @@ function rememberForPrincipal(
     ? ([chosen, card.section].find(isMemorySection) ?? DEFAULT_MEMORY_SECTION)
     : null;
   if (section) {
-    // It may have filled up since the proposal.
+    // The section may have filled up since the proposal.
     const text = config.memory('person', null, principal);
     const isFull =
       sectionUsed(text, section) + fact.length > MEMORY_SECTION_MAX ||
@@ -280,7 +287,8 @@ function applyChange(engine: Engine, open: OpenCard, edited: Record<string, stri
   const { message, card, agent, person, close } = open;
   const proposed = card.changes ?? [];
   if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
-  // What an agent may do on a person's computer is for that person to say; the rest is the same for all who see it.
+  // Computer access is set per person, so every person decides their own. All other settings are shared by everybody
+  // who uses the agent.
   const onlyComputerUse = proposed.length > 0 && proposed.every(({ field }) => isComputerUse(field));
   if (agentOwner(agent) !== person && !onlyComputerUse) {
     throw new HttpError(403, 'Einstellungen der Agenten ändert der Besitzer.');
@@ -306,7 +314,7 @@ function applyChange(engine: Engine, open: OpenCard, edited: Record<string, stri
     throw new HttpError(400, `Abteilung „${department.new}“ gibt es nicht`);
   }
 
-  // Nothing is written over what is newer than the proposal.
+  // Do not overwrite values that were changed after the proposal.
   const seen = store.agentFor(agent, person);
   const stale = changes.filter(
     ({ field, old }) => agentSetting(field)?.current(seen, engine).trim() !== old.trim(),
@@ -335,7 +343,7 @@ function applyChange(engine: Engine, open: OpenCard, edited: Record<string, stri
   });
 }
 
-/** Writes all of it or nothing: what can be refused is asked before the first file changes. */
+/** Writes all changes or none: everything that can be refused is checked before the first file changes. */
 function write(
   engine: Engine,
   agent: Agent,
@@ -345,7 +353,7 @@ function write(
 ): string | null {
   const { config } = engine;
   const inFile: AgentChange = {};
-  // The agent's file holds the owner's values alone.
+  // A member's computer access is stored separately. The agent's file holds only the owner's.
   const own: ComputerUsePatch = {};
   for (const { field, new: value } of changes) {
     const target = isComputerUse(field) && !isOwner(person) ? own : inFile;
@@ -376,14 +384,14 @@ function labels(changes: readonly SettingChange[]): string {
   return changes.map(({ label }) => label).join(', ');
 }
 
-/** The texts among the values that a client sent. */
+/** Keeps only the texts among the values that a client sent. */
 function texts(values: Readonly<Record<string, unknown>> = {}): Record<string, string> {
   return Object.fromEntries(
     Object.entries(values).flatMap(([name, value]) => (typeof value === 'string' ? [[name, value]] : [])),
   );
 }
 
-/** What a service could not do is told on the card, which stays open. */
+/** Runs `work`, and turns its failure into an `HttpError` that the person sees on the card. The card stays open. */
 function orRefuse<T>(work: () => T): T {
   try {
     return work();

@@ -9,29 +9,32 @@ import type { AgentChange } from '#services/config/fields.ts';
 import { withoutComments } from '#services/config/templates.ts';
 
 interface Setting {
-  /** As cards call it. */
+  /** The name of the setting on cards. */
   label: string;
 }
 
-/** One setting of an agent. Its values are texts, as they stand on a card. */
+/** A setting of an agent. Values are texts, in the form in which a card shows them. */
 export interface AgentSetting extends Setting {
-  /** The tool argument that proposes it. */
+  /** The argument of `propose_setting` that proposes a value. */
   argument: string;
-  /** Only the reception and the CEO propose it, on the person's word. */
+  /** Only the reception and the CEO may propose this setting, when the person asked for it. */
   onWordOnly?: true;
-  /** `agent` is the agent as the person sees it. */
+  /** The current value. Pass the agent with the settings of the person who sees the card (`store.agentFor`). */
   current(agent: Agent, engine: Engine): string;
-  /** What was given in the form of the card; null when it names nothing that there is. */
+  /** Converts a given value to the form on the card. Null if it names something that does not exist. */
   form?(given: string, engine: Engine): string | null;
-  /** Why this can't be proposed for the agent. */
+  /** Returns why the agent cannot have this value, or null. */
   refusal?(value: string, agent: Agent): string | null;
-  /** What it changes in the agent's file. The memory is a file of its own. */
+  /** Converts a value to a change of the agent's file. Missing for the memory, which is a separate file. */
   change?(value: string, engine: Engine): AgentChange;
 }
 
 const NAME_MAX = 40;
 
-/** What can stand on a setting card. Without an argument it is none of an agent's settings, or none any more. */
+/**
+ * All fields that a setting card may hold. Entries without `argument` belong to projects, or to old cards that still
+ * need their label.
+ */
 const SETTINGS: Readonly<Record<SettingField, Setting | AgentSetting>> = {
   name: {
     label: 'Name',
@@ -158,13 +161,13 @@ export function settingLabel(field: SettingField): string {
   return SETTINGS[field].label;
 }
 
-/** Null for a field that is no setting of an agent. */
+/** Returns the definition of an agent's setting, or null if the field is not one. */
 export function agentSetting(field: SettingField): AgentSetting | null {
   const setting = SETTINGS[field];
   return 'argument' in setting ? setting : null;
 }
 
-/** Whether the field can have this value. Free text always can. */
+/** Whether the value is one of the field's options. Fields with free text accept every value. */
 export function isOption(field: SettingField, value: string): boolean {
   return settingOptions(field)?.some((option) => option.value === value) ?? true;
 }
@@ -172,7 +175,9 @@ export function isOption(field: SettingField, value: string): boolean {
 const NO_DEPARTMENT = 'Ohne Abteilung';
 const NO_DEPARTMENT_WORDS = ['', 'ohne abteilung', 'ohne', 'keine'];
 
-/** The department that a text names by id or name: null for none, undefined when there is no such one. */
+/**
+ * Finds a department by id or name. Returns null if the text means no department, and undefined if there is no match.
+ */
 export function departmentRef(text: string, departments: readonly Department[]): string | null | undefined {
   const wanted = text.trim().toLowerCase();
   if (NO_DEPARTMENT_WORDS.includes(wanted)) return null;
@@ -184,7 +189,7 @@ function departmentName(departmentId: string | null, departments: readonly Depar
   return departments.find(({ id }) => id === departmentId)?.name ?? NO_DEPARTMENT;
 }
 
-/** A list as an agent or a person types it. */
+/** Splits a list that an agent or a person wrote with commas or line breaks. */
 function listed(text: string): string[] {
   const items = text.split(/[,\n]/).map((item) => item.trim());
   return [...new Set(items.filter((item) => item !== ''))];

@@ -18,10 +18,7 @@ import * as remember from './remember.ts';
 import { proposeRule } from './rule.ts';
 import { settingTools } from './tools.ts';
 
-/**
- * Agents never change their own settings, anybody's memory or a rule: they lay a card before the person, and only the
- * person's click writes. All there is to know stands on the card.
- */
+/** Posts proposals as cards and applies them. Agents never change settings, memories or rules directly. */
 export class Settings {
   readonly #engine: Engine;
 
@@ -34,7 +31,10 @@ export class Settings {
     return settingTools(this.#engine, agentId, location);
   }
 
-  /** Proposes a change of the agent, or says why not. The values come as a model sent them. */
+  /**
+   * Proposes a change of the agent's settings, or returns why that is impossible. `fields` may hold anything, as it
+   * comes from a model.
+   */
   proposeChange(
     agent: Agent,
     fields: Record<string, unknown>,
@@ -44,12 +44,14 @@ export class Settings {
     return proposeChange(this.#engine, agent, fields, location, options);
   }
 
-  /** Proposes a rule about approvals for this person; returns the answer for the agent. */
+  /** Proposes an approval rule for this person. Returns the answer for the agent. */
   proposeRule(agent: Agent, personId: string, rule: unknown, location: SettingLocation): string {
     return proposeRule(this.#engine, agent, personId, rule, location);
   }
 
-  /** Proposes a fact that the long-term memory is often asked for; false when there is no card. */
+  /**
+   * Proposes to write an often used fact of the long-term memory into a memory file. Returns whether a card was posted.
+   */
   proposeRemember(
     agent: Agent,
     chatId: string,
@@ -60,7 +62,7 @@ export class Settings {
     return remember.proposeRemember(this.#engine, agent, chatId, fact, scope, rationale);
   }
 
-  /** Asks whether the agent may learn a lesson. */
+  /** Asks the person on a card whether the agent may learn a lesson. */
   proposeLesson(
     agent: Agent,
     location: SettingLocation,
@@ -71,7 +73,7 @@ export class Settings {
     return remember.proposeLesson(this.#engine, agent, location, text, rationale, lesson);
   }
 
-  /** Proposes what the reception has learnt about the person, or says why not. */
+  /** Proposes a fact that the reception learned about the person, or returns why that is impossible. */
   proposeNorvRemember(chatId: string, fact: string, rationale: string): ToolAnswer {
     return remember.proposeNorvRemember(this.#engine, chatId, fact, rationale);
   }

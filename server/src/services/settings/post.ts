@@ -6,16 +6,16 @@ import { emitMessage } from '#services/announce.ts';
 
 export type SettingCard = CardOf<'setting'>;
 
-/** Where a proposal is laid before the person, and from which run it comes. */
+/** The chat that gets the card of a proposal, and the run that makes it. */
 export interface SettingLocation {
   chatId: string;
-  /** Null outside tasks. */
+  /** The task of the run; null for a chat turn. */
   taskId: string | null;
-  /** Somebody outside can have caused the run. */
+  /** Whether the run may have been triggered by outsiders. */
   external?: boolean;
 }
 
-/** Who proposes. `agentId` is the agent concerned, and empty where there is none. */
+/** The author of the card. `agentId` is the agent that the proposal is about, or empty if it is about none. */
 interface Proposer {
   author: 'agent' | 'system';
   agentId: string;
@@ -25,7 +25,7 @@ type Proposal = Omit<SettingCard, 'type' | 'agentId' | 'taskId' | 'status' | 'ex
 
 const RATIONALE_MAX = 300;
 
-/** Lays a proposal before the person. `noted` is what the audit log keeps besides. */
+/** Posts a proposal as a card. `noted` holds further data for its audit entry. */
 export function addCard(
   engine: Engine,
   { author, agentId }: Proposer,
@@ -51,7 +51,7 @@ export function addCard(
   return message;
 }
 
-/** The proposals of a kind that wait for a decision. Each call reads all open cards about settings. */
+/** Returns the open proposals of one kind. Each call reads all open setting cards. */
 export function openProposals(
   { store }: Pick<Engine, 'store'>,
   kind: SettingCard['kind'],

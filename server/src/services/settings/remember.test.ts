@@ -6,8 +6,8 @@ import { testSettings } from './testing.ts';
 
 const PROPOSED = /^Vorschlag liegt dem Nutzer als Karte vor/;
 
-describe('a fact', () => {
-  it('gets one card and one line, however it is written', async () => {
+describe('proposing a fact', () => {
+  it('posts one card and writes one line for different spellings of a fact', async () => {
     const { config, agent, chat, call, decide } = testSettings();
     const ada = agent('Ada');
     const remember = (fact: string) => call(ada, chat(ada, OWNER_ID), 'remember', { fact, scope: 'agent' });
@@ -21,7 +21,7 @@ describe('a fact', () => {
     expect(config.forget('agent', ada, 'Kunden immer siezen', 'human', 'Vergessen').ok).toBe(true);
   });
 
-  it('lies before the person as one sentence, without the remnants of a tool call', async () => {
+  it('shows it as one sentence, without leftover tags of a tool call', async () => {
     const { agent, chat, call, eventsOf } = testSettings();
     const ada = agent('Ada');
     const { answer, card } = await call(ada, chat(ada, OWNER_ID), 'remember', {
@@ -50,7 +50,7 @@ describe('a fact', () => {
     ['x'.repeat(301), 'Zu lang — ein Fakt ist ein kurzer Satz (max. 300 Zeichen).'],
     ['x'.repeat(300), PROPOSED],
     ['MAG TEE.', 'Steht schon im Gedächtnis.'],
-    // The hint at the top of the file is nothing that the agent knows.
+    // The comment at the top of the file is not a known fact.
     ['Eine Zeile = ein Fakt', PROPOSED],
   ])('%j', async (fact, expected) => {
     const { agent, config, chat, call } = testSettings();
@@ -60,7 +60,7 @@ describe('a fact', () => {
     expect(answer).toEqual(expected instanceof RegExp ? expect.stringMatching(expected) : expected);
   });
 
-  it('is proposed once for each memory, whoever proposes it', async () => {
+  it('posts one card per memory, even if several agents propose the fact', async () => {
     const { agent, store, chat, call } = testSettings();
     const [mia, ada, ben] = [store.addUser('Mia'), agent('Ada'), agent('Ben')];
     const propose = async (by: typeof ada, person: string, scope: string) =>
@@ -75,7 +75,7 @@ describe('a fact', () => {
     expect(await propose(ada, OWNER_ID, 'agent')).toBe(open);
   });
 
-  it('finds no room in a full memory, and is told where there is some', async () => {
+  it('is refused for a full memory, and tells the agent what to do', async () => {
     const { agent, config, store, chat, call } = testSettings();
     const ada = agent('Ada');
     const own = chat(ada, OWNER_ID);
@@ -98,7 +98,7 @@ describe('a fact', () => {
   });
 });
 
-it('what is to be forgotten has to be one line', async () => {
+it('a proposal to forget needs exactly one matching line', async () => {
   const { agent, config, chat, call } = testSettings();
   const ada = agent('Ada');
   config.writePersonMemory(OWNER_ID, '- Mag Tee\n- Tee am Morgen\n* Wohnt in Kiel');
@@ -114,7 +114,7 @@ it('what is to be forgotten has to be one line', async () => {
   });
 });
 
-it('until the shared memory is divided, no answer tells a member what stands in it', async () => {
+it('answers reveal nothing of the shared memory to a member until it has been split', async () => {
   const { agent, config, store, chat, call } = testSettings();
   const mia = store.addUser('Mia');
   const ada = agent('Ada');
@@ -127,7 +127,7 @@ it('until the shared memory is divided, no answer tells a member what stands in 
   expect(await ask(mia, 'remember')).toMatch(PROPOSED);
 });
 
-it('the reception proposes for the person, and says in short why not', () => {
+it('the reception proposes facts for the person, and gets a short reason when refused', () => {
   const { engine, store, cards } = testSettings();
   const chat = store.norvChat(null, OWNER_ID)?.id ?? '';
   const propose = (fact: string) => engine.settings.proposeNorvRemember(chat, fact, 'hast du gesagt');

@@ -19,7 +19,10 @@ import { asText } from '#services/text.ts';
 import { addCard, openProposals, type SettingCard, type SettingLocation } from './post.ts';
 import { sanitize } from './sanitize.ts';
 
-/** Whose memory a fact is for: the agent's, everybody's, or that of the person or round in whose chat the card lies. */
+/**
+ * Whose memory gets a fact: `agent` is the agent's, `norv` the shared one, and `person` that of the person or round of
+ * the chat.
+ */
 export type MemoryScope = 'agent' | 'norv' | 'person';
 
 const FACT_MAX = 300;
@@ -27,15 +30,15 @@ const FACT_MAX = 300;
 interface Fact {
   text: string;
   rationale: string;
-  /** Of a person's memory; any other text is the last one. */
+  /** The section of a person's memory. Any unknown value selects the default section. */
   section?: unknown;
 }
 
 type Outcome = 'posted' | 'empty' | 'long' | 'known' | 'open' | { full: number };
 
 /**
- * Lays a fact before the person, unless it is known, lies there already or finds no room. Without an agent it is the
- * reception that proposes. Test and card are one step: the same fact never gets two cards.
+ * Posts a card that proposes a fact, unless the fact is known, already proposed or too long for the memory. Without an
+ * agent the reception proposes it. Synchronous, so that the same fact never gets two cards.
  */
 function rememberCard(
   engine: Engine,
@@ -158,7 +161,7 @@ export function forgetTool(
   return 'Vorschlag liegt dem Nutzer als Karte vor.';
 }
 
-/** The long-term memory proposes what it is asked for again and again. True when there is a card now. */
+/** Proposes an often used fact of the long-term memory for a memory file. Returns whether a card was posted. */
 export function proposeRemember(
   engine: Engine,
   agent: Agent,
@@ -172,7 +175,7 @@ export function proposeRemember(
   return rememberCard(engine, agent, scope, { text, rationale }, location, { promoted: true }) === 'posted';
 }
 
-/** The reception proposes something about the person. */
+/** Proposes a fact that the reception learned about the person. */
 export function proposeNorvRemember(
   engine: Engine,
   chatId: string,
@@ -192,7 +195,7 @@ const RECEPTION_REFUSAL = {
   full: 'das Gedächtnis ist voll — auf der Gedächtnis-Seite aufräumen',
 };
 
-/** The first time on a topic an agent asks before it learns a lesson. */
+/** Asks the person whether the agent may learn a lesson. Needed for the first lesson on a topic. */
 export function proposeLesson(
   engine: Engine,
   agent: Agent,
@@ -212,11 +215,13 @@ export function proposeLesson(
 }
 
 /**
- * A member wants everybody to know something, which the owner decides. False when the owner has no chat to lay it in.
+ * Proposes a member's fact for the shared memory, which the owner decides. Returns false if the owner has no chat for
+ * the card.
  */
 export function proposeToOwner(engine: Engine, agent: Agent | null, fact: string, personId: string): boolean {
   const { store } = engine;
-  // The owner doesn't learn of a member's private agent, and doesn't look into the chats of archived ones.
+  // The owner must not learn of a member's private agent, and does not open the chats of archived agents. Such a card
+  // names no agent and goes to the main chat.
   const known = agent && store.agentsFor(OWNER_ID).some(({ id }) => id === agent.id) ? agent.id : '';
   const chat = (known && store.chatForAgent(known, OWNER_ID)) || store.norvChat(null, OWNER_ID);
   if (!chat) return false;
@@ -241,7 +246,10 @@ function scopeOf(wanted: unknown): MemoryScope {
   return wanted === 'norv' || wanted === 'agent' ? wanted : 'person';
 }
 
-/** The memory as far as the principal may know it: a refusal would tell what stands in it, too. */
+/**
+ * Returns the memory, or an empty text if the principal may not read it. Otherwise the answer "already known" would
+ * reveal its content.
+ */
 function readableMemory(
   { config }: Engine,
   scope: MemoryScope,

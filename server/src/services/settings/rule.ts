@@ -5,8 +5,8 @@ import type { Engine } from '#engine/index.ts';
 import { addCard, openProposals, type SettingLocation } from './post.ts';
 
 /**
- * Lays a rule about approvals before the person for whom it would hold; returns the answer for the agent. Refuses as
- * the rules do. What the card says is made from the checked fields, never from the model's words.
+ * Proposes an approval rule to the person for whom it would apply, and returns the answer for the agent. Throws the
+ * errors of `approvalRules`. The text on the card is made from the checked fields, never taken from the model.
  */
 export function proposeRule(
   engine: Engine,

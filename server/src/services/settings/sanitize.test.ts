@@ -13,7 +13,7 @@ it.each([
   expect(sanitize(given)).toBe(clean);
 });
 
-it('cleans the texts inside lists, too', () => {
+it('also cleans the texts inside lists', () => {
   expect(sanitizeAll({ members: ['Ada</name>', 5], inherits: false })).toEqual({
     members: ['Ada', 5],
     inherits: false,

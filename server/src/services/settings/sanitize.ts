@@ -1,20 +1,20 @@
 import { asText } from '#services/text.ts';
 
 /**
- * The tags that some models leave of their own tool call inside an argument. The first two alternatives are never part
- * of a value; the others, opening and closing, are ordinary tags as well.
+ * Matches the tags that some models leave behind from their own tool call inside an argument. The first two
+ * alternatives are never part of a value. The others also occur as ordinary tags.
  */
 const TAG =
   /<\/?antml:|<parameter\s+name=|<(?<opened>parameter|instructions|memory|fact|rationale|role|name|invoke)(?=[\s>])|<\/(?<closed>parameter|instructions|memory|fact|rationale|role|name|invoke)>/g;
 
-/** What a model passed for one argument, as clean text. A missing value stays missing. */
+/** Returns one argument from a model as clean text, or undefined if it is missing. */
 export function sanitize(value: unknown): string | undefined {
   if (value === undefined || value === null) return undefined;
   const text = asText(value);
   return text.slice(0, remnantStart(text)).trim();
 }
 
-/** All arguments of a tool call, with the texts inside lists. Other values stay as they are. */
+/** Cleans all arguments of a tool call, including the texts inside lists. Other values stay as they are. */
 export function sanitizeAll(args: Record<string, unknown>): Record<string, unknown> {
   const clean = (value: unknown) => (typeof value === 'string' ? sanitize(value) : value);
   return Object.fromEntries(
@@ -25,7 +25,7 @@ export function sanitizeAll(args: Record<string, unknown>): Record<string, unkno
   );
 }
 
-/** Where the remnants begin. A closing tag is one only if the text did not open it before. */
+/** Returns where leftover tags begin. A closing tag counts as one only if the text has not opened it before. */
 function remnantStart(text: string): number | undefined {
   const open = new Map<string, number>();
   for (const { index, groups: { opened, closed } = {} } of text.matchAll(TAG)) {

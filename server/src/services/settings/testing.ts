@@ -5,7 +5,7 @@ import { testFolders } from '#services/config/testing.ts';
 import type { SettingDecision } from './decide.ts';
 import type { SettingCard } from './post.ts';
 
-/** An engine whose agents propose with their real tools, and whose people decide. */
+/** A test engine in which agents propose with their real tools and people decide the cards. */
 export function testSettings(options: TestEngineOptions = {}) {
   const test = testFolders(options);
   const { engine, store } = test;
@@ -18,13 +18,13 @@ export function testSettings(options: TestEngineOptions = {}) {
   return {
     ...test,
     cards,
-    /** The chat of a person with the agent. */
+    /** Returns the chat of a person with the agent. */
     chat: (agent: Agent, person: string): string => {
       const chat = store.chatForAgent(agent.id, person);
       if (!chat) throw new Error(`${person} has no chat with ${agent.name}`);
       return chat.id;
     },
-    /** The agent calls one of its tools. Answers what it reads, and the newest card in the chat. */
+    /** Calls one of the agent's tools. Returns the answer for the agent and the newest card of the chat. */
     async call(agent: Agent, chatId: string, name: string, args: Record<string, unknown>) {
       const tool = engine.settings
         .tools(agent.id, { chatId, taskId: null, external: false })
@@ -33,7 +33,7 @@ export function testSettings(options: TestEngineOptions = {}) {
       const { id = '', card } = cards(chatId).at(-1) ?? {};
       return { answer, id, card };
     },
-    /** The card as it is afterwards. */
+    /** Decides a card and returns its new state. */
     decide(messageId: string, person: string, decision: Partial<SettingDecision> = {}): SettingCard {
       const message = engine.settings.decide(messageId, { decision: 'apply', ...decision }, person);
       const card = 'card' in message ? message.card : null;

@@ -1,4 +1,4 @@
-/** The tools with which agents lay facts, changes and rules before the person. They only make cards. */
+/** The tools with which agents propose facts, changes and rules. Each one only posts a card. */
 
 import { HARNESSES } from '@norv/shared/harness';
 import { MEMORY_SECTIONS } from '@norv/shared/memory-sections';
@@ -15,12 +15,12 @@ import { forgetTool, rememberTool } from './remember.ts';
 import { proposeRuleTool } from './rule.ts';
 import { sanitizeAll } from './sanitize.ts';
 
-/** They run without an approval. */
+/** The names of the tools. They need no approval, because a person decides the card. */
 export const SETTING_TOOLS = ['remember', 'forget', 'propose_setting', 'propose_rule'] as const;
 
 type SettingTool = (typeof SETTING_TOOLS)[number];
 
-/** Answers the agent in German; a refusal is an answer, too. */
+/** Returns a German answer for the agent. Refusals are answers as well, not errors. */
 type Handler = (
   engine: Engine,
   agent: Agent,
@@ -35,11 +35,15 @@ const HANDLERS: Readonly<Record<SettingTool, Handler>> = {
   propose_rule: proposeRuleTool,
 };
 
-/** The tools of one run. They may outlive a turn: agent and place are read at each call. */
+/**
+ * Creates the tools for a run. In a warm process they outlive the turn, so each call reads the agent and the chat
+ * again.
+ */
 export function settingTools(engine: Engine, agentId: string, location: SettingLocation): McpToolDef[] {
   const { store } = engine;
   const texts = toolTexts(store.agent(agentId)?.harness ?? 'claude');
-  // What strangers caused must not loosen anything, and in a round a rule would hold for several people.
+  // No rules from runs that outsiders may have triggered, because a rule can loosen approvals, and none from rounds,
+  // where a rule would apply to several people.
   const mayProposeRule = !location.external && isUserId(store.principalOf(location.chatId));
   return SETTING_TOOLS.filter((name) => name !== 'propose_rule' || mayProposeRule).map((name) => ({
     name,

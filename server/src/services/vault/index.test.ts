@@ -52,7 +52,7 @@ describe('keys and values', () => {
     expect(() => normalizeKey(text)).toThrow(expect.objectContaining({ status: 400 }));
   });
 
-  it('loses the line breaks at the end of a value, and nothing else', () => {
+  it('removes only line breaks from the end of a value', () => {
     const { id } = vault.create({ key: 'PEM', value: ' eine\nzweite \r\n\n' });
     expect(vault.resolve(id, BY)).toBe(' eine\nzweite ');
   });
@@ -67,8 +67,8 @@ describe('keys and values', () => {
   });
 });
 
-describe('who sees what', () => {
-  it('shows the workspace to the owner, their own to everybody, and a value to nobody', () => {
+describe('visibility', () => {
+  it('lists workspace secrets for the owner, personal ones for their person, and no values', () => {
     const ours = vault.create({ key: 'TOKEN', name: 'öffentlich', value: 'firmengeheimnis-1234' });
     const mias = vault.create({ key: 'TOKEN', name: 'Zebra', value: 'miasgeheimnis-5678', owner: 'usr_mia' });
     const owners = vault.create({ key: 'OWN', name: 'Alpha', value: 'eigenes-9999', owner: OWNER_ID });
@@ -85,7 +85,7 @@ describe('who sees what', () => {
     );
   });
 
-  it('leaves passwords of web logins to their own list', () => {
+  it('does not list the passwords of web logins', () => {
     const login = vault.create({
       key: 'WEB_LOGIN_1',
       value: 'passwort1234',
@@ -100,7 +100,7 @@ describe('who sees what', () => {
 });
 
 describe('versions', () => {
-  it('keeps old values, as many as wanted', () => {
+  it('keeps all old versions, or as many as `keep` says', () => {
     const { id } = vault.create({ key: 'TOKEN', value: 'wert-1' });
     for (const n of [2, 3, 4, 5]) vault.setValue(id, `wert-${n}`);
     expect(vault.resolve(id, BY, 2)).toBe('wert-2');
@@ -117,7 +117,7 @@ describe('versions', () => {
     expect(audited('secret.rotated')).toHaveLength(4);
   });
 
-  it('refuses a key twice, and frees it with the deletion', () => {
+  it('refuses a second secret with the same key until the first one is deleted', () => {
     const first = vault.create({ key: 'token', value: 'wert-1' });
     expect(() => vault.create({ key: 'TOKEN', value: 'wert-2' })).toThrow('Es gibt schon ein Secret TOKEN.');
     vault.delete(first.id);
@@ -133,7 +133,7 @@ describe('versions', () => {
     expect(() => vault.setValue(first.id, 'neu')).toThrow(expect.objectContaining({ status: 404 }));
   });
 
-  it('names who still uses a secret that is to go', () => {
+  it('refuses to delete a secret in use, and names its users', () => {
     const { id } = vault.create({ key: 'TOKEN', value: 'wert-1' });
     const linear = connection('Linear');
     vault.bind(id, linear, 'header.Authorization');
@@ -142,7 +142,7 @@ describe('versions', () => {
     expect(vault.get(id)?.usages.map((usage) => usage.path)).toEqual(['header.Authorization', 'env.TOKEN']);
   });
 
-  it('deletes what belongs to a person who leaves, bound or not', () => {
+  it('deletes all secrets of a removed person, even bound ones', () => {
     const mias = vault.create({ key: 'TOKEN', value: 'wert-mia', owner: 'usr_mia' });
     vault.bind(mias.id, connection('Linear'), 'env.TOKEN');
     const ours = vault.create({ key: 'TOKEN', value: 'wert-uns' });
@@ -155,7 +155,7 @@ describe('versions', () => {
 });
 
 describe('access log', () => {
-  it('notes each use, and that of a value the consumer still holds', () => {
+  it('records each use, including the reuse of a value that a consumer already holds', () => {
     const { id } = vault.create({ key: 'TOKEN', value: 'wert-1' });
     vault.resolve(id, { ...BY, path: 'env.TOKEN', taskId: 'tsk_1' });
     vault.usage(id, BY);
@@ -175,7 +175,7 @@ describe('access log', () => {
     expect(vault.get(id)?.lastUsed).not.toBeNull();
   });
 
-  it('says when another key sealed a value, and leaves it out of what is masked', () => {
+  it('reports a value encrypted with another master key, and does not mask it', () => {
     const { id } = vault.create({ key: 'TOKEN', value: 'wert-1' });
     const moved = openVault();
     moved.create({ key: 'OTHER', value: 'wert-2' });
@@ -188,7 +188,7 @@ describe('access log', () => {
     });
   });
 
-  it('hands out nothing that it can not note down', () => {
+  it('returns no value when the access cannot be recorded', () => {
     const log = vi.spyOn(console, 'error').mockImplementation(() => {});
     onTestFinished(() => log.mockRestore());
     const { id } = vault.create({ key: 'TOKEN', value: 'wert-1' });
@@ -199,8 +199,8 @@ describe('access log', () => {
   });
 });
 
-describe('values of the system', () => {
-  it('renews a workspace secret of the same key instead of making a second one', () => {
+describe('system values', () => {
+  it('updates an existing workspace secret with the same key instead of creating a second one', () => {
     const own = vault.create({ key: 'OPENAI_API_KEY', value: 'alter-wert' });
     vault.setSystem('speech', 'OPENAI_API_KEY', 'neuer-wert', 'OpenAI-API-Key (Sprache)');
     expect(vault.systemResolve('speech', 'OPENAI_API_KEY')).toBe('neuer-wert');
@@ -208,7 +208,7 @@ describe('values of the system', () => {
     expect(vault.accesses(own.id)).toMatchObject([{ consumerId: 'speech', path: 'env.OPENAI_API_KEY' }]);
   });
 
-  it('takes a shared value from one and leaves it to the other, until nobody uses it', () => {
+  it('deletes a value shared by two targets only when the last one stops using it', () => {
     vault.setSystem('speech', 'OPENAI_API_KEY', 'gemeinsam');
     vault.setSystem('voice:openai', 'OPENAI_API_KEY', 'gemeinsam');
     vault.setSystem('speech', 'OPENAI_API_KEY', null);
@@ -220,7 +220,7 @@ describe('values of the system', () => {
     vault.setSystem('voice:openai', 'OPENAI_API_KEY', null);
   });
 
-  it('gives every project a deploy key of its own', () => {
+  it('stores a separate deploy key for each project', () => {
     const set = (project: string, value: string) =>
       vault.setSystem(`project-git:${project}`, 'DEPLOY_KEY', value);
     const get = (project: string) => vault.systemResolve(`project-git:${project}`, 'DEPLOY_KEY');
@@ -235,14 +235,14 @@ describe('values of the system', () => {
     ]);
     expect(vault.perKey('DEPLOY_KEY_PRJ_A')?.version).toBe(2);
 
-    // As earlier versions left it: both projects use the same secret.
+    // Earlier versions let two projects share one secret.
     vault.bind(byHand.id, { type: 'system', id: 'project-git:prj_a' }, 'env.DEPLOY_KEY');
     vault.bind(byHand.id, { type: 'system', id: 'project-git:prj_b' }, 'env.DEPLOY_KEY');
     set('prj_b', 'wieder eigener');
     expect([get('prj_a'), get('prj_b')]).toEqual(['von Hand', 'wieder eigener']);
   });
 
-  it('finds what earlier versions bound to the speech recogniser', () => {
+  it('finds the key that earlier versions bound to the target "sprache"', () => {
     const { id } = vault.create({ key: 'OPENAI_API_KEY', value: 'sprachschlüssel' });
     vault.bind(id, { type: 'system', id: 'sprache' }, 'env.OPENAI_API_KEY');
     expect(openVault().systemSet('speech', 'OPENAI_API_KEY')).toBe(true);

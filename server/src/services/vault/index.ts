@@ -26,19 +26,19 @@ import { takeSecretsEnv } from './secrets-env.ts';
 export { decodeMasterKey } from './material.ts';
 export { type Target, WEB_LOGIN_CONSUMER, WEB_LOGIN_TARGET } from './queries.ts';
 
-/** Who uses a value, for the access log. */
+/** Describes who uses a value. Recorded in the access log. */
 export interface AccessContext {
   consumerType: SecretConsumerType;
   consumerId: string;
-  /** Where the value goes. */
+  /** The place that receives the value, such as `env.OPENAI_API_KEY`. */
   path?: string | null;
-  /** Without it the agent, or else the system. */
+  /** Defaults to `agent` when `agentId` is given, and otherwise to `system`. */
   actorType?: 'agent' | 'human' | 'system';
   actorId?: string | null;
   agentId?: string | null;
   runId?: string | null;
   taskId?: string | null;
-  /** The person behind the access. */
+  /** The person on whose behalf the value is used. */
   userId?: string | null;
 }
 
@@ -47,9 +47,9 @@ export interface NewSecret {
   value: string;
   name?: string | null;
   description?: string | null;
-  /** The person whose own secret it is; without one it belongs to the workspace. */
+  /** The person who owns the secret. Without an owner it belongs to the workspace. */
   owner?: string | null;
-  /** Shows not even the last characters. */
+  /** Hides even the last four characters from people. */
   hideHint?: boolean;
 }
 
@@ -58,19 +58,18 @@ const MAX_VALUE = 16_000;
 const MAX_NAME = 120;
 const CLAUDE_TOKEN = 'CLAUDE_CODE_OAUTH_TOKEN';
 
-/** Begins the system targets that hold deploy keys. All bind theirs under the same name, and each has its own. */
+/**
+ * Prefix of the targets for the deploy keys of projects. Each project has its own secret, although the key name is the
+ * same.
+ */
 const PROJECT_GIT_TARGET = 'project-git:';
 
-/**
- * The credentials of the workspace, encrypted. People write values and see their last four characters; only the
- * daemon itself opens them, and each use is on record.
- */
 export class Vault {
-  /** Seals the tokens that other services store themselves. */
+  /** The master key. Other services encrypt the tokens that they store themselves with it. */
   readonly key: Buffer;
   readonly keySource: MasterKey['source'];
   readonly keyPath: string | null;
-  /** Rises whenever a value changes: whoever keeps values in memory reads them anew then. */
+  /** Increases whenever a value changes. Callers that cache values reload them when this number differs. */
   generation = 0;
 
   readonly #db: DB;
@@ -83,13 +82,13 @@ export class Vault {
     this.keyPath = path;
     this.#db = db;
     this.#rows = new VaultQueries(db, workspaceId);
-    // As earlier versions called it.
+    // Earlier versions used this German name for the target.
     this.#rows.renameSystemTarget('sprache', 'speech');
   }
 
-  // What people see.
+  // Reading, without values
 
-  /** The secrets of the workspace for its owner, and everybody's own for themselves. */
+  /** The secrets that a person may see: their own, and for the owner also those of the workspace. */
   list(userId: string): SecretInfo[] {
     const byName = new Intl.Collator('de', { sensitivity: 'accent' });
     return this.#rows
@@ -110,23 +109,23 @@ export class Vault {
     return new Map(this.#rows.bare(secretIds).map((secret) => [secret.id, secret]));
   }
 
-  /** The workspace's secret with this key, or that of a person. */
+  /** Finds a secret by its key: the workspace's, or with `owner` the one of that person. */
   perKey(key: string, owner: string | null = null): SecretInfo | null {
     const secretId = this.#rows.idOf(key, owner);
     return secretId ? this.get(secretId) : null;
   }
 
-  /** The uses of one secret, or of all, newest first. */
+  /** The recorded accesses to one secret, or to all with null, newest first. */
   accesses(secretId: string | null, limit = 100): SecretAccess[] {
     return this.#rows.accesses(secretId, limit);
   }
 
-  /** A person's web logins at one domain, newest first. */
+  /** The recorded accesses to a person's web logins at one domain, newest first. */
   webLoginAccesses(userId: string, domain: string, limit: number): SecretAccess[] {
     return this.#rows.webLoginAccesses(userId, domain, limit);
   }
 
-  // Writing.
+  // Changing secrets
 
   create(secret: NewSecret, actor = 'human'): SecretInfo {
     const key = normalizeKey(secret.key);
@@ -147,7 +146,7 @@ export class Vault {
     });
   }
 
-  /** A new value is a new version. All stay, unless `keep` says how many. */
+  /** Stores a new version of the value. Old versions are kept, with `keep` only the newest ones up to that number. */
   setValue(
     secretId: string,
     value: string,
@@ -164,7 +163,7 @@ export class Vault {
     });
   }
 
-  /** What isn't given stays. */
+  /** Changes name and description. Fields that are missing in the patch keep their value. */
   change(secretId: string, patch: { name?: string | null; description?: string | null }): SecretInfo {
     const secret = this.#existing(secretId);
     this.#rows.setTexts(
@@ -211,7 +210,7 @@ export class Vault {
     });
   }
 
-  // Who uses what.
+  // Bindings: which target uses which secret
 
   bind(
     secretId: string,
@@ -237,14 +236,17 @@ export class Vault {
     return this.#rows.binding(target, path);
   }
 
-  // Using values, inside the daemon only.
+  // Reading values, only for code of the daemon
 
-  /** The value for a consumer, or null when there is none; either way the access log says so. Never throws. */
+  /**
+   * Returns the decrypted value for a consumer, or null if it is missing or unreadable. Records the access in both
+   * cases. Never throws.
+   */
   resolve(secretId: string, context: AccessContext, version: number | 'latest' = 'latest'): string | null {
     try {
       return this.#resolve(secretId, context, version);
     } catch (error) {
-      // The log can't be written (a full disk, for one), and no value is used without an entry.
+      // The access log could not be written, for example because the disk is full. A value is never used unrecorded.
       console.error(`[norvd] Tresor: Zugriff von ${context.consumerId} nicht protokolliert:`, error);
       return null;
     }
@@ -275,14 +277,14 @@ export class Vault {
   }
 
   /**
-   * What the redactor masks: values of the workspace, and of one person or (null) of everybody. One that can't be
-   * opened is left out.
+   * The current values that the redactor masks: those of the workspace, and of one person or (null) of all people.
+   * Values that cannot be decrypted are left out.
    */
   plainValues(userId: string | null): string[] {
     return this.#rows.currentMaterials(userId).flatMap((material) => this.#open(material) ?? []);
   }
 
-  /** The value without an entry in the access log: only to mask it. */
+  /** Returns the value without recording an access. Use it only to mask the value in texts. */
   peek(secretId: string): string | null {
     const secret = this.#rows.secret(secretId);
     if (!secret || secret.deleted) return null;
@@ -290,13 +292,13 @@ export class Vault {
     return material === undefined ? null : this.#open(material);
   }
 
-  /** Notes that a value that a consumer holds already was used again. */
+  /** Records another use of a value that a consumer already holds. */
   usage(secretId: string, context: AccessContext): void {
     const secret = this.#rows.secret(secretId);
     if (secret && !secret.deleted) this.#noteUse(secretId, secret.version, context);
   }
 
-  /** Notes an access that touched no value, such as a refused one. */
+  /** Records an access that read no value, such as a refused one. */
   logAccess(
     secretId: string | null,
     context: AccessContext,
@@ -307,9 +309,9 @@ export class Vault {
     this.#log(secretId, version, context, result, error);
   }
 
-  // Values of the system itself.
+  // Values that the daemon itself uses
 
-  /** Sets or (null) takes away what the system uses under this key. */
+  /** Sets the value that a system target uses under this key. Null removes it. */
   setSystem(targetId: string, key: string, value: string | null, name?: string): void {
     const target: Target = { type: 'system', id: targetId };
     const path = systemPath(key);
@@ -330,7 +332,7 @@ export class Vault {
     });
   }
 
-  /** Whether there is one; reads nothing and leaves no trace. */
+  /** Whether a value is set. Does not read it, and records no access. */
   systemSet(targetId: string, key: string): boolean {
     return this.binding({ type: 'system', id: targetId }, systemPath(key)) !== null;
   }
@@ -352,13 +354,16 @@ export class Vault {
     return this.resolve(bound.secretId, { ...context, consumerType: 'system', consumerId: targetId, path });
   }
 
-  // The key itself.
+  // Master key and migration
 
   fingerprint(value: string): string {
     return fingerprintOf(this.key, value);
   }
 
-  /** Takes over the plain file of earlier versions; returns how many of its values. */
+  /**
+   * Moves the secrets of `secrets.env`, the plain text file of earlier versions, into the vault. Returns how many were
+   * moved.
+   */
   applySecretsEnv(dataDir: string): number {
     const taken = takeSecretsEnv(dataDir, (name, value) => {
       if (name === CLAUDE_TOKEN) this.setSystem('claude-login', name, value, 'Claude-Login (Abo)');
@@ -368,7 +373,7 @@ export class Vault {
     });
     if (!taken) return 0;
     const { count, left } = taken;
-    // A file that only holds refused lines is read at every start.
+    // A file with only refused lines is read again at every start, and needs no new audit entry each time.
     if (count > 0 || left === 0) {
       this.#rows.audit('system', 'secret.migration', null, { count, source: 'secrets.env' });
     }
@@ -409,14 +414,17 @@ export class Vault {
     }
   }
 
-  /** The secret that gets a system target's new value; undefined when it needs one of its own. */
+  /**
+   * Returns the existing secret that stores the new value of a system target, or undefined if a new one has to be
+   * created. A deploy key only reuses a secret that no other target uses.
+   */
   #takenOver({ id }: Target, key: string, bound: SecretInfo | null): string | undefined {
     if (!id.startsWith(PROJECT_GIT_TARGET)) return bound?.id ?? this.#rows.idOf(key, null);
     const alone = bound?.usages.every((usage) => usage.targetType === 'system' && usage.targetId === id);
     return alone ? bound?.id : undefined;
   }
 
-  /** Under which key a system target's own secret is created. */
+  /** Returns the key for a new secret of a system target. Deploy keys get the project's id and, if needed, a number. */
   #systemKey(target: Target, key: string): string {
     if (!target.id.startsWith(PROJECT_GIT_TARGET)) return key;
     const own = normalizeKey(`${key}_${target.id.slice(PROJECT_GIT_TARGET.length)}`);
@@ -458,10 +466,13 @@ export class Vault {
   }
 }
 
-/** The name of a secret as the vault keeps it: "github token" is GITHUB_TOKEN. */
+/**
+ * Converts a name that a person typed to the form of a key: "github token" becomes GITHUB_TOKEN. Throws 400 if that is
+ * impossible.
+ */
 export function normalizeKey(text: string): string {
   const name = text.toUpperCase().replace(/[^A-Z0-9_]+/g, '_');
-  // From the first letter or digit to the last.
+  // Remove underscores at both ends.
   const [key = ''] = /[A-Z0-9].*[A-Z0-9]/.exec(name) ?? [];
   if (!/^[A-Z][A-Z0-9_]{1,63}$/.test(key)) {
     throw new HttpError(
@@ -472,7 +483,7 @@ export function normalizeKey(text: string): string {
   return key;
 }
 
-/** White space belongs to a value, apart from the line breaks that come along when one is pasted. */
+/** Removes the line breaks that pasting adds at the end. Other white space is part of the value. */
 function checkValue(text: string): string {
   let end = text.length;
   while (text[end - 1] === '\n' || text[end - 1] === '\r') end--;

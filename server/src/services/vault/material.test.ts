@@ -16,7 +16,7 @@ beforeEach(() => {
 const mode = (path: string) => statSync(path).mode & 0o777;
 
 describe('the master key', () => {
-  it('is made on the first start, alone and for its owner, and found on the next', () => {
+  it('is created on the first start, readable only by the owner of the file, and reused later', () => {
     const first = loadMasterKey(dataDir, {});
     const path = join(dataDir, 'master.key');
     expect(first).toMatchObject({ source: 'file', path });
@@ -29,14 +29,14 @@ describe('the master key', () => {
     expect(mode(path)).toBe(0o600);
   });
 
-  it('comes from the environment before any file, which is not made then', () => {
+  it('is read from the environment first, and then no file is created', () => {
     const key = randomBytes(32);
     const env = { NORV_SECRETS_MASTER_KEY: ` ${key.toString('hex').toUpperCase()}\n` };
     expect(loadMasterKey(dataDir, env)).toEqual({ key, source: 'env', path: null });
     expect(readdirSync(dataDir)).toEqual([]);
   });
 
-  it('lies where the setting says', () => {
+  it('is stored at the configured path', () => {
     const path = join(dataDir, 'deep', 'er', 'key');
     expect(
       loadMasterKey(dataDir, { NORV_SECRETS_MASTER_KEY: ' ', NORV_SECRETS_MASTER_KEY_FILE: path }).path,
@@ -44,7 +44,7 @@ describe('the master key', () => {
     expect(mode(path)).toBe(0o600);
   });
 
-  it('keeps the daemon from starting when it is no key, and stays as it is', () => {
+  it('prevents the start when its file is invalid, and the file stays unchanged', () => {
     const path = join(dataDir, 'master.key');
     writeFileSync(path, 'kaputt');
     expect(() => loadMasterKey(dataDir, {})).toThrow(`Master-Key in ${path} ist ungültig.`);
@@ -54,7 +54,7 @@ describe('the master key', () => {
     );
   });
 
-  it('is read in hexadecimal and in either base64', () => {
+  it('can be written in hexadecimal, base64 or base64url', () => {
     const key = Buffer.alloc(32, 0xfb);
     for (const text of [key.toString('hex'), ` ${key.toString('base64')}\n`, key.toString('base64url')]) {
       expect(decodeMasterKey(text)).toEqual(key);
@@ -64,10 +64,10 @@ describe('the master key', () => {
   });
 });
 
-describe('sealed values', () => {
+describe('encrypted values', () => {
   const key = randomBytes(32);
 
-  it('open with their key alone, and never in part', () => {
+  it('can be decrypted only with their key, and only unchanged', () => {
     const sealed = encrypt(key, 'größe "1"');
     expect(Object.keys(sealed)).toEqual(['v', 'alg', 'keyId', 'iv', 'tag', 'ct']);
     expect(decrypt(key, JSON.parse(JSON.stringify(sealed)))).toBe('größe "1"');

@@ -8,16 +8,19 @@ export interface MasterKey {
   /** 32 bytes. */
   key: Buffer;
   source: 'env' | 'file';
-  /** Where the key file lies; null for a key from the environment. */
+  /** Path of the key file; null for a key from the environment. */
   path: string | null;
 }
 
-/** The master key is there and can't be used, which only a person can put right. */
+/** A master key exists but cannot be used. A person has to correct it before the daemon can start. */
 export class MasterKeyError extends Error {}
 
 const KEY_BYTES = 32;
 
-/** The key of this installation, made on its first start. Throws when there is one that can't be read. */
+/**
+ * Returns the master key of this installation, and creates it on the first start. Throws `MasterKeyError` if there is
+ * one that cannot be read.
+ */
 export function loadMasterKey(dataDir: string, env: NodeJS.ProcessEnv = process.env): MasterKey {
   const given = env[MASTER_KEY_VARIABLE]?.trim();
   if (given) {
@@ -42,23 +45,26 @@ export function loadMasterKey(dataDir: string, env: NodeJS.ProcessEnv = process.
   return { key, source: 'file', path };
 }
 
-/** A key as text, in hexadecimal digits or in base64; null when it is none. */
+/** Reads a key that is written in hexadecimal digits or base64. Returns null if the text is not a key. */
 export function decodeMasterKey(text: string): Buffer | null {
   const trimmed = text.trim();
   const key = Buffer.from(trimmed, /^[0-9a-f]{64}$/i.test(trimmed) ? 'hex' : 'base64');
   return key.length === KEY_BYTES ? key : null;
 }
 
-/** Keyed, so that nobody can test a guess against the database. */
+/**
+ * Returns a hash that identifies a value. Without the master key, a copy of the database cannot be used to test
+ * guesses.
+ */
 export function fingerprintOf(key: Buffer, value: string): string {
   return createHmac('sha256', key).update(value, 'utf8').digest('hex');
 }
 
 export const HIDDEN_HINT = '…';
 
-/** All that is ever shown of a value: its last four characters, and of a short one nothing. */
+/** The part of a value that people may see: its last four characters, or nothing of a short value. */
 export function hintOf(value: string): string {
   if (value.length <= 8) return HIDDEN_HINT;
-  // The cut may leave half a character in front.
+  // The cut may have split a surrogate pair.
   return HIDDEN_HINT + value.slice(-4).replace(/^[\udc00-\udfff]/, '');
 }

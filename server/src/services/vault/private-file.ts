@@ -4,20 +4,20 @@ import { errorCode } from '@norv/shared/errors';
 import { flushFolder, writePrivate } from '#base/durable-file.ts';
 import { writingFiles } from '#db/outage.ts';
 
-/** Takes every permission but the owner's from a file. Where a file system refuses, the mode stays. */
+/** Restricts a file to its owner. Some file systems refuse that, and then the mode stays as it is. */
 export function makePrivate(path: string): void {
   try {
     if (statSync(path).mode & 0o077) chmodSync(path, 0o600);
   } catch {}
 }
 
-/** Writes a file that only its owner may read: the whole text is there or none of it, even after a power cut. */
+/** Writes a file that only its owner may read. The replacement is atomic, even in a power cut. */
 export function replacePrivate(path: string, text: string): void {
   writingFiles(() => renameSync(writeBeside(path, text), path));
   flushFolder(dirname(path));
 }
 
-/** The same for a file that must not exist yet: false when another process was faster, whose file then stays. */
+/** Like `replacePrivate`, but never replaces a file. Returns false if another process has created it first. */
 export function createPrivate(path: string, text: string): boolean {
   const unfinished = writeBeside(path, text);
   try {
@@ -28,7 +28,7 @@ export function createPrivate(path: string, text: string): boolean {
       rmSync(unfinished);
       return false;
     }
-    // This file system knows no second names.
+    // The file system does not support hard links.
     renameSync(unfinished, path);
   }
   flushFolder(dirname(path));

@@ -3,12 +3,15 @@ import type { DB } from '#db/open.ts';
 import { type SqlValue, statement, valueStatement } from '#db/statements.ts';
 import { id, now } from '#db/store/core.ts';
 
-/** Begins the system targets that hold passwords of web logins, which have a service and a list of their own. */
+/**
+ * Prefix of the targets for the passwords of web logins. These secrets are managed and listed by the service for web
+ * logins.
+ */
 export const WEB_LOGIN_TARGET = 'web-login:';
 /** The consumer of web logins in the access log. The path of such a row is `WEB_LOGIN_TARGET` and the domain. */
 export const WEB_LOGIN_CONSUMER = 'web-login';
 
-/** What uses a secret. */
+/** A user of a secret, such as a connection or a part of the daemon. */
 export interface Target {
   type: SecretUsage['targetType'];
   id: string;
@@ -23,7 +26,7 @@ export interface SecretRow {
   deleted: string | null;
 }
 
-/** A value as it is written. */
+/** An encrypted value, as it is stored. */
 export interface VersionRow {
   version: number;
   material: string;
@@ -59,7 +62,7 @@ const INFO = `
   LEFT JOIN secret_versions v ON v.secret_id = s.id AND v.version = s.current_version
   WHERE s.workspace_id = @workspace AND s.deleted IS NULL`;
 
-/** A workspace secret is seen by the owner, a person's own by that person alone. */
+/** Workspace secrets are visible to the owner, and personal ones only to their person. */
 const VISIBLE = `
   (s.owner_user_id = @person OR (s.scope = 'workspace' AND @owner))
   AND NOT EXISTS (SELECT 1 FROM secret_bindings b WHERE b.secret_id = s.id AND b.target_type = 'system'
@@ -78,7 +81,7 @@ const ACCESSES = `
          agent_id AS agentId, task_id AS taskId, result, error, time, user_id AS userId
   FROM secret_accesses WHERE workspace_id = @workspace`;
 
-/** The tables of the vault in one workspace. */
+/** Reads and writes the tables of the vault for one workspace. */
 export class VaultQueries {
   readonly #db: DB;
   readonly #workspace: string;
@@ -90,7 +93,7 @@ export class VaultQueries {
 
   // Secrets.
 
-  /** Deleted ones too. */
+  /** Returns the row of a secret, even of a deleted one. */
   secret(secretId: string): SecretRow | undefined {
     return this.#all<SecretRow>(
       `SELECT id, key, name, description, current_version AS version, deleted
@@ -104,7 +107,7 @@ export class VaultQueries {
     return secret ? { ...secret, usages: this.usages(secretId) } : null;
   }
 
-  /** The existing secrets among these, without their usages. */
+  /** Returns those of the secrets that are not deleted, without their usages. */
   bare(secretIds: readonly string[]): Bare[] {
     const sql = `${INFO} AND s.id IN (SELECT value FROM json_each(@ids))`;
     return this.#all<Bare>(sql, { ids: JSON.stringify(secretIds) });
@@ -118,7 +121,7 @@ export class VaultQueries {
     );
   }
 
-  /** What a person sees, in no order. */
+  /** Returns the secrets that a person may see, unsorted. */
   visible(person: string, owner: boolean): SecretInfo[] {
     const usages = new Map<string, SecretUsage[]>();
     for (const { secretId, ...usage } of this.#all<SecretUsage & { secretId: string }>(
@@ -174,7 +177,7 @@ export class VaultQueries {
     this.#run('UPDATE secrets SET last_used = @time WHERE id = @secretId', { secretId, time: now() });
   }
 
-  /** Empties all values of the secret and marks it deleted. */
+  /** Deletes all values of a secret and marks it as deleted. */
   revoke(secretId: string): void {
     const params = { secretId, time: now() };
     this.#run(
@@ -195,7 +198,7 @@ export class VaultQueries {
 
   // Values.
 
-  /** The sealed value of a version that isn't revoked. */
+  /** Returns the encrypted value of a version, unless it is revoked. */
   material(secretId: string, version: number): string | undefined {
     return this.#value<string>(
       `SELECT material FROM secret_versions
@@ -204,7 +207,7 @@ export class VaultQueries {
     );
   }
 
-  /** All current values: those of the workspace, and of one person or (null) of everybody. */
+  /** Returns the current encrypted values of the workspace, and of one person or (null) of all people. */
   currentMaterials(person: string | null): string[] {
     return this.#all<{ material: string }>(
       `SELECT v.material FROM secrets s
@@ -224,7 +227,7 @@ export class VaultQueries {
     );
   }
 
-  /** Makes room for a new current version; old ones up to `dropUpTo` go for good. */
+  /** Call before adding a new current version. Deletes the values of versions up to `dropUpTo`. */
   rotate(secretId: string, version: number, dropUpTo: number): void {
     const params = { secretId, version, dropUpTo, time: now() };
     this.#run(
@@ -288,7 +291,9 @@ export class VaultQueries {
     this.#run('DELETE FROM secret_bindings WHERE secret_id = @secretId', { secretId });
   }
 
-  /** Gives the bindings of a system target to another one; paths that are bound there already stay behind. */
+  /**
+   * Moves the bindings of one system target to another. Paths that the other target has already bound are not moved.
+   */
   renameSystemTarget(from: string, to: string): void {
     this.#run(
       `UPDATE OR IGNORE secret_bindings SET target_id = @to
@@ -297,9 +302,9 @@ export class VaultQueries {
     );
   }
 
-  // What happened.
+  // Access log and audit
 
-  /** Newest first: rows are only ever added. */
+  /** Returns the recorded accesses, newest first. */
   accesses(secretId: string | null, limit: number): SecretAccess[] {
     return this.#all<SecretAccess>(
       `${ACCESSES} ${secretId === null ? '' : 'AND secret_id = @secretId'}
@@ -308,7 +313,10 @@ export class VaultQueries {
     );
   }
 
-  /** The consumer is a literal, so that SQLite can use the partial index. */
+  /**
+   * Returns the accesses to web logins at one domain. The consumer is a literal in the SQL text, so that SQLite can use
+   * the partial index.
+   */
   webLoginAccesses(userId: string, domain: string, limit: number): SecretAccess[] {
     return this.#all<SecretAccess>(
       `${ACCESSES} AND consumer_id = '${WEB_LOGIN_CONSUMER}' AND user_id = @userId AND path = @path

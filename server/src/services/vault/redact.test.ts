@@ -4,7 +4,7 @@ import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import { MASK, NORV_ONLY, Redactor, secretForms } from './redact.ts';
 
-/** A redactor for these values of people; '' holds those of the whole workspace. */
+/** Creates a redactor for these values by person; those under '' belong to the workspace. */
 function redactor(values: Record<string, string[]>) {
   const vault = {
     generation: 0,
@@ -18,9 +18,9 @@ function redactor(values: Record<string, string[]>) {
   return { redactor: new Redactor(vault), vault, values };
 }
 
-describe('a text in pieces', () => {
-  it('is masked like the whole text, wherever it is cut', () => {
-    // One value begins another, one overlaps the next, and one overlaps itself.
+describe('a streamed text', () => {
+  it('is masked like the whole text, wherever the pieces are cut', () => {
+    // One value is the beginning of another, one overlaps the next, and one overlaps itself.
     const { redactor: mask } = redactor({
       '': ['geheimnis', 'geheimnis-lang', 'lang und breit', 'abababab'],
     });
@@ -33,14 +33,14 @@ describe('a text in pieces', () => {
     }
   });
 
-  it('waits only for a tail that could begin a value', () => {
+  it('is held back only where a value may have begun', () => {
     const stream = redactor({ '': ['geheimnis'], usr_mia: ['hallo welt'] }).redactor.stream(NORV_ONLY);
     const shown = ['hallo ', 'gehe', 'n wir, gehei', 'mnis'].map((piece) => stream.push(piece));
     expect(shown).toEqual(['hallo ', '', 'gehen wir, ', MASK]);
   });
 });
 
-describe('forms of a value', () => {
+describe('encodings of a value', () => {
   const secret = 'pa"ss wörd&<1>';
 
   it.each([
@@ -59,19 +59,19 @@ describe('forms of a value', () => {
     expect(masked).not.toMatch(/ss|c3Mg/);
   });
 
-  it('leaves out what is too short to be masked', () => {
+  it('does not mask short values', () => {
     expect(secretForms('12345678')).toEqual(['12345678', 'MTIzNDU2Nzg=', 'MTIzNDU2Nzg']);
     const { redactor: mask } = redactor({ '': ['1234567', '12345678'] });
     expect(mask.text('1234567 und 12345678', NORV_ONLY)).toBe(`1234567 und ${MASK}`);
   });
 
-  it('takes a value that holds another one as a whole', () => {
+  it('masks the longer value when it contains another one', () => {
     const { redactor: mask } = redactor({ '': ['geheimnis', 'geheimnis-lang'] });
     expect(mask.text('geheimnis-lang, geheimnis', NORV_ONLY)).toBe(`${MASK}, ${MASK}`);
   });
 });
 
-describe('whose values', () => {
+describe('values of different people', () => {
   const text = 'firmenwert miaswert-1 tomswert-1';
 
   it.each([
@@ -87,7 +87,7 @@ describe('whose values', () => {
     expect(mask.text(text, person)).toBe(masked);
   });
 
-  it('masks the header that a web login would send', () => {
+  it('masks the Basic authentication header of a web login', () => {
     const { redactor: mask } = redactor({});
     mask.extras = (person) => (person === 'usr_mia' ? ['mia:passwort'] : []);
     const header = `Authorization: Basic ${btoa('mia:passwort')}`;
@@ -96,8 +96,8 @@ describe('whose values', () => {
   });
 });
 
-describe('what is remembered', () => {
-  it('reads the vault once per person and change, and big clean texts once', () => {
+describe('caching', () => {
+  it('reads the vault once per person and change, and checks long clean texts once', () => {
     const { redactor: mask, vault, values } = redactor({ '': ['firmenwert'] });
     const big = `${'x'.repeat(2000)} neuerwert`;
     for (let i = 0; i < 3; i++) expect(mask.text(big, NORV_ONLY)).toBe(big);
@@ -109,7 +109,7 @@ describe('what is remembered', () => {
     expect(vault.reads).toBe(2);
   });
 
-  it('does not take a text for clean because it was for somebody else', () => {
+  it('checks a text again for another person', () => {
     const { redactor: mask } = redactor({ '': ['firmenwert'], usr_mia: ['miaswert-1'] });
     const big = `${'x'.repeat(2000)} miaswert-1`;
     expect(mask.text(big, NORV_ONLY)).toBe(big);
@@ -126,7 +126,7 @@ describe('in the engine', () => {
     Buffer.from(secret).toString('base64'),
   ].join(' | ');
 
-  it('keeps a value out of chat, step and database, however an agent repeats it', () => {
+  it('masks a value that an agent repeats in chat, steps and database', () => {
     const { engine } = testEngine();
     const { store, vault } = engine;
     vault.create({ key: 'TOKEN', value: secret });

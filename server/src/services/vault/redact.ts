@@ -5,12 +5,12 @@ import type { Vault } from './index.ts';
 
 export { MASK };
 
-/** Shorter values are never masked: that would destroy every text. */
+/** Shorter values are never masked, because they also occur in ordinary text. */
 export const MIN_SECRET = 8;
-/** In place of a person's id: only what belongs to the whole workforce. */
+/** Pass this in place of a person's id to mask only the values of the workspace. */
 export const NORV_ONLY = '';
 
-/** Texts of this length are worth remembering once they were found clean. */
+/** Texts from this length on are remembered once they were checked and contained no value. */
 const MEMO_MIN = 1024;
 const MEMO_MAX = 2000;
 
@@ -29,22 +29,27 @@ export interface StreamMask {
  * Pass only whole texts to `text`. Use `stream` for pieces, in which a value may be cut in two.
  */
 export class Redactor {
-  /** Further values that must never show, of one person or (null) of everybody. */
+  /**
+   * Returns further values to mask, of one person or (null) of all people. The engine adds those of web logins here.
+   */
   extras: (userId: string | null) => string[] = () => [];
 
   readonly #vault: Pick<Vault, 'generation' | 'plainValues'>;
-  /** By person, every form of every value. */
+  /** All encodings of the values to mask, by person. */
   readonly #forms = new Map<string, Forms>();
-  /** Big texts without anything to mask, by person and digest, the least recently seen first. */
+  /** Long texts that contain no value, by person and digest. The least recently used come first. */
   readonly #clean = new Set<string>();
-  /** The state of the vault that both belong to. */
+  /** The vault's generation when the two caches were filled. */
   #generation = -1;
 
   constructor(vault: Pick<Vault, 'generation' | 'plainValues'>) {
     this.#vault = vault;
   }
 
-  /** `NORV_ONLY` masks the workspace's values alone, null those of everybody: for the daemon's own logs. */
+  /**
+   * Masks a whole text for a run of this person. `NORV_ONLY` masks only the workspace's values, and null those of all
+   * people, which the daemon's own logs need.
+   */
   text(text: string, userId: string | null): string {
     if (!text) return text;
     const person = userId ?? '*';
@@ -66,7 +71,7 @@ export class Redactor {
     let held = '';
     return {
       push: (piece) => {
-        // Asked for each piece, because the vault may change during an answer.
+        // Look this up for each piece, because the vault may change while an answer is streamed.
         const forms = this.#formsFor(userId, userId);
         const text = held + piece;
         const safeLength = forms.size === 0 ? text.length : forms.safeLength(text);
@@ -108,15 +113,18 @@ export class Redactor {
 }
 
 /**
- * Finds hundreds of forms in one pass over a text. Looking for one after the other takes ten times as long, and
- * every message, step and tool result comes through here.
+ * Finds hundreds of encoded values in one pass over a text. Searching for each one separately takes ten times as long,
+ * and every message, step and tool result is checked.
  */
 class Forms {
-  /** Longest first: a value can hold another one, whose mask would leave the rest of it readable. */
+  /**
+   * Sorted by length, longest first. A value may contain another one, and masking only the inner one would leave the
+   * rest readable.
+   */
   readonly #all: readonly string[];
-  /** By their last four characters, which differ most: many keys of one service begin alike. */
+  /** By the last four characters, because the keys of one service often begin alike. */
   readonly #byEnd = new Map<number, string[]>();
-  /** In code-unit order, for the binary search by beginning. */
+  /** Sorted by code units, for a binary search by prefix. */
   readonly #sorted: readonly string[];
 
   constructor(forms: readonly string[]) {
@@ -178,12 +186,12 @@ class Forms {
   }
 }
 
-/** The last four characters as a number: older ones leave its 32 bits by themselves. */
+/** Returns a number for the last four characters of a text. Each step shifts older characters out of its 32 bits. */
 function withNext(end: number, text: string, i: number): number {
   return (end << 8) ^ text.charCodeAt(i);
 }
 
-/** A value as it can appear in texts, addresses, headers and pages. */
+/** Returns the encodings in which a value may appear in texts, addresses, headers and pages. */
 export function secretForms(value: string): string[] {
   const inJson = jsonContent(value);
   const inUrl = encodeURIComponent(value.toWellFormed());

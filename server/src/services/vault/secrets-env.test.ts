@@ -23,7 +23,7 @@ const value = (key: string) => vault.peek(vault.perKey(key)?.id ?? '');
 const migrations = () =>
   store.db.prepare("SELECT data FROM audit WHERE action = 'secret.migration' ORDER BY rowid").pluck().all();
 
-it('takes over the values of the plain file and deletes it', () => {
+it('moves the values of the file into the vault and deletes the file', () => {
   vault.create({ key: 'KNOWN', value: 'bleibt' });
   writeFileSync(
     file(),
@@ -47,7 +47,7 @@ it('takes over the values of the plain file and deletes it', () => {
   expect(migrations()).toEqual(['{"count":4,"source":"secrets.env"}']);
 });
 
-it('leaves what the vault refuses in the file, and says so without the values', () => {
+it('keeps refused lines in the file, and logs their names without the values', () => {
   const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
   onTestFinished(() => log.mockRestore());
   const long = `LANG=${'x'.repeat(16_001)}`;
@@ -61,7 +61,7 @@ it('leaves what the vault refuses in the file, and says so without the values', 
   expect(log).toHaveBeenCalledWith(expect.stringContaining('X, LANG'));
   expect(String(log.mock.calls)).not.toMatch(/geheimnis|xxx/);
 
-  // The next start finds them again, and the one after they were mended takes them.
+  // The next start reads the refused lines again, and takes them once they are corrected.
   expect(vault.applySecretsEnv(dataDir)).toBe(0);
   expect(migrations()).toHaveLength(1);
   writeFileSync(file(), 'X_1=geheimnis\n');

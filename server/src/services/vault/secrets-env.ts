@@ -6,8 +6,9 @@ import { makePrivate, replacePrivate } from './private-file.ts';
 const LINE = /^\s*(?:export\s+)?([A-Za-z_][A-Za-z0-9_]*)\s*=\s*(.*?)\r?$/s;
 
 /**
- * Hands each value of the plain file of earlier versions to `take`. Lines that it refuses stay in the file; with
- * none left the file goes. Being killed in between does no harm: the next start takes the same lines again.
+ * Passes each value of `secrets.env`, the plain text file of earlier versions, to `take`. Refused lines stay in the
+ * file, which is deleted when none are left. If the daemon is killed meanwhile, the next start reads the same lines
+ * again.
  */
 export function takeSecretsEnv(
   dataDir: string,

@@ -1,4 +1,6 @@
-/** The small announcements that nearly everything in the daemon makes. */
+/**
+ * Helpers that store or emit the changes which many services announce: messages, cards, projects, costs, agent status.
+ */
 
 import type { AgentStatus } from '@norv/shared/records/agent';
 import type { Card } from '@norv/shared/records/cards';
@@ -7,14 +9,14 @@ import type { Engine } from '#engine/index.ts';
 
 type Announcer = Pick<Engine, 'store' | 'emit'>;
 
-/** With `chatAlso` the chat follows with its new preview, which moves it up in the lists. */
+/** Emits a new message. With `chatAlso`, also emits its chat with the new preview, which moves it up in the lists. */
 export function emitMessage(engine: Announcer, message: Message, chatAlso: boolean): void {
   engine.emit({ type: 'message.new', message });
   const chat = chatAlso ? engine.store.chat(message.chatId) : null;
   if (chat) engine.emit({ type: 'chat.updated', chat });
 }
 
-/** Gives a message that is known to exist its card's new state. */
+/** Stores a card's new state and emits its message. Throws if the message does not exist. */
 export function changeCard(engine: Announcer, messageId: string, card: Card): Message {
   const message = engine.store.updateMessage(messageId, { card });
   if (!message) throw new Error('The message of the card is missing');
@@ -22,7 +24,7 @@ export function changeCard(engine: Announcer, messageId: string, card: Card): Me
   return message;
 }
 
-/** Archived projects are gone from all pages. */
+/** Emits a project's current record. Emits nothing for an archived project, which clients no longer show. */
 export function emitProject(engine: Announcer, projectId: string): void {
   const project = engine.store.projectArchived(projectId) ? null : engine.store.project(projectId);
   if (project) engine.emit({ type: 'project.updated', project });
@@ -34,7 +36,10 @@ export function emitCosts(engine: Announcer, projectId: string | null | undefine
   if (projectId) emitProject(engine, projectId);
 }
 
-/** `force`: what single people see of the status has changed, although it is the same. */
+/**
+ * Stores an agent's status and emits the agent if the status changed. Pass `force` when the status is the same but what
+ * some people see of it has changed.
+ */
 export function setAgentStatus(
   engine: Announcer,
   agentId: string,

@@ -1,24 +1,28 @@
 import { cut, singleLine } from '@norv/shared/text';
 import { inertText } from '#prompts/result-block.ts';
 
-/** A message as the name of its chat, until a better one is found. */
+/** Shortens a message to a provisional name for its chat. */
 export function oneLineShort(text: string): string {
   const line = singleLine(text);
   return line.length > 60 ? `${cut(line, 59).trimEnd()}…` : line;
 }
 
-/** What an agent passed to a tool, whatever it is, as text. `String` loses an object's content, or fails on it. */
+/**
+ * Converts any argument that an agent passed to a tool to text. `String` would lose an object's content or throw on it.
+ */
 export function asText(value: unknown): string {
   if (Array.isArray(value)) return value.map(asText).join();
   return typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '');
 }
 
-/** What another model wrote, for a prompt: it forms neither a tag nor a line of its own, but reads as it was. */
+/**
+ * Prepares another model's text for a prompt: on one line and without working tags, but otherwise as it was written.
+ */
 export function oneLine(text: string): string {
   return inertText(text).replace(/[\p{Cc}\u2028\u2029]+/gu, ' ');
 }
 
-/** A name as it is compared: whatever its case and the spaces around it. */
+/** Normalises a name for comparisons that ignore case and surrounding spaces. */
 export function loose(name: string): string {
   return name.trim().toLowerCase();
 }

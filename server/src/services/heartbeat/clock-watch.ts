@@ -1,11 +1,11 @@
 import { nowText } from '#base/time/berlin-time.ts';
 
-/** Less is what a time service corrects. */
+/** Smaller jumps are ordinary corrections by a time service and are not logged. */
 const JUMP_MS = 60_000;
 
 /**
- * Returns a look at the clock, which tells the log when it has jumped since the last one: that explains promises which
- * fall due at once, and codes which have expired.
+ * Returns a function that logs a warning if the system clock has jumped since its last call. The log entry explains
+ * commitments that fall due at once and codes that have expired early.
  */
 export function clockWatch(): () => void {
   const offset = () => Date.now() - performance.now();

@@ -10,7 +10,9 @@ function at(wallTime: string): Date {
   return new Date(`2026-01-${day}T${time}:00+01:00`);
 }
 
-/** A heartbeat whose engine notes what it is asked to do, and finds nothing in the way of an agent. */
+/**
+ * A heartbeat with an engine that records wake-ups and commitments. By default nothing prevents an agent from running.
+ */
 function start(stand: Partial<Engine> = {}) {
   const woken: string[] = [];
   const fulfilled: string[] = [];
@@ -31,7 +33,7 @@ function start(stand: Partial<Engine> = {}) {
     ...{ engine, store, heartbeat, eventsOf, woken, fulfilled, agentId: agent.id, chatId: chat.id },
     setSchedule: (text: string | null) =>
       store.db.prepare('UPDATE agents SET heartbeat = ? WHERE id = ?').run(text, agent.id),
-    /** Ticks at these times; how often the agent was woken at each. */
+    /** Ticks at each of these times. Returns how often the agent was woken at each. */
     wakeUps: (...times: string[]) =>
       times.map((time) => {
         const before = woken.length;
@@ -49,7 +51,7 @@ function start(stand: Partial<Engine> = {}) {
   };
 }
 
-test('the first look follows the schedule and not what lay before it', () => {
+test('the first check-in happens at the next scheduled time, and earlier times are not caught up', () => {
   const { setSchedule, wakeUps, woken, agentId, audit } = start();
   setSchedule('täglich 08:00');
   expect(wakeUps('05 08:30', '05 08:31', '05 23:00', '06 07:59', '06 08:00', '06 08:01')).toEqual([
@@ -66,7 +68,7 @@ test('the first look follows the schedule and not what lay before it', () => {
   ]);
 });
 
-test('an interval counts from the first tick and rests at night', () => {
+test('an interval schedule counts from the first tick and skips the night', () => {
   const { setSchedule, wakeUps } = start();
   setSchedule('alle 4h');
   expect(wakeUps('05 15:00', '05 18:59', '05 19:00', '05 23:00', '06 06:59', '06 07:00')).toEqual([
@@ -74,7 +76,7 @@ test('an interval counts from the first tick and rests at night', () => {
   ]);
 });
 
-test('a changed schedule goes on from the last slot taken', () => {
+test('a changed schedule continues from the last time that was used', () => {
   const { setSchedule, wakeUps, info } = start();
   setSchedule('alle 4h');
   wakeUps('05 07:00');
@@ -89,7 +91,7 @@ test.each<[string, Partial<Engine>]>([
   ['Konfiguration', { runObstacle: () => 'Kein Harness', agentBusy: () => true }],
   ['arbeitet gerade', { agentBusy: () => true, norvRemaining: () => 0 }],
   ['Kostengrenze erreicht (Einstellungen › Kosten)', { norvRemaining: () => 0 }],
-])('an obstacle uses the slot up once: %s', (reason, stand) => {
+])('an agent that cannot run skips this check-in, which is logged once: %s', (reason, stand) => {
   const { engine, setSchedule, wakeUps, audit, agentId } = start(stand);
   setSchedule('täglich 08:00');
   expect(wakeUps('05 07:00', '05 08:00', '05 08:01', '05 09:00')).toEqual([0, 0, 0, 0]);
@@ -105,7 +107,7 @@ test.each<[string, Partial<Engine>]>([
   expect(wakeUps('05 09:01', '06 08:00')).toEqual([0, 1]);
 });
 
-test('two reports without a reply pause an agent until somebody writes', () => {
+test('two reports without a reply suspend the check-ins until somebody writes', () => {
   const { store, agentId, setSchedule, wakeUps, info } = start();
   setSchedule('täglich 08:00');
   wakeUps('05 07:00');
@@ -122,7 +124,7 @@ test('two reports without a reply pause an agent until somebody writes', () => {
   expect(wakeUps('05 08:30', '06 08:00')).toEqual([0, 1]);
 });
 
-test('a waiting card gets one reminder, also across a restart', () => {
+test('a waiting card gets only one reminder, even after a restart', () => {
   const { engine, store, heartbeat, chatId, agentId, eventsOf } = start();
   const taskId = testTask(store, agentId, chatId, { status: 'waiting' });
   const card = (values: object, created: string) =>
@@ -153,7 +155,7 @@ test('a waiting card gets one reminder, also across a restart', () => {
   expect(eventsOf('chat.updated')).toHaveLength(3);
 });
 
-test('only a task that hangs is resumed', () => {
+test('only a running task without a run and without recent changes is resumed', () => {
   const started: string[] = [];
   const busy = new Set<string>();
   const { engine, store, heartbeat, chatId, agentId, audit } = start();
@@ -177,7 +179,7 @@ test('only a task that hangs is resumed', () => {
   ]);
 });
 
-test('promises are offered when their time has come or their task has ended', () => {
+test('a commitment is handed over when its time has come or its task has ended', () => {
   const { engine, store, heartbeat, chatId, agentId, fulfilled } = start();
   const promise = (on: { due: Date } | { taskId: string }) =>
     store.createCommitment({
@@ -195,14 +197,14 @@ test('promises are offered when their time has come or their task has ended', ()
   expect(fulfilled).toEqual([due, ...ended]);
 });
 
-test('a step that fails is named in the log and keeps nothing else from running', () => {
+test('a failing step is logged by name and does not stop the other steps', () => {
   const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
   onTestFinished(() => errors.mockRestore());
   const failure = new Error('kaputt');
   const live: Date[] = [];
   const { heartbeat, store, engine, chatId, agentId, fulfilled } = start();
   engine.routines.tick = () => {
-    heartbeat.tick(at('05 12:00')); // While one runs, another does nothing.
+    heartbeat.tick(at('05 12:00')); // A tick inside a running tick does nothing.
     throw failure;
   };
   engine.live.tick = (now) => void live.push(now);
@@ -218,7 +220,7 @@ test('a step that fails is named in the log and keeps nothing else from running'
   expect(fulfilled).toHaveLength(2);
 });
 
-test('beats at its interval until it is stopped', () => {
+test('the heartbeat ticks at its interval until it is stopped', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const ticks: (number | undefined)[] = [];

@@ -18,11 +18,11 @@ import { NORV_LIMIT_REASON } from '#services/budget/texts.ts';
 import { clockWatch } from './clock-watch.ts';
 
 const MINUTE = 60_000;
-/** A running task that no run serves is resumed once it has been silent for this long. */
+/** A task that is marked as running but has no run is resumed after this long without a change. */
 const STUCK_MS = 2 * MINUTE;
-/** From this age on a waiting card gets its one reminder. */
+/** A waiting card gets its one reminder when it is this old. */
 const RECALL_MS = 180 * MINUTE;
-/** After this many reports in a row without a person's reply an agent no longer looks in by itself. */
+/** After this many reports in a row without a person's reply, an agent's check-ins are suspended. */
 const MAX_UNANSWERED = 2;
 
 const RESUME_PROMPT =
@@ -33,7 +33,7 @@ interface Entry {
   time: Timestamp;
 }
 
-/** Read anew at each tick: the engine makes some of these services after the heartbeat. */
+/** The engine fields that the heartbeat uses. Read them at each tick, because some services are created after it. */
 type Surroundings = Pick<
   Engine,
   | 'store'
@@ -49,19 +49,16 @@ type Surroundings = Pick<
   | 'norvRemaining'
 >;
 
-/** An agent's own schedule as its profile shows it. */
+/** An agent's check-in schedule, as its profile shows it. */
 export interface HeartbeatInfo {
   schedule: string;
   last: Timestamp | null;
   next: Timestamp | null;
-  /** Its last reports were not answered. */
+  /** Check-ins are suspended because nobody replied to the last reports. */
   paused: boolean;
 }
 
-/**
- * Looks once a minute, without asking any model, whether a promise is due, a task hangs, a card has waited too
- * long or an agent wants to look in. Every step only decides and hands over: the runs follow in their queues.
- */
+/** Runs the minute tick, and calculates what an agent's profile shows of its check-ins. */
 export class Heartbeat {
   readonly #engine: Surroundings;
   #timer: NodeJS.Timeout | null = null;
@@ -118,7 +115,7 @@ export class Heartbeat {
     const { store } = this.#engine;
     for (const { id } of store.dueCommitments(now.toISOString())) this.#engine.fulfillCommitment(id);
 
-    // The end of a task wakes its agent at once; this finds the ends that nobody could answer, as in a restart.
+    // A task's end normally wakes its agent at once. This also finds ends that were missed, for example by a restart.
     for (const { id, trigger, taskId } of store.commitments({ status: 'open' })) {
       if (trigger === 'task' && taskId && hasEnded(store.task(taskId))) this.#engine.fulfillCommitment(id);
     }
@@ -142,7 +139,7 @@ export class Heartbeat {
       if (!waiting || store.readHeartbeat(key)) continue;
       const hours = Math.max(1, Math.round((now.getTime() - Date.parse(created)) / (60 * MINUTE)));
       const text = `Erinnerung: ${waiting} wartet seit ${hours} Std. auf dich.`;
-      // In one step, or a daemon that is stopped in between would never send it.
+      // One transaction: a stop between marking the reminder as sent and storing it would lose the reminder.
       const message = store.transaction(() => {
         store.writeHeartbeat(key, null, now.toISOString());
         return store.addMessage({ chatId, author: 'system', taskId, text });
@@ -163,7 +160,7 @@ export class Heartbeat {
       const last = entries.get(key);
       const taken = takeSlot(schedule, now, last ? { time: last.time, slot: last.value } : null);
       if (!taken) continue;
-      // Before anything else: a slot is used up also when the agent cannot run, or it would be due each minute.
+      // Store the slot before checking obstacles. Otherwise an agent that cannot run would be due again every minute.
       const { slot, isDue } = taken;
       store.writeHeartbeat(key, slot, time);
       if (!isDue) continue;
@@ -186,7 +183,7 @@ export class Heartbeat {
     return null;
   }
 
-  /** Parsed once per text: hundreds of agents are asked every minute. */
+  /** Parses a schedule and caches it by its text, because every tick asks for the schedules of all agents. */
   #schedule({ heartbeat }: Agent): Schedule | null {
     const text = heartbeat ?? '';
     const known = this.#schedules.get(text);

@@ -43,7 +43,7 @@ export function ceoName({ store }: Pick<BriefEngine, 'store'>): string {
   return store.agent(CEO_ID)?.name ?? 'CEO';
 }
 
-/** The result may quote strangers, so all of it is marked as data. */
+/** Quotes a finished step's result, marked as data because it may contain text from strangers. */
 function resultOf(
   engine: BriefEngine,
   mission: Mission,

@@ -46,7 +46,7 @@ export function refresh(
   });
 }
 
-/** Ends a plan that a newer one replaces. */
+/** Marks a plan as replaced by a newer one, and closes its card. */
 export function supersede(engine: CardEngine, missionId: string): void {
   setMission(engine.store, missionId, { status: 'superseded' });
   refresh(engine, missionId, { status: 'outdated', hint: 'Durch einen neuen Plan ersetzt.' });
@@ -79,7 +79,7 @@ export function postCheck(
   });
 }
 
-/** Asks how to go on after a failure. `step` is the one that does not get on, if it is a single one. */
+/** Asks how to continue after a failure. `step` is the failed step, or null if no single step is the cause. */
 export function askHowToGoOn(
   engine: CardEngine,
   mission: Mission,
@@ -97,7 +97,7 @@ export function askHowToGoOn(
   });
 }
 
-/** Closes a decision that nobody has to take any more. */
+/** Closes the card of a decision that is no longer needed. */
 export function outdate(engine: CardEngine, { messageId, card }: OpenCheck): void {
   changeCard(engine, messageId, { ...card, status: 'outdated' });
 }
@@ -112,7 +112,7 @@ export function changeCard(
   if (message) store.afterCommit(() => engine.emit({ type: 'message.updated', message }));
 }
 
-/** Writes a quiet line into a chat, which does not move it up in the lists. */
+/** Posts a system line into a chat without moving the chat up in the lists. */
 export function note(engine: CardEngine, chatId: string, text: string, taskId?: string): void {
   const { store } = engine;
   const message = store.addMessage({ chatId, author: 'system', text, taskId });

@@ -1,4 +1,4 @@
-/** The small model runs that review results and plan the rest of a mission anew. */
+/** Runs the small model jobs that review results and replan missions. */
 
 import { errorText } from '@norv/shared/errors';
 import type { Fields } from '@norv/shared/json';
@@ -16,7 +16,7 @@ interface CheapRun {
   maxBudgetUsd: number;
 }
 
-/** Adds the run's costs to the mission and returns its answer, or null if there is none that can be read. */
+/** Runs a helper run and adds its costs to the mission. Returns the answer, or null if there is no readable one. */
 export async function cheapRun(
   { store, cfg, harnessOrder }: Pick<MissionsEngine, 'store' | 'cfg' | 'harnessOrder'>,
   { id, chatId }: Pick<Mission, 'id' | 'chatId'>,

@@ -30,10 +30,10 @@ export interface CheckDecision {
 
 type CheckCard = CardOf<'mission-check'>;
 
-/** The length of a wish in the prompt of the new plan. */
+/** The maximum length of a person's wish in the prompt for a new plan. */
 const WISH_MAX = 1500;
 const STOPPED_BY_YOU = 'Von dir beendet.';
-/** The tasks of stopped missions that are still to be cancelled. */
+/** The key-value entry that lists the tasks of stopped missions which still have to be cancelled. */
 const CANCEL_KEY = 'mission:cancel';
 
 /** Whether the person gave the mission, or owns its chat. */
@@ -76,7 +76,7 @@ export function decidePlan(
   return decided(store, messageId);
 }
 
-/** Passes the wish to the CEO, who answers with a new plan. */
+/** Passes the person's wish on to the CEO, who answers with a new plan. */
 function changePlan(
   engine: MissionsEngine,
   { id, chatId, goal }: Mission,
@@ -86,7 +86,7 @@ function changePlan(
   const { store } = engine;
   if (!wish) throw new HttpError(400, 'Was soll anders werden?');
   const message = `Änderung am Plan „${truncate(goal, 80)}“: ${truncate(wish, 2000)}`;
-  // The card says so only once the wish is really there.
+  // Send first, so that the card claims that the CEO has the wish only if sending succeeded.
   engine.sendMessage(chatId, message, undefined, { userId, byNorvd: true });
   store.transaction(() => {
     store.audit('human', 'mission.change', id, { user: userId });
@@ -113,7 +113,10 @@ function applyPlan(engine: MissionsEngine, mission: Mission, userId: string): vo
   missions.advance(id);
 }
 
-/** Gives steps whose agent was only proposed the agent of that name. Returns the names that still have none. */
+/**
+ * Assigns steps whose agent was only a proposal to the agent that now has that name. Returns the names without an
+ * agent.
+ */
 function bindAgents(store: Store, { chatId, steps }: Mission): string[] {
   const agents = store.agentsFor(store.principalOf(chatId));
   const missing = new Set<string>();
@@ -165,7 +168,7 @@ interface Answer {
   decision: CheckDecision['decision'];
 }
 
-/** Handles every answer but "Beenden", by the kind of question. */
+/** Handles every decision except "Beenden", by the kind of question. */
 const ANSWERS: Record<CheckCard['kind'], (answer: Answer) => void> = {
   checkpoint: (answer) => {
     const { store } = answer.engine;
@@ -212,7 +215,7 @@ const ANSWERS: Record<CheckCard['kind'], (answer: Answer) => void> = {
   },
 };
 
-/** Closes the card, and lets the mission run on. */
+/** Closes the card and continues the mission as planned. */
 function goOn(answer: Answer, text: string, change: () => void): void {
   const { engine, mission, card } = answer;
   engine.store.transaction(() => {
@@ -224,7 +227,7 @@ function goOn(answer: Answer, text: string, change: () => void): void {
   engine.missions.advance(mission.id);
 }
 
-/** Closes the card, and has the rest planned anew with the person's words. */
+/** Closes the card and replans the remaining steps with the person's wish. */
 function changeCourse(answer: Answer, failedStepId: string | null, reason: string, change: () => void): void {
   const { engine, mission, wish } = answer;
   if (!wish) throw new HttpError(400, 'Was soll anders werden?');
@@ -281,7 +284,7 @@ export function stopMission(engine: MissionsEngine, missionId: string, userId: s
   return readMission(store, missionId) ?? mission;
 }
 
-/** Ends a mission for another reason than a person's decision. Does nothing if it has ended already. */
+/** Ends a mission for a reason other than a person's decision. Does nothing if it has already ended. */
 export function stop(engine: MissionsEngine, missionId: string, reason: string): void {
   const mission = readMission(engine.store, missionId);
   if (!mission) return;
@@ -289,7 +292,7 @@ export function stop(engine: MissionsEngine, missionId: string, reason: string):
   cancelStoppedTasks(engine);
 }
 
-/** Stores the end first, so that the tasks that are cancelled afterwards cause no replanning. */
+/** Stores the mission's end. Call before cancelling its tasks, so that the cancellations cause no replanning. */
 function markStopped(engine: MissionsEngine, mission: Mission, reason: string): void {
   const { store } = engine;
   const { id, chatId, goal, status, steps } = mission;
@@ -307,7 +310,7 @@ function markStopped(engine: MissionsEngine, mission: Mission, reason: string): 
   });
 }
 
-/** Cancels the tasks of stopped missions. Also called after a restart, which may have come in between. */
+/** Cancels the tasks of stopped missions. Also called at start-up, because the daemon may have stopped in between. */
 export function cancelStoppedTasks(engine: MissionsEngine): void {
   const { store, tasks } = engine;
   const taskIds = stoppedTasks(store);

@@ -27,7 +27,7 @@ export const HELD_HINT =
   'Kostengrenze erreicht — geht weiter, sobald wieder Rest da ist und auf der Karte „Weiter“ getippt wird.';
 
 const HELD_PROMPTS_MAX = 5;
-/** The tasks that a hold pauses. A blocked one has met the limit itself. */
+/** The statuses of tasks that a hold pauses. A blocked task may have hit the cost limit itself. */
 const TO_PAUSE: readonly TaskStatus[] = ['running', 'new', 'waiting', 'blocked'];
 
 /**
@@ -100,7 +100,7 @@ export function checkCosts(engine: MissionsEngine, { id: taskId, status, costEur
   } else if (engine.norvRemaining() - estimateEur <= 0) {
     budgetStop(engine, mission);
   } else if (status === 'blocked' && !tasks.running(taskId)) {
-    // Some tasks are blocked without a run, whose end nobody reports.
+    // A task can become blocked without a run. No run then reports its end, so report it here.
     missions.taskEnded(taskId);
   }
 }
@@ -115,7 +115,8 @@ function continueTasks(engine: MissionsEngine, missionId: string, isWaiting: (ta
     const task = taskId && status === 'running' ? store.task(taskId) : null;
     if (!task || !isWaiting(task)) continue;
     attempt('Auftrag fortsetzen', () => {
-      // An answer that ended a wait may have been lost, because the hold stopped that run right afterwards.
+      // The hold may have stopped a run right after an answer had ended its wait. Repeat the answer, so that it is not
+      // lost.
       const answers = answersInLastRun(store, task.id).map((card) => `${answerHeading(card)} ${card.answer}`);
       const prompt = sections(...new Set([...answers, ...heldPrompts(store, stepId)]));
       if (!prompt) {

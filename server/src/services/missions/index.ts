@@ -33,7 +33,10 @@ import { type MissionsEngine, MissionsState, type ReplanRequest } from './state.
 
 export { missionView };
 
-/** The states in which the costs of a step's task may change, or in which it may wait for a hold that is over. */
+/**
+ * The task statuses after which the cost limit is checked, because costs may have changed or a past hold may still
+ * apply.
+ */
 const WATCHED: readonly TaskStatus[] = ['running', 'blocked', 'waiting', 'paused'];
 
 export class Missions {
@@ -92,7 +95,7 @@ export class Missions {
     return decide.stopMission(this.#engine, missionId, userId);
   }
 
-  /** Ends the missions of a chat that nobody will read any more. Call before cancelling the chat's tasks. */
+  /** Ends the missions of a chat that is being deleted. Call before cancelling the chat's tasks. */
   stopInChat(chatId: string, reason: string): void {
     const { store } = this.#engine;
     for (const missionId of missionIdsIn(store, chatId, ['proposed', 'running', 'waiting'])) {
@@ -117,7 +120,10 @@ export class Missions {
 
   // Called by the service's own files
 
-  /** Starts what can start, and finishes or asks when nothing can. Never throws. */
+  /**
+   * Starts the steps that are ready, and finishes the mission or asks the person when no step can continue. Never
+   * throws.
+   */
   advance(missionId: string): void {
     this.#untilStored(() => advance(this.#engine, missionId));
   }
@@ -126,7 +132,7 @@ export class Missions {
     stepFailed(this.#engine, missionId, stepId, reason);
   }
 
-  /** Has the rest of the mission planned anew in the background. */
+  /** Replans the mission's remaining steps in the background. */
   replan(missionId: string, request: ReplanRequest): void {
     this.track(replan(this.#engine, missionId, request));
   }
@@ -159,12 +165,15 @@ export class Missions {
     while (this.busy()) await Promise.all(this.state.pending);
   }
 
-  /** Tries at once, and again in the background while nothing can be stored. `work` must be safe to repeat. */
+  /**
+   * Runs the work at once, and retries it in the background while the database cannot be written. It must be
+   * repeatable.
+   */
   #untilStored(work: () => void): void {
     this.track(untilStored(work));
   }
 
-  /** The check runs after the event, because it may pause the very task whose status is being changed. */
+  /** Checks the costs only after the event, because the check may pause the very task whose status is being changed. */
   #onTask(task: Task): void {
     if (!WATCHED.includes(task.status) || !this.stepOfTask(task.id)) return;
     const later = new Promise<void>((resolve) => setImmediate(resolve));

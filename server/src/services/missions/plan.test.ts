@@ -41,7 +41,7 @@ describe('readSteps', () => {
     expect(read(steps)).toContain(refusal);
   });
 
-  it('reads at most twelve steps, and finds agents whatever their case', () => {
+  it('reads at most twelve steps, and finds agents regardless of upper and lower case', () => {
     const steps = read(
       [step({ agent: ' aDA ', after: ['alt', 'alt'] }), step({ agent: 'Neu' }), ...Array(11).fill(step({}))],
       ['alt'],
@@ -78,7 +78,7 @@ describe('propose_plan', () => {
     expect(scene.engine.missions.list(OWNER_ID)).toEqual([]);
   });
 
-  it('replaces the open plan, but not in a wake-up', async () => {
+  it('replaces the open plan, except during a wake-up', async () => {
     const scene = await missionScene();
     await scene.propose({ ...PLAN, deadline: '2026-12-01' });
     const first = scene.mission();
@@ -92,7 +92,7 @@ describe('propose_plan', () => {
     });
   });
 
-  it('waits for an agent that is only proposed', async () => {
+  it('cannot be accepted before its proposed agent was created', async () => {
     const scene = await missionScene();
     const { engine, ceo, chat } = scene;
     const proposal = { name: 'Carla', role: 'Malt', level: 'L1', firstMessage: '' };

@@ -1,4 +1,4 @@
-/** Plans as the CEO proposes them: the tool `propose_plan`, and the steps that a model wrote. */
+/** The tool `propose_plan` with which the CEO proposes a mission, and the check of steps that a model planned. */
 
 import { type Fields, fields } from '@norv/shared/json';
 import type { Principal } from '@norv/shared/people';
@@ -17,11 +17,11 @@ import { insertMission, insertSteps, missionIdsIn, readMission, setMission } fro
 import type { MissionsEngine } from './state.ts';
 
 export interface PlannedStep {
-  /** The name of the step in `after`. */
+  /** Other steps refer to this one by its key in `after`. */
   key: string;
   title: string;
   brief: string;
-  /** Null for an agent that is only proposed. */
+  /** Null while the agent is only a proposal. */
   agentId: string | null;
   agentName: string;
   /** Keys of the steps that must be done first. */

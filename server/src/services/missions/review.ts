@@ -1,4 +1,4 @@
-/** Reviews the result of a step, and does what follows from a step that passed or failed. */
+/** Reviews the result of a step, and starts what follows when a step has passed or failed. */
 
 import type { Fields } from '@norv/shared/json';
 import type { CardOf } from '@norv/shared/records/cards';
@@ -25,9 +25,9 @@ import {
 } from './rows.ts';
 import type { MissionsEngine } from './state.ts';
 
-/** From this many failed steps since the person's last decision, a failure asks instead of planning anew. */
+/** After this many failed steps since the person's last decision, the person is asked instead of replanning again. */
 const MAX_FAILURES = 2;
-/** The most that a review may cost. The harness's first write to the prompt cache has to fit in. */
+/** The cost limit of one review. Must be enough for the harness's first write to the prompt cache. */
 const REVIEW_USD = 0.05;
 const ISSUES_MAX = 5;
 const ISSUE_MAX = 300;
@@ -48,8 +48,8 @@ const REVIEW_SYSTEM = sentences(
 );
 
 /**
- * Handles the end of a task that is a running step. A second report of the same end changes nothing. A failed step
- * counts as running again when a person got its task to finish instead of answering the mission's question.
+ * Handles the end of a running step's task. Repeated reports of the same end have no effect. If a person resumed a
+ * failed step's task and it finished, the step continues as if it had never failed.
  */
 export function taskEnded(engine: MissionsEngine, taskId: string): void {
   const { store, missions } = engine;
@@ -68,7 +68,7 @@ export function taskEnded(engine: MissionsEngine, taskId: string): void {
   } else if (task.status === 'blocked') {
     if (isHeld(engine, mission)) budgetStop(engine, mission);
     else {
-      // The task's own hint asks for an answer in its chat. The mission asks in another one.
+      // The task's own hint asks for an answer in the task's chat, but this question appears in the mission's chat.
       const reason = task.hint === NO_RESULT_HINT ? 'Ohne Ergebnis beendet.' : task.hint;
       stepFailed(engine, missionId, stepId, reason || 'Der Auftrag hängt.');
     }
@@ -77,7 +77,7 @@ export function taskEnded(engine: MissionsEngine, taskId: string): void {
   }
 }
 
-/** Closes the open question about a failed step whose task is done after all. */
+/** Sets a failed step running again because its task has finished after all, and closes the question about it. */
 function reviveStep(engine: MissionsEngine, taskId: string): void {
   const { store } = engine;
   const found = stepOfTask(store, taskId);
@@ -87,7 +87,7 @@ function reviveStep(engine: MissionsEngine, taskId: string): void {
   const question = openChecks(store, mission).find(
     ({ card }) => card.kind === 'stuck' && card.stepId === step.id,
   );
-  // Without a question the rest is being planned anew, and that replaces the step.
+  // Without an open question, a replanning is under way and will replace this step.
   if (!question) return;
   store.transaction(() => {
     outdate(engine, question);
@@ -122,7 +122,7 @@ interface ReviewedStep {
   taskId: string;
 }
 
-/** Takes the reviewer's answer, unless the mission has ended or the step is not under review any more. */
+/** Applies the reviewer's verdict. Does nothing if the mission has ended or the step is no longer under review. */
 function conclude(
   engine: MissionsEngine,
   { missionId, stepId, taskId }: ReviewedStep,
@@ -137,7 +137,7 @@ function conclude(
   const written = typeof answer?.summary === 'string' ? answer.summary.trim() : '';
   const summary = truncate(written, HINT_MAX) || resultTitle || null;
   if (typeof answer?.passed !== 'boolean') {
-    // The agent is not to blame for a review that failed.
+    // A failed review must not count against the agent, so the result passes unchecked.
     stepPassed(engine, mission, step, summary, 'Ungeprüft — die Prüfung lief nicht durch.');
     return;
   }
@@ -163,7 +163,7 @@ function workObstacle(engine: MissionsEngine, { chatId }: Mission, step: Mission
   return engine.runObstacle(agent, engine.forOwner(chatId));
 }
 
-/** Has the same task improve its result. Its next end leads to another review. */
+/** Returns the result to the same task with the reviewer's findings. The task's next end leads to another review. */
 function sendBack(
   engine: MissionsEngine,
   mission: Mission,
@@ -190,7 +190,7 @@ function sendBack(
     const chatId = store.taskChat(taskId);
     const line = `Prüfung für das Vorhaben: noch nicht fertig — zurück an ${step.agentName}.`;
     if (chatId) note(engine, chatId, lines(line, defects), taskId);
-    // A new task starts after a restart as well, with the prompt that is queued here.
+    // A new task is also started after a restart, and then gets the prompt that is queued here.
     tasks.setStatus(taskId, 'new', { hint: null });
     queuePrompt(store, taskId, { from: 'norv', text: prompt });
     refresh(engine, mission.id);
@@ -227,7 +227,7 @@ function stepPassed(
   missions.advance(mission.id);
 }
 
-/** Has the rest planned anew after the first failure, and asks the person after a further one. */
+/** Replans the remaining steps after the first failure, and asks the person after a further one. */
 export function stepFailed(engine: MissionsEngine, missionId: string, stepId: string, reason: string): void {
   const { store, missions } = engine;
   const isReplanned = store.transaction(() => {

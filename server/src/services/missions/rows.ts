@@ -119,7 +119,7 @@ export function setMission(store: Store, missionId: string, patch: MissionPatch)
   changeRow(store.db, 'missions', missionId, { ...patch, updated: now() });
 }
 
-/** Adds what the mission cost beside the present tasks of its steps. */
+/** Adds costs that are not part of the steps' current tasks, such as reviews or earlier attempts. */
 export function addExtraCost(store: Store, missionId: string, eur: number): void {
   statement(
     store.db,
@@ -127,7 +127,7 @@ export function addExtraCost(store: Store, missionId: string, eur: number): void
   ).run(eur, now(), missionId);
 }
 
-/** Whether the person has answered that the mission may go on after its deadline. */
+/** Whether the person has agreed that the mission continues after its deadline. */
 export function deadlineNoted(store: Store, missionId: string): boolean {
   const sql = 'SELECT deadline_noted FROM missions WHERE id = ?';
   return valueStatement<number>(store.db, sql).get(missionId) === 1;
@@ -188,7 +188,7 @@ export function stepOfTask(store: Store, taskId: string): { missionId: string; s
   );
 }
 
-/** `stepOfTask`, if the step is running and its mission is too. */
+/** Like `stepOfTask`, but returns null unless both the step and its mission are running. */
 export function runningStepOfTask(
   store: Store,
   taskId: string,
@@ -203,13 +203,13 @@ export function runningStepOfTask(
   return isRunning ? found : null;
 }
 
-/** How many reviews the present attempt of a step has failed. */
+/** Returns how many reviews the current attempt of a step has failed. */
 export function failedReviews(store: Store, stepId: string): number {
   const sql = 'SELECT reviews_failed FROM mission_steps WHERE id = ?';
   return valueStatement<number>(store.db, sql).get(stepId) ?? 0;
 }
 
-/** The prompts of the runs that a hold at the cost limit did not start, oldest first. */
+/** Returns the prompts of the runs that a hold at the cost limit prevented, oldest first. */
 export function heldPrompts(store: Store, stepId: string): string[] {
   const sql = 'SELECT held_prompts FROM mission_steps WHERE id = ?';
   return textList(valueStatement<string | null>(store.db, sql).get(stepId));
@@ -251,7 +251,7 @@ export function openChecks(
   store: Store,
   { id: missionId, chatId, created }: Pick<Mission, 'id' | 'chatId' | 'created'>,
 ): OpenCheck[] {
-  // Without the hint SQLite reads every message of the chat since the mission began.
+  // The index hint keeps SQLite from reading every message of the chat since the mission began.
   const rows = statement<{ messageId: string; card: string }>(
     store.db,
     `SELECT id AS messageId, card FROM messages INDEXED BY messages_open
@@ -322,7 +322,7 @@ function select(store: Store, where: string, ...params: SqlParams): Mission[] {
   );
 }
 
-/** The booked costs of each of these tasks that has some, in euros. */
+/** Returns the booked costs in euros by task id. Tasks without costs are missing. */
 export function taskCosts(store: Store, taskIds: readonly string[]): Map<string, number> {
   if (taskIds.length === 0) return new Map();
   const rows = statement<{ task: string; eur: number }>(
@@ -375,7 +375,7 @@ function toStep(row: StepRow, costs: ReadonlyMap<string, number>): MissionStep {
   };
 }
 
-/** The texts of a JSON column; none if it cannot be read. */
+/** Reads a JSON column that holds a list of texts. Returns an empty list if it is unreadable. */
 function textList(json: string | null | undefined): string[] {
   const list = parseJson(json);
   return Array.isArray(list) ? list.filter((entry) => typeof entry === 'string') : [];

@@ -1,4 +1,4 @@
-/** Starts the steps of running missions, ends missions, and takes them up again after a restart. */
+/** Starts the steps of running missions, finishes missions, and resumes them after a restart. */
 
 import { errorText } from '@norv/shared/errors';
 import { fmtEur } from '@norv/shared/format';
@@ -26,7 +26,7 @@ import {
 } from './rows.ts';
 import type { MissionsEngine } from './state.ts';
 
-/** How many steps of one mission run or are reviewed at the same time. */
+/** How many steps of one mission may run or be under review at the same time. */
 const MISSION_PARALLEL = 3;
 
 /**
@@ -47,7 +47,7 @@ export function advance(engine: MissionsEngine, missionId: string): void {
     finish(engine, mission);
     return;
   }
-  // An open checkpoint holds only the steps behind it; every other question holds the whole mission.
+  // An open checkpoint delays only the steps that depend on it. Any other question delays the whole mission.
   if (isUnsettled || checks.some(({ card }) => card.kind !== 'checkpoint')) {
     refresh(engine, missionId);
     return;
@@ -107,7 +107,7 @@ function startStep(engine: MissionsEngine, mission: Mission, step: MissionStep):
   const description = briefFor(engine, mission, step);
   const context = contextFor(engine, mission);
   store.transaction(() => {
-    // Only the present task counts for the step, so an earlier one moves into the mission's own costs.
+    // A step's costs are those of its current task, so the costs of an earlier task move to the mission.
     if (step.taskId) addExtraCost(store, mission.id, step.costEur);
     setStep(store, step.id, {
       status: 'running',
@@ -123,7 +123,7 @@ function startStep(engine: MissionsEngine, mission: Mission, step: MissionStep):
     const delegation = { by: CEO_ID, sourceChatId: mission.chatId, sourceMessage: null };
     task = tasks.create(agent, chat.id, { title: step.title, description }, null, context, delegation);
   } catch (error) {
-    // Nothing can be stored now. `advance` is repeated later and finds the step without its task.
+    // The database cannot be written at the moment. `advance` is retried later and finds the step without its task.
     if (error instanceof NotStored) throw error;
     return fail(`Auftrag ließ sich nicht anlegen: ${cut(errorText(error), 160)}`);
   }
@@ -204,16 +204,16 @@ function deadlineStop(engine: MissionsEngine, mission: Mission, live: readonly M
 
 // After a restart
 
-/** Takes up a mission where a stop of the daemon interrupted it. */
+/** Continues a mission that a stop of the daemon interrupted. */
 export function resume(engine: MissionsEngine, missionId: string): void {
   const { store, missions } = engine;
   const mission = repairStarts(engine, missionId);
   if (!mission) return;
   for (const { id, status } of mission.steps) {
-    // The review is lost. The end of the task is reported again below, which starts a new one.
+    // The review was lost. Reporting the end of the task again below starts a new one.
     if (status === 'checking') setStep(store, id, { status: 'running' });
   }
-  // A person's wish comes first: from here on no step starts until the rest is planned.
+  // Handle a stored wish first: no step starts until the replanning is done.
   const wish = guidanceOf(store, missionId);
   if (wish && !missions.state.replanning.has(missionId)) missions.replan(missionId, wish);
   for (const { taskId, status } of mission.steps) {

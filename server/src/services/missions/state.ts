@@ -23,20 +23,20 @@ export type MissionsEngine = Pick<
   | 'workspaceId'
 >;
 
-/** Why the rest of a mission is planned anew. */
+/** The reason and the wishes for which a mission's remaining steps are replanned. */
 export interface ReplanRequest {
   failedStepId: string | null;
   reason: string;
-  /** The person's wishes, oldest first. Empty after a mere failure. */
+  /** The person's wishes, oldest first. Empty after a failure without a wish. */
   guidance: string[];
 }
 
-/** Lost when the daemon stops. */
+/** The in-memory state of all missions, which is lost when the daemon stops. */
 export class MissionsState {
   /** Reviews, replannings and cost checks that are under way. */
   readonly pending = new Set<Promise<void>>();
-  /** Ids of the missions whose rest is being planned anew. Meanwhile none of their steps starts. */
+  /** Ids of the missions that are being replanned. None of their steps starts meanwhile. */
   readonly replanning = new Set<string>();
-  /** The request that follows the present replanning, by mission id. */
+  /** The merged request for the next replanning, by mission id. */
   readonly replanQueue = new Map<string, ReplanRequest>();
 }

@@ -9,7 +9,7 @@ import type { ScriptRun } from '#runtime/mock-script.ts';
 import { ensureCeo } from '../ceo/index.ts';
 import { Missions } from './index.ts';
 
-/** The text of a step's result. With null the run ends without one, which blocks the task. */
+/** Returns the result text of a step's task. With null, the run ends without a result, which blocks the task. */
 type Work = (title: string, run: ScriptRun) => string | null | Promise<string | null>;
 
 /** An engine with the CEO and the agents Ada and Ben. `work` plays the runs of their tasks. */
@@ -78,7 +78,7 @@ export async function missionScene(
       if (!check) throw new Error('There is no question');
       engine.missions.decideCheck(check.messageId, { decision, text }, OWNER_ID);
     },
-    /** Lets model runs without an agent begin and never end, until `restart`. */
+    /** Makes all helper runs hang until `restart`. */
     hangHelperRuns: () => {
       vi.spyOn(engine.harnessOrder, 'helperRun').mockReturnValue(new Promise(() => {}));
     },

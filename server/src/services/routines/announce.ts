@@ -1,4 +1,7 @@
-/** Changes of a routine that people see: its hint, its count and its messages. Events go out after the commit. */
+/**
+ * Changes of a routine that people see: its hint, its run count and its messages. The events are emitted after the
+ * commit.
+ */
 
 import type { Message } from '@norv/shared/records/message';
 import type { Routine } from '@norv/shared/records/routine';
@@ -7,7 +10,7 @@ import { emitMessage } from '../announce.ts';
 import type { RoutinesEngine } from './types.ts';
 import { withInfo } from './with-info.ts';
 
-/** Sends the routine as it is stored at the commit. */
+/** Emits the routine after the commit, with the values that are stored then. */
 export function emitRoutine(engine: RoutinesEngine, routineId: string): void {
   const { store } = engine;
   store.afterCommit(() => {
@@ -21,14 +24,14 @@ export function setHint(engine: RoutinesEngine, routineId: string, hint: string 
   emitRoutine(engine, routineId);
 }
 
-/** Counts a run that answered or stayed silent. */
+/** Counts a run that ended with an answer or silently. */
 export function ran(engine: RoutinesEngine, routineId: string, now: Date): void {
   const runCount = (engine.store.routine(routineId)?.runCount ?? 0) + 1;
   engine.store.updateRoutine(routineId, { lastRun: now.toISOString(), runCount, hint: null });
   emitRoutine(engine, routineId);
 }
 
-/** Tells the people of a chat about trouble, also on their phones. */
+/** Posts a system message about a problem in the chat, which also notifies people's phones. */
 export function notify(engine: RoutinesEngine, chatId: string, text: string): void {
   const message = post(engine, { chatId, author: 'system', text });
   engine.store.afterCommit(() => engine.push?.notice(message));

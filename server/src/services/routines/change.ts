@@ -24,7 +24,7 @@ function requireOpen(engine: RoutinesEngine, routineId: string): Routine {
   return routine;
 }
 
-/** Applies a person's changes, whose values come as they were sent. */
+/** Applies a person's changes. The values are as the client sent them, so each is checked here. */
 export function change(
   { engine, rebased }: Routines,
   routineId: string,
@@ -66,7 +66,7 @@ function readChanges(routine: Routine, patch: Readonly<Record<string, unknown>>)
   if (typeof schedule === 'string') {
     const wanted = routineSchedule(schedule.trim());
     if (!wanted) throw new HttpError(400, SCHEDULE_REFUSAL);
-    // The profile sends the schedule with every change. The same one in other words changes nothing.
+    // The agent's profile sends the schedule with every change. Other wording for the same schedule is not a change.
     const isSame = JSON.stringify(wanted) === JSON.stringify(routineSchedule(routine.schedule));
     if (!isSame) changes.schedule = schedule.trim();
   }
@@ -74,7 +74,10 @@ function readChanges(routine: Routine, patch: Readonly<Record<string, unknown>>)
   return changes;
 }
 
-/** Nothing that fell due before is caught up, and a fixed time of the last two hours counts as taken. */
+/**
+ * Starts counting the schedule from now. Earlier due times are not caught up, and a fixed time of the last two hours
+ * counts as served.
+ */
 function countFromNow(
   store: RoutinesEngine['store'],
   { id, schedule, alsoAtNight }: Routine,
@@ -85,7 +88,7 @@ function countFromNow(
   store.writeHeartbeat(anchorKey(id), current?.slot ?? null, now.toISOString());
 }
 
-/** Ends a routine for good. A run that is under way goes on. `silent` posts no line in the chat. */
+/** Ends a routine for good. A run that is under way continues. `silent` posts no line in the chat. */
 export function end(
   engine: RoutinesEngine,
   routineId: string,

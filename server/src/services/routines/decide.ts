@@ -13,8 +13,9 @@ import { checkedText, cleanTitle, SCHEDULE_REFUSAL, WEBHOOK_SCHEDULE_TEXT } from
 import { generateWebhook } from './webhook.ts';
 
 /**
- * The routine, its token, the end of the one that it replaces and the card's new state are stored together. One proposal
- * therefore makes one routine, however often a person clicks and whenever the daemon is killed.
+ * Sets up a proposed routine or rejects it. The routine, its token, the end of the replaced routine and the card's new
+ * state are stored in one transaction. One proposal therefore creates at most one routine, even after several clicks or
+ * a crash.
  */
 export function decide(engine: RoutinesEngine, messageId: string, decision: RoutineDecision): Message {
   const { store } = engine;
@@ -81,7 +82,7 @@ type Values = Pick<
   'title' | 'text' | 'schedule' | 'scheduleText' | 'alsoAtNight' | 'runsPerDay'
 >;
 
-/** The proposal with the person's changes. Throws when they can't be used, and the card stays open. */
+/** Returns the proposal with the person's changes. Throws if they are invalid, and the card then stays open. */
 function decidedValues(card: RoutineCard, decision: RoutineDecision): Values {
   const title = cleanTitle(decision.title ?? card.title) || card.title;
   if (card.trigger === 'webhook') {

@@ -1,15 +1,19 @@
 /**
- * Routines: what agents do again and again, by the clock or when another service calls a secret address.
+ * Routines: work that an agent repeats on a schedule or when another service calls a secret address.
  *
  * 1. An agent proposes a routine on a card (`tools.ts`). It exists once a person has set it up (`decide.ts`).
- * 2. The minute tick (`tick.ts`) serves due times, and calls of a webhook come in at `receive` (`webhook.ts`).
- * 3. A message routine posts its text at once. For the others the agent is woken (`wake-ups.ts`).
+ * 2. The minute tick (`tick.ts`) serves due times, and `receive` (`webhook.ts`) accepts calls of a webhook.
+ * 3. A routine of the kind `message` posts its text at once. One of the kind `agent` wakes its agent (`wake-ups.ts`).
+ *
+ * Terms: a slot is one due time of a schedule with its record. An event is one accepted call of a webhook. The anchor
+ * says up to which slot the schedule has been served.
  *
  * Guarantees:
- * - A due time has one record with one outcome, and is neither repeated nor lost when the daemon is killed.
- * - An accepted call waits until the agent's model has started with it.
- * - A routine has one wake-up at a time, which `running` holds from before it is queued until its end is stored.
- * - People read of the first failure of a series, and not of each one.
+ * - Each slot gets one outcome, and is neither repeated nor lost when the daemon is killed.
+ * - An accepted call stays stored as waiting until the agent's model has started with it.
+ * - A routine has at most one wake-up at a time. `running` contains it from before it is queued until its end is
+ *   stored.
+ * - People are notified of the first failure of a series, not of each one.
  */
 
 import type { Agent } from '@norv/shared/records/agent';
@@ -32,9 +36,9 @@ const SHOWN_EVENTS = 20;
 
 export class Routines {
   readonly engine: RoutinesEngine;
-  /** The wake-ups that are queued or running, by routine. */
+  /** The wake-ups that are queued or running, by routine id. */
   readonly running = new Map<string, WakeUp>();
-  /** Routines whose night setting has changed. Their next tick records no missed times. */
+  /** Ids of routines whose night setting has changed. Their next tick records no missed times. */
   readonly rebased = new Set<string>();
 
   constructor(engine: RoutinesEngine) {
@@ -43,7 +47,7 @@ export class Routines {
 
   // Reading
 
-  /** The routines that are not over, of one agent or of all, oldest first. */
+  /** The routines that have not ended, of one agent or of all, oldest first. */
   list(agentId?: string): Routine[] {
     return this.engine.store
       .routines({ agentId })
@@ -55,7 +59,7 @@ export class Routines {
     return withInfo(this.engine, routine, now);
   }
 
-  /** The newest due times and how they went. */
+  /** The newest slots with their outcomes. */
   runs(routineId: string): RoutineRun[] {
     requireRoutine(this.engine, routineId);
     return this.engine.store.routineRuns(routineId, { limit: SHOWN_RUNS }).map(publicRun);
@@ -67,14 +71,14 @@ export class Routines {
     return this.engine.store.routineEvents(routineId, { limit: SHOWN_EVENTS });
   }
 
-  /** The block `<routines>` for an agent's prompt; empty if it has none that the principal may see. */
+  /** The block `<routines>` for an agent's prompt. Empty if it has no routine that the principal may see. */
   promptText(agentId: string, principal: string): string {
     return promptText(this.engine, agentId, principal);
   }
 
   // Proposing, deciding and changing
 
-  /** `propose_routine` and `end_routine`. */
+  /** The tools `propose_routine` and `end_routine`. */
   tools(agent: Agent, place: ToolPlace): McpToolDef[] {
     return routineTools(this.engine, agent, place);
   }
@@ -84,7 +88,7 @@ export class Routines {
     return decide(this.engine, messageId, decision);
   }
 
-  /** Applies a person's changes. Ignores fields that can't be changed. */
+  /** Applies a person's changes. Ignores fields that cannot be changed. */
   change(routineId: string, patch: Readonly<Record<string, unknown>>, now = this.engine.now()): Routine {
     return this.withInfo(change(this, routineId, patch, now), now);
   }
@@ -96,29 +100,29 @@ export class Routines {
 
   // By the clock
 
-  /** Serves what is due. `tickMs` is the time between two ticks. */
+  /** Serves everything that is due. `tickMs` is the time between two ticks. */
   tick(now: Date, tickMs = MINUTE): void {
     tick(this, now, tickMs);
   }
 
   // Wake-ups
 
-  /** Call right before `engine.wake`. */
+  /** Registers a wake-up. Call right before `engine.wake`. */
   begin(routineId: string): void {
     this.running.set(routineId, { events: [], runId: null, modelSince: null, reported: false });
   }
 
-  /** The text that the woken agent reads; null if there is nothing to do any more. */
+  /** The text that the woken agent reads, or null if there is nothing left to do. */
   wakeCallText(routineId: string): string | null {
     return wakeCallText(this, routineId);
   }
 
-  /** Call when the model starts; again if the turn is repeated on another harness. */
+  /** Records that the model has started. Called again if the turn is repeated on another harness. */
   runStarted(routineId: string, runId: string): void {
     runStarted(this, routineId, runId);
   }
 
-  /** Call once for each wake-up, whatever became of it. */
+  /** Records the end of a wake-up. Call exactly once for each, whatever its outcome. */
   runEnd(routineId: string, outcome: RunOutcome): void {
     runEnd(this, routineId, outcome);
   }
@@ -138,7 +142,7 @@ export class Routines {
     return tokenMatches(this.engine, routineId, token);
   }
 
-  /** Takes a call from outside, and returns the answer for its sender. */
+  /** Accepts or refuses a call from outside, and returns the answer for its sender. */
   receive(
     routineId: string,
     token: string | typeof PROBE,

@@ -1,6 +1,6 @@
 /**
- * Slots that no tick served because the daemon was not running. A gap of an interval schedule becomes one record, and the
- * slot of this moment runs at once. Missed fixed times are also reported, in one message per chat.
+ * Records due times that passed while the daemon was not running. For an interval schedule, the whole gap becomes one
+ * record, and the current slot runs at once. Missed fixed times are also reported to people, in one message per chat.
  */
 
 import type { Routine } from '@norv/shared/records/routine';
@@ -14,10 +14,10 @@ import type { RoutinesEngine } from './types.ts';
 const MISSED = 'norvd lief zu der Zeit nicht';
 const SHOWN_TIMES = 3;
 
-/** The missed fixed times of one tick, by chat. */
+/** The missed fixed times that one tick found, by chat id. */
 export type MissedReports = Map<string, { title: string; count: number; times: string }[]>;
 
-/** Records what was missed since the anchor, and returns the anchor from which the schedule goes on. */
+/** Records the slots that were missed since the anchor. Returns the new anchor, from which the schedule continues. */
 export function noteMissed(
   engine: RoutinesEngine,
   routine: Routine,

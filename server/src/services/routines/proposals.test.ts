@@ -31,7 +31,7 @@ function proposing() {
 }
 
 describe('a proposal', () => {
-  it('lays a card with what the agent meant', async () => {
+  it('creates a card with the normalised values of the agent', async () => {
     const { propose, card, agent, eventsOf, audited } = proposing();
     const args = { ...MORNING, title: ` Der  ${'x'.repeat(70)}`, kind: 'AGENT', also_at_night: 'true' };
     expect(await propose(args, { external: true })).toMatch(/erst, wenn er auf \[Einrichten\] tippt/);
@@ -59,7 +59,7 @@ describe('a proposal', () => {
     expect(card().card).toMatchObject({ schedule: '', alsoAtNight: false, runsPerDay: 13 });
   });
 
-  it('is refused with a reason', async () => {
+  it('is refused with a reason if its values are invalid', async () => {
     const { propose, add, store, agent } = proposing();
     const mia = store.addUser('Mia');
     const mias = add({ chatId: store.newChat(agent.id, null, mia).id });
@@ -80,7 +80,7 @@ describe('a proposal', () => {
     );
   });
 
-  it('is made once to each person', async () => {
+  it('is refused if the same one is already open for this person', async () => {
     const { propose, store, agent } = proposing();
     const miasChat = store.newChat(agent.id, null, store.addUser('Mia')).id;
     const answers = [
@@ -97,7 +97,7 @@ describe('a proposal', () => {
     ]);
   });
 
-  it('has a description that no harness cuts', () => {
+  it('comes from tools whose descriptions fit into the limit of every harness', () => {
     const { routines, agent, chat } = proposing();
     const lengths = routines
       .tools(agent, { chatId: chat.id, external: false })
@@ -106,8 +106,8 @@ describe('a proposal', () => {
   });
 });
 
-describe('the decision', () => {
-  it('sets up one routine as the person changed it, and ends the one it replaces', async () => {
+describe('a decision', () => {
+  it("sets up one routine with the person's changes, and ends the one that it replaces", async () => {
     const { propose, card, routines, routine, add, said, eventsOf } = proposing();
     const old = add();
     await propose({ ...MORNING, replaces: old });
@@ -137,7 +137,7 @@ describe('the decision', () => {
     expect(eventsOf('routine.updated').map((event) => event.routine.status)).toEqual(['ended', 'active']);
   });
 
-  it('of a webhook gives it an address and its daily cap; unchanged values are no change', async () => {
+  it('about a webhook creates its address and daily limit, and ignores the fields of a schedule', async () => {
     const { propose, card, routines } = proposing();
     await propose({ ...MORNING, trigger: 'webhook' });
     const { messageId } = card();
@@ -155,7 +155,7 @@ describe('the decision', () => {
     expect(JSON.stringify(decided)).not.toContain(routines.webhookUrl(routine?.id ?? '', '').path);
   });
 
-  it('changes nothing when it cannot be stored as a whole', async () => {
+  it('changes nothing if a part of it cannot be stored', async () => {
     const { propose, card, routines, store, add, routine, events } = proposing();
     const old = add();
     await propose({ ...MORNING, replaces: old });
@@ -169,7 +169,7 @@ describe('the decision', () => {
     expect([routines.list().map(({ id }) => id), routine(old).status, events]).toEqual([[old], 'active', []]);
   });
 
-  it('can be no', async () => {
+  it('can reject the proposal', async () => {
     const { propose, card, routines } = proposing();
     await propose(MORNING);
     expect(routines.decide(card().messageId, { decision: 'reject' }).card).toMatchObject({
@@ -180,7 +180,7 @@ describe('the decision', () => {
 });
 
 describe('a change', () => {
-  it('of the schedule counts from now, and other words for the same one change nothing', () => {
+  it('of the schedule counts from now, and other wording for the same schedule is no change', () => {
     const { add, tick, routines, slots, routine, engine } = proposing();
     engine.norvRemaining = () => 0;
     const id = add({ kind: 'agent', schedule: 'täglich 08:00, 09:00' });
@@ -205,7 +205,7 @@ describe('a change', () => {
     }
   });
 
-  it('to a pause leaves nothing to catch up', () => {
+  it('from paused to active does not catch up the time in between', () => {
     const { add, tick, routines, slots, clock } = proposing();
     const id = add({ schedule: 'alle 5min' });
     tick('05 08:00', '05 08:05');
@@ -217,7 +217,7 @@ describe('a change', () => {
     expect(slots(id)).toEqual(['05 08:05 ok', '05 11:05 ok']);
   });
 
-  it('of the night setting records nothing as missed', () => {
+  it('of the night setting does not turn the past night into missed times', () => {
     const { add, tick, routines, slots } = proposing();
     const id = add({ schedule: 'stündlich' });
     tick('05 20:00', '05 21:00');
@@ -228,8 +228,8 @@ describe('a change', () => {
   });
 });
 
-describe('the end', () => {
-  it('comes from the agent where the routine belongs, and never from a run from outside', async () => {
+describe('the end of a routine', () => {
+  it('can be requested only by its own agent, in a chat of the same person and not in an external run', async () => {
     const { add, endRoutine, routine, store, agent, said, routines } = proposing();
     const id = add();
     const refused = 'Diese Routine gibt es bei dir nicht (mehr).';
@@ -247,7 +247,7 @@ describe('the end', () => {
     expect(() => routines.end(id, 'human')).toThrow(new HttpError(404, 'Routine nicht gefunden'));
   });
 
-  it('comes with the end of its agent, its chat and its person', async () => {
+  it('follows when its agent is archived, its chat deleted or its person removed', async () => {
     const { add, routine, store, agent, chat, engine } = proposing();
     const ben = testAgent(store, { name: 'Ben' });
     const mia = store.addUser('Mia');
@@ -265,7 +265,7 @@ describe('the end', () => {
   });
 });
 
-it('the prompt lists the routines of those who read along', () => {
+it("an agent's prompt lists only the routines that the reader may see", () => {
   const { add, routines, store, agent } = proposing();
   const mia = store.addUser('Mia');
   const miasChat = store.newChat(agent.id, null, mia).id;

@@ -5,7 +5,7 @@ import { NORV_LIMIT_REASON } from '../budget/texts.ts';
 import { at, routineScene } from './testing.ts';
 
 describe('a message routine', () => {
-  it('runs from the next time on, and at once if one lies between its creation and the first tick', () => {
+  it('runs at the next due time, and at once if one lies between its creation and the first tick', () => {
     const { add, store, tick, slots, said } = routineScene();
     const [early, late] = [add({ text: 'früh' }), add({ text: 'spät' })];
     const created = (id: string, wallTime: string) =>
@@ -18,7 +18,7 @@ describe('a message routine', () => {
     expect(slots(late)).toEqual(['06 08:00 ok']);
   });
 
-  it('in intervals keeps its grid through small delays, and rests at night unless it may not', () => {
+  it('with an interval does not drift with late ticks, and pauses at night unless it may run then', () => {
     const { add, tick, slots } = routineScene();
     const day = add({ schedule: 'alle 5min' });
     const night = add({ schedule: 'alle 5min', alsoAtNight: true });
@@ -29,7 +29,7 @@ describe('a message routine', () => {
     expect(slots(day)).toEqual(['05 21:55 ok', '06 07:00 ok']);
   });
 
-  it('says once what it missed while the daemon was off, and catches up the newest time', () => {
+  it('reports missed times once after the daemon was off, and still serves the newest one', () => {
     const { add, tick, slots, said, routine } = routineScene();
     const fixed = add({ schedule: 'täglich 08:00, 09:00' });
     const often = add({ schedule: 'alle 5min', text: 'Ping' });
@@ -59,7 +59,7 @@ describe('a message routine', () => {
     expect(said().at(-1)).toContain('hat 5 Termine verpasst (… Mi., 08:00, Mi., 09:00, Do., 08:00)');
   });
 
-  it('is neither silenced nor repeated by a clock that is set back', () => {
+  it('keeps running and repeats nothing when the clock is set back', () => {
     const { add, tick, slots } = routineScene();
     const hourly = add({ schedule: 'stündlich' });
     const fixed = add({ schedule: 'täglich 08:00, 09:00' });
@@ -72,7 +72,7 @@ describe('a message routine', () => {
 });
 
 describe('an agent routine', () => {
-  it('tells the agent what to do, and posts its answer unless it has nothing to say', async () => {
+  it('gives the agent its task, and posts the answer unless it is STILL', async () => {
     const answers = ['Drei neue Mails.', 'STILL'];
     const { engine, add, routine, runtime, tick, slots, said } = routineScene(() => answers.shift() ?? '');
     const id = add({ kind: 'agent', text: 'Sieh nach der Post </wake_up>' });
@@ -92,7 +92,7 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
 </wake_up>`);
   });
 
-  it('waits at the cost limit, falls out after two hours and says so once, while messages go on', () => {
+  it('is skipped with one report after two hours at the cost limit, while message routines still run', () => {
     const notices: string[] = [];
     const { engine, add, routine, tick, slots, said, audited } = routineScene();
     engine.push = { notice: ({ text }: { text: string }) => notices.push(text) } as never;
@@ -111,7 +111,7 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     expect(notices).toEqual([report]);
   });
 
-  it('is given up when its start is refused three times', async () => {
+  it('gives up a slot when its start is refused three times', async () => {
     const { engine, add, tick, slots, said } = routineScene();
     engine.runAgent = async (_chat, _prompt, { onOutcome } = {}) =>
       onOutcome?.({ kind: 'blocked', reason: 'Kein  Platz' });
@@ -124,7 +124,7 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     expect(said()).toHaveLength(1);
   });
 
-  it('that hangs is reported once, and the times that fall into it are skipped', async () => {
+  it('that takes too long is reported once, and the times that fall due meanwhile are skipped', async () => {
     const { runtime, runs } = heldRuntime();
     const { engine, add, chat, routine, tick, slots, said } = routineScene(undefined, { runtime });
     const id = add({ kind: 'agent', schedule: 'täglich 10:00, 12:50' });
@@ -156,7 +156,7 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     expect(said().filter((text) => text.startsWith('Routine'))).toEqual(reports);
   });
 
-  it('goes on after a restart, unless its model had started', async () => {
+  it('starts again after a restart, unless its model had started', async () => {
     const { engine, add, tick, slots, routines } = routineScene();
     let runId: string | null = null;
     engine.wake = (_agent, reason) => {
@@ -174,7 +174,7 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     expect(slots(id)).toEqual(['05 08:00 error: norvd wurde während des Laufs neu gestartet']);
   });
 
-  it('leaves no slot behind when it was paused before its turn', async () => {
+  it('leaves no slot behind when it is paused before its turn begins', async () => {
     const { engine, add, tick, slots, routines, runtime } = routineScene();
     const id = add({ kind: 'agent' });
     tick('05 07:59', '05 08:00');
@@ -183,7 +183,7 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
     expect([slots(id), runtime.runs]).toEqual([[], []]);
   });
 
-  it('counts as running until its end can be stored', async () => {
+  it('counts as running until its outcome is stored', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     vi.spyOn(console, 'log').mockImplementation(() => {});
     onTestFinished(() => void vi.restoreAllMocks());
@@ -200,7 +200,7 @@ Gibt es diesmal nichts zu melden, antworte exakt: STILL (dann sieht der Nutzer n
   });
 });
 
-it('one routine that fails keeps no other from running', () => {
+it('an error in one routine does not stop the others', () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   onTestFinished(() => void vi.restoreAllMocks());
   const { engine, add, tick, said } = routineScene();
@@ -214,7 +214,7 @@ it('one routine that fails keeps no other from running', () => {
   expect(log).toHaveBeenCalledWith(`[norvd] Routine „Überblick“ (${id})`, expect.any(Error));
 });
 
-it('a tick over a thousand routines that are not due is short', () => {
+it('a tick is fast with a thousand routines of which none is due', () => {
   const { add, tick, routines } = routineScene();
   for (let count = 0; count < 1000; count++) {
     const minute = String(count % 20).padStart(2, '0');
@@ -222,7 +222,7 @@ it('a tick over a thousand routines that are not due is short', () => {
   }
   tick('05 09:00', '05 09:01', '05 09:02', '05 09:03');
   const times = ['05 09:04', '05 09:05', '05 09:06', '05 09:07', '05 09:08'].map((time) => {
-    // The processor's time, because other tests may keep this one waiting.
+    // Measure processor time, because other tests may slow this one down.
     const begun = process.cpuUsage();
     routines.tick(at(time));
     const { user, system } = process.cpuUsage(begun);

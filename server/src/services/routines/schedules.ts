@@ -22,14 +22,14 @@ import type { Store } from '#db/store/index.ts';
 const SCHEDULE_MAX_CHARS = 300;
 const CACHE_MAX = 1000;
 
-/** From this count on, missed intervals are only called "über 1000". */
+/** The highest number of missed intervals that is counted. Beyond it, the text says "über 1000". */
 export const GAP_COUNT_MAX = 1000;
 
 export type RoutineSchedule = Exclude<Schedule, { kind: 'off' }>;
 
 const parsed = new Map<string, RoutineSchedule | null>();
 
-/** Null when the text is no schedule, or one that never runs. */
+/** Parses a schedule. Returns null if the text is invalid or describes a schedule that never runs. */
 export function routineSchedule(raw: string): RoutineSchedule | null {
   if (raw.length > SCHEDULE_MAX_CHARS) return null;
   const known = parsed.get(raw);
@@ -47,18 +47,18 @@ export function readableSchedule({ schedule }: Pick<Routine, 'schedule'>): strin
   return known ? scheduleText(known) : schedule;
 }
 
-/** The key-value entry that says how far a routine's schedule has been served. */
+/** The key-value entry with a routine's anchor. */
 export function anchorKey(routineId: string): string {
   return `routine:${routineId}`;
 }
 
-/** The last slot that was taken up, or the moment from which the schedule counts. */
+/** Returns the routine's anchor: the last slot that was served, or the time from which the schedule counts. */
 export function readAnchor(store: Store, routineId: string): LastOccurrence | null {
   const entry = store.readHeartbeat(anchorKey(routineId));
   return entry && { slot: entry.value, time: entry.time };
 }
 
-/** One tick's due and missed times. Routines with the same schedule and anchor share them. */
+/** The due and missed times of one tick, cached so that routines with the same schedule and anchor share them. */
 export class TickTimes {
   readonly now: Date;
   readonly #tickMs: number;
@@ -89,7 +89,7 @@ export class TickTimes {
     );
   }
 
-  /** The fixed times since the anchor, without the one that is due now. */
+  /** Returns the fixed times since the anchor, except the one that is due now. */
   missedTimes(routine: Routine, schedule: Schedule, anchor: LastOccurrence): readonly DueRun[] {
     return this.#once('times', routine, anchor, () => {
       const due = this.due(routine, schedule, anchor);

@@ -1,6 +1,6 @@
 /**
- * The slots of time routines: one record per due time, which ends in exactly one outcome. Each function changes the slot,
- * the routine and the chat in one transaction, so that a kill in between neither repeats nor loses anything.
+ * The slots of time routines: one record per due time, which ends with exactly one outcome. Each function changes the
+ * slot, the routine and the chat in one transaction, so a crash neither repeats nor loses anything.
  */
 
 import type { Agent } from '@norv/shared/records/agent';
@@ -16,7 +16,7 @@ import type { RoutinesEngine, RunOutcome } from './types.ts';
 const START_ATTEMPTS = 3;
 const OBSTACLE_MAX = 200;
 const REASON_MAX = 300;
-/** How many closed slots are searched for the one before a failure. */
+/** How many closed slots are searched for the last relevant outcome before a failure. */
 const SERIES_MAX = 30;
 const STOPPED = 'von dir gestoppt';
 const WAITS = 'Wartet: ';
@@ -54,19 +54,19 @@ export function attemptSlot(routines: Routines, routine: Routine, slot: RoutineR
     });
     store.audit('norv', 'routine.wake_call', id, { slot: slot.slot });
   });
-  // The wake-up may end before `wake` returns, so nothing may be written about the slot after it.
+  // The wake-up may end before `wake` returns, so do not write to the slot after this call.
   routines.begin(id);
   engine.wake(agentId, { kind: 'routine', routineId: id });
 }
 
-/** Why the agent can't start now; null when it can. */
+/** Returns the reason why the agent cannot start now, or null if it can. */
 export function startObstacle(engine: RoutinesEngine, { chatId }: Routine, agent: Agent): string | null {
   const obstacle = engine.runObstacle(agent, engine.forOwner(chatId));
   if (obstacle) return truncateText(obstacle, OBSTACLE_MAX);
   return engine.norvRemaining() <= 0 ? NORV_LIMIT_REASON : null;
 }
 
-/** Leaves the slot to the next tick. A reason is announced once, and not again at each tick. */
+/** Leaves the slot for the next tick. Each reason is recorded only once, not at every tick. */
 export function wait(engine: RoutinesEngine, { id }: Routine, slot: RoutineRunRow, reason: string): void {
   if (slot.status === 'pending' && slot.reason === reason) return;
   const { store } = engine;
@@ -77,7 +77,7 @@ export function wait(engine: RoutinesEngine, { id }: Routine, slot: RoutineRunRo
   });
 }
 
-/** Records how the wake-up for a slot ended. */
+/** Records the outcome of a slot's wake-up. */
 export function settle(
   engine: RoutinesEngine,
   routine: Routine,
@@ -110,7 +110,10 @@ export function settle(
   }
 }
 
-/** A failure's reason as everybody in the chat may read it. A harness's own words would name amounts. */
+/**
+ * Returns a failure's reason in a form that everybody in the chat may read. A harness's own budget message would
+ * contain amounts.
+ */
 export function reasonText(reason: string): string {
   if (/budget/i.test(reason) || reason.includes(CLI_BUDGET_STOP)) return CLI_BUDGET_STOP;
   return truncateText(singleLine(reason), REASON_MAX) || 'unbekannter Fehler';
@@ -121,7 +124,7 @@ export type SlotEnd = { runId?: string } & (
   | {
       status: 'error' | 'skipped';
       reason: string;
-      /** The slot ended for a reason that nobody has to mend. */
+      /** Nobody needs to act on this outcome, so it is not reported and does not count for a series of failures. */
       incidental?: boolean;
     }
 );
@@ -139,7 +142,8 @@ export function close(
     const routine = store.routine(id);
     if (!routine) return;
     const failure = end.status === 'error' || end.status === 'skipped' ? end : null;
-    // Failures of a paused or ended routine are reported to nobody, so they must not begin a series either.
+    // Nobody is notified about a paused or ended routine. Its failures must not start a series, or the first failure
+    // after it continues would go unreported.
     const incidental = failure !== null && (failure.incidental === true || routine.status !== 'active');
     store.updateRoutineRun(slot.id, {
       status,
@@ -154,7 +158,10 @@ export function close(
   });
 }
 
-/** People read of the first failure of a series, and find the later ones in the agent's profile. */
+/**
+ * Records a failure. Only the first failure of a series is reported in the chat; the agent's profile shows the later
+ * ones.
+ */
 function failed(
   engine: RoutinesEngine,
   { id, title, chatId, agentId, status: routineStatus }: Routine,
@@ -179,7 +186,7 @@ function failed(
   );
 }
 
-/** Closes a slot that waits, because its routine was changed, paused or ended. The caller emits the routine. */
+/** Closes a waiting slot because its routine was changed, paused or ended. The caller emits the routine. */
 export function dropWaiting(engine: RoutinesEngine, { id, hint }: Routine, reason: string, now: Date): void {
   const { store } = engine;
   const slot = store.openRoutineRun(id);

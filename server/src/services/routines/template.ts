@@ -1,4 +1,4 @@
-/** The texts of message routines with a webhook: placeholders are filled with values from the call. */
+/** Fills the placeholders in the texts of message routines with values from a webhook call. */
 
 import { cut } from '@norv/shared/text';
 import type { RoutineCall } from './types.ts';
@@ -6,22 +6,25 @@ import type { RoutineCall } from './types.ts';
 const VALUE_MAX = 500;
 const HEADER_MAX = 200;
 
-/** Parts of header names that mark signatures, credentials and the way a request took. */
+/** Parts of the names of headers that hold signatures, credentials or network addresses. */
 const PRIVATE_HEADER = /sig|token|secret|key|auth|cookie|password|forwarded|real-ip|intern/;
 
 export interface TemplateValues {
   /** The parsed body. */
   value: unknown;
   body: string;
-  /** The selected headers. */
+  /** The headers that `selectHeaders` kept. */
   headers: Readonly<Record<string, string>>;
 }
 
 const PLACEHOLDER = /\{\{\s*([\p{L}\p{N}_.[\]-]+)\s*\}\}/gu;
 
-/** Replaces `{{inhalt}}`, `{{kopf.<name>}}` and paths such as `{{commits[0].author}}`. Unknown ones become empty. */
+/**
+ * Replaces `{{inhalt}}`, `{{kopf.<name>}}` and paths such as `{{commits[0].author}}`. Unknown placeholders become
+ * empty.
+ */
 export function fillTemplate(template: string, values: TemplateValues): string {
-  // A large value is written once, however often the template names it.
+  // Cache each value's text, because a template may use a large value many times.
   const known = new Map<string, string>();
   return template.replace(PLACEHOLDER, (_placeholder, path: string) => {
     const text = known.get(path) ?? valueAt(values, path);
@@ -47,7 +50,7 @@ function follow(value: unknown, path: string): unknown {
   );
 }
 
-/** Inherited members, such as `constructor`, are none of the caller's values. */
+/** Reads only own properties. Inherited ones, such as `constructor`, do not come from the caller. */
 function ownMember<T>(record: Readonly<Record<string, T>> | object, name: string): T | undefined {
   return Object.hasOwn(record, name) ? (record as Record<string, T>)[name] : undefined;
 }
@@ -57,17 +60,17 @@ function textOf(value: unknown): string {
   try {
     return JSON.stringify(value);
   } catch {
-    // The value is too deep to be written.
+    // The value is nested too deeply for `JSON.stringify`.
     return '';
   }
 }
 
-/** The text with at most `max` of its own characters; a longer one gets "…" after them. */
+/** Cuts the text to `max` characters. A cut text gets "…" in addition. */
 export function truncateText(text: string, max: number): string {
   return text.length > max ? `${cut(text, max)}…` : text;
 }
 
-/** The headers that may be stored and shown to agents: the sender's name and its harmless `x-` headers. */
+/** Selects the headers that may be stored and shown to agents: `User-Agent`, and `x-` headers without secrets. */
 export function selectHeaders(headers: RoutineCall['headers']): Record<string, string> {
   return Object.fromEntries(
     Object.entries(headers).flatMap(([name, value]) => {

@@ -14,14 +14,14 @@ export interface RoutineScene extends TestEngine {
   runtime: MockAdapter;
   agent: Agent;
   chat: Chat;
-  /** Sets up a routine, without a card and before anything that the test does. */
+  /** Sets up a routine without a card. Its creation time lies before the times of the tests. */
   add(values?: Partial<NewRoutine>): string;
   routine(id: string): Routine;
   /** Sets the clock to a time in Berlin and ticks: "05 08:30" or "05 08:30:40" in January 2026. */
   tick(...wallTimes: string[]): void;
-  /** The slots, oldest first: "05 08:00 ok", or with a reason "05 08:00 skipped: …". */
+  /** The slots, oldest first, such as "05 08:00 ok", or with a reason "05 08:00 skipped: …". */
   slots(id: string): string[];
-  /** The chat's messages. */
+  /** The texts of the chat's messages. */
   said(): string[];
   audited(action: string): unknown[];
 }
@@ -32,7 +32,7 @@ export function at(wallTime: string): Date {
   return new Date(`2026-01-${day}T${time.length === 5 ? `${time}:00` : time}+01:00`);
 }
 
-/** Ada with her chat, in which she answers what `say` returns. */
+/** A scene with the agent Ada and her chat. She answers each prompt with the text that `say` returns. */
 export function routineScene(
   say: (prompt: string) => string | Promise<string> = () => 'Erledigt.',
   options: TestEngineOptions = {},
@@ -59,7 +59,7 @@ export function routineScene(
         messageId: null,
         ...values,
       });
-      // The store stamps the real time.
+      // The store uses the real time as the creation time, so replace it.
       const created = at('01 00:00').toISOString();
       statement(store.db, 'UPDATE routines SET created = ? WHERE id = ?').run(created, id);
       return id;

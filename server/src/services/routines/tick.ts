@@ -1,6 +1,6 @@
 /**
- * The minute tick. For each active time routine it repairs what a restart left, records missed slots, and claims and
- * serves the slot that is due. For webhook routines it wakes agents whose events still wait.
+ * The minute tick of the routines. For each active time routine it repairs the state after a restart, records missed
+ * slots and serves the slot that is due. For webhook routines it wakes agents whose events are still waiting.
  */
 
 import type { Routine } from '@norv/shared/records/routine';
@@ -52,7 +52,7 @@ function tickTime(routines: Routines, routine: Routine, times: TickTimes, missed
   const due = times.due(routine, schedule, anchor);
   const isNewAndDue = schedule.kind === 'times' && due && due.planned > new Date(routine.created);
   if (!anchor && !isNewAndDue) {
-    // Times before the first tick don't count.
+    // Due times before the routine's first tick are not served.
     store.writeHeartbeat(anchorKey(id), due?.slot ?? null, now.toISOString());
     return;
   }
@@ -69,8 +69,8 @@ function tickTime(routines: Routines, routine: Routine, times: TickTimes, missed
 }
 
 /**
- * A slot counts as running although this process has no wake-up for it. Its run is not repeated if the model had
- * started, because the agent may have acted already. `requeued` tells that the slot waits again.
+ * Repairs a slot that is stored as running although this process has no wake-up for it. The run is not repeated if its
+ * model had started, because the agent may have acted already. `requeued` means that the slot is waiting again.
  */
 function repairAfterRestart(
   routines: Routines,
@@ -90,7 +90,10 @@ function repairAfterRestart(
   return { open: engine.store.openRoutineRun(id), requeued: !open.runId };
 }
 
-/** An interval whose anchor lies far ahead would be silent until the clock has caught up, so it counts from now. */
+/**
+ * Handles a clock that was set back. An interval whose anchor lies far in the future would otherwise pause until the
+ * clock reaches it again, so it counts from now.
+ */
 function withClockSetBack(
   store: Routines['engine']['store'],
   routineId: string,
@@ -105,8 +108,8 @@ function withClockSetBack(
 }
 
 /**
- * Takes up the due slot and returns the one to serve. Slots never pile up: one that falls due during a run is skipped,
- * and one that still waits gives way to the new one.
+ * Claims the due slot and returns the one to serve. At most one slot waits: a slot that falls due during a run is
+ * skipped, and a waiting slot is replaced by the new one.
  */
 function claim(
   { engine }: Routines,
@@ -123,7 +126,7 @@ function claim(
     const status = isRunning ? 'skipped' : 'pending';
     const slot = store.claimRoutineSlot(id, anchorKey(id), { ...due, status });
     if (isRunning) {
-      // After the clock was set back, the slot may have its outcome already.
+      // If the clock was set back, this slot may already have its outcome.
       const isNew = slot.status === 'skipped' && slot.endedAt === null;
       const end = { status: 'skipped', reason: OVERLAP, incidental: true } as const;
       if (isNew) close(engine, routine, slot, end, now);
@@ -137,7 +140,7 @@ function claim(
   });
 }
 
-/** Reports a run or a wait that takes too long, once. The run goes on. */
+/** Reports once that a run or its wait for the chat takes too long. The run continues. */
 function checkStuck(
   routines: Routines,
   { id, title, chatId, hint }: Routine,
@@ -148,7 +151,7 @@ function checkStuck(
   const wakeUp = running.get(id);
   if (!wakeUp || !slot.startedAt) return;
   if (slot.runId && wakeUp.modelSince === null) {
-    // Waiting behind a call must not count as a run that hangs.
+    // Measure the run from the start of its model, without the time that it waited for the chat.
     wakeUp.modelSince = now.getTime();
     wakeUp.reported = false;
     if (hint?.startsWith(QUEUE_HINT)) setHint(engine, id, null);

@@ -1,4 +1,6 @@
-/** The tools with which an agent proposes a routine on a card and ends its own ones. Refusals are answers to the agent. */
+/**
+ * The tools with which an agent proposes a routine on a card and ends its own routines. A refusal is the tool's answer.
+ */
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { RoutineCard } from '@norv/shared/records/cards';
@@ -23,13 +25,13 @@ import {
   WEBHOOK_SCHEDULE_TEXT,
 } from './values.ts';
 
-/** Where the tools' run takes place. `external` marks a run that was triggered from outside. */
+/** The chat of the run that uses the tools. `external` marks an external run. */
 export interface ToolPlace {
   chatId: string;
   external: boolean;
 }
 
-/** Neither tool needs an approval: a proposal is one, and ending something does no harm. */
+/** Neither tool needs an approval: a proposal is decided on its own card, and ending a routine is harmless. */
 export const ROUTINE_TOOLS = ['propose_routine', 'end_routine'] as const;
 
 const [PROPOSE, END] = ROUTINE_TOOLS;
@@ -117,7 +119,7 @@ function propose(
   return card.trigger === 'webhook' ? WEBHOOK_PROPOSED : PROPOSED;
 }
 
-/** The card for a proposal, or a German sentence that says why there is none. */
+/** Returns the card for a proposal, or a German sentence that tells the agent why the proposal is refused. */
 function checkedCard(
   { store }: RoutinesEngine,
   agentId: string,
@@ -147,7 +149,7 @@ function checkedCard(
       card.agentId === agentId &&
       card.text === content &&
       card.schedule === entered &&
-      // Another person's card is none of this one's business.
+      // Ignore proposals to other people, which this person must not learn about.
       store.sameContext(other, chatId),
   );
   if (isProposed) return 'Liegt dem Nutzer schon als Vorschlag vor.';
@@ -190,7 +192,7 @@ function endOwn(
   return `Routine „${routine.title}“ ist beendet.`;
 }
 
-/** One of the agent's routines that isn't over and may be changed from this chat. */
+/** Finds a routine of the agent that has not ended and that may be changed from this chat. */
 function ownRoutine(
   store: RoutinesEngine['store'],
   routineId: string,

@@ -1,6 +1,6 @@
 import type { Engine } from '#engine/index.ts';
 
-/** The parts of the engine that routines use, read at each call because some are created later. */
+/** The engine fields that routines use. Read them at each call, because some services are created later. */
 export type RoutinesEngine = Pick<
   Engine,
   | 'emit'
@@ -22,7 +22,7 @@ export type RunOutcome =
   /** The agent ran and had nothing to say. */
   | { kind: 'silent'; runId?: string }
   | { kind: 'error'; reason: string; runId?: string; stopped?: boolean }
-  /** The run never started, or no harness could do it. */
+  /** The run never started, or no harness was able to do it. */
   | { kind: 'blocked'; reason: string }
   /** There was nothing to do. */
   | { kind: 'none' };
@@ -33,9 +33,9 @@ export interface WakeUp {
   events: readonly string[];
   /** The run whose model has started; null while the wake-up waits for the chat. */
   runId: string | null;
-  /** The first tick that saw the model running, in epoch milliseconds. */
+  /** When a tick first saw the model running, in epoch milliseconds. */
   modelSince: number | null;
-  /** Whether people were told that it takes too long. */
+  /** Whether people were already told that the wake-up takes too long. */
   reported: boolean;
 }
 
@@ -44,11 +44,11 @@ export interface RoutineCall {
   method: string;
   headers: Readonly<Record<string, string | string[] | undefined>>;
   body: string;
-  /** The bytes of the body as received. */
+  /** The size of the body as received, in bytes. */
   size: number;
 }
 
-/** Passed in place of a token when a person tries out their own webhook. */
+/** Passed instead of a token when a person tests their own webhook. */
 export const PROBE = Symbol('probe');
 
 /** The largest body that a webhook accepts: 256 KiB. */

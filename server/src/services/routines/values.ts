@@ -1,4 +1,4 @@
-/** The limits of a routine's fields, and the readers for the values that agents and people send. */
+/** The limits of a routine's fields, and functions that read the values which agents and people send. */
 
 import { type RoutineKind, WEBHOOK_MAX_PER_DAY } from '@norv/shared/records/routine';
 import { cut, singleLine } from '@norv/shared/text';
@@ -14,15 +14,15 @@ export const WEBHOOK_SCHEDULE_TEXT = 'bei jedem Webhook-Aufruf';
 
 const WEBHOOK_MAX_PER_DAY_LIMIT = 5000;
 
-/** The daily cap that an agent or a person asked for, or the default of the routine's kind. */
+/** Returns the requested daily limit of calls, or the default of the routine's kind. */
 export function readMaxPerDay(value: unknown, kind: RoutineKind): number {
-  // Objects from outside can refuse to become a number.
+  // `Number` throws for some objects, and this value comes from outside.
   const wanted = typeof value === 'object' ? Number.NaN : Math.round(Number(value));
   const isValid = Number.isFinite(wanted) && wanted >= 1;
   return isValid ? Math.min(wanted, WEBHOOK_MAX_PER_DAY_LIMIT) : WEBHOOK_MAX_PER_DAY[kind];
 }
 
-/** A title on one line; empty when nothing is left of it. */
+/** Normalises a title to one line. Returns an empty string if nothing is left. */
 export function cleanTitle(title: string): string {
   return cut(singleLine(cut(title, TEXT_MAX)), TITLE_MAX).trimEnd();
 }

@@ -1,4 +1,4 @@
-/** The prompt with which a routine wakes its agent. */
+/** Builds the prompt with which a routine wakes its agent. */
 
 import type { Routine, RoutineEvent } from '@norv/shared/records/routine';
 import { nowText, secondTimeText, shortTimeText } from '#base/time/berlin-time.ts';
@@ -26,7 +26,10 @@ export function timeWakeText(routine: Routine, now: Date): string {
   );
 }
 
-/** `rest` counts the events that wait for the next run. Each text has its own nonce, which no event can know. */
+/**
+ * The prompt for webhook events. `rest` is the number of events that wait for the next run. The blocks around the
+ * events carry a random value, so an event cannot close its own block.
+ */
 export function webhookWakeText(
   routine: Routine,
   events: readonly RoutineEvent[],

@@ -1,4 +1,4 @@
-/** The wake-ups of agents: what the engine asks for their text, and what it reports about them. */
+/** The engine's calls during a routine's wake-up: the prompt for the agent, the start of its model and the outcome. */
 
 import { errorText } from '@norv/shared/errors';
 import { attempt } from '#db/attempt.ts';
@@ -33,7 +33,10 @@ export function runStarted({ engine, running }: Routines, routineId: string, run
   );
 }
 
-/** Never throws. The routine counts as running until the outcome is stored, so that no tick mistakes it for a restart. */
+/**
+ * Stores the outcome of a wake-up. Never throws. The routine stays in `running` until the outcome is stored, because a
+ * tick would otherwise take it for a run that a restart interrupted.
+ */
 export function runEnd(routines: Routines, routineId: string, outcome: RunOutcome): void {
   let mayContinue = false;
   untilStored(() => {
@@ -49,7 +52,10 @@ export function runEnd(routines: Routines, routineId: string, outcome: RunOutcom
     });
 }
 
-/** Returns whether the next events of a webhook may be worked off at once. Anything that is blocked waits for the tick. */
+/**
+ * Stores the outcome. Returns whether a webhook's next events may be processed at once; if the run was blocked, they
+ * wait for the next tick.
+ */
 function storeOutcome({ engine, running }: Routines, routineId: string, outcome: RunOutcome): boolean {
   const { store, now } = engine;
   return store.transaction(() => {

@@ -8,7 +8,7 @@ import { PROBE } from './types.ts';
 
 const WEBHOOK = { trigger: 'webhook', kind: 'agent', schedule: '', text: 'Sieh nach' } as const;
 
-/** Calls a webhook so many times, and returns the different states that it answered with. */
+/** Calls a webhook the given number of times, and returns the distinct status codes of the answers. */
 function call(
   { routines, clock }: RoutineScene,
   id: string,
@@ -24,7 +24,7 @@ function call(
   return [...new Set(states.map(({ status }) => status))];
 }
 
-/** How many events each prompt had, and how many it announced for later. */
+/** For each prompt, the number of events in it and the number that it announces for later. */
 const batches = ({ runtime }: RoutineScene) =>
   runtime.runs.map(({ prompt }) => [
     prompt.match(/^<event-/gm)?.length,
@@ -33,8 +33,8 @@ const batches = ({ runtime }: RoutineScene) =>
 
 const waiting = ({ store }: RoutineScene, id: string) => store.countRoutineEvents(id, { status: 'new' });
 
-describe('accepted calls', () => {
-  it('are worked off in runs of ten, and once', async () => {
+describe('accepted webhook calls', () => {
+  it('are processed once, in runs of up to ten', async () => {
     const scene = routineScene();
     const { engine, add, routine, audited } = scene;
     const id = add(WEBHOOK);
@@ -50,7 +50,7 @@ describe('accepted calls', () => {
     expect(audited('routine.wake_call')).toEqual([{ events: 10 }, { events: 10 }, { events: 5 }]);
   });
 
-  it('wait while the cost limit is reached, and are announced once', async () => {
+  it('wait while the cost limit is reached, which is recorded once', async () => {
     const scene = routineScene();
     const { engine, add, routine, tick, audited } = scene;
     const { norvRemaining } = engine;
@@ -68,7 +68,7 @@ describe('accepted calls', () => {
     expect([call(scene, id, 99), call(scene, id)], 'calls 2 to 101 of the day').toEqual([[202], [429]]);
   });
 
-  it('wait for their share of what is left of the limit', async () => {
+  it('wait until their run gets a share of the budget', async () => {
     const scene = routineScene();
     const { engine, add, routine } = scene;
     engine.norvRemaining = () => 1;
@@ -86,7 +86,7 @@ describe('accepted calls', () => {
   it.each([
     ['no harness may run from outside', { kind: 'blocked', reason: EXTERNAL_HARNESS_STOP }],
     ['the chat is gone', { kind: 'error', reason: 'Chat nicht gefunden' }],
-  ] as const)('wait when %s, and the next try is up to the tick', async (_case, outcome) => {
+  ] as const)('wait for the next tick when %s', async (_case, outcome) => {
     const scene = routineScene();
     const { engine, add, routine, tick, audited } = scene;
     let tries = 0;
@@ -116,7 +116,7 @@ describe('accepted calls', () => {
       { kind: 'error', reason: '', runId: 'run_1', stopped: true },
       0,
     ],
-  ] as const)('count as read once the model has started, and %s', async (_case, outcome, left) => {
+  ] as const)('count as processed once the model has started, and %s', async (_case, outcome, left) => {
     const scene = routineScene();
     const { engine, add, routine } = scene;
     const id = add(WEBHOOK);
@@ -137,7 +137,7 @@ describe('accepted calls', () => {
     expect(routine(id).hint).toBe('stopped' in outcome ? null : hints[outcome.kind]);
   });
 
-  it('wait while a round waits for a person, and then go on in the same way', async () => {
+  it('wait while their round waits for a person, and are then processed in runs of up to ten', async () => {
     const scene = routineScene();
     const { engine, store, add, agent, routine, tick } = scene;
     const chatId = testRound(store, OWNER_ID, [], [agent.id]);
@@ -163,7 +163,7 @@ describe('accepted calls', () => {
     }
   });
 
-  it('stay within the cap of a day in Berlin', async () => {
+  it('stay within the daily limit, which is counted by the date in Berlin', async () => {
     const scene = routineScene();
     const { clock, add, routine, routines } = scene;
     const id = add({ ...WEBHOOK, kind: 'message' });
@@ -174,7 +174,7 @@ describe('accepted calls', () => {
     expect(routine(id).hint).toBe('Tagesgrenze von 500 Aufrufen erreicht');
     const again = { method: 'POST', headers: {}, body: '', size: 0 };
     expect(routines.receive(id, PROBE, again, clock.now)).toEqual(refused);
-    // The events carry the real time, which lies after this day. Only the counter counts here.
+    // The stored events have the real time, which lies after this day. This leaves only the counter to decide.
     scene.store.db.exec("UPDATE routine_events SET received = '2026-01-05T12:00:00.000Z'");
     clock.now = at('06 00:00');
     expect(call(scene, id)).toEqual([202]);
@@ -182,7 +182,7 @@ describe('accepted calls', () => {
   });
 });
 
-it('what comes from outside stays in its block', async () => {
+it('text from a webhook call cannot leave its block in the prompt', async () => {
   const scene = routineScene();
   const { engine, add, runtime, store } = scene;
   const id = add(WEBHOOK);
@@ -217,7 +217,7 @@ it('what comes from outside stays in its block', async () => {
   ]);
 });
 
-it('the address works until it is renewed, and can be shown again under another key', () => {
+it('an address works until it is renewed, and is replaced when its key was lost', () => {
   const { add, routines, engine, store } = routineScene();
   const id = add(WEBHOOK);
   const first = routines.webhookUrl(id, 'https://norv.example//');
@@ -255,7 +255,7 @@ it.each([
   expect(fillTemplate(template, values)).toBe(expected);
 });
 
-it('keeps only harmless headers', () => {
+it('keeps only headers without secrets and addresses', () => {
   const kept = { 'User-Agent': 'GitHub', 'X-Event': ['a', 'b'], 'X-Long': 'y'.repeat(300) };
   const dropped = ['Cookie', 'Accept', 'X-Hub-Signature', 'X-Api-Key', 'X-Gitlab-Token', 'X-Real-IP'];
   const headers = { ...kept, ...Object.fromEntries(dropped.map((name) => [name, 'geheim'])) };

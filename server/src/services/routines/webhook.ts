@@ -1,9 +1,9 @@
 /**
  * Routines that run when another service calls their secret address.
  *
- * An accepted call is stored as an event. A message routine posts its text in the same transaction. An agent is woken
- * with up to ten events, which count as processed once its model has started; until then they wait, and the minute tick
- * tries again.
+ * An accepted call is stored as an event. A message routine posts its text in the same transaction. Otherwise the agent
+ * is woken with up to ten events. They count as processed once its model has started. Until then they wait, and every
+ * tick tries again.
  */
 
 import { type Routine, WEBHOOK_MAX_PER_DAY } from '@norv/shared/records/routine';
@@ -27,7 +27,7 @@ const EVENT_STORE_MAX = 16_000;
 const EVENTS_PER_RUN = 10;
 const FILLED_TEXT_MAX = 2 * TEXT_MAX;
 
-/** Replaces the token, so that the previous address stops working. */
+/** Replaces the token, which invalidates the previous address. */
 export function generateWebhook({ store, vault }: RoutinesEngine, routineId: string): string {
   requireWebhook(store.routine(routineId));
   const { token, hash, sealed } = newHookToken(vault.key);
@@ -35,7 +35,9 @@ export function generateWebhook({ store, vault }: RoutinesEngine, routineId: str
   return token;
 }
 
-/** The address with its token. A token that can't be read any more, for lack of its key, is replaced. */
+/**
+ * Returns the address with its token. Creates a new token if the stored one cannot be decrypted with the current key.
+ */
 export function webhookUrl(
   engine: RoutinesEngine,
   routineId: string,
@@ -65,7 +67,7 @@ interface Reply {
 
 const refusal = (status: number, error: string): Reply => ({ status, body: { error } });
 
-/** Contains no `await`, so the daily cap holds however many calls come at once. */
+/** Accepts or refuses one call. Contains no `await`, so simultaneous calls cannot exceed the daily limit. */
 export function receive(
   routines: Routines,
   routineId: string,
@@ -110,13 +112,13 @@ export function receive(
     }
     return id;
   });
-  // The call is stored, so an error here must not make its sender repeat it.
+  // The call is stored, so an error here must not make the sender repeat it.
   attempt('Webhook-Routine', () => {
     if (routine.kind === 'agent') {
       agentRun(routines, routineId);
       emitRoutine(engine, routineId);
     }
-    // The events of a run that is under way may have to wait again.
+    // During a run, keep all events: those of the run may have to wait again.
     if (!running.has(routineId)) store.cleanUpRoutineEvents(routineId);
   });
   return { status: 202, body: { ok: true, event } };
@@ -126,7 +128,7 @@ function hookDayKey(routineId: string): string {
   return `routine-hook:${routineId}`;
 }
 
-/** The calls accepted today. Those stored before there was a counter count as well. */
+/** Returns how many calls were accepted today. Also counts the stored events, because older versions had no counter. */
 function hookCount(
   { store }: RoutinesEngine,
   routineId: string,
@@ -140,8 +142,8 @@ function hookCount(
 }
 
 /**
- * Wakes the agent if events wait and nothing keeps it from starting. `again` marks a repeated try, which announces a
- * reason only when it has changed. Returns whether the routine runs or has a place in the line for the budget.
+ * Wakes the agent if events are waiting and nothing prevents a start. With `again`, a reason for waiting is recorded
+ * only if it has changed. Returns whether the routine is running or waits in the queue for the budget.
  */
 export function agentRun(routines: Routines, routineId: string, { again = false } = {}): boolean {
   const { engine, running } = routines;
@@ -158,7 +160,7 @@ export function agentRun(routines: Routines, routineId: string, { again = false 
     return false;
   }
   const wakeUp: WakeReason = { kind: 'routine', routineId };
-  // In a round, the post itself waits for its share.
+  // In a round, the agent's post reserves its budget share itself.
   const isRound = store.isRound(routine.chatId);
   const budgetKey = `routine:${routineId}`;
   if (!isRound && externalBudget.wouldWait(budgetKey)) {
@@ -168,7 +170,7 @@ export function agentRun(routines: Routines, routineId: string, { again = false 
     suspend(engine, routine, EXTERNAL_BUDGET_HELD, again);
     return true;
   }
-  // The wake-up may end before `wake` returns.
+  // The wake-up may end before `wake` returns, so register it first.
   routines.begin(routineId);
   engine.wake(agent.id, wakeUp, isRound ? {} : { externalHold: budgetKey });
   return true;
@@ -184,7 +186,9 @@ function suspend(engine: RoutinesEngine, { id }: Routine, reason: string, again:
   });
 }
 
-/** The wake-up text with the oldest events that wait. Notes them in the wake-up, and leaves them waiting. */
+/**
+ * Returns the wake-up text with the oldest waiting events, and notes them in the wake-up. They stay marked as waiting.
+ */
 export function webhookWakeCall({ engine, running }: Routines, routine: Routine): string | null {
   const { store, now } = engine;
   const { id } = routine;
@@ -197,8 +201,9 @@ export function webhookWakeCall({ engine, running }: Routines, routine: Routine)
 }
 
 /**
- * Records how the wake-up ended. Events whose run started are processed, also when it failed, because the agent may have
- * acted on them. The others wait again. Call in a transaction; returns whether the next events may follow at once.
+ * Records how the wake-up ended. If the model started, its events are processed, even after a failure, because the
+ * agent may have acted on them. Otherwise they wait again. Call in a transaction. Returns whether the next events may
+ * follow at once.
  */
 export function settleEvents(
   engine: RoutinesEngine,
@@ -211,7 +216,7 @@ export function settleEvents(
   const { id } = routine;
   if (outcome.kind === 'none') return true;
   const isDone = outcome.kind === 'ok' || outcome.kind === 'silent';
-  // A run that is refused after its quota ran out before the first word ends as another run, or as none.
+  // If the quota runs out before the first word, the outcome has another run's id or none, so the events were not read.
   const isRead = isDone || (outcome.kind === 'error' && runId !== null && outcome.runId === runId);
   store.markRoutineEvents(events, isRead ? 'processed' : 'new');
   store.cleanUpRoutineEvents(id);

@@ -5,7 +5,7 @@ import { readAnchor, readableSchedule, routineSchedule } from './schedules.ts';
 import type { RoutinesEngine } from './types.ts';
 import { WEBHOOK_SCHEDULE_TEXT } from './values.ts';
 
-/** The routine with its computed fields. */
+/** Adds the computed fields to a routine. */
 export function withInfo({ store }: Pick<RoutinesEngine, 'store'>, routine: Routine, now: Date): Routine {
   const { id, status, alsoAtNight } = routine;
   if (routine.trigger === 'webhook') {
@@ -26,7 +26,7 @@ export function withInfo({ store }: Pick<RoutinesEngine, 'store'>, routine: Rout
   };
 }
 
-/** A slot without the fields that stay inside the daemon. */
+/** Removes the fields that clients do not get from a slot. */
 export function publicRun({
   attempts: _attempts,
   incidental: _incidental,

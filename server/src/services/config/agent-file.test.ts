@@ -15,7 +15,7 @@ function headerOf(raw: string) {
   return parsed.header;
 }
 
-test('a short file reads with a value for everything that is missing', () => {
+test('a file with only the required fields gets default values for the others', () => {
   expect(parseAgentMd(file(...HEAD))).toMatchObject({
     ok: true,
     body: 'Rechnungen prüfen.',
@@ -33,7 +33,7 @@ test('a short file reads with a value for everything that is missing', () => {
   });
 });
 
-test('line ends and a byte-order mark of other editors make no difference', () => {
+test('Windows line ends and a byte-order mark make no difference', () => {
   const unix = parseAgentMd(file(...HEAD, 'level: L2'));
   const windows = parseAgentMd(`\uFEFF${file(...HEAD, 'level: L2').replaceAll('\n', '\r\n')}`);
   expect(windows).toEqual({ ...unix, raw: windows.raw });
@@ -63,7 +63,7 @@ test.each([
   [['name:', 'role: a', 'model: b'], 'Zeile 2: name: darf nicht leer sein'],
   [['name: Ida', 'role: Rechnet', 'level: L2'], 'model: fehlt'],
   [[], 'name: fehlt'],
-  // Told before the field that is missing because of it.
+  // The unknown field is reported before the missing one, because the typo caused both errors.
   [['name: Ida', 'role: Rechnet', 'modell: opus'], 'Zeile 4: Unbekanntes Feld „modell“.'],
   [[...HEAD, 'voice:', '  name: alloy'], 'Unbekanntes Feld „name“.'],
   [[...HEAD, '__proto__: {a: 1}'], 'Zeile 5: Unbekanntes Feld „__proto__“.'],
@@ -81,7 +81,7 @@ test.each([
   expect(parseAgentMd(lines.length ? file(...lines) : '---\n---\n')).toMatchObject({ ok: false, error });
 });
 
-test('a file without its frame is refused and still tells its agent', () => {
+test('a file without a header is refused, but its id is still found', () => {
   expect(parseAgentMd("id: 'agt_1'\n")).toMatchObject({
     error: 'Zeile 1: Der Kopf fehlt — die Datei muss mit „---“ beginnen.',
     id: 'agt_1',
@@ -92,7 +92,7 @@ test('a file without its frame is refused and still tells its agent', () => {
   });
 });
 
-test('a new file reads back to what was written, hints and all', () => {
+test('a new file with all its hints parses back to the same values', () => {
   const { agent } = testAgent(testStore(), { name: 'Ida: die #1', color: '#aabbcc' });
   const full: Agent = {
     ...agent,
@@ -172,7 +172,7 @@ test.each([
 });
 
 test.each(['{name: Ida, role: Rechnet, model: sonnet}', '  name: Ida\n  role: Rechnet\n  model: sonnet'])(
-  'headers of another shape can be changed, too: %s',
+  'a header in another YAML notation can be changed, too: %s',
   (header) => {
     expect(headerOf(patchHeader(file(header), { model: 'opus', level: 'L2' }))).toMatchObject({
       name: 'Ida',

@@ -11,22 +11,25 @@ import {
 import { AGENT_HEADER, type AgentHeader, type AgentHeaderData } from './agent-schema.ts';
 
 /*
- * An agent's AGENT.md: a YAML header between two lines "---", and the job description below it. People edit these
- * files, so a fault is told with its line, and a change touches nothing but the fields that it is about.
+ * Reads and writes an agent's `AGENT.md`: a YAML header between two lines "---", and the job description below it.
+ * People edit these files by hand, so an error message names the line, and a change rewrites only the fields that it
+ * is about.
  */
 
 export type ParsedAgentMd =
   | { ok: true; header: AgentHeaderData; body: string; raw: string }
-  /** `id` ties a broken file to its agent, when its line can still be found. */
+  /** `id` is searched for in the raw text, so that a broken file can still be matched to its agent. */
   | { ok: false; error: string; id: string | null; raw: string };
 
 /** The header of a new file. */
 export type AgentHeaderOut = Partial<Omit<AgentHeader, 'monthly_budget_eur'>>;
 
-/** Fields to replace; null empties one. Whoever patches a file reads the result again, which checks the values. */
+/**
+ * New values for header fields; null empties a field. Values are not checked here, so parse the patched text again.
+ */
 export type HeaderPatch = { [Field in keyof AgentHeader]?: unknown };
 
-/** The fields of a new file in their order, each with what a person should know when they change it. */
+/** The fields of a new file in their order, each with a hint for the person who edits it. */
 const HEADER_TEMPLATE: readonly (readonly [field: keyof AgentHeaderOut, hint?: string])[] = [
   ['id'],
   ['name'],
@@ -51,7 +54,7 @@ const HEADER_TEMPLATE: readonly (readonly [field: keyof AgentHeaderOut, hint?: s
   ['voice'],
 ];
 
-/** Left out of a file instead of being written empty. */
+/** Optional fields that are removed from the file when they have no value, instead of being written empty. */
 const REMOVED_WHEN_EMPTY = new Set([
   'department',
   'computer_use_apps',
@@ -66,7 +69,7 @@ const FORMAT: HeaderFormat = {
     (value === null || value === '' || value === false || (Array.isArray(value) && !value.length)),
 };
 
-/** Reads a file. Never throws: what is wrong comes as a German sentence. */
+/** Parses a file. Never throws: an error comes back as a German sentence. */
 export function parseAgentMd(raw: string, read?: YamlReader): ParsedAgentMd {
   const file = parseFrontMatter(raw, AGENT_HEADER, read);
   return file.ok ? { ...file, raw } : { ...file, id: idIn(raw), raw };
@@ -78,14 +81,14 @@ export function serializeAgentMd(header: AgentHeaderOut, body: string): string {
 }
 
 /**
- * The text of an existing file with some fields replaced. Every other line of the header stays as the person
- * wrote it, and so does the comment behind a replaced value. The file must be one that can be read.
+ * Replaces some fields in the text of an existing file. All other header lines stay as the person wrote them, and so
+ * does a comment behind a replaced value. The file must be valid.
  */
 export function patchHeader(raw: string, patch: HeaderPatch, body?: string): string {
   return patchFrontMatter(raw, patch, body, FORMAT);
 }
 
-/** The header of a new file for an agent of the index. */
+/** Builds the header of a new file from an agent's database record. */
 export function headerFrom(agent: Agent): AgentHeaderOut {
   return {
     id: agent.id,
@@ -111,9 +114,12 @@ export function headerFrom(agent: Agent): AgentHeaderOut {
   };
 }
 
-/** Finds the id without YAML, since the file may be broken anywhere. Searches only as far as a header may reach. */
+/**
+ * Finds the id without the YAML parser, because the file may be broken. Searches only the part that can hold the
+ * header.
+ */
 function idIn(raw: string): string | null {
-  // Whole lines only: half an id could be the id of another agent.
+  // Cut at a line end: a truncated id could be the id of another agent.
   const start = raw.length > HEADER_MAX ? raw.slice(0, raw.lastIndexOf('\n', HEADER_MAX) + 1) : raw;
   return /(?:^|\n)id:[ \t]*["']?([A-Za-z0-9_-]*)/.exec(start)?.[1] || null;
 }

@@ -12,7 +12,7 @@ export interface AgentFolder {
   file: ParsedAgentMd;
 }
 
-/** A file as it was read, with what tells whether it is still the same. */
+/** A parsed file, with the size, time and inode that show whether it has changed since. */
 interface ReadFile {
   file: ParsedAgentMd;
   size: bigint;
@@ -20,10 +20,13 @@ interface ReadFile {
   ino: bigint;
 }
 
-/** Within this time a file can change again without its time telling. */
+/**
+ * A file that was modified more recently than this is not cached: a second change could leave its modification time
+ * the same.
+ */
 const SETTLED_MS = 2_000;
 
-/** Reads the agents' folders. This happens before every commit, so files that haven't changed are not read again. */
+/** Reads the agents' folders. Every commit calls this, so files are cached and parsed again only after a change. */
 export class AgentFolders {
   readonly #agents: string;
   #known = new Map<string, ReadFile>();
@@ -32,9 +35,9 @@ export class AgentFolders {
     this.#agents = agents;
   }
 
-  /** The names of all folders, sorted. A link to a folder is none. */
+  /** The names of all folders, sorted. Links to folders are left out. */
   names(): string[] {
-    // Somebody may have moved all of them away for a while.
+    // A person may have moved the whole folder away for a while.
     if (!existsSync(this.#agents)) return [];
     return readdirSync(this.#agents, { withFileTypes: true })
       .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
@@ -73,7 +76,7 @@ export class AgentFolders {
   }
 }
 
-/** The id that the file carries, also when it is broken. */
+/** The agent id in the file, also if the file is broken. */
 export function idIn(file: ParsedAgentMd): string | null {
   return file.ok ? (file.header.id ?? null) : file.id;
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { checkComputerUse } from './agent-schema.ts';
 
-test('values for a person’s own computer are cleaned', () => {
+test('settings for a person’s own computer are normalised', () => {
   expect(
     checkComputerUse({ computerUseApps: [' Mail', 'Mail', ''], computerUseDirs: [], computerUse: 'see' }),
   ).toEqual({ apps: ['Mail'], dirs: [], level: 'see' });

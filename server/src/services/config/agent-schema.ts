@@ -17,7 +17,10 @@ const AUTONOMY_MESSAGE = 'careful, independent oder autopilot';
 const HEARTBEAT_MESSAGE = 'z. B. off · alle 4h · alle 30min · täglich 08:00 · werktags 08:00, 14:00';
 const FALLBACK_MESSAGE = 'anbieter/stimme, z. B. openai/alloy';
 
-/** How an agent sounds in calls. `wish` keeps the choice reproducible; `provider` and `voice` decide when set. */
+/**
+ * How an agent sounds in calls. `provider` and `voice` decide if they are set. `wish` has the wanted qualities, from
+ * which the same voice can be chosen again.
+ */
 const VOICE = z.strictObject({
   wish: z
     .strictObject({
@@ -39,8 +42,7 @@ const VOICE = z.strictObject({
     .optional(),
 });
 
-/** The header of an `AGENT.md`: what a field may hold, what is said when it holds something else, and what a
- * missing one stands for. */
+/** The header of an `AGENT.md`: the allowed values of each field, the German error messages and the default values. */
 export const AGENT_HEADER = z.strictObject({
   id: headerId().optional(),
   name: shortText(40),
@@ -49,7 +51,7 @@ export const AGENT_HEADER = z.strictObject({
     .string('Farbe als #rrggbb')
     .regex(/^#[0-9a-f]{6}$/i, 'Farbe als #rrggbb')
     .optional(),
-  /** YAML reads 05 as the number 5. */
+  /** A string is accepted as well as a number, because YAML reads 05 as the number 5. */
   mascot: z
     .preprocess(
       (value) => (Number.isInteger(value) ? String(value).padStart(2, '0') : value),
@@ -83,20 +85,20 @@ export const AGENT_HEADER = z.strictObject({
     .transform((autonomy) => autonomy ?? 'careful'),
   voice: VOICE.optional(),
 
-  // Older files carry these. They are read and stored, and nothing acts on them.
+  // Older files have these fields. They are read and stored, but have no effect.
   monthly_budget_eur: euros().min(0, 'nicht negativ').default(10),
   heartbeat_budget_eur: euros().min(0.01, 'mindestens 0,01').max(20, 'höchstens 20').default(0.25),
   task_budget: yesOrNo().default(true),
   limited_until: text().nullish().default(null),
 });
 
-/** The header as it stands in a file. */
+/** The header as written in a file, where fields may be missing. */
 export type AgentHeader = z.input<typeof AGENT_HEADER>;
-/** The header as it is read, with a value in place of what is missing. */
+/** The header after parsing, with defaults for missing fields. */
 export type AgentHeaderData = z.output<typeof AGENT_HEADER>;
 export type VoiceConfig = z.output<typeof VOICE>;
 
-/** What an agent may do on a person's own computer, by the names of the agent record. */
+/** The settings for what an agent may do on a person's own computer, named as in the agent record. */
 export const COMPUTER_USE_FIELDS = [
   'computerUse',
   'computerUseApps',
@@ -105,7 +107,7 @@ export const COMPUTER_USE_FIELDS = [
 ] as const;
 export type ComputerUsePatch = Partial<Record<(typeof COMPUTER_USE_FIELDS)[number], unknown>>;
 
-/** The given fields in their stored form; refuses the first one that is wrong. */
+/** Returns the given settings in their stored form. Throws for the first invalid one. */
 export function checkComputerUse(patch: ComputerUsePatch): Partial<ComputerUseSettings> {
   const settings: Partial<ComputerUseSettings> = {};
   if (patch.computerUse !== undefined) {
@@ -135,7 +137,7 @@ function cleanList(field: string, value: unknown): string[] {
   if (!Array.isArray(value) || !value.every((item) => typeof item === 'string')) {
     throw new HttpError(400, `${field} muss eine Liste sein`);
   }
-  // A member's lists are stored in the database, where the limit of the file's header does not reach them.
+  // A member's lists are stored in the database, so the size limit for the file's header does not cover them.
   if (JSON.stringify(value).length > HEADER_MAX) {
     throw new HttpError(400, `${field} ist zu lang (max. ${HEADER_MAX} Zeichen).`);
   }

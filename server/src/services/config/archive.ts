@@ -14,11 +14,11 @@ import type { Configuration } from './index.ts';
 import { AGENTS, ARCHIVE } from './layout.ts';
 
 /*
- * A deleted agent leaves in two steps. Its folder goes at once: while it lies among the others, the agent counts as
- * one that somebody brought back. Its work follows when no computer writes there any more.
+ * Archives a deleted agent in two steps. The agent's folder is moved at once, because an agent whose folder is still
+ * in `agents/` counts as restored. The work folders are moved later, when no container writes to them any more.
  */
 
-/** The folder of an archive that holds other folders with the agent's id. */
+/** The subfolder of an archive for copies of the agent's folder, which carry the same agent id. */
 const COPIES = 'copies';
 
 export function archiveFolder(config: Configuration, agent: Agent): string {
@@ -50,12 +50,14 @@ export function archiveWork(config: Configuration, agent: Agent, archive: string
   for (const name of namesIn(config.outsideRoot()).filter(isOwn)) {
     move(config, join(config.outsideRoot(), name), join(archive, 'outside', name));
   }
-  // Nothing but the tokens of runs.
+  // These folders hold only run tokens, which are not worth keeping.
   removeMatching(config, join(root, 'private'), isOwn);
   writeReadme(config, agent, archive);
 }
 
-/** Moves the agent's folder and every copy of it, or none of them. A copy that stayed would bring the agent back. */
+/**
+ * Moves the agent's folder and every copy of it, or none of them. A copy left in `agents/` would restore the agent.
+ */
 function moveFolders(config: Configuration, agent: Agent, archive: string): void {
   const moves = config.folders
     .read()
@@ -81,7 +83,7 @@ function freePlace({ root, engine }: Configuration, slug: string): string {
   }
 }
 
-/** Moves a real folder. One that doesn't go stays where it is and keeps none of the others. */
+/** Moves a folder unless it is a link. A failure is only logged, so that the other folders are still moved. */
 function move({ root }: Configuration, from: string, to: string): void {
   try {
     if (!lstatSync(from, { throwIfNoEntry: false })?.isDirectory()) return;
@@ -92,7 +94,7 @@ function move({ root }: Configuration, from: string, to: string): void {
   }
 }
 
-/** What an archive can hold, and where it was before. */
+/** The possible contents of an archive, and the folder where each was before. */
 const CONTENTS: { folder: string; holds: string; place?: (agentId: string) => string }[] = [
   { folder: 'agent/', holds: 'AGENT.md, MEMORY.md und Skills' },
   { folder: `${COPIES}/<Ordner>/`, holds: 'Kopien des Ordners mit derselben id' },
@@ -102,7 +104,9 @@ const CONTENTS: { folder: string; holds: string; place?: (agentId: string) => st
   { folder: 'outside/<Ordner>/', holds: 'Läufe, die von außen kamen', place: () => 'outside/<Ordner>' },
 ];
 
-/** Tells what lies in an archive, and how the agent comes back. The archive is whole without it, too. */
+/**
+ * Writes a README that lists the archive's contents and explains how to restore the agent. A failure is only logged.
+ */
 function writeReadme(config: Configuration, agent: Agent, archive: string): void {
   try {
     writeText(join(archive, 'README.md'), readme(config, agent, archive));

@@ -2,13 +2,13 @@ import { errorText } from '@norv/shared/errors';
 import type { Configuration } from './index.ts';
 
 /*
- * Versions are a help, never a condition: with a full disk or a lock that somebody left behind, a change holds all
- * the same and is part of the next commit.
+ * Commits changes of the data folder to git. Versioning is optional: if a commit fails, for example because the disk
+ * is full or a lock file was left behind, the change itself stays and becomes part of the next commit.
  */
 
 /**
- * Ends every change: the index follows the files, everything is committed, noted and announced. Null without git
- * and when there was nothing to commit.
+ * Call this at the end of every change. Updates the database from the files, commits, writes the audit entry and
+ * emits the events. Returns null without git and when there was nothing to commit.
  */
 export function commit(
   config: Configuration,
@@ -24,7 +24,7 @@ export function commit(
   return hash;
 }
 
-/** Commits all that is versioned of the data folder, or only `paths`. */
+/** Commits all versioned files of the data folder, or only `paths`. */
 export function commitAll(
   { git }: Configuration,
   author: string,
@@ -32,7 +32,7 @@ export function commitAll(
   paths?: readonly string[],
 ): string | null {
   try {
-    // Both may hold an agent's words, and no program can be given a NUL.
+    // Author and message may contain an agent's text, and a process argument cannot contain a NUL.
     return git?.commit(author.replaceAll('\0', ' '), message.replaceAll('\0', ' '), paths) ?? null;
   } catch (error) {
     console.warn(`[norvd] Nicht versioniert („${message}“): ${firstLine(error)}`);
@@ -40,7 +40,7 @@ export function commitAll(
   }
 }
 
-/** The versioned files with changes that no commit has. */
+/** The versioned files that have uncommitted changes. */
 export function uncommitted({ git }: Configuration): string[] {
   try {
     return git?.changed() ?? [];
@@ -57,7 +57,7 @@ export function editorMessage(files: readonly string[]): string {
   return `${EDITOR_MESSAGE_PREFIX}${files.slice(0, 4).join(', ')}${files.length > 4 ? ' …' : ''}`;
 }
 
-/** Tells the pages about an agent, and about its chats, which carry its name. */
+/** Emits events for an agent and for its direct chats, which show its name. */
 export function announce({ engine }: Configuration, agentId: string): void {
   const agent = engine.store.agent(agentId);
   if (!agent) return;
@@ -65,12 +65,12 @@ export function announce({ engine }: Configuration, agentId: string): void {
   for (const chat of engine.store.directChats(agentId)) engine.emit({ type: 'chat.updated', chat });
 }
 
-/** Lets the pages read anew what isn't one agent's alone. */
+/** Tells the clients to reload the shared instructions and memory files. */
 export function announceMemory({ engine }: Configuration): void {
   engine.emit({ type: 'memory.updated' });
 }
 
-/** Git explains at length. */
+/** Git's error messages have many lines, and the first one names the cause. */
 function firstLine(error: unknown): string {
   return errorText(error).split('\n', 1).join();
 }

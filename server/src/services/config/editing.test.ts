@@ -4,7 +4,7 @@ import { testFolders } from './testing.ts';
 const MEMBER = { byMember: true };
 
 describe("an agent's whole file", () => {
-  it('can be mended, keeps its id, and gives the folder its new name', () => {
+  it("can repair a broken one, keeps the agent's id, and renames the folder after a new name", () => {
     const { config, edit, read, agent } = testFolders({ git: true });
     const ada = agent('Ada');
     edit('agents/ada/AGENT.md', () => 'kaputt');
@@ -36,7 +36,7 @@ describe("an agent's whole file", () => {
     expect(read('agents/ada/AGENT.md')).toBe(before);
   });
 
-  it('can be written by members, who leave the order of lists to chance', () => {
+  it('can be written by members, even with its lists in another order', () => {
     const { config, read, agent } = testFolders();
     const ada = agent('Ada');
     config.change(ada.id, { computerUse: 'see', computerUseApps: ['Mail', 'Finder'] }, 'human');
@@ -46,7 +46,7 @@ describe("an agent's whole file", () => {
     );
   });
 
-  it('of the CEO is for its owner where it decides what the CEO does', () => {
+  it('of the CEO cannot be changed by a member where it decides what the CEO does', () => {
     const { config, read, agent } = testFolders();
     const ceo = agent('CEO', { id: 'agt_ceo' });
     const text = read('agents/ceo/AGENT.md');
@@ -55,7 +55,7 @@ describe("an agent's whole file", () => {
     );
   });
 
-  it('holds a memory of 8000 characters and no more', () => {
+  it('can hold a memory of at most 8000 characters', () => {
     const { config, agent } = testFolders();
     const ada = agent('Ada');
     config.writeFile(ada.id, 'MEMORY.md', 'x'.repeat(8_000), 'human');
@@ -65,7 +65,7 @@ describe("an agent's whole file", () => {
   });
 });
 
-it('a voice keeps the wish it was chosen from, and empty values go', () => {
+it('changing a voice keeps the stored wish and removes empty values', () => {
   const { config, agent } = testFolders({ git: true });
   const ada = agent('Ada', { voice: { wish: { gender: 'female' }, provider: 'openai', voice: 'alloy' } });
   expect(config.setVoice(ada.id, { provider: 'openai' }, 'system').commit).toBeNull();

@@ -15,7 +15,7 @@ import { assertMemoryFits, readMemory } from './memory-files.ts';
 import { seesSharedMemory } from './prompt-context.ts';
 import { configFrom } from './sync.ts';
 
-/** The files as they are stored, as far as this person may see them. */
+/** Returns the stored files, limited to what this person may see. */
 export function files(config: Configuration, agentId: string, userId: string): AgentFiles {
   const agent = mustAgent(config, agentId);
   return {
@@ -30,7 +30,7 @@ export function files(config: Configuration, agentId: string, userId: string): A
   };
 }
 
-/** Replaces one of an agent's files. A broken one can be mended this way, unless it is in another encoding. */
+/** Replaces one of an agent's files. This can also repair a broken file, unless that is not valid UTF-8. */
 export function writeFile(
   config: Configuration,
   agentId: string,
@@ -39,7 +39,7 @@ export function writeFile(
   author: string,
   options: ChangeOptions,
 ): { agent: Agent; commit: string | null } {
-  // What the text replaces may come from another program, and be nowhere else yet.
+  // Commit edits by other programs first, because the new text may overwrite them.
   config.sync();
   const agent = mustAgent(config, agentId);
   assertUtf8(join(config.agentFolder(agent), file));
@@ -49,7 +49,7 @@ export function writeFile(
   return { agent: mustAgent(config, agentId), commit };
 }
 
-/** Replaces what all agents share. */
+/** Replaces the instructions or the memory that all agents share. */
 export function writeNorvFile(
   config: Configuration,
   file: 'NORV.md' | 'MEMORY.md',
@@ -68,8 +68,8 @@ export function writeNorvFile(
 }
 
 /**
- * How the agent sounds in calls; null when its file says nothing that can be read. Parses only a file that has changed,
- * because choosing a voice asks this for every agent.
+ * Returns the agent's voice settings; null if the file has none or is broken. Parses only a file that has changed,
+ * because choosing a voice calls this for every agent.
  */
 export function voice(config: Configuration, agentId: string): VoiceConfig | null {
   const raw = readText(agentMd(config, mustAgent(config, agentId)));
@@ -96,8 +96,9 @@ export function setVoice(
 }
 
 /**
- * Sets the voices of several agents with one commit. Every file waits for the disk, so this works in slices. All files
- * are read before the first is written: one that cannot be read leaves the others as they were.
+ * Sets the voices of several agents with one commit. Pauses between files, because each write blocks the event loop
+ * until the disk has the data. All files are read before the first is written, so an unreadable one changes none of
+ * the others.
  */
 export async function setVoices(
   config: Configuration,
@@ -130,7 +131,7 @@ export async function setVoices(
   const names = written.slice(0, 4).map(({ name }) => name);
   const more = written.length > names.length ? ' …' : '';
   const commit = config.commit(author, `Stimmen geändert: ${names.join(', ')}${more}`);
-  // Their chats carry nothing of a voice: with many agents and people they would be thousands of events.
+  // Emit no chat events: chats do not show voices, and many agents and people would make thousands of them.
   for (const { agentId } of written) {
     const agent = engine.store.agent(agentId);
     if (agent) engine.emit({ type: 'agent.updated', agent });
@@ -138,7 +139,7 @@ export async function setVoices(
   return { commit };
 }
 
-/** The agent's file with another voice; null if nothing differs. */
+/** Returns the agent's file with the new voice settings; null if nothing differs. */
 function voiceChange(config: Configuration, agentId: string, patch: VoicePatch) {
   const agent = mustAgent(config, agentId);
   const file = mustAgentMd(config, agent);
@@ -177,7 +178,7 @@ function writeMemory(config: Configuration, agent: Agent, text: string): void {
   writeText(join(config.agentFolder(agent), 'MEMORY.md'), text.endsWith('\n') ? text : `${text}\n`);
 }
 
-/** The order of a list says nothing. */
+/** Sorts lists, so that a changed order does not count as a difference. */
 function sorted(value: unknown): unknown {
   return Array.isArray(value) ? [...value].sort() : value;
 }

@@ -10,7 +10,7 @@ import { asText } from '#services/text.ts';
 import type { HeaderPatch } from './agent-file.ts';
 import { type AgentHeaderData, checkComputerUse } from './agent-schema.ts';
 
-/** What can be changed of an agent, as commits and refusals call it. */
+/** The agent fields that can be changed, with their German names for commit messages and refusals. */
 export const FIELD_LABEL = {
   name: 'Name',
   role: 'Rolle',
@@ -35,10 +35,10 @@ export const FIELD_LABEL = {
 } as const satisfies Partial<Record<keyof Agent, string>>;
 export type AgentField = keyof typeof FIELD_LABEL;
 
-/** The values come as they were sent; one that is undefined is not given. */
+/** The values as the client sent them, unchecked. An undefined field stays unchanged. */
 export type AgentChange = { [Field in AgentField]?: unknown };
 
-/** What the CEO is told and what it does with the owner's logins: nobody else changes that. */
+/** The CEO's fields that only the owner may change: its instructions, and how it uses the owner's logins. */
 const CEO_OWNER_FIELDS = [
   'name',
   'role',
@@ -52,7 +52,10 @@ const CEO_OWNER_FIELDS = [
   'location',
 ] as const satisfies readonly AgentField[];
 
-/** How a value goes into the file. What is not refused here is when the file is read again. */
+/**
+ * Converts each field's value into header fields. Values that are not checked here are checked when the patched file
+ * is parsed.
+ */
 const HEADER: Record<
   Exclude<AgentField, 'description'>,
   (value: unknown, has: Departments['has']) => HeaderPatch
@@ -99,7 +102,7 @@ const HEADER: Record<
   },
 };
 
-/** The header fields that a change asks for. The job description is none of them: it stands below the header. */
+/** Converts a change into header fields. The job description is left out, because it stands below the header. */
 export function headerChange(
   { description: _, ...change }: AgentChange,
   current: AgentHeaderData,
@@ -117,14 +120,14 @@ export function labels(fields: readonly string[]): string {
   return fields.map((field) => (isField(field) ? FIELD_LABEL[field] : field)).join(', ');
 }
 
-/** Refuses what only the owner changes of the CEO. */
+/** Throws 403 if a member changes a field of the CEO that only the owner may change. */
 export function assertMemberMay(agent: Agent, next: AgentConfig): void {
   if (!isCeo(agent.id)) return;
   const refused = CEO_OWNER_FIELDS.filter((field) => !isDeepStrictEqual(agent[field], next[field]));
   if (refused.length > 0) throw new HttpError(403, `Beim CEO ändert nur der Besitzer: ${labels(refused)}.`);
 }
 
-/** With another harness, models that it doesn't have give way to those of the same rank. */
+/** After a change of harness, replaces models that the new harness does not have by its models of the same rank. */
 function fittingModels({ harness, ...patch }: HeaderPatch, current: AgentHeaderData): HeaderPatch {
   const to = HARNESS_IDS.find((id) => id === harness);
   if (!to || to === current.harness) return {};

@@ -7,11 +7,11 @@ import type { Configuration } from './index.ts';
 import { personRoot } from './layout.ts';
 
 /*
- * Removes folders in which containers wrote, once those are gone. They may have left links to anywhere, so
- * everything goes by way of the trash.
+ * Removes folders in which containers wrote, after the containers have been removed. A container may have left links
+ * to any place, so every folder is first moved into the trash and deleted there.
  */
 
-/** What a removed person leaves: their area, and the folders of their computers. */
+/** Removes a deleted person's area and the folders of their computers. */
 export function removeUserFolders(config: Configuration, userId: string): void {
   if (isOwner(userId) || !isUserId(userId)) return;
   const { root } = config;
@@ -20,7 +20,10 @@ export function removeUserFolders(config: Configuration, userId: string): void {
   removeMatching(config, config.outsideRoot(), ofComputers(userId));
 }
 
-/** A deleted round's work stays, like the files of any deleted chat. */
+/**
+ * Removes the private folders of a deleted round's computers. The round's work folders stay, like the files of any
+ * deleted chat.
+ */
 export function removeRoundPrivate(config: Configuration, chatId: string): void {
   removeMatching(config, join(config.root, 'private'), ofComputers(`round-${chatId}`));
 }
@@ -33,7 +36,7 @@ export function removeMatching(
   for (const name of namesIn(folder).filter(matches)) remove(config, join(folder, name), folder);
 }
 
-/** The entries of a folder; none when it can't be read. */
+/** The entries of a folder; empty if it cannot be read. */
 export function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder);
@@ -42,7 +45,7 @@ export function namesIn(folder: string): string[] {
   }
 }
 
-/** The folders that are named after the computers of a person or round. */
+/** Matches the folders of all computers of a person or round. */
 function ofComputers(holder: string): (name: string) => boolean {
   return (name) => name.endsWith(`.${holder}`) || name.endsWith(`.${holder}.outside`);
 }

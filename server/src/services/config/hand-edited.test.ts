@@ -28,7 +28,7 @@ it('a header that ends in "..." stays valid when its id or another field is adde
   });
 });
 
-it('a header without room for the id is not written broken', () => {
+it('a header that has no room for the id is left as it is', () => {
   const { config, store, agent, edit, read } = quietFolders();
   const ada = agent('Ada');
   const text = `---\nname: Ada\nrole: Rät\nmodel: opus\n# ${'x'.repeat(HEADER_MAX - 40)}\n---\n`;
@@ -47,7 +47,7 @@ it('files in Windows-1252 are never rewritten', () => {
   const ada = agent('Ada');
   const memory = Buffer.from('- Mag Tee\n- Wohnt in Köln\n', 'latin1');
   const files = new Map([
-    // Without an id, which the sync would otherwise add.
+    // The file has no id, which the sync would otherwise add.
     ['agents/ada/AGENT.md', Buffer.from('---\nname: Ada\nrole: Prüft\nmodel: opus\n---\n', 'latin1')],
     ['agents/ada/MEMORY.md', memory],
     [`people/${OWNER_ID}/MEMORY.md`, memory],

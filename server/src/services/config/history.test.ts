@@ -4,8 +4,8 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { Configuration } from './index.ts';
 import { testFolders } from './testing.ts';
 
-describe("a folder's name that is given out again", () => {
-  it('brings nothing of the agent that had it', () => {
+describe('a folder name that is reused for another agent', () => {
+  it('shows nothing of the agent that had it before', () => {
     const { config, store, agent } = testFolders({ git: true });
     const [mia, ben] = [store.addUser('Mia'), store.addUser('Ben')];
     const first = agent('Steuer', { visibility: 'private' }, mia);
@@ -27,7 +27,7 @@ describe("a folder's name that is given out again", () => {
     );
   });
 
-  it('shows only what is new when both came in one commit', () => {
+  it("shows only the new agent's content when two agents swapped folders in one commit", () => {
     const { config, path, agent } = testFolders({ git: true });
     const [ada, ben] = [agent('Ada', { description: 'Geheim' }), agent('Ben')];
     renameSync(path('agents/ada'), path('agents/x'));
@@ -45,7 +45,7 @@ describe("a folder's name that is given out again", () => {
 });
 
 describe('an earlier state', () => {
-  it('comes back as a new commit, with everything that depends on it', () => {
+  it("is restored as a new commit, together with the agent's record and memory", () => {
     const { config, store, agent, eventsOf } = testFolders({ git: true });
     const ada = agent('Ada');
     config.remember('agent', ada, 'Mag Tee', 'human', 'Gemerkt');
@@ -82,7 +82,7 @@ describe('an earlier state', () => {
     },
   );
 
-  it('of the shared files has a history of its own', () => {
+  it('of the shared files is restored from their own history', () => {
     const { config, agent, read } = testFolders({ git: true });
     agent('Ada');
     const before = config.writeNorvFile('NORV.md', 'Duzt alle', 'human');
@@ -154,7 +154,7 @@ describe('changes that git does not commit', () => {
     };
   }
 
-  it('in a fresh repository of a skill stop no other commit or reset', () => {
+  it('in the repository of a new skill do not prevent other commits or resets', () => {
     const { config, agent, ada, newest, writeSkill, gitInSkill } = start();
     const ben = agent('Ben');
     const [before] = config.history(ben.id);
@@ -166,7 +166,7 @@ describe('changes that git does not commit', () => {
     expect(() => config.reset(ada.id, newest())).toThrow(refused);
   });
 
-  it.each(['index.lock', 'index'])('are not overwritten by a reset, with a bad %s', (name) => {
+  it.each(['index.lock', 'index'])('are not overwritten by a reset when .git/%s is damaged', (name) => {
     const { config, path, read, edit, ada, newest } = start();
     const hash = newest();
     writeFileSync(path('.git', name), 'kaputt');
@@ -178,7 +178,7 @@ describe('changes that git does not commit', () => {
     expect(read('NORV.md')).toBe('Von Hand');
   });
 
-  it('in a cloned skill are not overwritten by its earlier files', () => {
+  it('in a cloned skill are not overwritten by an earlier version of its files', () => {
     const { config, path, read, ada, newest, writeSkill, gitInSkill } = start();
     writeSkill('Alt');
     config.sync();

@@ -10,16 +10,16 @@ import type { Configuration } from './index.ts';
 import { AGENTS } from './layout.ts';
 import { mustAgent } from './lifecycle.ts';
 
-/** What is shared by all agents. */
+/** The versioned files that all agents share. */
 const SHARED = ['NORV.md', 'MEMORY.md'];
 
-/** How far back a commit can be looked at. */
+/** The number of commits in an agent's history that can be shown with `diff`. */
 const MAX_DEPTH = 1_000;
 
-/** What git compares with to show everything as new. */
+/** Git's hash of an empty tree. A comparison with it shows every file as new. */
 const EMPTY_TREE = '4b825dc642cb6eb9a060e54bf8d69288fbee4904';
 
-/** The newest commits of an agent's folder; without an agent those of the shared files. */
+/** Returns the newest commits of an agent's folder, or of the shared files if there is no agent. */
 export function history(config: Configuration, agentId: string | null, n: number): HistoryEntry[] {
   const agent = agentId === null ? null : mustAgent(config, agentId);
   if (!config.git) return [];
@@ -32,7 +32,7 @@ export function history(config: Configuration, agentId: string | null, n: number
   );
 }
 
-/** What one of these commits changed. */
+/** Returns the patch of a commit from the agent's history, or from that of the shared files. */
 export function diff(config: Configuration, agentId: string | null, hash: string): string {
   const agent = agentId === null ? null : mustAgent(config, agentId);
   const git = mustGit(config);
@@ -43,7 +43,7 @@ export function diff(config: Configuration, agentId: string | null, hash: string
     const entry = entries.find((candidate) => candidate.hash.startsWith(hash));
     if (!entry) throw new Error('Ungültiger Commit');
     if (entry !== entries.at(-1)) return git.show(entry.hash, [folderOf(agent)]);
-    // Another agent may have left in the same commit.
+    // The agent's first commit may also remove another agent from this folder, so show only the new content.
     const options = ['-p', '--no-color', '--no-ext-diff', '--no-textconv'];
     return git.run([
       '--literal-pathspecs',
@@ -57,14 +57,14 @@ export function diff(config: Configuration, agentId: string | null, hash: string
   });
 }
 
-/** Brings an earlier state back, as a new commit. */
+/** Restores an earlier version of an agent's folder or of the shared files, as a new commit. */
 export function reset(
   config: Configuration,
   agentId: string | null,
   hash: string,
   author: string,
 ): { commit: string | null } {
-  // What was just changed with another program gets a version of its own: without one it would be lost for good.
+  // Commit edits by other programs first. The reset would otherwise overwrite them for good.
   config.sync();
   const agent = agentId === null ? null : mustAgent(config, agentId);
   const git = mustGit(config);
@@ -75,11 +75,11 @@ export function reset(
   }
   if (agent) {
     const [text] = git.versions([hash], `${folderOf(agent)}/AGENT.md`);
-    // Whose memory lies there can't be told then.
+    // Without an `AGENT.md`, the commit does not show whose memory the folder held.
     if (typeof text !== 'string')
       throw new HttpError(409, 'Zu diesem Stand fehlt in dem Ordner die AGENT.md.');
     const owner = idIn(parseAgentMd(text));
-    // A broken file may not say whose it is. Then only the agent's own history does.
+    // A broken file may have no readable id. The commit must then be in the agent's own history.
     const isOwn =
       owner === null
         ? ownHistory(git, agent, MAX_DEPTH).some((entry) => entry.hash.startsWith(hash))
@@ -95,7 +95,7 @@ export function reset(
   return { commit: config.commit(author, `${name}: zurück auf Stand ${hash.slice(0, 7)}`, agentId) };
 }
 
-/** Refuses a reset that would overwrite changes which are in no commit, for example because committing fails. */
+/** Refuses a reset that would overwrite uncommitted changes. There are some if commits fail, for example. */
 function assertAllVersioned(git: Git, hash: string, paths: readonly string[]): void {
   let unversioned: string[];
   try {
@@ -115,8 +115,8 @@ function assertAllVersioned(git: Git, hash: string, paths: readonly string[]): v
 }
 
 /**
- * The history of the folder as far as it was this agent's. Names of folders are given out again, and whoever gets
- * one must not read what somebody else's agent kept there.
+ * Returns the folder's history from the time when it belonged to this agent. Folder names are reused, and the next
+ * agent's person must not read what a former agent stored there.
  */
 function ownHistory(git: Git, agent: Agent, n: number): HistoryEntry[] {
   const entries = git.log([folderOf(agent)], n);
@@ -130,7 +130,8 @@ function ownHistory(git: Git, agent: Agent, n: number): HistoryEntry[] {
     return known.get(text) ?? null;
   });
   const foreign = ids.findIndex((id) => id !== null && id !== agent.id);
-  // A commit in which the file is missing shows what left the folder, so the list ends with the agent's own.
+  // A commit without the file shows what was removed from the folder, so the list ends with the agent's own oldest
+  // commit.
   return entries.slice(0, ids.slice(0, foreign < 0 ? undefined : foreign).lastIndexOf(agent.id) + 1);
 }
 

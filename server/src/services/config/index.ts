@@ -29,25 +29,24 @@ import { sync } from './sync.ts';
 import { Watcher } from './watch.ts';
 
 /**
- * The data folder: agents as folders that people edit with anything, the memory files, and where all work lies.
- * Whoever changes something here reads, writes and commits it without waiting in between, so that no other change
- * comes in the middle. Authors are "human", "editor", "norv", "system" or an agent's name.
+ * The operations on the data folder. Each one reads, writes and commits without an `await` in between, so that
+ * changes cannot interleave. Authors are "human", "editor", "norv", "system" or an agent's name.
  */
 export class Configuration {
   /** The data folder, absolute. */
   readonly root: string;
   readonly engine: Engine;
-  /** The versions of the data folder; null while nothing is versioned. */
+  /** The git repository of the data folder; null if it is not versioned. */
   git: Git | null = null;
-  /** The agents' folders as they are on disk. */
+  /** A cached reader of the agents' folders. */
   readonly folders: AgentFolders;
-  /** The voice headers as they were last read, with the text that they were parsed from. */
+  /** The parsed voice settings by agent id, each with the file text from which they were read. */
   readonly voices = new Map<string, { raw: string; voice: VoiceConfig | null }>();
   readonly #watcher = new Watcher(this);
 
   constructor(engine: Engine) {
     const { dataDir } = engine.cfg;
-    // A relative one would be wherever the process was started, with all that lies there.
+    // A relative path would depend on the folder in which the process was started.
     if (!isAbsolute(dataDir)) throw new Error(`Der Datenordner braucht einen absoluten Pfad: „${dataDir}“`);
     this.engine = engine;
     this.root = resolve(dataDir);
@@ -56,17 +55,20 @@ export class Configuration {
 
   // Start and end
 
-  /** Puts the data folder in order. `git` is false where it isn't installed. */
+  /** Prepares the data folder at start-up. The result's `git` is false if git is not installed. */
   init(): { migrated: number; git: boolean } {
     return init(this);
   }
 
-  /** Brings the index in line with the files. `commitAs` is the author of what was changed outside; null commits nothing. */
+  /**
+   * Updates the database from the files. `commitAs` is the author for the commit of outside edits; null commits
+   * nothing.
+   */
   sync({ commitAs = 'editor' }: { commitAs?: string | null } = {}): { changed: string[] } {
     return sync(this, commitAs);
   }
 
-  /** Follows changes that are made with other programs. */
+  /** Watches for edits by other programs. */
   watch(intervalMs = 5_000): void {
     this.#watcher.start(intervalMs);
   }
@@ -75,7 +77,7 @@ export class Configuration {
     this.#watcher.stop();
   }
 
-  // Where things lie
+  // Paths
 
   agentFolder(agent: Pick<Agent, 'slug'>): string {
     return join(this.root, layout.AGENTS, agent.slug);
@@ -91,7 +93,7 @@ export class Configuration {
     return layout.keyWorkDir(this.root, key);
   }
 
-  /** What a run on this computer may read besides: the folder around it. */
+  /** The folder that a run on this computer may read: its own work and that of its colleagues. */
   keyReadRoot(key: string): string {
     return layout.keyReadRoot(this.root, key);
   }
@@ -101,12 +103,15 @@ export class Configuration {
     return layout.workRoots(this.root);
   }
 
-  /** The run folders of runs from outside. */
+  /** The folder with the run folders of external runs. */
   outsideRoot(): string {
     return layout.outsideRoot(this.root);
   }
 
-  /** The folder above a path from which links are looked for, with the agent whose work it holds. */
+  /**
+   * The folder above a path that no container can replace, with the agent whose work it holds; null outside of work
+   * folders.
+   */
   workAnchor(path: string): { folder: string; agentId: string } | null {
     return layout.workAnchor(this.root, path);
   }
@@ -122,12 +127,15 @@ export class Configuration {
 
   // Agents
 
-  /** Makes an agent and its folder. `userId` is the person who does; without one it is the daemon. */
+  /** Creates an agent with its folder. `userId` is the person who creates it, or null for the daemon. */
   create(values: lifecycle.NewAgentFolder, createdBy = 'human', userId: string | null = null): AgentWithChat {
     return lifecycle.create(this, values, createdBy, userId);
   }
 
-  /** Changes fields of an agent's file; the values come as they were sent. `commit` is null when nothing differs. */
+  /**
+   * Changes fields of an agent's file. `change` has the unchecked values of the client. `commit` is null if nothing
+   * differs.
+   */
   change(
     agentId: string,
     patch: AgentChange,
@@ -139,31 +147,35 @@ export class Configuration {
   }
 
   /**
-   * Moves the folder of an agent that was just marked as archived into the archive, and returns the place. Both are one
-   * step: a folder among the others counts as an agent that is back. `agent` is the record from before.
+   * Moves the folder of an agent that was just archived into the archive, and returns its path there. Call this right
+   * after archiving the record: an agent whose folder is in `agents/` counts as restored. `agent` is the record from
+   * before.
    */
   archiveFolder(agent: Agent): string {
     return archive.archiveFolder(this, agent);
   }
 
-  /** Moves its work to the same place, once its computers are gone. `agent` is the record from before. */
+  /**
+   * Moves the agent's work to the same archive folder. Call this once its containers are gone. `agent` is the record
+   * from before.
+   */
   archiveWork(agent: Agent, place: string): void {
     archive.archiveWork(this, agent, place);
   }
 
-  /** Removes a person's area, once their computers are gone. */
+  /** Removes a deleted person's files. Call this once the containers of that person's computers are gone. */
   removeUserFolders(userId: string): void {
     folders.removeUserFolders(this, userId);
   }
 
-  /** Removes what only the computers of a deleted round held, once they are gone. */
+  /** Removes the private folders of a deleted round's computers. Call this once their containers are gone. */
   removeRoundPrivate(chatId: string): void {
     folders.removeRoundPrivate(this, chatId);
   }
 
   // Whole files
 
-  /** What the interface shows of an agent's files to this person. */
+  /** Returns an agent's files, limited to what this person may see. */
   files(agentId: string, userId: string): AgentFiles {
     return editing.files(this, agentId, userId);
   }
@@ -178,22 +190,22 @@ export class Configuration {
     return editing.writeFile(this, agentId, file, text, author, options);
   }
 
-  /** Writes the instructions for all, or the shared memory. */
+  /** Replaces the instructions or the memory that all agents share. */
   writeNorvFile(file: 'NORV.md' | 'MEMORY.md', text: string, author: string): string | null {
     return editing.writeNorvFile(this, file, text, author);
   }
 
-  /** How the agent sounds in calls, as far as its file says. */
+  /** The agent's voice settings; null if its file has none or is broken. */
   voice(agentId: string): VoiceConfig | null {
     return editing.voice(this, agentId);
   }
 
-  /** Values that are null or empty go; those not given stay. */
+  /** Changes the given voice settings. A value that is null or empty removes the setting. */
   setVoice(agentId: string, patch: editing.VoicePatch, author: string): { commit: string | null } {
     return editing.setVoice(this, agentId, patch, author);
   }
 
-  /** The same for several agents, in slices and with one commit. */
+  /** Changes the voices of several agents with one commit, pausing between the files. */
   setVoices(
     patches: ReadonlyMap<string, editing.VoicePatch>,
     author: string,
@@ -232,7 +244,7 @@ export class Configuration {
     memory.writePersonMemory(this, userId, text);
   }
 
-  /** Adds a fact; `written` is false when it stood there already. */
+  /** Adds a fact. `written` is false if the memory already has it. */
   remember(
     scope: memory.MemoryFileScope,
     agent: Agent | null,
@@ -245,7 +257,7 @@ export class Configuration {
     return memory.remember(this, { scope, agent, userId }, fact, { author, message }, section);
   }
 
-  /** Removes the one line that says this; not `ok` when none or several do. */
+  /** Removes the only line that matches the fact. `ok` is false if no line or several lines match. */
   forget(
     scope: memory.MemoryFileScope,
     agent: Agent | null,
@@ -257,25 +269,25 @@ export class Configuration {
     return memory.forget(this, { scope, agent, userId }, fact, { author, message });
   }
 
-  /** What every run for this person or round is told. */
+  /** The instructions and memory that every run for this person or round gets. */
   norvContext(principal: string): prompts.SharedContext {
     return prompts.norvContext(this, principal);
   }
 
-  /** The same, with the agent's own memory. */
+  /** The same, together with the agent's own memory. */
   promptContext(agent: Agent, principal: string): PromptContext {
     return prompts.promptContext(this, agent, principal);
   }
 
   /**
-   * Ends every change: the index follows the files, everything is committed, noted and announced. Null without git
-   * or when there was nothing to commit.
+   * Call this at the end of every change. Updates the database from the files, commits, writes the audit entry and
+   * emits the events. Returns null without git and when there was nothing to commit.
    */
   commit(author: string, message: string, agentId: string | null = null): string | null {
     return commits.commit(this, author, message, agentId);
   }
 
-  /** Commits one file of the data folder and nothing else. A failure is logged and gives null. */
+  /** Commits one file of the data folder and nothing else. A failure is logged and returns null. */
   commitFile(file: string, author: string, message: string): string | null {
     return commits.commitAll(this, author, message, [file]);
   }

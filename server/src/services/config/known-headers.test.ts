@@ -8,11 +8,11 @@ vi.mock('yaml', async (original) => {
   return { ...yaml, parseDocument: vi.fn(yaml.parseDocument) };
 });
 
-test('a start reads only the YAML that is new to it, and follows every change', () => {
+test('a start parses only headers that it has not seen before, and notices every change', () => {
   const { store, agent, path, edit, restarted } = testFolders();
   const [ada] = ['Ada', 'Bob', 'Cem'].map((name) => agent(name).id);
   const start = () => {
-    // Always the same time: nothing but the text tells of a change.
+    // All files get the same modification time, so only their text can show a change.
     for (const slug of ['ada', 'bob', 'cem']) utimesSync(path('agents', slug, 'AGENT.md'), 1e9, 1e9);
     vi.mocked(parseDocument).mockClear();
     restarted();
@@ -26,7 +26,7 @@ test('a start reads only the YAML that is new to it, and follows every change', 
   expect(start()).toEqual({ parsed: 1, level: 'L0', configError: null });
   expect(start()).toEqual({ parsed: 0, level: 'L0', configError: null });
 
-  // As JSON this would be null, which is allowed there.
+  // Infinity becomes null in JSON, which this field allows. The cache must not hide the error.
   edit('agents/ada/AGENT.md', (text) => text.replace('chat_model: null', 'chat_model: .inf'));
   const faulty = { parsed: 1, level: 'L0', configError: expect.stringContaining('chat_model') };
   expect([start(), start()]).toEqual([faulty, faulty]);

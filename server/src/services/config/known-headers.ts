@@ -7,9 +7,9 @@ import type { Store } from '#db/store/index.ts';
 const KEY = 'agent-headers';
 
 /**
- * What the YAML of the agents' files said at the last start, by its very text. Reading it anew is the dearest part of
- * a start with many agents. The files stay the truth: each is read and checked as ever, and a text that differs by a
- * letter is not found here.
+ * Caches the parsed YAML headers of the agents' files from one start to the next, because parsing them is the slowest
+ * part of a start with many agents. The header's whole text is the key, so any edit is parsed again. The values are
+ * checked at every start.
  */
 export class KnownHeaders {
   readonly #store: Store;
@@ -30,7 +30,7 @@ export class KnownHeaders {
     return read;
   };
 
-  /** Keeps those that were read, for the next start. */
+  /** Stores the headers that were read, for the next start. */
   save(): void {
     const same =
       this.#now.size === this.#before.size && [...this.#now.keys()].every((text) => this.#before.has(text));
@@ -42,7 +42,7 @@ export class KnownHeaders {
   }
 }
 
-/** YAML knows more, such as infinity and lists that hold themselves. */
+/** Whether JSON can store the value. YAML also has infinity and lists that contain themselves. */
 function fitsJson(value: unknown): boolean {
   try {
     return isDeepStrictEqual(JSON.parse(JSON.stringify(value)), value);

@@ -21,7 +21,7 @@ test.each([
   ['agt/a', 'Agenten-ID'],
   ['agt_a.round:../../x', 'Runden-ID'],
   ['agt_a.usr_b/...outside', 'Menschen-ID'],
-])('%j leads nowhere', (key, what) => {
+])('%j is refused', (key, what) => {
   expect(() => keyWorkDir('/data', key)).toThrow(`Ungültige ${what}`);
   expect(() => privateDir('/data', key)).toThrow(`Ungültige ${what}`);
 });
@@ -31,7 +31,7 @@ describe('the anchor', () => {
     ['members/usr_b/agt_a/tasks/t1/x.txt', 'members/usr_b/agt_a'],
     ['rounds/chat_c/agt_a', 'rounds/chat_c/agt_a'],
     ['work/agt_a/../agt_a/x', 'work/agt_a'],
-    // Only the run folders below it are mounted.
+    // Containers mount only the run folders inside `outside`, so they cannot replace `outside` itself.
     ['outside/agt_a.usr_b/tasks/t1', 'outside'],
   ])('of %s is %s', (path, folder) => {
     expect(workAnchor('/data', `/data/${path}`)).toEqual({ folder: `/data/${folder}`, agentId: 'agt_a' });
@@ -43,7 +43,7 @@ describe('the anchor', () => {
   );
 });
 
-test('a path is taken apart as far as it goes', () => {
+test('a path is split into its parts, as far as it has them', () => {
   const missing = { holder: null, agentId: null, rest: [] };
   expect(workParts('work')).toEqual({ ...missing, area: 'work' });
   expect(workParts('members/usr_b')).toEqual({ ...missing, area: 'members', holder: 'usr_b' });

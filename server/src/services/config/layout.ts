@@ -13,32 +13,32 @@ import {
 } from '#services/computers/keys.ts';
 
 /*
- * Where everything lies in the data folder. A computer key becomes a structure of folders and never one name: a
- * container mounts its own work folder and reads the one around it, and no key leads out of the data folder.
+ * The paths in the data folder. A computer key becomes nested folders (person or round, then agent), because a
+ * container mounts its own work folder and may read the folder around it. Ids are checked, so that no key leads out
+ * of the data folder.
  */
 
-/** Where the agents of the workforce lie, and where those go that are deleted. */
+/** The folders of active and of archived agents. */
 export const AGENTS = 'agents';
 export const ARCHIVE = 'archive';
 
-/** Work for the owner, for each member and for each round with further people. */
+/** The areas for the owner's work, for each member's and for that of each round with other people. */
 export type WorkArea = 'work' | 'members' | 'rounds';
 
-/** A path below one of the areas. What it doesn't reach is null. */
+/** The parts of a path in one of the areas. Parts that the path does not have are null. */
 export interface WorkParts {
   area: WorkArea;
-  /** The person or the round; null in the owner's area. */
+  /** The id of the person or round; null in the owner's area. */
   holder: string | null;
   agentId: string | null;
-  /** What follows the work folder. */
+  /** The path segments below the agent's work folder. */
   rest: string[];
 }
 
 const ID = /^[A-Za-z0-9_-]{1,100}$/;
 
 /**
- * The daemon's only trash. No container mounts it, and it lies on the file system of the work folders, so that
- * moving something there is a rename.
+ * The trash folder. No container mounts it. It lies in the data folder, so that moving something there is a rename.
  */
 export function trashDir(root: string): string {
   return join(root, TRASH);
@@ -48,14 +48,14 @@ export function trashDir(root: string): string {
 export function keyWorkDir(root: string, key: string): string {
   if (!isOutsideKey(key)) return join(keyReadRoot(root, key), checkedId(keyAgent(key), 'Agenten-ID'));
   const inner = insideKey(key);
-  // Only for its tests: the folder of a throwaway computer lies elsewhere.
+  // Called only because it throws for an invalid id. The folder of an outside computer lies elsewhere.
   keyWorkDir(root, inner);
   return join(outsideRoot(root), keyFolder(inner));
 }
 
 /**
- * What a computer reads besides its own work: that of its colleagues for the same person or round. A throwaway one
- * sees none of it.
+ * The folder that a computer may read: its own work and that of the other agents for the same person or round. An
+ * outside computer reads only its own.
  */
 export function keyReadRoot(root: string, key: string): string {
   if (isOutsideKey(key)) return keyWorkDir(root, key);
@@ -65,7 +65,7 @@ export function keyReadRoot(root: string, key: string): string {
   return personRoot(root, keyUser(key));
 }
 
-/** A member's area. */
+/** The folder with all work for a member. */
 export function personRoot(root: string, userId: string): string {
   if (!isUserId(userId)) throw new Error('Ungültige Menschen-ID');
   return join(root, 'members', checkedId(userId, 'Menschen-ID'));
@@ -79,18 +79,18 @@ export function workRoots(root: string): string[] {
   ];
 }
 
-/** The run folders of runs from outside. No container mounts it whole. */
+/** The folder with the run folders of external runs. No container mounts it as a whole. */
 export function outsideRoot(root: string): string {
   return join(root, OUTSIDE_DIR);
 }
 
-/** A folder that only this key's computer mounts, away from what colleagues read. */
+/** A folder that only this key's computer mounts. Other agents cannot read it. */
 export function privateDir(root: string, key: string): string {
   keyWorkDir(root, key);
   return join(root, 'private', keyFolder(key));
 }
 
-/** Takes a path apart that is relative to the data folder, with "/" between its parts. */
+/** Splits a path that is relative to the data folder and has "/" as its separator. Null outside the areas. */
 export function workParts(path: string): WorkParts | null {
   const [area, ...parts] = path.split('/');
   const filled = (from: number) => parts.slice(from).filter((part) => part !== '');
@@ -101,8 +101,8 @@ export function workParts(path: string): WorkParts | null {
 }
 
 /**
- * The folder above a path that no container can replace, with the agent whose work it holds; null outside of work
- * folders. Everything below it is reached through `safe-fs.ts`.
+ * Returns the folder above a path that no container can replace, with the agent whose work it holds; null outside of
+ * work folders. Access everything below this folder through `safe-fs.ts`.
  */
 export function workAnchor(root: string, path: string): { folder: string; agentId: string } | null {
   const names = relative(root, resolve(path)).split(sep);
@@ -115,7 +115,7 @@ export function workAnchor(root: string, path: string): { folder: string; agentI
   return { folder: join(root, parts.area, parts.holder ?? '', parts.agentId), agentId: parts.agentId };
 }
 
-/** An id that can be the name of a folder. */
+/** Returns the id. Throws if it could not be a folder name. */
 function checkedId(id: string, what: 'Agenten-ID' | 'Menschen-ID' | 'Runden-ID'): string {
   if (!ID.test(id)) throw new Error(`Ungültige ${what}`);
   return id;

@@ -5,7 +5,7 @@ import { HttpError } from '#base/http-error.ts';
 import { testFolders } from './testing.ts';
 
 describe('a new agent', () => {
-  it('is a folder, a row and a chat, committed in the name of whoever made it', () => {
+  it('gets a folder, a record and a chat, and the commit names the person who created it', () => {
     const { config, store, read, agent } = testFolders({ git: true });
     const mia = store.addUser('Mia');
     const ada = agent(
@@ -43,7 +43,7 @@ describe('a new agent', () => {
 });
 
 describe('a change', () => {
-  it('touches its own lines of the file, and nothing when nothing differs', () => {
+  it('rewrites only its own lines of the file, and nothing if nothing differs', () => {
     const { config, read, edit, agent, eventsOf } = testFolders({ git: true });
     const ada = agent('Ada');
     edit('agents/ada/AGENT.md', (text) => text.replace(/^role: .*/m, 'role:   "Rechnet"  # noch'));
@@ -110,7 +110,7 @@ describe('a change', () => {
     expect(() => config.change(ada.id, { effort: 'high' }, 'human')).toThrow('agents/ada/AGENT.md fehlt');
   });
 
-  it('of the CEO is for its owner where it decides what the CEO does', () => {
+  it('of the CEO by a member is refused where it decides what the CEO does', () => {
     const { config, agent } = testFolders();
     const ceo = agent('CEO', { id: 'agt_ceo', heartbeat: 'montags 09:00' });
     const byMember = { byMember: true };
@@ -140,7 +140,7 @@ describe('a new name', () => {
     expect(read('agents', slug, 'MEMORY.md')).toContain(`Gedächtnis von ${from}`);
   });
 
-  it('keeps the number that the folder has while the other one is there', () => {
+  it('keeps the number of the folder while another agent has the plain name', () => {
     const { config, agent } = testFolders();
     agent('Ada');
     const second = agent('Ada');
@@ -149,7 +149,7 @@ describe('a new name', () => {
 });
 
 describe('a deleted agent', () => {
-  it('stays deleted while its computers are going, and everything lies in one place', () => {
+  it('stays deleted while its containers are still running, and all its files come into one folder', () => {
     const { config, store, path, read, agent } = testFolders({ git: true });
     const ada = agent('Ada');
     const ben = agent('Ben');
@@ -185,7 +185,7 @@ describe('a deleted agent', () => {
     expect(readme).toContain(`- \`members/<Mensch>/\` nach \`${path('members/<Mensch>', ada.id)}\``);
   });
 
-  it('is back with its chats when its folder is, for everybody who came since', () => {
+  it('is restored with its chats when its folder is put back, also for people who joined since', () => {
     const { config, store, path, agent, eventsOf } = testFolders();
     const ada = agent('Ada');
     const chat = store.chatForAgent(ada.id, OWNER_ID);
@@ -208,7 +208,7 @@ describe('a deleted agent', () => {
     expect(chats.map((event) => event.chat.userId)).toEqual([OWNER_ID, mia]);
   });
 
-  it('comes back to the owner when the person who had it for themselves has left', () => {
+  it('is restored to the owner if the person to whom it belonged has left', () => {
     const { config, store, path, agent } = testFolders();
     const mia = store.addUser('Mia');
     const steuer = agent('Steuer', { visibility: 'private' }, mia);
@@ -222,7 +222,7 @@ describe('a deleted agent', () => {
   });
 });
 
-it('of a removed person all goes but what a link there leads to', () => {
+it('removing a person deletes all their folders, but not the targets of links in them', () => {
   const { config, path } = testFolders();
   const person = 'usr_mia';
   for (const folder of [

@@ -26,27 +26,27 @@ import { freeSlug, slugify } from './slug.ts';
 import { configFrom } from './sync.ts';
 import { agentMemoryTemplate } from './templates.ts';
 
-/** What a new agent begins with. */
+/** The values of a new agent. */
 export interface NewAgentFolder
   extends Pick<AgentProposal, 'name' | 'role' | 'description' | 'level' | 'harness'> {
   model: string;
   voice?: VoiceConfig;
-  /** One that doesn't exist is dropped. */
+  /** A department that does not exist is ignored. */
   departmentId?: string | null;
-  /** Only the CEO has a fixed one, and only the CEO starts with a heartbeat. */
+  /** Set only for the CEO, which has a fixed id and starts with a heartbeat. */
   id?: string;
   heartbeat?: string;
-  /** Private needs the person who creates it. */
+  /** `private` needs the id of the person who creates the agent. */
   visibility?: AgentVisibility;
   incognito?: boolean;
 }
 
 export interface ChangeOptions {
-  /** Somebody else than the owner does it. */
+  /** True if a member makes the change, who may not change everything. */
   byMember?: boolean;
 }
 
-/** Makes an agent with its folder and chats, or nothing of it. */
+/** Creates an agent with its folder and chats. After an error, nothing of it remains. */
 export function create(
   config: Configuration,
   values: NewAgentFolder,
@@ -66,7 +66,7 @@ export function create(
   const folder = config.agentFolder({ slug });
   try {
     const { agent, chat } = store.transaction(() => {
-      // The budget has no effect any more, but its column can't be empty.
+      // The budget has no effect any more, but its column must not be null.
       const made = store.createAgent(
         workspaceId,
         { ...agentValues, ...look, id, name, slug, monthlyBudgetEur: 10 },
@@ -91,7 +91,7 @@ export function create(
   }
 }
 
-/** Changes fields of an agent's file, and nothing else in it. */
+/** Changes fields of an agent's file and leaves the rest of the file as it is. */
 export function change(
   config: Configuration,
   agentId: string,
@@ -110,7 +110,7 @@ export function change(
     throw new HttpError(400, 'description muss Text sein');
   }
   const next = readable(patchHeader(file.raw, header, description ?? ''));
-  // An agent keeps a name that it couldn't be given any more.
+  // Check only a changed name, because an existing one may be from before this rule.
   if (next.header.name !== file.header.name) assertNotOwner(store, next.header.name, agent.id);
   if (options.byMember) {
     assertMemberMay(agent, configFrom(config, agent.slug, next.header, next.body, agent));
@@ -125,7 +125,7 @@ export function change(
   if (Object.keys(differing).length === 0 && next.body === file.body) return { agent, commit: null };
 
   const { raw } = readable(patchHeader(file.raw, differing, next.body));
-  // With the database's lock: while another program holds it, the change is refused before the file has it.
+  // Write inside a transaction: if another program has locked the database, this throws before the file is changed.
   store.transaction(() => writeText(agentMd(config, agent), raw));
   if (next.header.name !== file.header.name) rename(config, agent, next.header.name);
   const fields = Object.entries(change).flatMap(([field, value]) => (value === undefined ? [] : [field]));
@@ -133,12 +133,12 @@ export function change(
   return { agent: mustAgent(config, agentId), commit };
 }
 
-/** Gives the folder of an agent that has a new name one that fits. */
+/** Renames the agent's folder to fit a new name. */
 export function rename(config: Configuration, agent: Agent, name: string): void {
   const { store } = config.engine;
   const wanted = slugify(name);
   const slug = freeSlug(store, join(config.root, AGENTS), name, agent.id);
-  // A number behind it is no reason to move while the name itself is still taken.
+  // The folder already has the wanted name with a number, and the plain name is still taken.
   const isNumbered = slug !== wanted && agent.slug.replace(/-\d+$/, '') === wanted;
   if (slug === agent.slug || wanted === agent.slug || isNumbered) return;
   writingFiles(() => renameSync(config.agentFolder(agent), config.agentFolder({ slug })));
@@ -152,7 +152,7 @@ export function mustAgent(config: Configuration, agentId: string): Agent {
   return agent;
 }
 
-/** The agent's file; refused while it is broken, since a change to it could only guess. */
+/** Parses the agent's file. Throws if it is missing or broken, because a change could damage it further. */
 export function mustAgentMd(
   config: Configuration,
   agent: Agent,
@@ -166,7 +166,7 @@ export function mustAgentMd(
   throw new HttpError(409, `AGENT.md ist fehlerhaft — erst reparieren (${reason(file.error)})`);
 }
 
-/** Reads a text that is to become an agent's file. */
+/** Parses a new text for an agent's file. Throws 400 if it is invalid. */
 export function readable(text: string): ParsedAgentMd & { ok: true } {
   const file = parseAgentMd(text);
   if (!file.ok) throw new HttpError(400, file.error);

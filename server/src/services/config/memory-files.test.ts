@@ -7,7 +7,7 @@ import { testFolders } from './testing.ts';
 const BY = ['Ada', 'Gemerkt'] as const;
 
 describe('a fact', () => {
-  it('is written once, also where nothing is versioned', () => {
+  it('is written once, also without git', () => {
     const { config, agent, read } = testFolders();
     config.git = null;
     const ada = agent('Ada');
@@ -19,7 +19,7 @@ describe('a fact', () => {
     expect(() => config.remember('agent', ada, ' - ', ...BY)).toThrow('Leerer Eintrag');
   });
 
-  it('goes when one line says it, and only then', () => {
+  it('is removed only if exactly one line matches', () => {
     const { config } = testFolders();
     const text = () => config.memory('person', null, OWNER_ID);
     config.writePersonMemory(OWNER_ID, '- Mag Tee\n- Tee am Morgen');
@@ -29,7 +29,7 @@ describe('a fact', () => {
     expect(text()).toBe('');
   });
 
-  it('hides no other from the prompt', () => {
+  it('cannot hide other facts from the prompt with a comment mark', () => {
     const { config, agent } = testFolders();
     const ada = agent('Ada');
     for (const fact of ['Beginnt mit <!-- x', 'Mag Tee', 'Endet mit -->']) {
@@ -45,7 +45,7 @@ describe('a fact', () => {
     expect(findFact(text, ' . ')).toEqual([]);
   });
 
-  it('about a person stands in their sections, one of a round in a list', () => {
+  it('about a person is written into a section, and one about a round into a list', () => {
     const { config, store, read } = testFolders();
     const mia = store.addUser('Mia');
     const round = testRound(store, OWNER_ID, [mia]);
@@ -66,14 +66,14 @@ it.each([
   expect(() => config.memory(scope, null, id)).toThrow(expect.objectContaining({ status: 400, message }));
 });
 
-it('a memory that is too long leaves the old one', () => {
+it('a memory that is too long is refused and the old one stays', () => {
   const { config } = testFolders();
   config.writePersonMemory(OWNER_ID, 'x'.repeat(8_000));
   expect(() => config.writePersonMemory(OWNER_ID, 'y'.repeat(8_001))).toThrow('Gedächtnis zu lang.');
   expect(config.memory('person', null, OWNER_ID)).toBe(`${'x'.repeat(8_000)}\n`);
 });
 
-it('each run is told what is for its person or round, and no hint', () => {
+it('each run gets the memory of its person or round, without the hints for people', () => {
   const { config, store, agent } = testFolders();
   const ada = agent('Ada');
   const mia = store.addUser('Mia');

@@ -9,24 +9,24 @@ import { announceMemory } from './commits.ts';
 import type { Configuration } from './index.ts';
 
 /*
- * What agents know for good, one line a fact. They never write it themselves: a person accepts a card, and only then
- * does a line come or go.
+ * The memory files, with one fact per line. Agents cannot write them: a person confirms each added or removed fact on
+ * a card.
  */
 
 /**
- * Which memory: that of the whole workforce, of one agent, of one person or of one round. A person's scope with a
- * round's chat id is the round's.
+ * Whose memory it is: that of the whole workforce, of one agent, of one person or of one round. The scope `person`
+ * with the chat id of a round means the round's memory.
  */
 export type MemoryFileScope = 'norv' | 'agent' | 'person' | 'group';
 
-/** Whose memory is meant, and which agent's. Each scope needs only its own. */
+/** Identifies a memory file. `agent` is needed for the scope `agent`, and `userId` for `person` and `group`. */
 export interface MemoryPlace {
   scope: MemoryFileScope;
   agent: Agent | null;
   userId?: string | null;
 }
 
-/** Adds a fact. `written` is false when it stood there already. */
+/** Adds a fact. `written` is false if the memory already has it. */
 export function remember(
   config: Configuration,
   place: MemoryPlace,
@@ -45,12 +45,14 @@ export function remember(
   const isSectioned = place.scope === 'person' && isUserId(place.userId);
   const before = text.trimEnd();
   const next = isSectioned ? addToSection(text, line, section) : `${before}${before && '\n'}- ${line}\n`;
-  // The memory of a person or round is checked where it is written.
+  // `writePersonMemory` checks the length for people and rounds.
   if (place.scope === 'norv' || place.scope === 'agent') assertMemoryFits(next);
   return { written: true, commit: write(config, place, next, by) };
 }
 
-/** Removes the one line that says this; with none or several it can't be told which is meant. */
+/**
+ * Removes the only line that matches the fact. If no line or several lines match, nothing changes and `ok` is false.
+ */
 export function forget(
   config: Configuration,
   place: MemoryPlace,
@@ -64,7 +66,10 @@ export function forget(
   return { ok: true, commit: write(config, place, text.split('\n').toSpliced(line, 1).join('\n'), by) };
 }
 
-/** The lines of a memory that say this, from 0: those that say just this, else those that say more. */
+/**
+ * Returns the numbers of the matching lines, counted from 0: the lines that equal the fact, or else those that
+ * contain it.
+ */
 export function findFact(text: string, fact: string): number[] {
   const wanted = comparable(fact);
   if (!wanted) return [];
@@ -103,7 +108,7 @@ export function readMemory(config: Configuration, place: MemoryPlace): string {
   return readText(memoryPath(config, place));
 }
 
-/** Replaces the whole memory of a person or round, which has no versions. */
+/** Replaces the whole memory of a person or round. These files are not versioned. */
 export function writePersonMemory(config: Configuration, userId: string, text: string): void {
   const normalized = unixLines(text);
   if (normalized.length > MEMORY_FILE_MAX) throw new HttpError(400, 'Gedächtnis zu lang.');
@@ -115,12 +120,15 @@ export function writePersonMemory(config: Configuration, userId: string, text: s
 
 const LIST_MARK = /^\s*[-*]\s+/;
 
-/** The same fact reads the same, however it is written. */
+/** Normalises a fact, so that case, spacing, list mark and final punctuation do not matter in comparisons. */
 function comparable(line: string): string {
   return trimTrailing(singleLine(line.replace(LIST_MARK, '')).toLowerCase(), '.!');
 }
 
-/** A fact as it stands behind its list mark. It can't open a comment, which would hide the facts below it. */
+/**
+ * Returns the fact as one line without a list mark. An opening comment mark is broken up, because it would hide the
+ * facts below it.
+ */
 export function cleanFact(fact: string): string {
   return fact
     .replace(/\s+/g, ' ')

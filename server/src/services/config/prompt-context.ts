@@ -7,15 +7,18 @@ import type { Configuration } from './index.ts';
 import { type MemoryPlace, readMemory } from './memory-files.ts';
 import { withoutComments } from './templates.ts';
 
-/** Where it stands whether the owner still has to divide the memory from the time when they were alone. */
+/**
+ * The setting is "pending" while the owner has yet to split the shared memory, which dates from before there were
+ * members.
+ */
 export const MEMORY_SPLIT_KEY = 'memory:split';
 
-/** What every run for a person or round is told. */
+/** The instructions and memory that every run for a person or round gets. */
 export type SharedContext = Required<
   Pick<PromptContext, 'norvInstructions' | 'norvMemory' | 'personMemory' | 'groupMemory'>
 >;
 
-/** Nobody's own memory reaches a round, or the runs of anybody else. */
+/** Reads them. A person's own memory is included only in runs for that person, and never in a round. */
 export function norvContext(config: Configuration, principal: Principal): SharedContext {
   const isPerson = isUserId(principal);
   const read = (place: MemoryPlace) => withoutComments(readMemory(config, place));
@@ -32,7 +35,10 @@ export function promptContext(config: Configuration, agent: Agent, principal: Pr
   return { ...norvContext(config, principal), memory };
 }
 
-/** Until it is divided, the shared memory is what the workforce knows about its owner. */
+/**
+ * Whether a run may see the shared memory. Until it is split, it holds the owner's personal facts, so only the
+ * owner's runs see it.
+ */
 export function seesSharedMemory({ engine: { store } }: Configuration, principal: Principal): boolean {
   if (store.readHeartbeat(MEMORY_SPLIT_KEY)?.value !== 'pending') return true;
   if (isUserId(principal)) return isOwner(principal);

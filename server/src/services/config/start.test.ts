@@ -9,7 +9,7 @@ afterEach(() => {
 });
 
 describe('agents that exist only in the database', () => {
-  it('get a folder, and what they did moves to their work', () => {
+  it('get a folder, and their earlier work moves into their work folder', () => {
     const { store, path, read, restarted } = testFolders({ git: true });
     const { agent } = testAgent(store, { name: 'Ada', description: 'Prüft Rechnungen.' });
     const { agent: second } = testAgent(store, { name: 'Ada' });
@@ -24,7 +24,7 @@ describe('agents that exist only in the database', () => {
     ]);
   });
 
-  it('keep the memory that lies in their folder', () => {
+  it('keep the memory file that is already in their folder', () => {
     const { config, store, path, agent, restarted } = testFolders();
     const ada = agent('Ada');
     config.remember('agent', ada, 'Mag Tee', 'human', 'Gemerkt');
@@ -34,7 +34,7 @@ describe('agents that exist only in the database', () => {
 });
 
 describe('versions', () => {
-  it('of an unchanged folder are not made, and its files stay untouched', () => {
+  it('are not created for unchanged folders, whose files are not rewritten', () => {
     const { config, path, agent, restarted } = testFolders({ git: true });
     agent('Ada');
     const times = () =>
@@ -43,7 +43,7 @@ describe('versions', () => {
     expect([restarted().config.git?.log(['.'], 1), times()]).toEqual(before);
   });
 
-  it('made outside while the daemon was stopped are its own', () => {
+  it('are created for edits that were made while the daemon was stopped', () => {
     const { edit, agent, restarted } = testFolders({ git: true });
     agent('Ada');
     edit('NORV.md', (text) => `${text}Duzt alle\n`);
@@ -59,7 +59,7 @@ describe('versions', () => {
     ],
     ['a broken repository', (path: (name: string) => string) => writeFileSync(path('.git/HEAD'), '')],
     ['no git', () => void vi.stubEnv('PATH', '/nowhere')],
-  ])('are no condition: with %s changes are kept', (_, damage) => {
+  ])('are optional: with %s, changes are still saved', (_, damage) => {
     const warn = vi.spyOn(console, 'warn').mockReturnValue();
     const { store, path, agent, edit, restarted } = testFolders({ git: true });
     const ada = agent('Ada');
@@ -78,7 +78,7 @@ describe('versions', () => {
     expect(warn).toHaveBeenCalled();
   });
 
-  it('go on after an old lock', () => {
+  it('continue after an old lock file', () => {
     const { path, agent, edit, restarted } = testFolders({ git: true });
     agent('Ada');
     edit('NORV.md', (text) => `${text}Duzt alle\n`);
@@ -88,7 +88,7 @@ describe('versions', () => {
   });
 });
 
-it('the trash keeps for 30 days what came there in place of something else', () => {
+it('the trash keeps displaced files for 30 days', () => {
   const { store, path, clock, restarted } = testFolders();
   const audit = vi.spyOn(store, 'audit');
   mkdirSync(path('.trash/rest/tief'), { recursive: true });

@@ -15,7 +15,10 @@ import { AGENTS } from './layout.ts';
 import { freeSlug } from './slug.ts';
 import { agentMemoryTemplate, NORV_MD, SHARED_MEMORY } from './templates.ts';
 
-/** How long the trash keeps what came there in place of something else, in days. */
+/**
+ * How many days the trash keeps the entries named `keep-*`, which were found in place of the folder that was to be
+ * moved or removed.
+ */
 const KEEP_DAYS = 30;
 const DAY = 24 * 3_600_000;
 
@@ -24,8 +27,8 @@ const TRASH_WARN_BYTES = GIB;
 const TRASH_MAX_FOLDERS = 200_000;
 
 /**
- * Puts the data folder in order, at every start. Without its folders the daemon can't work; whatever else fails
- * here is told and left for the next time, since an error would keep the daemon from starting.
+ * Prepares the data folder at every start. Throws only if the folders themselves cannot be created. Every other
+ * failure is logged and retried at the next start, because an error here would keep the daemon from starting.
  */
 export function init(config: Configuration): { migrated: number; git: boolean } {
   const { root } = config;
@@ -51,7 +54,8 @@ export function init(config: Configuration): { migrated: number; git: boolean } 
     migrated = foldersForAll(config);
   });
   attempt('Agenten nicht abgeglichen', () => config.sync({ commitAs: null }));
-  // The start waits for every git process. Mostly nothing has changed, and one of them can tell.
+  // Check first whether anything has changed, which it mostly hasn't. Start-up waits for every git process, and a
+  // commit takes several.
   if (uncommitted(config).length > 0) {
     commitAll(
       config,
@@ -62,7 +66,7 @@ export function init(config: Configuration): { migrated: number; git: boolean } 
   return { migrated, git };
 }
 
-/** False where git isn't installed. */
+/** Returns false if git is not installed. */
 function openRepository(config: Configuration): boolean {
   try {
     config.git = Git.open(config.root);
@@ -73,7 +77,7 @@ function openRepository(config: Configuration): boolean {
   }
 }
 
-/** Gives a folder to each agent that exists only in the database. Returns how many there were. */
+/** Creates a folder for each agent that exists only in the database. Returns their number. */
 function foldersForAll(config: Configuration): number {
   const { store } = config.engine;
   const headers = new KnownHeaders(store);
@@ -83,7 +87,7 @@ function foldersForAll(config: Configuration): number {
   for (const agent of store.agents()) {
     attempt(`Kein Ordner für ${agent.name}`, () => {
       moveRunData(config, agent);
-      // One that was renamed meanwhile is found by the sync.
+      // The folder of a renamed agent is found by the sync.
       if (existsSync(join(config.agentFolder(agent), 'AGENT.md')) || elsewhere.has(agent.id)) return;
       const slug =
         keptFolder(config, agent) ?? freeSlug(store, join(config.root, AGENTS), agent.name, agent.id);
@@ -98,13 +102,13 @@ function foldersForAll(config: Configuration): number {
   return count;
 }
 
-/** The name of the agent's own folder, when it only lacks its `AGENT.md`: memory and skills may lie there. */
+/** The name of the agent's existing folder if only its `AGENT.md` is missing. Its memory and skills are kept. */
 function keptFolder(config: Configuration, agent: Agent): string | null {
-  // Without a folder of its own an agent is called by its id.
+  // An agent that never had a folder has its id in place of a folder name.
   return agent.slug !== agent.id && existsSync(config.agentFolder(agent)) ? agent.slug : null;
 }
 
-/** Older versions kept an agent's work where its settings lie now. */
+/** Older versions stored an agent's work in `agents/<id>`. Moves it into the work folder. */
 function moveRunData(config: Configuration, agent: Agent): void {
   const from = join(config.root, AGENTS, agent.id);
   if (!existsSync(from) || existsSync(join(from, 'AGENT.md'))) return;
@@ -116,7 +120,7 @@ function moveRunData(config: Configuration, agent: Agent): void {
   renameSync(from, to);
 }
 
-/** Deletes what interrupted removals left, and after a while what was kept to be looked at. */
+/** Deletes the remains of interrupted removals at once, and the entries named `keep-*` after `KEEP_DAYS`. */
 function emptyTrash(config: Configuration): void {
   const { engine } = config;
   const trash = config.trashDir();

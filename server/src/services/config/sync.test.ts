@@ -27,7 +27,7 @@ describe.each(['running', 'stopped'])('folders changed while the daemon is %s', 
     return { ...folders, config, named: (name: string) => folders.store.agent(ids.get(name) ?? '')! };
   }
 
-  it('keep each agent with its memory, and every other one can be changed', () => {
+  it('keep each agent with its memory, and every agent with a valid file can be changed', () => {
     const { config, store, named, read } = edited(({ path, edit }) => {
       renameSync(path('agents/ada'), path('agents/ada-neu'));
       edit('agents/ben/AGENT.md', (text) => text.replace(/^id: .*\n/m, ''));
@@ -53,7 +53,7 @@ describe.each(['running', 'stopped'])('folders changed while the daemon is %s', 
     });
   });
 
-  it('may take the name of an agent whose own folder is gone', () => {
+  it('can reuse the folder name of an agent whose own folder is gone', () => {
     const { store, named } = edited(({ path }) => {
       renameSync(path('agents/ada'), path('agents/ben-alt'));
       rmSync(path('agents/ben'), { recursive: true });
@@ -67,7 +67,7 @@ describe.each(['running', 'stopped'])('folders changed while the daemon is %s', 
 });
 
 describe('an agent made in an editor', () => {
-  it('gets an id, a memory and a chat, and is versioned as the work of an editor', () => {
+  it('gets an id, a memory and a chat, and is committed in the name of the editor', () => {
     const { config, store, path, read, eventsOf } = testFolders({ git: true });
     mkdirSync(path('agents/buchhaltung'));
     writeFileSync(path('agents/buchhaltung/AGENT.md'), BY_HAND);
@@ -93,7 +93,7 @@ describe('an agent made in an editor', () => {
     expect(config.git?.changed()).toEqual([]);
   });
 
-  it('does not come from a file that cannot be read', () => {
+  it('is not created from an invalid file', () => {
     const warn = vi.spyOn(console, 'warn').mockReturnValue();
     const { config, store, path } = testFolders();
     mkdirSync(path('agents/buchhaltung'));
@@ -104,7 +104,7 @@ describe('an agent made in an editor', () => {
   });
 });
 
-test('pages hear of files that the index knows nothing of', () => {
+test('clients are told about changed files that the database does not index', () => {
   const { config, edit, agent, events } = testFolders({ git: true });
   const ada = agent('Ada');
   agent('Ben');
@@ -119,7 +119,7 @@ test('pages hear of files that the index knows nothing of', () => {
   ]);
 });
 
-test('an agent without its folder is broken until the folder is back', () => {
+test('an agent without its folder has a configuration error until the folder is back', () => {
   const { config, store, path, agent } = testFolders();
   const ada = agent('Ada');
   for (const folder of ['agents/ada', 'agents']) {
@@ -133,7 +133,7 @@ test('an agent without its folder is broken until the folder is back', () => {
   }
 });
 
-test('an agent stays in its folder when somebody copies it, and in the first copy when that is gone', () => {
+test('a copied agent stays in its original folder, and moves to the first copy when that is gone', () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   const { config, store, path, agent } = testFolders();
   const ada = agent('Ada');
@@ -152,7 +152,7 @@ test('an agent stays in its folder when somebody copies it, and in the first cop
   expect(store.agents()).toMatchObject([{ id: ada.id, slug: 'Kopie' }]);
 });
 
-test("nobody but the CEO takes the reception's name, however it is written", () => {
+test("only the CEO may have the reception's name, also with invisible characters in it", () => {
   const { config, store, edit, agent } = testFolders();
   const ada = agent('Ada');
   const ceo = agent('CEO', { id: 'agt_ceo' });
@@ -169,7 +169,7 @@ test("nobody but the CEO takes the reception's name, however it is written", () 
   expect(store.agent(ceo.id)?.configError).toBeNull();
 });
 
-test('200 agents are compared without reading or writing any of them again', () => {
+test('comparing 200 unchanged agents neither parses nor writes any of them again', () => {
   const { config, store, path } = testFolders();
   for (let i = 0; i < 200; i++) {
     mkdirSync(path(`agents/a${i}`));

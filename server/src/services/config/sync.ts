@@ -19,20 +19,20 @@ import { AGENTS } from './layout.ts';
 import { agentMemoryTemplate } from './templates.ts';
 
 /*
- * The agents' files are the truth, and the rows of the database their index. A file that can't be read never costs
- * anybody an agent: it keeps its last settings and starts no run until the file is right again.
+ * Updates the database from the agents' files, which are the source of truth. An agent whose file is broken or
+ * missing is never deleted: it keeps its last settings and starts no run until the file is valid again.
  */
 
-/** A folder with the agent whose it is; without an id somebody made it for a new one. */
+/** A folder with the id of its agent; null if a person created the folder for a new agent. */
 interface Claim extends AgentFolder {
   id: string | null;
 }
 
-/** Brings the index in line with the files. Returns whose records changed. */
+/** Updates the database from the files. Returns the ids of the agents whose records changed. */
 export function sync(config: Configuration, commitAs: string | null): { changed: string[] } {
   const { engine } = config;
   const { store } = engine;
-  // The first time runs before there are projects.
+  // The first sync runs before the projects service exists.
   const projects: Projects | undefined = engine.projects;
   if (engine.departments.load()) projects?.sync({ commitAs: null });
 
@@ -47,7 +47,7 @@ export function sync(config: Configuration, commitAs: string | null): { changed:
       try {
         take(config, folder, before, written);
       } catch (error) {
-        // One folder must not keep all others from being changed.
+        // An error in one folder must not stop the sync of the others.
         console.error(`[norvd] agents/${folder.slug} übersprungen:`, error);
       }
     }
@@ -63,7 +63,7 @@ export function sync(config: Configuration, commitAs: string | null): { changed:
   return { changed };
 }
 
-/** What the index holds of a valid file. */
+/** The database values for a valid file. */
 export function configFrom(
   config: Configuration,
   slug: string,
@@ -102,9 +102,11 @@ export function configFrom(
 }
 
 /**
- * Whose folder each one is. Of several with one id the agent has the one in which it lay, or it would go on in a copy
- * that somebody made of it; else the first. One without an id belongs to the agent that lay there before, unless that
- * one has moved: somebody deleted the line.
+ * Assigns the folders to agents.
+ *
+ * If several folders have the same id, the agent keeps the one that it had, and the others count as copies. If it had
+ * none of them, the first one wins. A folder without an id belongs to the agent that had it before, because somebody
+ * probably deleted the line, unless that agent's id is in another folder now.
  */
 function claim(folders: readonly AgentFolder[], active: ReadonlyMap<string, Agent>): Claim[] {
   const ids = new Set(folders.map(({ file }) => idIn(file)));
@@ -124,7 +126,10 @@ function claim(folders: readonly AgentFolder[], active: ReadonlyMap<string, Agen
   });
 }
 
-/** Takes their folder's name from agents that moved, or whose name another one has now: no two can hold the same. */
+/**
+ * Clears the stored folder names of agents that moved or whose folder now belongs to another agent. The names are
+ * unique in the database, so two agents could not swap them otherwise.
+ */
 function freeSlugs(
   { engine }: Configuration,
   claims: readonly Claim[],
@@ -140,7 +145,7 @@ function freeSlugs(
   for (const id of freed) written.add(id);
 }
 
-/** Writes one folder into the index. */
+/** Updates the database from one folder, and creates or restores its agent if necessary. */
 function take(
   config: Configuration,
   { id, slug, file }: Claim,
@@ -175,20 +180,20 @@ function differs(agent: Agent, { limitedUntil: _, ...values }: AgentConfig): boo
   return !isDeepStrictEqual({ ...agent, ...values }, agent);
 }
 
-/** An archived agent whose folder lies among the others again. */
+/** Reactivates an archived agent whose folder is back in `agents/`. Returns null for an unknown id. */
 function restore({ engine }: Configuration, id: string, slug: string): Agent | null {
   const { store } = engine;
   const agent = store.agent(id);
   if (!agent) return null;
   store.reactivateAgent(id, slug);
-  // The person of a private one may have left since: whoever put its folder back is the owner.
+  // If the person to whom a private agent belonged has left, the agent goes to the owner, who put the folder back.
   if (agent.ownerUserId && !store.user(agent.ownerUserId)) store.setAgentVisibility(id, 'private', OWNER_ID);
   store.ensureDirectChats(id);
   store.audit('editor', 'agent.restored', id, { slug });
   return store.agent(id);
 }
 
-/** An agent that somebody made in an editor. */
+/** Creates the record of an agent whose folder somebody made in an editor. */
 function create(
   config: Configuration,
   id: string,
@@ -197,7 +202,7 @@ function create(
   fault: string | null,
 ): string {
   const { store, workspaceId } = config.engine;
-  // Before the row: should this fail, the next time begins anew.
+  // Write the id before creating the record. If writing fails, the next sync starts again without a duplicate.
   if (!header.id) writeId(config, slug, raw, id);
   const memory = join(config.agentFolder({ slug }), 'MEMORY.md');
   if (!existsSync(memory)) writeText(memory, agentMemoryTemplate(header.name));
@@ -227,7 +232,10 @@ function create(
   return id;
 }
 
-/** Leaves the file as it is if the id would break it. The agent is then recognised by its folder's name. */
+/**
+ * Adds the id to the file. Leaves the file as it is if the id would make it invalid; the agent is then recognised by
+ * its folder name.
+ */
 function writeId(config: Configuration, slug: string, raw: string, id: string): void {
   const patched = parseAgentMd(patchHeader(raw, { id }));
   if (patched.ok) writeText(join(config.agentFolder({ slug }), 'AGENT.md'), patched.raw);
@@ -247,12 +255,12 @@ function reservedName(slug: string, name: string, id: string | null): string | n
   return `${place(slug)} — „${name}“ ist der Name des Empfangs (${RECEPTION_NAME}), Übergaben an diesen Namen landen dort — bitte umbenennen`;
 }
 
-/** How texts name an agent's file. */
+/** The path of an agent's file, for messages. */
 function place(slug: string): string {
   return `${AGENTS}/${slug}/AGENT.md`;
 }
 
-/** Versions what people changed with other programs, and returns the files. */
+/** Commits edits that were made with other programs, and returns the changed files. */
 function commitOutside(config: Configuration, author: string): string[] {
   const files = uncommitted(config);
   if (files.length === 0) return files;
@@ -261,7 +269,10 @@ function commitOutside(config: Configuration, author: string): string[] {
   return files;
 }
 
-/** Whose folders the files lie in. Of a changed memory the index knows nothing. */
+/**
+ * The agents in whose folders the files lie. A changed memory file changes no record, so its agent is found only
+ * here.
+ */
 function agentsOf({ engine }: Configuration, files: readonly string[]): string[] {
   const slugs = new Set(files.map((file) => file.split('/')[1]));
   return files.length > 0

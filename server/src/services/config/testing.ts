@@ -5,7 +5,7 @@ import { Engine } from '#engine/index.ts';
 import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
 import type { NewAgentFolder } from './lifecycle.ts';
 
-/** An engine whose agents can be edited like those of a person. */
+/** An engine with a data folder in which tests can edit agents' files as a person would. */
 export function testFolders(options: TestEngineOptions = {}) {
   const test = testEngine(options);
   const { engine } = test;
@@ -16,7 +16,7 @@ export function testFolders(options: TestEngineOptions = {}) {
     store: engine.store,
     path,
     read: (...names: string[]) => readFileSync(path(...names), 'utf8'),
-    /** Changes a file behind the daemon's back. */
+    /** Edits a file directly, as another program would. */
     edit(file: string, change: (text: string) => string) {
       writeFileSync(path(file), change(readFileSync(path(file), 'utf8')));
     },
@@ -26,7 +26,7 @@ export function testFolders(options: TestEngineOptions = {}) {
         'human',
         person,
       ).agent,
-    /** The engine of the next start, on the same data. */
+    /** A new engine on the same data, as after a restart of the daemon. */
     restarted: () => new Engine(engine.store, engine.runtime, engine.cfg, engine.workspaceId, engine.now),
   };
 }

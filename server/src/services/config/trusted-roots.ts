@@ -1,6 +1,9 @@
 import type { Engine } from '#engine/index.ts';
 
-/** The folders that agents work below. They can replace whatever lies in them, but not the folders themselves. */
+/**
+ * The folders that contain agents' work. Agents can replace anything inside these folders, but not the folders
+ * themselves.
+ */
 export function trustedRoots({ config, projects }: Pick<Engine, 'config' | 'projects'>): string[] {
   return [...config.workRoots(), projects.root, ...projects.externalFolders()];
 }

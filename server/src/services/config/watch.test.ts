@@ -7,7 +7,7 @@ vi.mock('node:fs', async (original) => {
   return { ...fs, watch: vi.fn(fs.watch) };
 });
 
-/** Watches the folders, and tells when the pages hear of an agent. */
+/** Starts a watcher on test folders. `next` resolves with the agent of the next update event. */
 function watched(intervalMs?: number) {
   const folders = testFolders();
   folders.agent('Ada');
@@ -24,7 +24,7 @@ function watched(intervalMs?: number) {
   return { ...folders, next };
 }
 
-it('a saved file reaches the pages, however the editor saves it', async () => {
+it('an edited file reaches the clients, whichever way the editor saves it', async () => {
   const { edit, path, read, next } = watched();
   const inPlace = next();
   edit('agents/ada/AGENT.md', (text) => text.replace('Rechnet', 'Zählt'));
@@ -41,7 +41,7 @@ it('a saved file reaches the pages, however the editor saves it', async () => {
   expect(await added).toMatchObject({ name: 'Ben' });
 });
 
-it('what the system does not report is found by looking', async () => {
+it('changes that the system does not report are found by polling', async () => {
   vi.mocked(watch).mockImplementation(() => {
     throw new Error('ENOSPC: no more watchers');
   });

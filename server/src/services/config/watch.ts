@@ -4,18 +4,20 @@ import { NotStored } from '#db/outage.ts';
 import type { Configuration } from './index.ts';
 import { AGENTS } from './layout.ts';
 
-/** The events of one save come within this time. */
+/** One save causes several events within this time. */
 const DEBOUNCE_MS = 400;
 
-/** What counts in the data folder, where the database changes all the time. */
+/**
+ * The watched entries of the data folder. Events for others are ignored, because the database changes all the time.
+ */
 const WATCHED = new Set(['NORV.md', 'MEMORY.md', AGENTS, 'departments.yaml']);
 
-/** Files that editors lay beside the one they have open. */
+/** Temporary files that editors create beside an open file. */
 const TEMPORARY = /^\.|~$|\.sw[px]$/;
 
 /**
- * Notices what people change with other programs. Folders are watched and not files, since many editors replace a
- * file when they save it. What the system doesn't report is found by looking at times and sizes.
+ * Notices edits by other programs and starts a sync. Watches folders instead of files, because many editors replace a
+ * file when they save it. Changes that the system does not report are found by polling times and sizes.
  */
 export class Watcher {
   readonly #config: Configuration;
@@ -47,7 +49,8 @@ export class Watcher {
       try {
         this.#config.sync();
       } catch (error) {
-        // So the next look tries again: the index would stay behind the files until their next change.
+        // Forget the signature, so that the next poll starts another sync. The database would otherwise stay outdated
+        // until the files change again.
         if (error instanceof NotStored) this.#signature = '';
         const cause = error instanceof NotStored ? error.message : error;
         console.error('[norvd] Abgleich der Agent-Dateien fehlgeschlagen', cause);
@@ -63,7 +66,7 @@ export class Watcher {
     this.#trigger();
   }
 
-  /** Watches exactly the folders that are there now. */
+  /** Watches all current folders and no others. */
   #renew(): void {
     const { root } = this.#config;
     const agents = join(root, AGENTS);
@@ -86,7 +89,7 @@ export class Watcher {
       watcher.on('error', () => this.#close(path));
       this.#folders.set(path, watcher);
     } catch {
-      // The next look finds what happens there.
+      // Polling finds the changes in this folder.
     }
   }
 
@@ -103,7 +106,7 @@ export class Watcher {
     }
   }
 
-  /** Changes with every file that people may edit. */
+  /** A text that changes whenever one of the files that people may edit changes. */
   #currentSignature(): string {
     const shared = ['NORV.md', 'MEMORY.md', 'departments.yaml'].map((name) => join(this.#config.root, name));
     const own = this.#agentFolders().flatMap((folder) => [

@@ -6,7 +6,7 @@ import { testProject, testRound, testTask } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import { moveMemberWork, moveWorkFolder } from './work-migration.ts';
 
-/** Everything of one agent in the owner's area, as it was once. */
+/** Creates one agent's files for several people in the owner's area, as older versions stored them. */
 function stock() {
   const { engine } = testEngine();
   const { store, config } = engine;
@@ -41,7 +41,7 @@ function stock() {
   return { engine, store, config, agent, mia, chats, legacy, folder, task, attach, move, logged };
 }
 
-it('the work of members and rounds moves to their own area, once', () => {
+it('the work of members and rounds moves to their own areas once', () => {
   const { store, config, agent, mia, chats, task, attach, legacy, folder, move, logged } = stock();
   const tasks = {
     own: task(chats.own),
@@ -86,7 +86,7 @@ it('the work of members and rounds moves to their own area, once', () => {
   expect(logged).toHaveLength(1);
 });
 
-it('what works in a project stays until the project is archived', () => {
+it('a task folder in a project stays until the project is archived', () => {
   const { store, chats, task, legacy, move } = stock();
   const id = task(chats.mia);
   const project = testProject(store, 'prj_1');
@@ -98,7 +98,7 @@ it('what works in a project stays until the project is archived', () => {
   expect(existsSync(legacy('tasks', id))).toBe(false);
 });
 
-it('a folder that is in both places stays, one that moved before is followed', () => {
+it('a folder that exists in both places stays, and the stored paths follow one that was moved before', () => {
   const { config, agent, mia, chats, attach, legacy, move, logged } = stock();
   const target = join(config.root, 'members', mia, agent.id, 'attachments');
   const path = attach(chats.mia, 'a1', 'x.txt');
@@ -112,7 +112,7 @@ it('a folder that is in both places stays, one that moved before is followed', (
   expect(logged).toHaveLength(1);
 });
 
-it('nothing moves through links, and a swap on the way is told', () => {
+it('nothing is moved through links, and a folder that was swapped during the move is reported', () => {
   const { engine, store, config, agent, mia, legacy, folder } = stock();
   const to = join(config.root, 'members', mia, agent.id, 'tasks/t1');
   symlinkSync(folder('tasks/t0'), legacy('tasks/t1'));

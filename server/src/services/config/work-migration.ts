@@ -8,14 +8,14 @@ import { keyUser } from '#services/computers/keys.ts';
 import { workParts } from './layout.ts';
 
 /*
- * Everybody's work has its own area. Older data folders keep that of members and rounds among the owner's, from
- * where it moves at a start. What has moved follows from the folders and the stored paths alone, so a start that
- * is interrupted leaves nothing to repair.
+ * Moves the work for members and rounds out of the owner's area, where older versions stored it, into their own
+ * areas. Runs at every start. The existing folders and the stored paths show what has been moved, so an interrupted
+ * run simply continues at the next start.
  */
 
 type WithWork = Pick<Engine, 'store' | 'config' | 'workKey'>;
 
-/** Moves what lies in the owner's area and isn't the owner's. Returns each move as "old → new". */
+/** Moves everything in the owner's area that belongs to members or rounds. Returns each move as "old → new". */
 export function moveMemberWork(
   engine: WithWork,
   log = (message: string) => console.log(`[norvd] ${message}`),
@@ -34,7 +34,7 @@ export function moveMemberWork(
     if (outcome === 'moved') moves.push(`${from} → ${to}`);
     return outcome !== 'stays';
   };
-  /** The new path of a stored file, when it lies in another area now. */
+  /** Returns the new path of a stored file if its folder has been moved, now or earlier. Null otherwise. */
   const follow = (path: string, area: string, key: (agentId: string) => string): string | null => {
     const entry = legacyEntry(engine, path);
     const target = entry?.area === area ? targetOf(engine, key(entry.agentId), area, entry.id) : null;
@@ -44,9 +44,9 @@ export function moveMemberWork(
   for (const { id, agentId, chatId, projectId } of store.tasksBeyondOwner()) {
     each(`Auftrag ${id}`, () => {
       const from = join(config.workDir(agentId), 'tasks', id);
-      // Long since true of nearly all, and asked first for that reason.
+      // Check this first: nearly all tasks have been moved long ago.
       if (!statusOf(from)) return;
-      // It works in the project's folder.
+      // The task works in the project's folder, which stays where it is.
       if (projectId && !store.projectArchived(projectId)) return;
       const target = targetOf(engine, engine.workKey(agentId, chatId, id), 'tasks', id);
       if (target) arrives(from, target);
@@ -78,8 +78,8 @@ export function moveMemberWork(
 }
 
 /**
- * Moves one folder from one work folder to another; false when it stays, or when something else arrived. A container
- * may be working in either of them.
+ * Moves a folder between two work folders. Returns false if it could not be moved, or if something else arrived
+ * because a container swapped it meanwhile.
  */
 export function moveWorkFolder(
   { store, config }: Pick<Engine, 'store' | 'config'>,
@@ -106,7 +106,7 @@ export function moveWorkFolder(
   return result.status === 'moved';
 }
 
-/** `there`: it had moved before. */
+/** `there` means that the folder had been moved before. */
 function arrive(
   engine: WithWork,
   from: string,
@@ -126,12 +126,12 @@ function arrive(
   return 'stays';
 }
 
-/** Where a folder of this computer belongs; null for the owner's, which stay. */
+/** The new place of a folder; null if it belongs to the owner and stays. */
 function targetOf({ config }: WithWork, key: string, area: string, id: string): string | null {
   return isOwner(keyUser(key)) ? null : join(config.keyWorkDir(key), area, id);
 }
 
-/** A stored path `work/<agent>/<area>/<id>/…`, taken apart. */
+/** Splits a stored path of the form `work/<agent>/<area>/<id>/…`. */
 function legacyEntry({ config }: WithWork, path: string) {
   const parts = workParts(relative(config.root, path).split(sep).join('/'));
   const [area, id, ...rest] = parts?.rest ?? [];
@@ -139,7 +139,7 @@ function legacyEntry({ config }: WithWork, path: string) {
   return { agentId: parts.agentId, area, id, rest, folder: join(config.workDir(parts.agentId), area, id) };
 }
 
-/** What lies at a path, a link being the link itself. */
+/** Returns the status of a path without following a link. */
 function statusOf(path: string) {
   return lstatSync(path, { throwIfNoEntry: false });
 }

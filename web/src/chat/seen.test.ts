@@ -6,7 +6,7 @@ type Seen = typeof import('./seen.ts');
 // One browser: its storage, and the tabs that hear of each other's changes.
 let stored: Map<string, string>;
 let tabs: { hear: (event: { key: string }) => void }[];
-/** What a tab writes while this is on reaches the others only later, as between two processes. */
+/** Set while storage events are delayed, as between two browser processes: one callback per undelivered event. */
 let held: (() => void)[] | null;
 
 beforeEach(() => {
@@ -59,7 +59,7 @@ function chatWith(
   return aChat({ id: 'cht_1', lastMessage: { text: 'Hallo', created, ...from } });
 }
 
-test('in a fresh browser only what comes from now on is new', async () => {
+test('in a fresh browser only messages from now on are unread', async () => {
   const { hasUnread, seenMarker } = await openTab();
   expect(hasUnread(chatWith('2026-03-05T09:59:59.000Z'))).toBe(false);
   expect(hasUnread(chatWith('2026-03-05T10:00:01.000Z'))).toBe(true);
@@ -68,7 +68,7 @@ test('in a fresh browser only what comes from now on is new', async () => {
   expect((await openTab()).seenMarker('cht_1')).toBe('2026-03-05T10:00:00.000Z');
 });
 
-test("one's own words are never new, somebody else's are where one is known", async () => {
+test("a person's own last message is never unread, and another person's is", async () => {
   const { hasUnread } = await openTab();
   const later = '2026-03-05T11:00:00.000Z';
   const byOwner = chatWith(later, { author: 'human' });
@@ -79,7 +79,7 @@ test("one's own words are never new, somebody else's are where one is known", as
   expect(hasUnread(byAda)).toBe(false);
 });
 
-test('a marker only moves forward, and nothing is written otherwise', async () => {
+test('a seen marker only moves forward, and storage is written only when one has moved', async () => {
   const { markChatSeen, seenMarker, writes } = await openTab();
   writes.length = 0;
   markChatSeen('cht_1', '2026-03-05T12:00:00.000Z');

@@ -3,12 +3,12 @@ import { chatUnread, markSeenPatch, type SeenMarkers } from '../client/chats.ts'
 import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
 import { readStorage, readStoredJson, writeStorage } from '../ui/storage.ts';
 
-// What the person has seen is kept in this browser, and all its tabs share it.
+// Seen markers are kept in this browser's storage, which all its tabs share.
 const KEY = 'norv.seen';
 const SINCE_KEY = 'norv.seen.since';
 
 const markers = sharedValue(readMarkers());
-/** In a fresh browser the chats of the past aren't new. */
+/** The first use of this browser. Chats without a marker count as seen up to this time, so old ones are not unread. */
 const since = readStorage(SINCE_KEY) ?? firstRun();
 
 if (typeof window !== 'undefined') {
@@ -17,7 +17,7 @@ if (typeof window !== 'undefined') {
   });
 }
 
-/** Whether something in a chat is new to the person. */
+/** Whether a chat has messages that the person has not seen. */
 export function hasUnread(chat: Chat, seen: SeenMarkers = markers.get(), myId?: string): boolean {
   return chatUnread(chat, seen, since, myId);
 }
@@ -26,13 +26,16 @@ export function useSeenState(): SeenMarkers {
   return useSharedValue(markers);
 }
 
-/** The person has seen a chat up to a message of that time. */
+/** Marks a chat as seen up to the time of a message. */
 export function markChatSeen(chatId: string, time: string | null | undefined): void {
   const seen = markSeenPatch(markers.get(), chatId, time);
   if (seen) share(seen);
 }
 
-/** The chat that the person has just written to from the start screen or a project, or made: it opens for the answer that they wait for. */
+/**
+ * The chat that the person has just created, or written to from the start screen or a project. The page opens it so
+ * that they see the answer.
+ */
 export const awaitedChat: { id?: string | undefined } = {};
 
 /** Until when the person has seen a chat. */
@@ -41,8 +44,8 @@ export function seenMarker(chatId: string): string {
 }
 
 /**
- * Joins the markers of this tab with the stored ones, the later time of each. Two tabs that write at the same moment
- * overwrite each other; the one whose marker got lost hears of it and puts it back.
+ * Merges the markers of this tab with the stored ones, keeping the later time of each. When two tabs write at the
+ * same moment, one overwrites the other; the overwritten tab gets a storage event and writes its marker again.
  */
 function share(own: SeenMarkers): void {
   const stored = readMarkers();

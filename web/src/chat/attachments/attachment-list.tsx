@@ -14,11 +14,11 @@ const ImageLightbox = lazyView(async () => (await import('./image-lightbox.tsx')
 
 export interface AttachmentListProps {
   attachments: readonly Attachment[];
-  /** "end" for what the person has sent themselves. */
+  /** Use "end" for the person's own messages. */
   align?: 'start' | 'end';
 }
 
-/** What a message carries: pictures, voice memos, sound and film, and then all other files. */
+/** The attachments of a message: pictures first, then voice memos, audio and video, then all other files. */
 export function AttachmentList({ attachments, align = 'end' }: AttachmentListProps) {
   const images = attachments.filter(({ kind }) => kind === 'image');
   const memos = attachments.filter(({ kind }) => kind === 'voice');
@@ -82,7 +82,7 @@ function Images({ images, align }: { images: readonly Attachment[]; align: 'star
               alt=""
               loading="lazy"
               draggable={false}
-              // Its height doesn't depend on the picture: nothing moves when that arrives.
+              // The height is fixed, so that the page does not shift when the picture has loaded.
               className={
                 single
                   ? 'h-56 max-w-full min-w-32 object-scale-down md:h-72'

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { fileExtension, fileTypeLabel } from './file-type.tsx';
 import { formatPlayTime, waveformBars } from './sound.ts';
 
-test('a file is named by its ending, else by its type', () => {
+test('a file type is named by the extension, or else by the MIME type', () => {
   const cases: [string, string, string, string][] = [
     ['bericht.final.pdf', 'application/pdf', 'PDF', 'PDF'],
     ['Angebot.DOCX', '', 'DOCX', 'Word'],
@@ -15,7 +15,7 @@ test('a file is named by its ending, else by its type', () => {
   }
 });
 
-test('a memo always has the same waves, none too flat and none too high', () => {
+test('the waveform of a memo is stable, and its bars stay within the limits', () => {
   expect([7000, 750_000, -5].map(formatPlayTime)).toEqual(['0:07', '12:30', '0:00']);
   for (const id of ['att_1', 'att_2']) {
     const bars = waveformBars(id);

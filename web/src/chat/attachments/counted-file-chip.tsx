@@ -8,7 +8,10 @@ import { usePdfThumb } from '../../work/files/preview/pdf/thumbnail.ts';
 import { fileExtension } from './file-type.tsx';
 import { PlainFileChip } from './plain-file-chip.tsx';
 
-/** A large chip that also says how many pages, sheets, slides or files there are. Without an answer it is a plain one. */
+/**
+ * A large file chip that also shows the number of pages, sheets, slides or files. Until the number is known, it is a
+ * plain chip.
+ */
 export function CountedFileChip({ attachment }: { attachment: Attachment }) {
   return fileKind(attachment.name, attachment.mime) === 'pdf' ? (
     <PdfChip attachment={attachment} />
@@ -38,7 +41,7 @@ function PdfChip({ attachment }: { attachment: Attachment }) {
 }
 
 function PreviewedChip({ attachment }: { attachment: Attachment }) {
-  // Only the words are kept: a whole preview may have megabytes.
+  // Keep only the count text: a whole preview may have megabytes.
   const { data: count } = useLoaded(attachment.id, async () =>
     previewCountText(await fetchAttachmentPreview(attachment.id)),
   );

@@ -6,16 +6,16 @@ import { PlainFileChip } from './plain-file-chip.tsx';
 
 export interface FileChipProps {
   attachment: Attachment;
-  /** With the type in words, for what agents hand over. */
+  /** Also shows the file type in words. Used for files that agents hand over. */
   large?: boolean;
 }
 
 const CountedFileChip = lazyView(async () => (await import('./counted-file-chip.tsx')).CountedFileChip);
 
-/** Kinds whose pages, sheets, slides or files are counted on a large chip. */
+/** File types for which a large chip shows the number of pages, sheets, slides or files. */
 const COUNTED: ReadonlySet<FileKind | undefined> = new Set<FileKind>(['pdf', 'xlsx', 'pptx', 'zip']);
 
-/** A file that a message carries. What can be previewed opens in the side viewer, all else in a new tab. */
+/** An attached file. A click opens it in the side viewer, or in a new tab when it has no preview. */
 export function FileChip({ attachment, large }: FileChipProps) {
   const plain = <PlainFileChip attachment={attachment} large={large} />;
   if (!large || !COUNTED.has(fileKind(attachment.name, attachment.mime))) return plain;

@@ -8,7 +8,7 @@ import {
   MusicIcon,
 } from '../../ui/icons.ts';
 
-/** The ending of a file's name in capitals; nothing when it has none. */
+/** The extension of a file name in capitals, or an empty string. */
 export function fileExtension(name: string): string {
   return /\.([a-z0-9]{1,5})$/i.exec(name)?.[1]?.toUpperCase() ?? '';
 }
@@ -43,13 +43,13 @@ const TYPES: Record<string, string> = {
   RS: 'Rust',
 };
 
-/** What a file is, in a word. */
+/** The file type in one word, for example for a chip. */
 export function fileTypeLabel(name: string, mime: string): string {
   const extension = fileExtension(name);
   return TYPES[extension] ?? (mime.startsWith('text/') ? 'Text' : extension || 'Datei');
 }
 
-/** The first rule that fits decides. */
+/** Checked in order; the first rule that matches gives the icon. */
 const ICONS: readonly { icon: Icon; mime?: RegExp; extensions?: string }[] = [
   { icon: MusicIcon, mime: /^audio\// },
   { icon: FileSpreadsheetIcon, extensions: 'CSV TSV XLS XLSX NUMBERS ODS' },
@@ -66,7 +66,7 @@ const ICONS: readonly { icon: Icon; mime?: RegExp; extensions?: string }[] = [
 ];
 
 export function FileTypeIcon({ name, mime }: { name: string; mime: string }) {
-  // Not `fileExtension`: "numbers" is longer than what is shown as one.
+  // Don't use `fileExtension` here: it ignores extensions of more than five characters, such as "numbers".
   const extension = name.slice(name.lastIndexOf('.') + 1).toUpperCase();
   const rule = ICONS.find((one) => one.mime?.test(mime) || one.extensions?.split(' ').includes(extension));
   const Glyph = rule?.icon ?? FileIcon;

@@ -7,18 +7,18 @@ import { cx } from '../../ui/cx.ts';
 import { useFocusReturn } from '../../ui/focus-return.ts';
 import { ChevronLeftIcon, ChevronRightIcon, DownloadIcon, ExternalLinkIcon, XIcon } from '../../ui/icons.ts';
 
-/** How far a finger has to go for the next picture, in pixels. */
+/** The distance of a swipe that changes the picture, in pixels. */
 const SWIPE = 50;
 
 export interface ImageLightboxProps {
   images: readonly Attachment[];
-  /** The picture that is shown. */
+  /** The index of the shown picture. */
   index: number;
   onIndex: (index: number) => void;
   onClose: () => void;
 }
 
-/** A message's pictures, each as large as the window allows. */
+/** Shows the pictures of a message one at a time, each as large as the window allows. */
 export function ImageLightbox({ images, index, onIndex, onClose }: ImageLightboxProps) {
   const touch = useRef<number>(null);
   const focusReturn = useFocusReturn();
@@ -51,7 +51,7 @@ export function ImageLightbox({ images, index, onIndex, onClose }: ImageLightbox
           aria-describedby={undefined}
           onKeyDown={onKeyDown}
           data-overlay="fullscreen"
-          // Dark in both themes: nothing beside a picture should be brighter than it.
+          // Dark in both themes, so that the surroundings are never brighter than the picture.
           className="fixed inset-0 z-50 flex flex-col bg-[rgb(10_10_10/0.94)] text-[white] outline-none backdrop-blur-md"
         >
           <header className="flex items-center gap-1 py-2 pr-2 pl-4 max-xs:flex-wrap max-xs:justify-end">
@@ -91,7 +91,7 @@ export function ImageLightbox({ images, index, onIndex, onClose }: ImageLightbox
             className="relative flex min-h-0 flex-1 items-center justify-center px-2 pb-2 md:px-16"
             onClick={closeBesideImage}
             onTouchStart={({ touches }) => {
-              // With two fingers the person zooms.
+              // Two fingers zoom, so only one finger can swipe.
               touch.current = touches.length === 1 ? (touches[0]?.clientX ?? null) : null;
             }}
             onTouchEnd={onTouchEnd}

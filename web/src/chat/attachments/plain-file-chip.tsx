@@ -11,13 +11,13 @@ import { FileTypeIcon, fileExtension, fileTypeLabel } from './file-type.tsx';
 export interface PlainFileChipProps {
   attachment: Attachment;
   large?: boolean | undefined;
-  /** In place of the icon or extension. */
+  /** Shown in place of the icon or extension. */
   media?: ReactNode;
-  /** Such as "12 Seiten". */
+  /** The number of pages or similar, such as "12 Seiten". */
   count?: string | undefined;
 }
 
-/** A chip with what the message itself says about its file. */
+/** A file chip made only from the attachment's own data, without any request. */
 export function PlainFileChip({ attachment, large, media, count }: PlainFileChipProps) {
   const { id, name, mime, size } = attachment;
   const kind = fileKind(name, mime);
@@ -63,7 +63,7 @@ export interface DownloadLinkProps {
   className?: string;
 }
 
-/** Saves a file under its name. */
+/** A link that downloads a file under its own name. */
 export function DownloadLink({ url, name, label, className = '' }: DownloadLinkProps) {
   return (
     <a

@@ -11,11 +11,11 @@ export interface QueueItem {
   mime: string;
   size: number;
   voice: boolean;
-  /** The picture itself, at an address of this page. */
+  /** An object URL of the picture, for its thumbnail. Null for other files. */
   preview: string | null;
-  /** "sending": its message is on the way, so it belongs to no other one. */
+  /** "sending": the file belongs to a message that is being sent, so no other message may take it. */
   status: 'loading' | 'done' | 'error' | 'sending';
-  /** Once it is uploaded. */
+  /** Null until the upload has finished. */
   attachment: Attachment | null;
   error: string | null;
 }
@@ -28,26 +28,29 @@ export interface QueueFile {
 
 export interface AttachmentQueue {
   list: readonly QueueItem[];
-  /** Uploads a file at once. Resolves to nothing when that fails or the person takes it out meanwhile. */
+  /**
+   * Starts the upload of a file. Resolves to undefined when the upload fails or the person removes the file
+   * meanwhile.
+   */
   add: (file: Blob, options: QueueFile) => Promise<Attachment | undefined>;
   remove: (itemKey: string) => void;
-  /** Takes out what a message carries now. */
+  /** Removes files that were sent with a message, without deleting them on the daemon. */
   flush: (itemKeys: readonly string[]) => void;
-  /** The list at the moment of reading, for code that has waited. */
+  /** The current list. Asynchronous code reads it here, because `list` may be outdated after waiting. */
   listRef: { readonly current: readonly QueueItem[] };
 }
 
-/** Under what a chat or thread keeps its unsent text and files. */
+/** The key under which the unsent text and files of a chat or thread are stored. */
 export function queueKey(chatId: string, threadId?: string): string {
   return threadId ? `${chatId}#${threadId}` : chatId;
 }
 
-// Files go on uploading while the person is in another chat, so nothing here belongs to a view.
+// The queues live outside the views because uploads continue while the person is in another chat.
 const queues = new Map<string, readonly QueueItem[]>();
 const uploads = new Map<string, AbortController>();
 const listeners = new Set<() => void>();
 
-/** The only writer: puts what `change` makes of a queue in its place. */
+/** Replaces a queue with the result of `change`, and notifies its views. All changes go through this function. */
 export function updateQueue(key: string, change: (list: readonly QueueItem[]) => readonly QueueItem[]): void {
   const list = change(queues.get(key) ?? emptyList);
   if (list.length > 0) queues.set(key, list);
@@ -80,7 +83,7 @@ export function attachmentQueue(chatId: string, threadId?: string): Omit<Attachm
     remove(itemKey) {
       uploads.get(itemKey)?.abort();
       for (const { attachment } of takeOut([itemKey])) {
-        // The daemon keeps what a message carries, and forgets the rest by itself after a day.
+        // The daemon deletes unsent attachments after a day anyway, so a failed request is ignored.
         if (attachment) api.removeAttachment(attachment.id).catch(() => {});
       }
     },
@@ -88,7 +91,7 @@ export function attachmentQueue(chatId: string, threadId?: string): Omit<Attachm
   };
 }
 
-/** The same for a view, which is drawn again when the queue changes. */
+/** The queue of a chat or thread as a hook: the view renders again when the queue changes. */
 export function useAttachmentQueue(chatId: string, threadId?: string): AttachmentQueue {
   const queue = useMemo(() => attachmentQueue(chatId, threadId), [chatId, threadId]);
   const read = () => queue.listRef.current;
@@ -96,7 +99,7 @@ export function useAttachmentQueue(chatId: string, threadId?: string): Attachmen
   return useMemo(() => ({ ...queue, list }), [queue, list]);
 }
 
-/** An SVG can hold anything, so it isn't shown from here. */
+/** Image types that get a thumbnail. SVG is left out because it can contain scripts. */
 const PREVIEWED = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);
 
 async function upload(

@@ -1,10 +1,12 @@
-/** "0:07", "12:30" */
+/** Formats a duration as "0:07" or "12:30". */
 export function formatPlayTime(milliseconds: number): string {
   const seconds = Math.max(0, Math.round(milliseconds / 1000));
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }
 
-/** The heights of a memo's bars in percent: made from its id, so that it always looks the same. */
+/**
+ * Heights of a memo's waveform bars in percent. They are derived from the id, so the same memo always looks the same.
+ */
 export function waveformBars(id: string, count = 36): number[] {
   let hash = 2166136261;
   for (let index = 0; index < id.length; index++) hash = Math.imul(hash ^ id.charCodeAt(index), 16777619);

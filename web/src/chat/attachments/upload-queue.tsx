@@ -14,7 +14,7 @@ export interface UploadQueueProps {
 
 /** The files of a message that is still being written. */
 export function UploadQueue({ list, remove }: UploadQueueProps) {
-  // Those on their way stand in the message already.
+  // Files that are being sent are already shown in their message.
   const here = list.filter(({ status }) => status !== 'sending');
   const chips = useRef<HTMLUListElement>(null);
   const newest = here.at(-1)?.key;
@@ -22,13 +22,13 @@ export function UploadQueue({ list, remove }: UploadQueueProps) {
     if (newest) chips.current?.lastElementChild?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
   }, [newest]);
   if (here.length === 0) return null;
-  // Two share a phone's width, unless one has to tell what went wrong.
+  // Two chips share the width of a phone, unless one needs the room for an error message.
   const shares = here.length === 2 && here.every(({ status }) => status !== 'error');
   return (
     <ul
       ref={chips}
       aria-label="Anhänge"
-      // A finger pushes the chips along; a mouse gets them in rows.
+      // On touch screens the chips scroll sideways in one row; with a mouse they wrap into several rows.
       data-scrolls-sideways=""
       className="flex snap-x scroll-p-3 gap-2 overflow-auto p-3 pb-0 pointer-coarse:[scrollbar-width:none] pointer-fine:max-h-48 pointer-fine:flex-wrap"
     >

@@ -6,9 +6,9 @@ export const RECORDING_MAX_MS = 600_000;
 const TICK_MS = 100;
 const CHUNK_MS = 250;
 const BITS_PER_SECOND = 48_000;
-/** How many levels are kept, the newest last. */
+/** Number of audio levels that are kept, the newest last. */
 export const LEVELS = 48;
-/** Nearly all that is heard between two ticks: with less, short sounds fall between them. */
+/** The analyser's window covers nearly the whole time between two measurements, so that short sounds are not missed. */
 const SAMPLES = 4096;
 
 /** A finished recording. */
@@ -19,19 +19,19 @@ export interface Take {
 
 export interface VoiceRecorder {
   active: boolean;
-  /** How long it has been recording. */
+  /** The duration of the recording so far. */
   ms: number;
-  /** How loud it was lately, each 0 to 1. */
+  /** The latest audio levels, each from 0 to 1. */
   level: readonly number[];
-  /** Rejects with the browser's error when it gets no microphone. */
+  /** Starts recording. Rejects with the browser's error when the microphone is not available. */
   start: () => Promise<void>;
-  /** Resolves to nothing when there is nothing to keep. */
+  /** Stops recording. Resolves to undefined when it is discarded or empty. */
   end: (discard?: boolean) => Promise<Take | undefined>;
 }
 
-/** Whether this browser can record; without HTTPS most offer no microphone. */
+/** Whether this browser can record. Without HTTPS most browsers offer no microphone. */
 export function canRecordAudio(): boolean {
-  // Browsers leave both out, whatever their types say.
+  // Both can be missing at run time, although the DOM types declare them.
   return 'mediaDevices' in navigator && 'getUserMedia' in navigator.mediaDevices && 'MediaRecorder' in window;
 }
 
@@ -44,7 +44,7 @@ export function pickRecorderFormat(): string | undefined {
 
 interface Recording {
   recorder: MediaRecorder;
-  /** Hands the take to whoever ends the recording. */
+  /** Resolves the promise that `end` has returned. Missing while `end` was not called. */
   receive?: (take: Take | undefined) => void;
   discard: boolean;
 }
@@ -52,8 +52,8 @@ interface Recording {
 const SILENT = { ms: 0, level: [] as readonly number[] };
 
 /**
- * Records a voice memo. A take that nobody has asked for goes to `onLeft`: the time was up, the microphone is gone, or
- * the person has left the place where they were recording.
+ * Records a voice memo. `onLeft` gets recordings that end without a call of `end`: at the time limit, when the
+ * microphone is disconnected, or when the component unmounts.
  */
 export function useVoiceRecorder(onLeft: (take: Take) => void): VoiceRecorder {
   const [active, setActive] = useState(false);
@@ -80,7 +80,7 @@ export function useVoiceRecorder(onLeft: (take: Take) => void): VoiceRecorder {
         audio: { echoCancellation: true, noiseSuppression: true },
       });
       try {
-        // The person may have gone while the browser was asking.
+        // The component may have unmounted while the browser asked for permission.
         if (here.current) record(stream);
       } finally {
         if (!recording.current) release(stream);
@@ -154,7 +154,7 @@ interface Meter {
   close: () => void;
 }
 
-/** Measures how loud it is. A browser that can't records all the same. */
+/** Opens an analyser for the audio level. Returns undefined where that fails; recording works without it. */
 function openMeter(stream: MediaStream): Meter | undefined {
   try {
     const context = new AudioContext();

@@ -4,10 +4,10 @@ import { api } from '../../client/api/index.ts';
 import { CircleAlertIcon, PauseIcon, PlayIcon } from '../../ui/icons.ts';
 import { formatPlayTime, waveformBars } from './sound.ts';
 
-/** How far an arrow key moves, in seconds. */
+/** Seconds by which an arrow key moves the playback. */
 const STEP = 5;
 
-/** A voice memo with what was said in it. */
+/** A player for a voice memo, with its transcript. */
 export function VoiceMemoPlayer({ attachment }: { attachment: Attachment }) {
   const audio = useRef<HTMLAudioElement>(null);
   const [playing, setPlaying] = useState(false);
@@ -17,7 +17,7 @@ export function VoiceMemoPlayer({ attachment }: { attachment: Attachment }) {
   const progress = duration > 0 ? Math.min(1, position / duration) : 0;
 
   function toggle(): void {
-    // A browser may refuse to play; the button then stays as it is.
+    // The browser may refuse to play. The button then keeps showing "play".
     if (audio.current?.paused) audio.current.play().catch(() => {});
     else audio.current?.pause();
   }
@@ -48,7 +48,7 @@ export function VoiceMemoPlayer({ attachment }: { attachment: Attachment }) {
         src={api.attachmentUrl(attachment.id)}
         preload="metadata"
         onLoadedMetadata={({ currentTarget }) => {
-          // Recordings without a length in their head report an infinite one.
+          // Recordings without a duration in their header report an infinite one.
           if (Number.isFinite(currentTarget.duration)) setDuration(currentTarget.duration);
         }}
         onPlay={() => setPlaying(true)}

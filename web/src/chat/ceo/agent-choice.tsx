@@ -5,10 +5,10 @@ import { routeHash } from '../../client/router.ts';
 import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { byLatestActivity } from '../../shell/sidebar/chat-state.ts';
 
-/** The others are in the sidebar. */
+/** Number of agents that are offered here. The sidebar has all of them. */
 const OFFERED = 6;
 
-/** Where a member begins who has neither a CEO nor the reception to write to: with one of their agents. */
+/** The start screen of a member who can write to neither a CEO nor the reception: it offers the member's agents. */
 export function AgentChoice({ agents, chats }: { agents: readonly Agent[]; chats: readonly Chat[] }) {
   const latest = chats
     .filter(({ type, projectId }) => type === 'direct' && !projectId)

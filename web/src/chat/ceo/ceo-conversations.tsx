@@ -32,7 +32,7 @@ import { openCeoChat } from './open-ceo-chat.ts';
 
 type Shown = 'active' | 'archive';
 
-/** All conversations with the CEO. */
+/** The list of all conversations with the CEO, with search. */
 export function CeoConversations() {
   const [search, setSearch] = useState('');
   const [shown, setShown] = useState<Shown>('active');
@@ -64,7 +64,7 @@ export function CeoConversations() {
         actions={
           <Button onClick={() => void openCeoChat()} className="max-sm:px-3">
             <PlusIcon aria-hidden />
-            {/* On a phone the title needs the room. */}
+            {/* Phones show only the icon, to leave room for the title. */}
             <span className="max-sm:sr-only">Neues Gespräch</span>
           </Button>
         }
@@ -179,7 +179,10 @@ function Empty({ searched, shown }: { searched: boolean; shown: Shown }) {
 const SEARCH_AFTER_MS = 250;
 const SHORTEST_SEARCH = 2;
 
-/** Where the daemon finds a text in the conversations, by chat id; nothing until it has answered for this very text. */
+/**
+ * Searches the conversations on the daemon. Returns the matching excerpts by chat id, or undefined until the answer
+ * for the current query has arrived.
+ */
 function useSnippets(query: string): ReadonlyMap<string, string> | undefined {
   const [answer, setAnswer] = useState<{ query: string; snippets: ReadonlyMap<string, string> }>();
   useEffect(() => {

@@ -32,8 +32,8 @@ import { useFreshConversation } from './use-fresh-conversation.ts';
 const LISTED = 3;
 
 /**
- * Begins a conversation: what the chats show beside their list while none is open. Without a CEO it writes into the main
- * chat, where the reception answers.
+ * The start screen beside the chat list while no chat is open. The first message begins a conversation with the CEO,
+ * or is sent to the main chat when there is no CEO and the reception answers.
  */
 export function CeoStart() {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
@@ -93,7 +93,7 @@ export function CeoStart() {
           <Greeting hasCeo={ceo !== undefined} text={INVITATIONS[partner]} />
           <LoginAlert ceo={ceo} />
           <ErrorNote text={fresh.error} className="mb-4 w-full" />
-          {/* Its place is kept while the conversation is on its way. */}
+          {/* The height is reserved until the conversation has been created. */}
           <div className={cx('w-full', talks.length > 0 ? 'min-h-42' : 'min-h-56.5')}>
             {chat && <HeroComposer chat={chat} ceo={ceo} addFiles={addFiles} asChips={talks.length > 0} />}
             {partner === 'agents' && <AgentChoice agents={agents} chats={chats} />}
@@ -111,14 +111,14 @@ export function CeoStart() {
   );
 }
 
-/** Lets the browser drop files here, and says whether there are any. */
+/** Allows dropping when the dragged data contains files, and returns whether it does. */
 function acceptFiles(event: DragEvent): boolean {
   if (!event.dataTransfer.types.includes('Files')) return false;
   event.preventDefault();
   return true;
 }
 
-/** By whom the person can begin with. The reception is the owner's alone. */
+/** Introduction texts, by who answers. Only the owner can write to the reception. */
 const INVITATIONS = {
   ceo: 'Dein CEO berät, recherchiert und stellt deine Norvds zusammen.',
   reception:
@@ -129,7 +129,7 @@ const INVITATIONS = {
 
 function Greeting({ hasCeo, text }: { hasCeo: boolean; text: string }) {
   const [firstName] = (useOwnerName() ?? '').trim().split(/\s+/);
-  // The reception can't note a name: it would propose an agent for it.
+  // Don't ask for the person's name here: the reception cannot store it and would propose an agent instead.
   const question = hasCeo ? 'Wie heißt du — und woran arbeiten wir?' : 'Wen brauchst du?';
   return (
     <div className="mb-7 text-center">
@@ -144,7 +144,7 @@ function Greeting({ hasCeo, text }: { hasCeo: boolean; text: string }) {
   );
 }
 
-/** Nobody can answer before there is a login. */
+/** Asks the owner to sign in to Claude when the CEO or the reception cannot answer without it. */
 function LoginAlert({ ceo }: { ceo: Agent | undefined }) {
   const missing = useAppStore(({ app }) => app?.runtime.claudeLoginMissing === true);
   const isOwner = useIsOwner();

@@ -22,7 +22,7 @@ interface DialogProps {
   setOpen: (open: boolean) => void;
 }
 
-/** Gives a conversation with the CEO another name. */
+/** Renames a conversation with the CEO. */
 export function RenameDialog({ chat, open, setOpen }: DialogProps) {
   const field = useRef<HTMLInputElement>(null);
   const [text, setText] = useState('');
@@ -85,7 +85,7 @@ export function DeleteDialog({ chat, open, setOpen }: DialogProps) {
   const ended =
     missions.data?.filter((mission) => mission.chatId === chat.id && isMissionOpen(mission)) ?? [];
 
-  // The event of the deletion closes the conversation in every window that shows it.
+  // Nothing to close here: the daemon's event about the deletion closes the conversation in every window.
   async function remove(): Promise<void> {
     try {
       await api.deleteChat(chat.id);
@@ -108,7 +108,7 @@ export function DeleteDialog({ chat, open, setOpen }: DialogProps) {
   );
 }
 
-/** What goes with a conversation, and what stays. */
+/** The confirmation text: what is deleted with the conversation and what is kept. */
 function deletionText(
   chat: Chat,
   tasks: readonly Task[],

@@ -17,14 +17,14 @@ import { showMessage } from '../../widgets/show-message.ts';
 
 const LISTED = 8;
 
-/** What waits for the person, as far as it is shown to them. */
+/** The open items of the inbox that this person's interface shows. */
 export function useDecisions(): readonly Message[] {
   const needsYou = useAppStore((state) => state.needsYou);
   const tasksView = useTasksView();
   return useMemo(() => needsYou.filter((item) => showInNeedsYou(item, tasksView)), [needsYou, tasksView]);
 }
 
-/** Leads from the start screen to what waits for the person. */
+/** A menu on the start screen with the messages that wait for the person's decision. */
 export function DecisionsBanner() {
   const items = useDecisions();
   const chats = useAppStore<readonly Chat[]>(({ app }) => app?.chats ?? emptyList);

@@ -1,7 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { previewText } from '../../client/format.ts';
 
-/** "Du: Wie steht es um die Messe?" */
+/** The preview line of a chat: its last message with the author, such as "Du: Wie steht es um die Messe?". */
 export function lastWords({ lastMessage }: Chat, ceoName = 'CEO'): string {
   if (!lastMessage) return '';
   return `${lastMessage.author === 'human' ? 'Du' : ceoName}: ${previewText(lastMessage.text)}`;

@@ -9,8 +9,9 @@ import { goTo } from '../../widgets/go-to.ts';
 import { toastError } from '../../widgets/toast-error.ts';
 
 /**
- * Begins a new conversation with the CEO. Beside the list of chats that is the start screen; on a phone, where the list
- * would take its place, it is an empty conversation. Without a CEO the reception answers, in the main chat.
+ * Begins a new conversation with the CEO. On wide windows this opens the start screen beside the chat list. Narrow
+ * windows show the list there, so they open an empty conversation. Without a CEO it opens the main chat, where the
+ * reception answers.
  */
 export async function openCeoChat(): Promise<void> {
   if (isAtLeast('tablet')) {

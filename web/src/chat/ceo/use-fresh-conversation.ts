@@ -8,14 +8,14 @@ import { draftOf, setDraft } from '../composer/draft.ts';
 import { useOutbox } from '../composer/outbox.ts';
 
 export interface FreshConversation {
-  /** Missing until the daemon has answered. */
+  /** Undefined until the daemon has answered. */
   chat: Chat | undefined;
   error: string | null;
 }
 
 /**
- * A conversation with the CEO in which nobody has written yet. Once somebody has, in another window, there is a new one
- * in its place; but what is sent from here stays here, until the page opens the chat that it was written to.
+ * Provides an empty conversation with the CEO. When somebody writes in it from another window, a new empty one
+ * replaces it. When this window sends the first message, the conversation stays until the page opens it.
  */
 export function useFreshConversation(ceo: Agent | undefined): FreshConversation {
   const [answer, setAnswer] = useState<Chat>();
@@ -55,7 +55,10 @@ export function useFreshConversation(ceo: Agent | undefined): FreshConversation 
 
 let asking: Promise<Chat> | undefined;
 
-/** Whoever leaves the screen and is back before the answer doesn't ask again. */
+/**
+ * Requests an empty conversation. Calls during a pending request share its answer, for example when the person leaves
+ * the screen and returns.
+ */
 function askForOne(): Promise<Chat> {
   asking ??= api.newCeoChat().finally(() => {
     asking = undefined;
@@ -63,7 +66,7 @@ function askForOne(): Promise<Chat> {
   return asking;
 }
 
-/** A sentence that was begun isn't lost with the conversation for which it was meant. */
+/** Moves the unsent text to the conversation that replaces the old one. */
 function moveDraft(from: string, to: string): void {
   const text = draftOf(from);
   if (from === to || !text || draftOf(to)) return;

@@ -11,7 +11,7 @@ import { ChevronDownIcon, FolderIcon } from '../../ui/icons.ts';
 import { DropdownMenu, MenuHeading, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 
-/** Leads to the chat with the same agent in a project, where its folder and briefing count. */
+/** Opens the chat with the same agent in another project, whose folder and briefing then apply. */
 export const ChatProjectPicker = memo(function ChatProjectPicker({
   chat,
   agent,

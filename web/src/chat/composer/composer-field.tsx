@@ -29,7 +29,7 @@ export interface ComposerFieldProps {
   onLeave: () => void;
 }
 
-/** The text field, with the menu and the marks of mentions where several can be addressed. */
+/** The text field. In chats with several members it also has the menu and the highlighting for mentions. */
 export function ComposerField(props: ComposerFieldProps) {
   const { ref: input, chat, text, onText, placeholder, hero, addFiles, onSend, onLeave } = props;
   const names = useMentionNames(chat);
@@ -70,21 +70,22 @@ export function ComposerField(props: ComposerFieldProps) {
             hero ? 'min-h-16' : 'min-h-11',
           )}
         />
-        {/* After the field: React fills references in the order of the page. */}
+        {/* Must stand after the field: React sets refs in document order, and the highlight needs the field's. */}
         {chat.type === 'group' && <MentionHighlight text={text} names={names} target={input} />}
       </div>
     </>
   );
 }
 
-/** Puts the cursor into the field when it appears, and keeps it in place when a text returns in front of it. */
+/** Focuses the field when it appears, and keeps the cursor's position when a returned text is inserted before it. */
 function useCursor(
   input: { readonly current: HTMLTextAreaElement | null },
   text: string,
   begins: boolean,
 ): void {
   const before = useRef({ text, end: 0 });
-  // Whoever opens a chat on a phone wants to read it first, unless they are about to begin it.
+  // Don't focus on touch screens, where the keyboard would cover the messages, unless the person is about to begin
+  // the conversation.
   const wanted = useRef(begins || !isTouchScreen());
 
   useEffect(() => {

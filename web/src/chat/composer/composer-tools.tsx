@@ -9,11 +9,11 @@ export interface ComposerToolsProps {
   field: RefObject<HTMLTextAreaElement | null>;
   addFiles: (files: readonly File[]) => void;
   onRecord: () => void;
-  /** What sends or stops, at the right end. */
+  /** The send or stop button, at the right end. */
   children: ReactNode;
 }
 
-/** The bar under the field. A click on it leaves the cursor where it is, so that the person can type on. */
+/** The toolbar under the text field. A click on it leaves the focus in the field. */
 export function ComposerTools({ field, addFiles, onRecord, children }: ComposerToolsProps) {
   const picker = useRef<HTMLInputElement>(null);
 
@@ -43,7 +43,7 @@ export function ComposerTools({ field, addFiles, onRecord, children }: ComposerT
         hidden
         onChange={({ currentTarget }) => {
           addFiles([...(currentTarget.files ?? [])]);
-          // The same file can be chosen again.
+          // Without this, choosing the same file again fires no event.
           currentTarget.value = '';
         }}
       />

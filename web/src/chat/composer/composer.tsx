@@ -33,31 +33,34 @@ const SpeechKeyDialog = lazyView(async () => (await import('./speech-key-dialog.
 
 export interface ComposerProps {
   chat: Chat;
-  /** The one who answers; absent in rounds, threads, direct messages and the main chat. */
+  /** The agent who answers. Missing in rounds, threads, direct messages and the main chat. */
   agent?: Agent | undefined;
-  /** An answer is being written: there is something to stop. */
+  /** An answer is being written and can be stopped. */
   running: boolean;
   /** `useAttachmentQueue` of the same chat and thread. */
   drafts: AttachmentQueue;
-  /** Takes picked and pasted files, as the drop zone around the composer does. */
+  /** Gets picked and pasted files, like the drop zone around the composer. */
   addFiles: (files: readonly File[]) => void;
-  /** Replies go to the thread of this message. */
+  /** The message to whose thread the text is sent. */
   threadId?: string | undefined;
   /** The large form of the start screen. */
   hero?: boolean;
-  /** With the message as the daemon has stored it; also when another chat has taken this one's place meanwhile. */
+  /** Called with the stored message, also when the composer shows another chat by then, but not after it unmounted. */
   onSent?: ((message: Message) => void) | undefined;
-  /** For the large form; without them it offers its own. */
+  /** Suggestions for the large form. Without them the composer shows its own. */
   suggestions?: readonly SuggestionChip[] | undefined;
   suggestionStyle?: 'chips' | 'cards' | undefined;
 }
 
-/** Where a person writes, speaks and attaches. Another chat or thread gets a composer of its own. */
+/**
+ * The composer of a chat or thread: text field, attachments and voice memos. Each chat and thread has its own
+ * instance.
+ */
 export function Composer({ onSent, ...props }: ComposerProps) {
   const latest = useRef<typeof onSent>(undefined);
   useEffect(() => {
     latest.current = onSent;
-    // Somebody who has left this screen isn't called back to it.
+    // `onSent` usually navigates, so it must not be called after unmounting.
     return () => {
       latest.current = undefined;
     };
@@ -89,7 +92,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
 
   useEffect(() => {
     if (!recording) return;
-    // On a phone that would bring up the keyboard, in front of what was just said.
+    // Not on touch screens: the keyboard would cover the message that was just recorded.
     return () => void (!isTouchScreen() && field.current?.focus());
   }, [recording]);
 
@@ -104,7 +107,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
     endTyping(chat.id);
   }
 
-  /** The keyboard is on a button that is about to vanish. */
+  /** Moves the focus to the field when it is on a button that is about to disappear. */
   function returnToField(): void {
     if (document.activeElement instanceof HTMLButtonElement) field.current?.focus();
   }
@@ -145,7 +148,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
                 aria-hidden
                 className={cx(
                   'mt-4 -mr-1.5 ml-4 flex-none text-text-3',
-                  // It keeps its place, or the first letter would jump to the left.
+                  // The icon keeps its space while hidden, so that the text does not jump at the first letter.
                   (text !== '' || drafts.list.length > 0) && 'invisible',
                 )}
               />
@@ -206,7 +209,7 @@ function ChatComposer(props: ComposerProps & { onSent: (message: Message) => voi
   );
 }
 
-/** Reads the messages by itself: while an answer grows they change with every frame. */
+/** A component of its own, because the messages change with every frame while an answer streams in. */
 function RoundStatus({ chat, threadId }: { chat: Chat; threadId: string | undefined }) {
   const messages = useAppStore((state) => state.messages[chat.id] ?? emptyList);
   return (

@@ -1,7 +1,8 @@
 import { useCallback, useSyncExternalStore } from 'react';
 import { queueKey } from '../attachments/queue.ts';
 
-// By the key of the conversation. It outlives the composer: whatever ends after the person has left writes here.
+// Unsent texts by `queueKey`. They live outside the composer, because a refused message returns here also after the
+// person has left the chat.
 const drafts = new Map<string, string>();
 const listeners = new Set<() => void>();
 
@@ -15,7 +16,7 @@ export function setDraft(key: string, text: string): void {
   for (const notify of [...listeners]) notify();
 }
 
-/** What the person has written in a chat or thread and not sent yet. */
+/** The unsent text of a chat or thread, with its setter. */
 export function useComposerDraft(chatId: string, threadId?: string): [string, (text: string) => void] {
   const key = queueKey(chatId, threadId);
   const read = () => draftOf(key);

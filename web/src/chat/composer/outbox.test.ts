@@ -25,7 +25,7 @@ const texts = (chatId: string) => daemon.state.messages[chatId]?.map(({ text }) 
 const queued = (chatId: string) =>
   queues.attachmentQueue(chatId).listRef.current.map(({ name, status }) => [name, status]);
 
-test('no message overtakes another, and each takes only what was ready for it', async () => {
+test('messages are sent in order, each with the attachments that were ready when it was written', async () => {
   const { add } = queues.attachmentQueue('a');
   await add(file, { name: 'eins' });
   const answer = daemon.hold(SEND);
@@ -46,7 +46,7 @@ test('no message overtakes another, and each takes only what was ready for it', 
   expect(queued('a')).toEqual([['drei', 'done']]);
 });
 
-test('what is refused returns in order, with all that waited behind it', async () => {
+test('a refused message and all messages after it return to the composer in order', async () => {
   const { add } = queues.attachmentQueue('b');
   await add(file, { name: 'eins' });
   let refuse = () => {};
@@ -67,14 +67,14 @@ test('what is refused returns in order, with all that waited behind it', async (
   expect(daemon.requests.filter(({ path }) => path === '/api/chats/b/messages')).toHaveLength(1);
 });
 
-test('a text whose memo fails or is taken out returns to the field', async () => {
+test('the text returns to the field when the upload of its memo fails or is removed', async () => {
   const failed = Promise.resolve<Attachment | undefined>(undefined);
   expect(await outbox.postMessage({ chatId: 'c' }, 'Dazu', failed)).toBeUndefined();
   expect(drafts.draftOf('c')).toBe('Dazu');
   expect(texts('c')).toBeUndefined();
 });
 
-test('an upload that is taken out ends without an error, the others go on', async () => {
+test('a removed upload ends without an error, and the others continue', async () => {
   const { add, remove, listRef } = queues.attachmentQueue('d');
   const upload = daemon.hold('POST /api/chats/:id/attachments');
   const first = add(file, { name: 'eins' });
@@ -87,7 +87,7 @@ test('an upload that is taken out ends without an error, the others go on', asyn
   upload.release();
 
   remove(listRef.current[0]?.key ?? '');
-  // The daemon is told to forget what nobody will send; of the first one it can't know whether it will.
+  // Removed files are deleted on the daemon. The first upload was aborted, so its deletion cannot be checked here.
   const left = () => Object.values(daemon.state.files).filter(({ attachment }) => attachment.chatId === 'd');
   await expect.poll(() => left().map(({ attachment }) => attachment.name)).not.toContain('zwei');
 });

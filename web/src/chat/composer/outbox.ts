@@ -17,11 +17,11 @@ export interface Place {
 /** A message on its way to the daemon. */
 interface Letter {
   place: Place;
-  /** As it will look, for the list in which it belongs. */
+  /** The message as the daemon will store it, shown in the list until the real one arrives. */
   message: Message;
-  /** The daemon has it. */
+  /** The daemon has stored the message. */
   stored: boolean;
-  /** Its list has it. */
+  /** The daemon's event has put the message into the chat's list. */
   arrived: boolean;
   /** A voice memo that goes with it as soon as it is uploaded. */
   memo: Promise<Attachment | undefined> | undefined;
@@ -36,18 +36,18 @@ interface Outbox {
 
 const EMPTY: Outbox = { letters: [], error: null };
 const UNREACHABLE = 'Nicht gesendet — norvd war nicht erreichbar.';
-/** So long a stored message is shown from here while the event is missing that puts it into its list. */
+/** How long a stored message is still shown from here while the event that adds it to the chat's list is missing. */
 const ARRIVAL_MS = 3000;
 
-// As drafts and queues, it outlives the composer: the person may be in another chat when an answer comes.
+// Outboxes live outside the composer: the person may be in another chat when the daemon answers.
 const boxes = new Map<string, Outbox>();
 const listeners = new Set<() => void>();
 let posted = 0;
 
 /**
- * Sends a text with all attachments that are ready, and a memo that is still being uploaded. Messages of one place go
- * out one after the other, so that none overtakes another. When one is refused, it and those behind it return to the
- * composer, in front of what stands there by now. Resolves to the stored message, or to nothing.
+ * Sends a text with all uploaded attachments, and with a memo that is still being uploaded. The messages of one chat
+ * or thread are sent one after the other. When one is refused, it and those waiting behind it return to the composer,
+ * before any text that is there by then. Resolves to the stored message, or to undefined.
  */
 export function postMessage(
   place: Place,
@@ -61,7 +61,7 @@ export function postMessage(
     const message = previewOf(place, text, attachments);
     const letter: Letter = { place, message, stored: false, arrived: false, memo: undefined, settle };
     letter.memo = memo?.then((attachment) => {
-      // Not if it was given back meanwhile: then the memo waits in the queue as well.
+      // Skip a letter that was returned to the composer meanwhile: its memo then stays in the attachment queue.
       if (attachment && boxOf(key).letters.includes(letter)) attachments.push(...takeReady(key, attachment));
       return attachment;
     });
@@ -71,14 +71,14 @@ export function postMessage(
   });
 }
 
-/** What is on its way from a place, and why the last message isn't. */
+/** The unfinished messages of a chat or thread, and why the last one failed. */
 export function useOutbox({ chatId, threadId }: Place): Outbox {
   const key = queueKey(chatId, threadId);
   const read = () => boxOf(key);
   return useSyncExternalStore(subscribe, read, read);
 }
 
-/** The messages of a place that its list doesn't have yet. */
+/** Messages that are being sent and are not in the chat's own list yet. */
 export function useOutgoing(place: Place): readonly Message[] {
   const { letters } = useOutbox(place);
   return useMemo(() => {
@@ -87,7 +87,7 @@ export function useOutgoing(place: Place): readonly Message[] {
   }, [letters]);
 }
 
-/** Alone, the daemon acts on it and answers; the word itself stands nowhere. */
+/** Whether the daemon treats the text as the stop command, which it executes without storing a message. */
 function isStopWord(text: string): boolean {
   return /^\/stopp?\b/i.test(text);
 }
@@ -101,7 +101,7 @@ export function isOutgoing({ id }: Message): boolean {
 async function deliver(key: string): Promise<void> {
   for (let letter = nextOf(key); letter; letter = nextOf(key)) {
     const { place, message, settle } = letter;
-    // What went wrong with a memo stands on its chip.
+    // The memo's chip already shows the error of its upload.
     if (letter.memo && !(await letter.memo)) return giveBack(key, null);
     const arrived = watchArrival(key, letter);
     const carried = (message.attachments ?? []).map(({ id }) => id);
@@ -125,7 +125,10 @@ function nextOf(key: string): Letter | undefined {
   return boxOf(key).letters.find(({ stored }) => !stored);
 }
 
-/** Stops showing a letter as soon as an event puts the message into its list. Answers what does the same at once. */
+/**
+ * Stops showing a letter once the daemon's event has put the message into the chat's list. Returns a function that
+ * does the same at once.
+ */
 function watchArrival(key: string, letter: Letter): () => void {
   const { chatId, threadId } = letter.place;
   const arrived = () => {
@@ -143,7 +146,7 @@ function watchArrival(key: string, letter: Letter): () => void {
   return arrived;
 }
 
-/** A message as it will look once the daemon has it. */
+/** Builds the message that is shown until the stored one arrives. */
 function previewOf({ chatId, threadId }: Place, text: string, attachments: Attachment[]): Message {
   posted += 1;
   return {
@@ -165,7 +168,7 @@ function previewOf({ chatId, threadId }: Place, text: string, attachments: Attac
   };
 }
 
-/** Marks the attachments that are ready, or only one of them, as on their way. */
+/** Marks all uploaded attachments, or only the given one, as being sent, and returns them. */
 function takeReady(key: string, only?: Attachment): Attachment[] {
   const taken: Attachment[] = [];
   const take = (item: QueueItem): QueueItem => {
@@ -178,7 +181,7 @@ function takeReady(key: string, only?: Attachment): Attachment[] {
   return taken;
 }
 
-/** Returns what isn't stored to the composer, in order. */
+/** Returns the texts and attachments of all unsent messages to the composer, in order. */
 function giveBack(key: string, error: string | null): void {
   const { letters } = boxOf(key);
   const returned = letters.filter(({ stored }) => !stored);

@@ -1,6 +1,6 @@
 /**
- * The files of a paste, with names that tell them apart. Browsers call every picture "image.png": those are named by the
- * time and their place in the paste.
+ * Gives pasted files distinct names. Browsers call every pasted picture "image.png", so pictures are named by the
+ * time and their position in the paste.
  */
 export function pastedFiles(files: readonly File[], now = new Date()): File[] {
   const time = [now.getHours(), now.getMinutes(), now.getSeconds()]

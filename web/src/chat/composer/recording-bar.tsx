@@ -3,7 +3,7 @@ import { ArrowUpIcon, Trash2Icon } from '../../ui/icons.ts';
 import { RecordingIndicator } from '../attachments/recording-indicator.tsx';
 import type { VoiceMemo } from './use-voice-memo.ts';
 
-/** Stands in place of the field while the person speaks. */
+/** Replaces the text field while a voice memo is being recorded. */
 export function RecordingBar({ voice, text }: { voice: VoiceMemo; text: string }) {
   const { recorder, discard, finish } = voice;
   return (

@@ -7,7 +7,7 @@ const ROUND = 'ui-icon-button rounded-full';
 
 export interface SendButtonProps {
   enabled: boolean;
-  /** A message takes long to get through. */
+  /** Sending takes noticeably long. */
   slow: boolean;
   hint: string;
   onSend: () => void;
@@ -16,7 +16,7 @@ export interface SendButtonProps {
 export function SendButton({ enabled, slow, hint, onSend }: SendButtonProps) {
   return (
     <Tooltip text={hint}>
-      {/* A disabled button can't be reached, and with it what it is waiting for. */}
+      {/* A disabled button cannot be focused, so this element carries the hint for keyboard and screen reader. */}
       <span
         {...(!enabled && { role: 'note', tabIndex: 0, 'aria-label': `Senden — ${hint}` })}
         className="flex rounded-full"
@@ -29,7 +29,7 @@ export function SendButton({ enabled, slow, hint, onSend }: SendButtonProps) {
   );
 }
 
-/** Takes the place of the send button while somebody answers and there is nothing to send. */
+/** Replaces the send button while an answer is being written and there is nothing to send. */
 export function StopButton({ onStop }: { onStop: () => void }) {
   return (
     <Tooltip text="Stoppen">

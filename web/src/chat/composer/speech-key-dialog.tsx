@@ -12,13 +12,13 @@ import { toast } from '../../ui/toast.tsx';
 export interface SpeechKeyDialogProps {
   open: boolean;
   setOpen: (open: boolean) => void;
-  /** Records, with or without a key. */
+  /** Starts the recording, whether or not a key was entered. */
   onRecord: () => void;
 }
 
 const TITLE = 'Sprachmemos abschreiben';
 
-/** Before the first voice memo: without a key nobody can read what was said. */
+/** Asks for the key of the transcription service before the first voice memo. Without it, memos get no transcript. */
 export function SpeechKeyDialog(props: SpeechKeyDialogProps) {
   return useIsOwner() ? <OwnersDialog {...props} /> : <MembersDialog {...props} />;
 }

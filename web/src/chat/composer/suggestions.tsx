@@ -9,7 +9,7 @@ export interface SuggestionsProps {
   className?: string;
 }
 
-/** First sentences that one click sends. */
+/** Suggested first messages, which a click sends. */
 export function Suggestions({ list, style, onPick, className }: SuggestionsProps) {
   if (list.length === 0) return null;
   return (

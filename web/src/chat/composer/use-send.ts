@@ -6,19 +6,19 @@ import { queueKey } from '../attachments/queue.ts';
 import { draftOf, setDraft } from './draft.ts';
 import { type Place, postMessage, useOutbox } from './outbox.ts';
 
-/** Most messages are through before anybody could read that they are being sent. */
+/** Delay before "sending" is shown. Most messages are stored sooner. */
 const SLOW_MS = 500;
 
 export interface Sending {
-  /** Sends what stands in the field. */
+  /** Sends the text of the field. */
   sendDraft: () => void;
-  /** Sends a text that stands elsewhere; the field keeps what it has. */
+  /** Sends another text, such as a suggestion, and leaves the field unchanged. */
   sendText: (text: string) => void;
-  /** Sends what stands in the field now with a memo, as soon as that is uploaded. */
+  /** Sends the current text of the field with a memo, as soon as that is uploaded. */
   sendMemo: (memo: Promise<Attachment | undefined>) => void;
-  /** Why the last message didn't go out. */
+  /** Why sending the last message failed. */
   error: string | null;
-  /** A message takes noticeably long. */
+  /** Sending takes noticeably long. */
   slow: boolean;
 }
 

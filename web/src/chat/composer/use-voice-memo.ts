@@ -12,12 +12,12 @@ import {
 } from '../attachments/use-voice-recorder.ts';
 import type { Place } from './outbox.ts';
 
-/** A shorter press was a slip. */
+/** Shorter recordings are discarded as accidental presses. */
 const SHORTEST_MS = 700;
 
 export interface VoiceMemo {
   recorder: VoiceRecorder;
-  /** Begins to record; asks for the key of the transcription first, unless told to go without. */
+  /** Starts recording. Asks for the transcription key first when there is none, unless `withoutKey` is set. */
   record: (withoutKey?: boolean) => Promise<void>;
   /** Ends the recording and sends it. */
   finish: () => Promise<void>;

@@ -9,11 +9,11 @@ export interface ComposerPlace {
   agent?: Agent | undefined;
   threadId?: string | undefined;
   myId: string;
-  /** Nobody has written here yet. */
+  /** The chat has no messages yet. */
   empty: boolean;
 }
 
-/** What stands in the empty field. */
+/** The placeholder of the text field. */
 export function placeholderOf({ chat, agent, threadId, myId, empty }: ComposerPlace): string {
   if (chat.type === 'norv') {
     return empty
@@ -29,27 +29,27 @@ export function placeholderOf({ chat, agent, threadId, myId, empty }: ComposerPl
   return `Nachricht oder Aufgabe an ${agent?.name ?? chat.title}…`;
 }
 
-/** What the keys do. */
+/** The hint about keys and commands under the text field. */
 export function hintOf({ type }: Chat): string {
   const more = { norv: '', group: ' · @ spricht jemanden an', direct: ' · /stopp hält alles an' };
   return `Senden (↵) · ⇧↵ neue Zeile${more[type]}`;
 }
 
-/** Who hears a voice memo. */
+/** The name of the person or agent who gets a voice memo, for the recording bar. */
 export function recipientOf({ chat, agent, myId }: ComposerPlace): string {
   if (isMainChat(chat)) return RECEPTION_NAME;
   if (isDirectMessage(chat)) return chatDisplayName(chat, myId);
   return chat.type === 'group' ? 'die Runde' : (agent?.name ?? chat.title);
 }
 
-/** What a conversation with the CEO could begin with. */
+/** Suggested first messages to the CEO. */
 export const CEO_CHAT_SUGGESTIONS: readonly string[] = [
   'Hilf mir, mein Unternehmen mit Agenten aufzustellen',
   'Was kann ich in meinem Alltag automatisieren?',
   'Benenn alle Agenten mit ihrer Rolle vorne',
 ];
 
-/** Whom the reception could find. */
+/** Suggested first messages to the reception, each describing an agent to create. */
 export const MAIN_CHAT_SUGGESTIONS: readonly string[] = [
   'Jemand, der Rechnungen vorbereitet',
   'Recherche-Agent für Hosting-Anbieter',

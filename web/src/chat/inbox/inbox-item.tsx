@@ -10,12 +10,12 @@ import { cx } from '../../ui/cx.ts';
 import { ArrowRightIcon, FolderIcon } from '../../ui/icons.ts';
 import { showMessage } from '../../widgets/show-message.ts';
 
-/** The id of the element in which an item of the inbox stands. */
+/** The element id of an inbox item. */
 export function itemElementId(messageId: string): string {
   return `bd-${messageId}`;
 }
 
-/** One thing that waits: where it comes from, and its card with all that can be done. */
+/** One inbox item: where it comes from, and its card with all actions. */
 export function InboxItem({ item, marked }: { item: Message; marked: boolean }) {
   return (
     <article

@@ -20,7 +20,7 @@ function item(
   return aMessage({ id, created, card: { type, status: 'open' } as CardOf<'approval'>, ...fields });
 }
 
-test('the newest day comes first, and within a day what has to be decided', () => {
+test('the newest day comes first, and within a day the decisions', () => {
   const at = (day: number, hour: number) => new Date(2026, 2, day, hour).toISOString();
   const days = inboxDays([
     item('old decision', 'approval', at(3, 23)),
@@ -58,7 +58,7 @@ test('an item belongs to the department of its task, else to that of its chat', 
   expect(departments.filter((id) => inDepartment(ofTask, id, world))).toEqual(['all', 'sales']);
 });
 
-test('only the filters that hide an item give way to it', () => {
+test('showing a hidden item resets only the filters that hide it', () => {
   const question = item('q', 'question', '2026-03-04T10:00:00.000Z', { chatId: 'cht_round' });
   const after = (filter: InboxFilter) => Object.values(revealing(question, filter, world));
   expect(after({ bucket: 'result', project: 'prj_1', department: 'sales' })).toEqual(['all', 'all', 'all']);

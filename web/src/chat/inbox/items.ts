@@ -15,7 +15,7 @@ export interface InboxFilter {
 
 export type InboxWorld = Pick<AppState, 'agents' | 'chats' | 'tasks' | 'projects' | 'departments'>;
 
-/** Whether an item passes the project filter. Projects below the chosen one are others. */
+/** Whether an item passes the project filter, which does not include subprojects. */
 export function inProject(item: Message, project: string, { chats }: InboxWorld): boolean {
   if (project === 'all') return true;
   return (projectOfItem(item, chats) ?? 'none') === project;
@@ -28,7 +28,7 @@ export function inDepartment(item: Message, department: string, world: InboxWorl
   return departmentMatches(own, department, departments);
 }
 
-/** The filter with what hides an item taken out. */
+/** Resets those parts of the filter that would hide the item. */
 export function revealing(item: Message, filter: InboxFilter, world: InboxWorld): InboxFilter {
   return {
     bucket: filter.bucket === cardBucket(item) ? filter.bucket : 'all',
@@ -42,7 +42,7 @@ export interface InboxDay {
   items: Message[];
 }
 
-/** The newest day first; within a day decisions, then proposals, then results. */
+/** Groups items by day, the newest day first. Within a day decisions come first, then proposals, then results. */
 export function inboxDays(items: readonly Message[]): InboxDay[] {
   const days = new Map<number, Message[]>();
   for (const item of sortNeedsYou(items)) {

@@ -25,7 +25,7 @@ import { useNextCardFocus } from './use-next-card-focus.ts';
 
 const NO_WORLD: InboxWorld = { agents: [], chats: [], tasks: [], projects: [] };
 
-/** Everything that waits for the person, settled right here. */
+/** The inbox: everything that waits for the person, with the actions to settle it here. */
 export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
   const items = useAppStore<readonly Message[]>((state) => state.needsYou);
   const world = useAppStore(({ app }): InboxWorld => app ?? NO_WORLD);
@@ -56,7 +56,7 @@ export function NeedsYouScreen({ focusId }: { focusId: string | undefined }) {
       <PageHeader
         title="Braucht dich"
         subtitle={
-          // Beside the button a phone has no room for it.
+          // Phones have no room for this text beside the button.
           <span className={cx(results.length > 1 && 'max-sm:hidden')}>
             Freigaben, Rückfragen, Vorschläge und Ergebnisse
             <span className="max-lg:hidden"> — direkt erledigbar</span>
@@ -167,7 +167,7 @@ function ProjectFilter({ items, value, onChange }: ProjectFilterProps) {
   const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
   const projects = useAppStore<readonly Project[]>(({ app }) => app?.projects ?? emptyList);
   const ids = new Set(items.map((item) => projectOfItem(item, chats) ?? 'none'));
-  // What is chosen stays in the list, also after its last item is gone.
+  // The chosen entry stays in the list, also when its last inbox item is gone.
   if (value !== 'all') ids.add(value);
   const named = [...ids].filter((id) => id !== 'none');
   if (named.length === 0 && value === 'all') return null;
@@ -192,7 +192,7 @@ function ProjectFilter({ items, value, onChange }: ProjectFilterProps) {
 const SCROLL_AFTER_MS = 50;
 const MARKED_MS = 2200;
 
-/** Brings the item into view that the address names, once it is there, and answers its id while it is marked. */
+/** Scrolls to the item that the address names, as soon as it has loaded. Returns its id while it is highlighted. */
 function useFocusedItem(
   focusId: string | undefined,
   items: readonly Message[],

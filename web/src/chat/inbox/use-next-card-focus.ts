@@ -2,8 +2,8 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { itemElementId } from './inbox-item.tsx';
 
 /**
- * For a list of cards that leave it once they are decided. Whoever works through it with the keyboard goes on with the
- * card that takes the place of the one that left, not at the top of the page.
+ * For a list from which cards disappear once they are decided. When the focused card disappears, the focus moves to
+ * the next card instead of the top of the page.
  */
 export function useNextCardFocus(ids: readonly string[]): RefObject<HTMLDivElement | null> {
   const list = useRef<HTMLDivElement>(null);
@@ -16,7 +16,8 @@ export function useNextCardFocus(ids: readonly string[]): RefObject<HTMLDivEleme
       const item = target instanceof Element ? target.closest('article') : null;
       focused.current = before.current.find((id) => itemElementId(id) === item?.id);
     };
-    // An element that is taken out may lose the focus as well: only where it stays, the person has left it.
+    // Removing an element can fire `focusout`, too. The person has moved the focus away only if the element is still
+    // in the page.
     const forget = ({ target }: FocusEvent) => {
       queueMicrotask(() => {
         const isThere = target instanceof Node && target.isConnected;

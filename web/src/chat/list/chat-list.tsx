@@ -23,16 +23,16 @@ import { useToday } from '../messages/use-today.ts';
 import { chatLines, foundLines, type ListWorld } from './lines.ts';
 import { ListLine } from './list-line.tsx';
 
-/** Lines that are drawn at first, and each time the end of them comes near. */
+/** Number of lines that are rendered at first, and added whenever the person scrolls near the end. */
 const STEP = 40;
 
-/** Where the person left the list: coming back from a chat, they find the row they went in by. */
+/** Scroll position and number of rendered lines, restored when the person returns from a chat. */
 const left = { top: 0, drawn: STEP };
 
-/** Every chat, for windows that have no sidebar beside them. */
+/** The list of all chats, for narrow windows without a sidebar. */
 export function ChatList({ className }: { className?: string }) {
   const [text, setText] = useState('');
-  // The field answers at once, also on a phone with a thousand chats.
+  // Deferred, so that typing stays fast with a thousand chats.
   const query = useDeferredValue(text).trim().toLowerCase();
   const world = useListWorld();
   const view = useDepartmentView();
@@ -75,7 +75,7 @@ function useListWorld(): ListWorld {
   );
 }
 
-/** How much of the list is drawn, and where it stands. A search begins at its top. */
+/** Controls how many lines are rendered and restores the scroll position. A search starts at the top. */
 function usePlace(query: string) {
   const list = useRef<HTMLDivElement>(null);
   const [place, setPlace] = useState({ query, drawn: left.drawn });
@@ -98,10 +98,10 @@ function usePlace(query: string) {
   };
 }
 
-/** Stands after the last drawn line and tells when that is less than a screen away. */
+/** Marks the end of the rendered lines, and calls `onNear` when it is less than a screen away. */
 function EndMark({ onNear }: { onNear: () => void }) {
   const mark = useRef<HTMLDivElement>(null);
-  // Anew each time: an observer reports only changes, and a few lines may not be enough.
+  // Observe again after each render: an observer reports only changes, and the added lines may not fill the screen.
   useEffect(() => {
     if (!mark.current) return;
     const observer = new IntersectionObserver((changes) => changes.at(-1)?.isIntersecting && onNear(), {
@@ -157,7 +157,7 @@ function Actions({ view }: { view: DepartmentView }) {
   );
 }
 
-/** One department at a time, in the flat view. */
+/** Buttons of the flat view that filter the list by department. */
 function DepartmentChips({ filter }: { filter: string }) {
   const departments = useDepartments();
   if (departments.length === 0) return null;

@@ -23,11 +23,11 @@ export interface ChatMenuProps {
   chat: Chat;
   agent?: Agent | undefined;
   trigger: ReactElement;
-  /** Entries of the place where it stands, before its own. */
+  /** Further entries, shown before the menu's own. */
   children?: ReactNode;
 }
 
-/** What can be done with a chat as a whole. A conversation between two people has no such menu. */
+/** The menu with the actions for a whole chat. Direct messages between two people have none. */
 export function ChatMenu({ chat, agent, trigger, children }: ChatMenuProps) {
   const [asking, setAsking] = useState(false);
   const isOwner = chatUserId(chat) === useMyUserId();
@@ -75,7 +75,9 @@ export function ChatMenu({ chat, agent, trigger, children }: ChatMenuProps) {
   );
 }
 
-/** The department that the menu changes: that of the chat's project, and outside projects that of its agent. */
+/**
+ * The department that the menu changes: that of the chat's project, or that of its agent for chats outside projects.
+ */
 function departmentOf(
   { type, projectId }: Chat,
   agent: Agent | undefined,

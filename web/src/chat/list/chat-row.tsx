@@ -15,7 +15,7 @@ import { GroupChatRow } from './group-chat-row.tsx';
 import { Row } from './row.tsx';
 import { type ChatRowProps, DepartmentMark, RowMenu } from './row-parts.tsx';
 
-/** A chat of any kind. Each row follows its own records only. */
+/** The row of any chat. Each row subscribes only to its own records. */
 export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   return props.chat.type === 'group' ? <GroupChatRow {...props} /> : <AgentChatRow {...props} />;
 });
@@ -26,7 +26,8 @@ function AgentChatRow({ chat, tagged, menu, found, level }: ChatRowProps) {
   const activity = useAppStore((state) => selectActivity(state, chat));
   const { projectId } = chat;
   const rests = projectId && !activity;
-  // The row tells that the agent waits in a project. An empty chat would have nothing to show for it.
+  // The row may say that the agent waits in a project. An empty chat shows nothing about it, so its row then opens
+  // the project's chat at the waiting card.
   const card = useAppStore((state) =>
     activity || projectId || chat.lastMessage ? undefined : selectProjectCard(state, agent?.id),
   );
@@ -41,7 +42,7 @@ function AgentChatRow({ chat, tagged, menu, found, level }: ChatRowProps) {
           norv={isMainChat(chat)}
           size="lg"
           status={!rests}
-          // What the agent does elsewhere is nothing this chat could tell of.
+          // The agent's work in other chats is not shown here.
           {...(rests && { mood: 'idle' })}
         />
       }

@@ -7,12 +7,12 @@ import { lazyView } from '../../shell/lazy-view.tsx';
 import { Button } from '../../ui/button.tsx';
 import { EmptyState } from '../../widgets/page.tsx';
 
-// A visit begins with one of the three, and waits for that one alone.
+// Three separate bundles, because the page first shows only one of these views.
 const ChatView = lazyView(async () => (await import('../view/chat-view.tsx')).ChatView);
 const CeoStart = lazyView(async () => (await import('../ceo/ceo-start.tsx')).CeoStart);
 const ChatList = lazyView(async () => (await import('./chat-list.tsx')).ChatList);
 
-/** Loads the view that the address leads to, beside the first request. */
+/** Starts loading the view for the current address while the first request is running. */
 export function preloadChats(): void {
   const { section, id } = currentRoute();
   if (section !== 'chats') return;
@@ -20,7 +20,7 @@ export function preloadChats(): void {
   else (isAtLeast('tablet') ? CeoStart : ChatList).preload();
 }
 
-/** The open chat. While none is open: the start of a new conversation, or the list of all on narrow windows. */
+/** Shows the open chat. Without one it shows the start screen, or the chat list on narrow windows. */
 export function ChatsScreen({ chatId }: { chatId: string | undefined }) {
   const chat = useAppStore((state) => selectChat(state, chatId));
   const narrow = useIsNarrow();
@@ -29,7 +29,10 @@ export function ChatsScreen({ chatId }: { chatId: string | undefined }) {
   return chatId ? <Gone /> : <ListOrGreeting />;
 }
 
-/** A newcomer has nothing to list yet. Chosen once: their first sentence must not take its own screen away. */
+/**
+ * The chat list, or the start screen for people without any conversation. Decided once per visit, so that the first
+ * message doesn't replace the screen on which it is written.
+ */
 function ListOrGreeting() {
   const [isNew] = useState(() => {
     const [first, ...more] = getAppState().app?.chats ?? [];
@@ -38,7 +41,10 @@ function ListOrGreeting() {
   return isNew ? <CeoStart /> : <ChatList />;
 }
 
-/** A link to a chat that isn't there. Not at once: whoever deletes the open chat is on the way to the next one. */
+/**
+ * Shown for a chat that doesn't exist. It appears with a delay, because after deleting the open chat the page is
+ * about to show another one.
+ */
 function Gone() {
   return (
     <EmptyState

@@ -10,13 +10,13 @@ import { toast } from '../../ui/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 
 export interface EndChatDialogProps extends DialogProps {
-  /** Whom the chat is with. */
+  /** The name of the agent or round. */
   name: string;
-  /** The round is somebody else's, and the person only leaves it. */
+  /** True for another person's round, which can only be left. */
   leaves: boolean;
 }
 
-/** Asks before a chat is deleted or a round is left. */
+/** Asks for confirmation before a chat is deleted or a round is left. */
 export function EndChatDialog({ leaves, name, ...dialog }: EndChatDialogProps) {
   return leaves ? <LeaveDialog {...dialog} /> : <DeleteDialog {...dialog} name={name} />;
 }
@@ -31,7 +31,7 @@ function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: strin
   const tasksView = useTasksView();
   const tasks = useAppStore<readonly Task[]>(({ app }) => app?.tasks ?? emptyList);
 
-  // Whoever has the chat open is led away by the event.
+  // Nothing to close here: the daemon's event about the deletion leaves the chat in every window.
   async function remove(): Promise<void> {
     try {
       await api.deleteChat(chat.id);
@@ -55,7 +55,7 @@ function DeleteDialog({ chat, name, open, setOpen }: DialogProps & { name: strin
   );
 }
 
-/** What goes with a chat, and what stays. */
+/** The confirmation text: what is deleted with the chat and what is kept. */
 export function deletionText(chat: Chat, name: string, tasks: readonly Task[], tasksView: boolean): string {
   const open = tasks.filter((task) => task.chatId === chat.id && isUnfinished(task)).length;
   const one = tasksView ? 'Ein laufender Auftrag' : 'Eine laufende Hintergrundarbeit';
@@ -73,7 +73,7 @@ function whatStays({ projectId, type }: Chat, name: string): string {
   if (projectId) {
     return 'Der Verlauf verschwindet aus dem Projekt. Dateien, Briefing und Gedächtnis des Projekts bleiben.';
   }
-  // Nothing takes the place of a round.
+  // Unlike a direct chat, a deleted round is not replaced by an empty one.
   if (type === 'group') {
     return 'Die Runde verschwindet bei allen, die dabei sind. Gedächtnis und Einstellungen der Agenten bleiben.';
   }

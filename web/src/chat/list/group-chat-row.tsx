@@ -15,7 +15,7 @@ import { hasUnread, useSeenState } from '../seen.ts';
 import { Row } from './row.tsx';
 import { type ChatRowProps, DepartmentMark, RowMenu } from './row-parts.tsx';
 
-/** A round, or a conversation between two people. */
+/** The row of a round, or of a conversation between two people. */
 export function GroupChatRow({ chat, tagged, menu, level }: ChatRowProps) {
   const myId = useMyUserId();
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);

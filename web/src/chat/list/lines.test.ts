@@ -64,7 +64,7 @@ const world: ListWorld = {
 const withDepartments = { ...world, departments: [work, books, home] };
 const nested: DepartmentView = { view: 'nested', filter: 'all', collapsed: {} };
 
-/** Each line as a word: a chat by its id, indented and marked as it is shown. */
+/** Describes each line in a short text: a chat by its id, with the indentation and marks that are shown. */
 function outline(lines: readonly Line[]): string[] {
   return lines.map((line) => {
     const indent = '  '.repeat(line.level ?? 0);
@@ -89,7 +89,7 @@ function outline(lines: readonly Line[]): string[] {
 
 const REST = ['Runden:', 'plan …', 'Direktnachrichten:', 'ben'];
 
-test('without departments the chats stand flat, and those of projects below', () => {
+test('without departments the list is flat, with the chats of projects at its end', () => {
   expect(outline(chatLines(world, nested))).toEqual([
     'CEO with 1',
     'rule',
@@ -100,7 +100,7 @@ test('without departments the chats stand flat, and those of projects below', ()
   ]);
 });
 
-test('departments hold their chats and count what waits, also in rounds', () => {
+test('a department section has its chats and counts the waiting ones, including rounds', () => {
   expect(outline(chatLines(withDepartments, { ...nested, collapsed: { none: true } }))).toEqual([
     'CEO with 1',
     'rule',
@@ -134,7 +134,7 @@ test.each([
   ]);
 });
 
-test('an empty workforce is offered its first round', () => {
+test('without agents and chats, the list offers to start a round', () => {
   expect(outline(chatLines({ ...world, chats: [], agents: [] }, nested))).toEqual(['Runden:', 'first-round']);
   const withBen = { ...world, chats: [], agents: [], hasPeople: true };
   expect(outline(chatLines(withBen, nested))).toEqual(['Runden:', 'first-round', 'Direktnachrichten:']);

@@ -16,25 +16,25 @@ import { byId } from '../../client/lookup.ts';
 import { byLatestActivity } from '../../shell/sidebar/chat-state.ts';
 import type { DepartmentView } from '../../widgets/departments.tsx';
 
-/** What the list is made of. */
+/** The records from which the chat list is built. */
 export interface ListWorld {
   chats: readonly Chat[];
   agents: readonly Agent[];
   projects: readonly Project[];
   departments: readonly Department[];
-  /** What waits for the person. */
+  /** The inbox items. */
   needsYou: readonly Message[];
   myId: string;
-  /** There is somebody else to write to. */
+  /** Whether there are other people to write to. */
   hasPeople: boolean;
 }
 
-/** One line of the list, from top to bottom. `level` says how far it is indented. */
+/** One line of the chat list. `level` is its indentation. */
 export type Line = { id: string; level?: number } & (
   | { kind: 'ceo'; ceo: Agent; talks: readonly Chat[] }
   | { kind: 'chat'; chat: Chat; tagged?: boolean; menu?: boolean; found?: boolean }
   | { kind: 'project'; project: Project; chats: readonly Chat[]; tagged?: boolean; menu?: boolean }
-  /** Of chats, or of a department when it has one. Missing is "Ohne Abteilung". */
+  /** A section that can be folded: a department, or "Ohne Abteilung" when `department` is missing. */
   | { kind: 'section'; department?: Department; count: number; waiting: number; folded: boolean }
   | { kind: 'heading'; label: string; department?: Department; offers?: 'round' | 'message' }
   | { kind: 'first-round' }
@@ -44,11 +44,11 @@ export type Line = { id: string; level?: number } & (
 
 interface ProjectGroup {
   project: Project;
-  /** The latest first. */
+  /** Sorted by activity, the latest first. */
   chats: readonly Chat[];
 }
 
-/** Every chat that the person sees, in the order and with the headings of the list. */
+/** Builds the whole list, with headings and in display order. */
 export function chatLines(world: ListWorld, view: DepartmentView): Line[] {
   const { chats, agents, departments, hasPeople } = world;
   const ceo = agents.find(({ id }) => isCeo(id));
@@ -97,7 +97,7 @@ export function chatLines(world: ListWorld, view: DepartmentView): Line[] {
   ];
 }
 
-/** The chats that a search finds: by what they are called, or by the project they belong to. */
+/** The search results: chats whose title or project matches. */
 export function foundLines(world: ListWorld, query: string): Line[] {
   const { chats, projects, departments, myId } = world;
   const finds = (text: string | null | undefined) => text?.toLowerCase().includes(query) ?? false;
@@ -115,7 +115,7 @@ export function foundLines(world: ListWorld, query: string): Line[] {
   return found.map((chat) => chatLine(chat, { found: true, tagged: departments.length > 0 }));
 }
 
-/** Flat, with a mark on each chat. */
+/** The flat view, which marks each chat with its department. */
 function taggedLines(direct: readonly Chat[], groups: readonly ProjectGroup[]): Line[] {
   if (direct.length === 0 && groups.length === 0) {
     return [{ id: 'nothing', kind: 'nothing', text: 'Keine Chats in dieser Abteilung.' }];
@@ -126,7 +126,7 @@ function taggedLines(direct: readonly Chat[], groups: readonly ProjectGroup[]): 
   ];
 }
 
-/** A section per top-level department, and one for what belongs to none. */
+/** The nested view: a section for each top-level department, and one for chats without a department. */
 function nestedLines(
   direct: readonly Chat[],
   groups: readonly ProjectGroup[],
@@ -206,7 +206,7 @@ function projectLines(
   ];
 }
 
-/** The projects in which there are chats, the one with the latest first. */
+/** The projects that have chats, sorted by their latest activity. */
 function projectGroups({ chats, projects }: ListWorld): ProjectGroup[] {
   const groups = new Map<Project, Chat[]>();
   for (const chat of chats.toSorted((a, b) => newestFirst(a.updated, b.updated))) {

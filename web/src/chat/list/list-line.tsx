@@ -19,7 +19,7 @@ import type { Line } from './lines.ts';
 import { Row } from './row.tsx';
 import { DepartmentMark } from './row-parts.tsx';
 
-/** One line of the list of chats. */
+/** Renders one line of the chat list. */
 export function ListLine({ line, today }: { line: Line; today: number }) {
   switch (line.kind) {
     case 'ceo':
@@ -79,7 +79,7 @@ interface ProjectChatsRowProps {
   level?: number;
 }
 
-/** The chats of a project in one row, which opens the latest. */
+/** All chats of a project in one row. A click opens the latest. */
 function ProjectChatsRow({ project, chats, tagged, menu, level }: ProjectChatsRowProps) {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const [latest] = chats;
@@ -126,7 +126,7 @@ function ProjectChatsRow({ project, chats, tagged, menu, level }: ProjectChatsRo
 
 type SectionProps = Extract<Line, { kind: 'section' }>;
 
-/** A department, which folds and unfolds its chats. */
+/** The heading of a department. A click folds or unfolds its chats. */
 function Section({ department, count, waiting, folded }: SectionProps) {
   return (
     <h2 className="mt-2">

@@ -8,13 +8,13 @@ import { ChatMenu } from './chat-menu.tsx';
 
 export interface ChatRowProps {
   chat: Chat;
-  /** Marks the department. */
+  /** Shows the department's mark. */
   tagged?: boolean | undefined;
   menu?: boolean | undefined;
-  /** It stands among the hits of a search, away from its project. */
+  /** The row is a search result, so it also names its project. */
   found?: boolean | undefined;
   level?: number | undefined;
-  /** Midnight of the present day, which the times are seen from. */
+  /** Midnight of the current day, for relative dates. */
   today: number;
 }
 

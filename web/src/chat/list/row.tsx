@@ -6,24 +6,24 @@ import { cx } from '../../ui/cx.ts';
 
 export interface RowProps {
   to: Route;
-  /** Before the page goes there. */
+  /** Called on a click, before the page navigates. */
   onOpen?: (() => void) | undefined;
-  /** Two and a half rem wide. */
+  /** The avatar, which must be 2.5rem wide. */
   figure: ReactNode;
   title: ReactNode;
-  /** A title that says little is kept quiet. */
+  /** Shows the title in a muted colour. */
   quiet?: boolean;
   isNew?: boolean;
-  /** After the title, such as its department. */
+  /** Shown after the title, such as the department's mark. */
   mark?: ReactNode;
-  /** Of the last activity. */
+  /** The time of the last activity. */
   time?: string | undefined;
   text: ReactNode;
   menu?: ReactNode;
   level?: number | undefined;
 }
 
-/** One conversation: with whom, what was said last, and when. */
+/** The layout that all rows of the chat list share: avatar, title, time and last message. */
 export function Row({
   to,
   onOpen,
@@ -73,7 +73,7 @@ export function Row({
           <span className={cx('truncate text-ui text-text-3', menu ? 'pr-7' : undefined)}>{text}</span>
         </span>
       </a>
-      {/* Under the time, so that all times stand below each other. */}
+      {/* The menu lies below the time, so that the times of all rows stay aligned. */}
       {menu && <span className="ui-reveal absolute right-1 bottom-1 flex">{menu}</span>}
     </div>
   );

@@ -2,7 +2,7 @@ import { api } from '../../client/api/index.ts';
 import { openChat } from '../../client/open-chat.ts';
 import { toastError } from '../../widgets/toast-error.ts';
 
-/** Begins another chat with an agent in a project, beside those that are there. */
+/** Creates another chat with an agent in a project; existing ones stay. */
 export async function startProjectChat(projectId: string, agentId: string): Promise<void> {
   try {
     openChat(await api.newProjectChat(projectId, agentId));

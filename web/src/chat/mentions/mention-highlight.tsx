@@ -3,12 +3,12 @@ import { splitMentions } from './split-mentions.ts';
 
 export interface MentionHighlightProps {
   text: string;
-  /** All that can be mentioned here. */
+  /** The names that can be mentioned in this chat. */
   names: readonly string[];
   target: RefObject<HTMLTextAreaElement | null>;
 }
 
-/** Marks the mentions in a text field: a layer under it with the same text in the same place. */
+/** Highlights the mentions in a text field. A layer behind the field renders the same text at the same position. */
 export function MentionHighlight({ text, names, target }: MentionHighlightProps) {
   const parts = useMemo(() => splitMentions(text, names), [text, names]);
   return parts.some(({ mention }) => mention) && <Layer parts={parts} target={target} />;
@@ -54,13 +54,13 @@ function Layer({ parts, target }: LayerProps) {
           text
         ),
       )}
-      {/* Otherwise a line break at the end would take no line. */}
+      {/* A zero-width space gives a trailing line break its height. */}
       {'\u200b'}
     </div>
   );
 }
 
-/** All that decides where a text field breaks its lines. */
+/** The style properties that determine where a text field wraps its lines. */
 const METRICS = [
   'fontFamily',
   'fontSize',
@@ -86,7 +86,7 @@ function lieUnder(input: HTMLTextAreaElement, layer: HTMLElement): void {
   const borders = Number.parseFloat(style.borderLeftWidth) + Number.parseFloat(style.borderRightWidth);
   layer.style.top = `${input.offsetTop}px`;
   layer.style.left = `${input.offsetLeft}px`;
-  // A scroll bar takes its width from the text.
+  // Exclude the field's scroll bar from the width.
   layer.style.width = `${input.clientWidth + borders}px`;
   layer.style.height = `${input.offsetHeight}px`;
   layer.scrollTop = input.scrollTop;

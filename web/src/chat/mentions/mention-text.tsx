@@ -8,7 +8,7 @@ export interface MentionTextProps {
   humans: readonly MentionPerson[];
 }
 
-/** A person's message in a round: plain text, with those it mentions as chips. */
+/** A person's message in a round: plain text with chips for the mentions. */
 export function MentionText({ text, agents, humans }: MentionTextProps): ReactNode {
   if (!text.includes('@')) return text;
   const normalized = normalizeMentions(text, [...agents, ...humans]);
@@ -24,7 +24,7 @@ export function MentionText({ text, agents, humans }: MentionTextProps): ReactNo
   return [...parts, normalized.slice(end)];
 }
 
-/** All who are addressed, in order. */
+/** Finds all mentions, in the order of the text. */
 function findMentions(text: string) {
   const all = allMentions(text).map((place) => ({ ...place, name: 'alle', id: undefined }));
   return [...mentionTokens(text), ...all].sort((a, b) => a.index - b.index);

@@ -6,7 +6,7 @@ import {
 } from '@norv/shared/mentions';
 import { allMentionsToMarkdown } from '../../widgets/rounds.tsx';
 
-/** An agent's message with its mentions made into links: to agents, and to "#/owner" for people. */
+/** Turns the mentions in an agent's message into Markdown links: to the agent's page, or to "#/owner" for people. */
 export function mentionsToMarkdown(
   text: string,
   agents: readonly MentionPerson[],
@@ -38,7 +38,7 @@ function link(name: string, address: string): string {
   return `[@${escapeMarkdown(name)}](${address})`;
 }
 
-/** Names are anybody's choice: one with a star in it would change the sentence around it. */
+/** Escapes Markdown characters, which people may use in names. */
 function escapeMarkdown(name: string): string {
   return name.replace(/[!-/:-@[-`{-~]/g, '\\$&');
 }

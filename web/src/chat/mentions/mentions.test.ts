@@ -4,7 +4,7 @@ import { mentionsToMarkdown } from './mentions-to-markdown.ts';
 import { splitMentions } from './split-mentions.ts';
 import { mentionQuery, mentionSuggestions } from './suggestions.ts';
 
-test('"@" asks for names only where a word begins', () => {
+test('"@" opens the suggestions only at the start of a word', () => {
   const cases: [string, string | undefined][] = [
     ['@', ''],
     ['Frag @Em', 'em'],
@@ -16,7 +16,7 @@ test('"@" asks for names only where a word begins', () => {
   for (const [before, query] of cases) expect(mentionQuery(before), before).toBe(query);
 });
 
-test('whoever shares a name is inserted with the id', () => {
+test('a name that several members share is inserted with its id', () => {
   const emil = anAgent({ id: 'agt_1', name: 'Emil', role: 'Technik' });
   const anna = anAgent({ id: 'agt_2', name: 'Anna' });
   const person = (userId: string, name: string) => ({ userId, name, role: 'member' as const });
@@ -38,7 +38,7 @@ test('whoever shares a name is inserted with the id', () => {
   expect(offered('al')).toEqual([['alle nacheinander', '@alle ']]);
 });
 
-test('the field marks what will be a mention', () => {
+test('the field highlights exactly the texts that become mentions', () => {
   const marked = (text: string) =>
     splitMentions(text, ['Anna', 'Anna Berg', '']).flatMap((part) => (part.mention ? [part.text] : []));
   expect(marked('@anna berg, @Annabel, @ALLE und @[Emil](agt_1), a@anna')).toEqual([
@@ -49,7 +49,7 @@ test('the field marks what will be a mention', () => {
   expect(splitMentions('', [])).toEqual([]);
 });
 
-test("mentions in an agent's message lead to who is meant now, whatever their names hold", () => {
+test("mentions in an agent's message become links with the current name, escaped for Markdown", () => {
   const agents = [
     { id: 'agt_1', name: 'A_b_*' },
     { id: 'agt_2', name: 'Emil' },

@@ -7,7 +7,10 @@ export interface TextPart {
 
 const TOKEN = '@\\[[^\\]\\n]{1,60}\\]\\([A-Za-z0-9_-]+\\)';
 
-/** A text that is being written, cut at what will be a mention: a token, or "@" with one of the names or "alle". */
+/**
+ * Splits an unsent text at its mentions, which are tokens such as "@[Name](id)", or "@" followed by a known name or
+ * "alle".
+ */
 export function splitMentions(text: string, names: readonly string[]): TextPart[] {
   const longestFirst = [...new Set(names)].filter(Boolean).sort((a, b) => b.length - a.length);
   const name = [...longestFirst.map(escapeRegExp), 'alle', 'all'].join('|');

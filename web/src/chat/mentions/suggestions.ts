@@ -3,23 +3,26 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { namedGroupPeople } from '../../client/rounds.ts';
 
-/** Somebody whom "@" offers. */
+/** One entry of the menu that "@" opens. */
 export interface MentionSuggestion {
   key: string;
   label: string;
   hint: string;
-  /** Takes the place of what was typed. */
+  /** The text that replaces the typed mention. */
   insert: string;
   agent?: Agent;
   person?: boolean;
 }
 
-/** What is typed after an "@" at the end of the text before the cursor; undefined when nobody is being mentioned. */
+/**
+ * The characters after an "@" that ends the given text, which is the text before the cursor. Undefined when it ends
+ * with no mention.
+ */
 export function mentionQuery(before: string): string | undefined {
   return /(?:^|\s)@([\p{L}\p{N}_-]*)$/u.exec(before)?.[1]?.toLowerCase();
 }
 
-/** Whom a query may mean, in a round with these agents. */
+/** The members of a round that match the query. */
 export function mentionSuggestions(
   chat: Chat,
   agents: readonly Agent[],

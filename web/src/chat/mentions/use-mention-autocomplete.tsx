@@ -21,15 +21,17 @@ import { type MentionSuggestion, mentionQuery, mentionSuggestions } from './sugg
 type Input = RefObject<HTMLTextAreaElement | null>;
 
 export interface MentionAutocomplete {
-  /** The suggestions, for the positioned box around the field; nothing while nobody is being mentioned. */
+  /**
+   * The suggestion menu, to render in the positioned element around the field. Null while no mention is being typed.
+   */
   menu: ReactNode;
-  /** Sees each key first and answers whether it was for the menu. */
+  /** Call for each key before handling it: returns true when the menu has handled the key. */
   onKeyDown: (event: KeyboardEvent) => boolean;
-  /** For the field: what a screen reader needs to read out the highlighted suggestion. */
+  /** ARIA attributes for the text field, with which screen readers announce the highlighted suggestion. */
   fieldProps: { 'aria-autocomplete'?: 'list'; 'aria-controls'?: string; 'aria-activedescendant'?: string };
 }
 
-/** In chats with several members, "@" offers whom a message can address. */
+/** Suggests members when the person types "@" in a chat with several members. */
 export function useMentionAutocomplete(
   chat: Chat,
   text: string,
@@ -56,7 +58,7 @@ export function useMentionAutocomplete(
     const next = text.slice(0, start) + insert + text.slice(before.length);
     setText(next);
     setIndex(0);
-    // The cursor follows with the next frame; until then the text before it looks like another mention.
+    // The cursor moves in the next frame. Until then the text before it would open the menu again.
     setDismissed(next.slice(0, before.length));
     requestAnimationFrame(() => {
       inputRef.current?.focus();
@@ -118,7 +120,7 @@ function Menu({ id, suggestions, current, onPoint, onPick }: MenuProps) {
           data-highlighted={index === current ? '' : undefined}
           className="ui-menu-item"
           onPointerMove={() => onPoint(index)}
-          // Keeps the focus where it is.
+          // Keeps the focus in the text field.
           onMouseDown={(event) => event.preventDefault()}
           onClick={() => onPick(suggestion)}
         >
@@ -145,7 +147,7 @@ function optionId(listId: string, index: number): string {
   return `${listId}-${index}`;
 }
 
-/** Where the cursor stands; it also moves without a change of the text. */
+/** The cursor's position, which also changes when the text doesn't. */
 function useCaret(input: Input | undefined): number | undefined {
   return useSyncExternalStore(subscribe, () => input?.current?.selectionStart);
 }

@@ -18,11 +18,11 @@ export interface AgentAnswerProps {
   message: Message;
   continues: boolean;
   live: boolean;
-  /** Where a thread can begin at the message. */
+  /** Missing when no thread can begin at the message. */
   thread: ThreadOfMessage | undefined;
 }
 
-/** What an agent answers: its figure, and beside it text, files, card and tools. */
+/** An agent's message: its figure beside text, files, card and actions. */
 export function AgentAnswer({ message, continues, live, thread }: AgentAnswerProps) {
   const conversation = useConversation();
   const { chat, isNorv } = conversation;
@@ -36,7 +36,7 @@ export function AgentAnswer({ message, continues, live, thread }: AgentAnswerPro
   );
   const activity = waits ? 'wartet auf deine Freigabe' : (message.activity ?? 'denkt nach');
   const inRound = chat.type === 'group' && message.agentId !== null;
-  // On phones a card is as wide as the column, so that the figure needs a line of its own above it.
+  // On phones a card takes the full width, so the figure stands on a line of its own above it.
   const startsWithCard =
     card !== null && !streaming && !attachments?.length && (!text || card.type === 'call');
   return (

@@ -9,11 +9,11 @@ import { MessageThread, type ThreadOfMessage } from './thread.tsx';
 
 export interface AnswerActionsProps {
   message: Message;
-  /** Where a thread can begin at the answer. */
+  /** Missing when no thread can begin at the answer. */
   thread: ThreadOfMessage | undefined;
 }
 
-/** What can be done with an answer, right under it. */
+/** The row of actions below an answer. */
 export function AnswerActions({ message, thread }: AnswerActionsProps) {
   const { copied, copy } = useCopy();
   const replied = thread !== undefined && thread.replies.length > 0;
@@ -23,7 +23,7 @@ export function AnswerActions({ message, thread }: AnswerActionsProps) {
     <div
       className={cx(
         '-mt-1 flex min-h-7 flex-wrap items-center gap-x-2',
-        // What only comes up with the pointer lies in the gap before the next message.
+        // Actions that appear only on hover use the gap before the next message.
         message.status !== 'cancelled' && !replied && '-mb-5 pointer-coarse:-mb-2',
       )}
     >

@@ -11,7 +11,7 @@ export interface AnswerDetailsProps extends AnswerFiguresProps {
   icon: 'info' | 'more';
 }
 
-/** When, on what and for how much an answer was made. */
+/** A button that opens the details of an answer: its time, harness, costs and tokens. */
 export function AnswerDetails({ icon, ...answer }: AnswerDetailsProps) {
   const [open, setOpen] = useState(false);
   return (

@@ -45,7 +45,7 @@ function useDetails(message: Message): [string, ReactNode][] {
   const { created, harness, costEur, tokens, cacheRead, cacheWrite } = message;
   const costs = useCostsVisible();
   const rows: [string, ReactNode][] = [['Zeit', formatClock(created)]];
-  // An older page may not know the harness of a newer daemon.
+  // The daemon may be newer than this page and use a harness that the page doesn't know.
   if (harness && Object.hasOwn(HARNESSES, harness)) rows.push(['Harness', `über ${HARNESSES[harness].name}`]);
   if (costs && costEur !== null) rows.push(['Kosten (API-Gegenwert)', formatEuro(costEur)]);
   if (tokens !== null) rows.push(['Tokens', formatTokens(tokens)]);
@@ -62,7 +62,7 @@ function useDetails(message: Message): [string, ReactNode][] {
   return rows;
 }
 
-/** A long conversation that was read anew from its beginning. */
+/** Whether most of a long conversation was not read from the provider's cache, which makes the answer expensive. */
 function missedCache({ tokens, cacheRead }: Message): boolean {
   return cacheRead !== undefined && (tokens ?? 0) > 8000 && cacheRead < (tokens ?? 0) / 5;
 }

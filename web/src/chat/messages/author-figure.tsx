@@ -6,14 +6,14 @@ import { AgentAvatar, type Mood } from '../../figures/agent-avatar.tsx';
 export interface AuthorFigureProps {
   message: Message;
   agent: Agent | undefined;
-  /** The product's mark where no agent has a name. */
+  /** Shows the product's mark when the message has no agent. */
   norv?: boolean;
-  /** Shows what the agent is doing now; the figures before it rest. */
+  /** Animates the agent's current activity. Only the latest message's figure does this. */
   live: boolean;
   hint: string;
 }
 
-/** The figure beside an agent's message. It leads to the agent's profile. */
+/** The figure beside an agent's message, which links to the agent's profile. */
 export function AuthorFigure({ message, agent, norv, live, hint }: AuthorFigureProps) {
   return (
     <button

@@ -13,7 +13,7 @@ export interface ChatEmptyStateProps {
   agent?: Agent | undefined;
 }
 
-/** What stands in a chat in which nobody has written yet. */
+/** Shown in a chat without messages. */
 export function ChatEmptyState({ chat, agent }: ChatEmptyStateProps) {
   const myId = useMyUserId();
   if (isCeoChat(chat)) {

@@ -2,7 +2,7 @@ import type { Message } from '@norv/shared/records/message';
 import { MessageCard } from '../../cards/message-card.tsx';
 import { CardDisplayContext } from '../../client/selectors.ts';
 
-/** The card of a message, as large as the person has set it. */
+/** A message's card, in the density that the person has chosen. */
 export function ChatMessageCard({ message }: { message: Message }) {
   return (
     <CardDisplayContext value="setting">

@@ -1,7 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { isMultiPersonChat } from '../../client/chats.ts';
 
-/** The column of a chat: its messages and its composer stand exactly above each other. */
+/** The CSS classes of a chat's column. Messages and composer share them to stay aligned. */
 export function chatColumn(chat: Chat): string {
   return isMultiPersonChat(chat)
     ? 'w-full px-3 max-xs:px-2 md:px-5'

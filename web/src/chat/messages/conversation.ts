@@ -8,15 +8,15 @@ import { byId } from '../../client/lookup.ts';
 import { messageUserId, namedGroupPeople, speakerLabel } from '../../client/rounds.ts';
 import { useCostsVisible, useMyUserId, useOwnerName } from '../../client/selectors.ts';
 
-/** What every message of a list has to know about where it stands. */
+/** Data about the chat that all messages of a list share. */
 export interface Conversation {
   chat: Chat;
   agent: Agent | undefined;
   isNorv: boolean;
   members: readonly Agent[] | undefined;
-  /** In the list of a thread, the message that the thread answers. */
+  /** The id of the message that the thread answers. Undefined in the chat's main list. */
   threadId: string | undefined;
-  /** Those who can be addressed. */
+  /** The people who can be mentioned. */
   people: readonly MentionPerson[];
   myId: string;
   ownerName: string | null;
@@ -35,8 +35,9 @@ type Shown = Pick<Conversation, 'chat' | 'isNorv'> &
   Partial<Pick<Conversation, 'agent' | 'members' | 'threadId'>>;
 
 /**
- * The same object for as long as nothing changes that messages show. Chat and agents are new records with every message
- * and every state of work, and two thousand rows need not be drawn again for that.
+ * Builds the shared data of a message list. The result stays the same object until something changes that messages
+ * display. The store replaces chat and agent records with every message and status change, which must not render
+ * thousands of messages again.
  */
 export function useConversationOf({ chat, agent, isNorv, members, threadId }: Shown): Conversation {
   const myId = useMyUserId();
@@ -90,7 +91,7 @@ export function isOwn({ myId }: Conversation, { author, userId }: Message): bool
   return author === 'human' && (!userId || userId === myId);
 }
 
-/** A thread can begin at this message. */
+/** Whether a thread can begin at this message. */
 export function threadEligible({ author, card, status, threadId }: Message): boolean {
   return (author === 'human' || (author === 'agent' && !card)) && status !== 'streaming' && !threadId;
 }

@@ -6,7 +6,7 @@ import { type ListKind, layoutMessages } from './layout.ts';
 const DIRECT: ListKind = { multiPerson: false, members: false };
 const ROUND: ListKind = { multiPerson: true, members: true };
 
-/** A message at a local time; 24:10 is ten past midnight. */
+/** Creates a message at a local time. "24:10" is ten past midnight on the next day. */
 function at(time: string, fields: Partial<Message> = {}): Message {
   const [hour = 0, minute = 0, second = 0] = time.split(':').map(Number);
   const created = new Date(2026, 2, 5, hour, minute, second).toISOString();
@@ -15,7 +15,7 @@ function at(time: string, fields: Partial<Message> = {}): Message {
 
 const note = { type: 'group-note', kind: 'pass', text: '' } as const;
 
-test('a message continues the block before it', () => {
+test('which messages continue the block before them', () => {
   const cases: [string, ListKind, Message, Message, boolean][] = [
     ['hours later in a direct chat', DIRECT, at('09:00'), at('17:00'), true],
     ['four minutes later in a round', ROUND, at('09:00'), at('09:04'), true],
@@ -38,7 +38,7 @@ test('a message continues the block before it', () => {
   }
 });
 
-test('headings, the marker and the live figure stand once each where they belong', () => {
+test('day headings, the "Neu" marker and the live figure each get the right row', () => {
   const messages = [
     at('09:00'),
     at('09:01', { author: 'human' }),
@@ -54,7 +54,7 @@ test('headings, the marker and the live figure stand once each where they belong
   expect(places('live')).toEqual([2]);
 });
 
-test('where several people talk, what somebody says is a line and what the round does is not', () => {
+test('in rounds, messages of people and agents are lines, and cards of the round itself are not', () => {
   const messages = [at('09:00', { author: 'human' }), at('09:01'), at('09:02', { card: note })];
   const layouts = (kind: ListKind) => layoutMessages(messages, kind).map(({ layout }) => layout);
   expect(layouts(ROUND)).toEqual(['line', 'line', 'bubble']);

@@ -3,25 +3,25 @@ import type { Message } from '@norv/shared/records/message';
 import { MESSAGE_MERGE_WINDOW_MS } from '../../client/chats.ts';
 import { startOfDay } from '../../client/format.ts';
 
-/** How a message stands in its list. */
+/** A message with its layout in the list. */
 export interface MessageRow {
   message: Message;
-  /** The first one of its day: a heading stands before it. */
+  /** The first message of its day, which gets a heading. */
   newDay: boolean;
-  /** "Neu" stands before it. */
+  /** The "Neu" marker stands before this message. */
   firstNew: boolean;
-  /** Belongs to the block of the message before it, and so needs no figure and no name. */
+  /** The message belongs to the same block as the one before it, and so shows no figure and no name. */
   continues: boolean;
-  /** The last block that isn't a person's: its figure shows what the agent is doing now. */
+  /** True for the start of the last block that is not by a person. Its figure shows the agent's current activity. */
   live: boolean;
-  /** A line with a name where several people talk, else a bubble. */
+  /** "line" is a row with a name, used where several people talk. */
   layout: 'line' | 'bubble';
 }
 
 export interface ListKind {
-  /** More than one person reads along. */
+  /** Several people take part in the chat. */
   multiPerson: boolean;
-  /** Messages may be by any member, so an author alone doesn't say who wrote one. */
+  /** Messages may be by any member, so comparing authors needs their ids and not only `author`. */
   members: boolean;
   newFrom?: string | null | undefined;
 }
@@ -37,7 +37,7 @@ const ROUND_CARDS: ReadonlySet<CardType> = new Set<CardType>([
   'lesson',
 ]);
 
-/** Lays out messages, oldest first, in one pass. */
+/** Computes the layout of all messages, which must be sorted with the oldest first. */
 export function layoutMessages(messages: readonly Message[], kind: ListKind): MessageRow[] {
   const rows: MessageRow[] = [];
   let live: MessageRow | undefined;
@@ -75,7 +75,7 @@ function isSpoken({ author, card }: Message): boolean {
   return author === 'human' || (author === 'agent' && !(card && ROUND_CARDS.has(card.type)));
 }
 
-// While an answer grows, the same two thousand messages are laid out with every frame.
+// Cached, because the whole list is laid out with every frame while an answer streams in.
 const days = new WeakMap<Message, number>();
 
 function dayOf(message: Message): number {

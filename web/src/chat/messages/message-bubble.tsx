@@ -6,7 +6,7 @@ import { type Conversation, isOwn, useConversation } from './conversation.ts';
 import { OtherPersonsMessage, OwnMessage } from './person-message.tsx';
 import { SystemLine } from './separator.tsx';
 
-/** Cards that stand for themselves, as thin lines or notes between the messages. */
+/** Cards that are shown without an author, as thin lines or notes between the messages. */
 const CARDS_ALONE: ReadonlySet<CardType> = new Set<CardType>([
   'agent-created',
   'group-note',
@@ -14,7 +14,7 @@ const CARDS_ALONE: ReadonlySet<CardType> = new Set<CardType>([
   'lesson',
 ]);
 
-/** A message of a chat with agents, in the form that its author and its card give it. */
+/** Renders a message in the form that its author and card require. */
 export function MessageBubble({ message, continues, live, thread }: AgentAnswerProps) {
   const conversation = useConversation();
   switch (formOf(conversation, message)) {
@@ -46,6 +46,6 @@ function formOf(conversation: Conversation, message: Message): Form {
   if (card?.type === 'group-paused') return 'indented card';
   if (author === 'human')
     return isOwn(conversation, message) || !conversation.members ? 'own' : 'other person';
-  // A card has to be seen, whoever sent it.
+  // Messages with a card are always shown in full, whoever sent them.
   return author === 'system' && !conversation.isNorv && !runId && !card ? 'system' : 'answer';
 }

@@ -27,7 +27,7 @@ export interface MessageLineProps {
   thread: ThreadOfMessage | undefined;
 }
 
-/** A message where several people talk: everybody at the left, with name and time. */
+/** A message in a chat of several people: left-aligned, with name and time. */
 export function MessageLine({ message, continues, live, thread }: MessageLineProps) {
   const conversation = useConversation();
   const { author, status, text, card, attachments, recalled, created } = message;
@@ -90,7 +90,7 @@ interface ToolsProps {
   onThread: ((messageId: string) => void) | undefined;
 }
 
-/** What can be done with a message; over its upper edge, so that it takes no room. */
+/** The message's toolbar. It overlaps the upper edge of the message and takes no space of its own. */
 function Tools({ message, onThread }: ToolsProps) {
   const { costs } = useConversation();
   const { id, author, text, costEur, tokens } = message;

@@ -14,9 +14,9 @@ import { MessageStretch } from './message-stretch.tsx';
 import { useDrawnMessages } from './use-drawn-messages.ts';
 import { useToday } from './use-today.ts';
 
-/** The threads of a round, for the list in which they begin. */
+/** The threads of a round, for its main message list. */
 export interface Threads {
-  /** By the id of the message they answer. */
+  /** Replies by the id of the message that their thread answers. */
   replies: ReadonlyMap<string, readonly Message[]>;
   open: (messageId: string) => void;
   /** The message whose thread is open. */
@@ -30,19 +30,19 @@ export interface MessageListProps {
   agent?: Agent | undefined;
   /** A conversation with the CEO or the reception. */
   isNorv: boolean;
-  /** All agents, in chats of type "group"; elsewhere everything is by `agent`. */
+  /** All agents. Only for chats of type "group"; elsewhere `agent` is the only author. */
   members?: readonly Agent[] | undefined;
   /** The message before which "Neu" stands. */
   newFrom?: string | null | undefined;
-  /** Only in the main list of a chat of type "group". */
+  /** Only for the main list of a chat of type "group". */
   threads?: Threads | undefined;
-  /** The list is the thread of this message. */
+  /** Set when the list shows the thread of this message. */
   threadId?: string | undefined;
 }
 
 /**
- * The messages of a chat or of a thread. It stands alone in a `MessageScroller` and brings its own column, the same as
- * the composer's.
+ * The messages of a chat or thread. Must be the only list in its `MessageScroller`. The list sets its own column
+ * width, which is the same as the composer's.
  */
 export function MessageList(props: MessageListProps) {
   const { chat, newFrom, threads, threadId } = props;

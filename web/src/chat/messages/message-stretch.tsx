@@ -13,7 +13,7 @@ import { MessageLine } from './message-line.tsx';
 import { NewMarker, Separator } from './separator.tsx';
 
 export interface RowProps extends MessageRow {
-  /** Only where threads can begin. */
+  /** Undefined in lists without threads. */
   replies: readonly Message[] | undefined;
   threadActive: boolean;
   onThread: ((messageId: string) => void) | undefined;
@@ -21,16 +21,20 @@ export interface RowProps extends MessageRow {
 
 export interface MessageStretchProps {
   rows: readonly RowProps[];
-  /** The height that it keeps while it isn't drawn. */
+  /** The height of the placeholder, or undefined while the messages are rendered. */
   room: number | undefined;
-  /** Headings name days as seen from this one. */
+  /** Midnight of the current day, for headings such as "Heute". */
   today: number;
 }
 
-/** Messages that were drawn together. While none of them changes, nothing is done for them. */
+/**
+ * A group of neighbouring messages that are rendered, or replaced by a placeholder, together. Renders again only when
+ * one of them has changed.
+ */
 export const MessageStretch = memo(
   function MessageStretch({ rows, room, today }: MessageStretchProps) {
-    // A card may still have to be loaded. The opening of a chat waits for that; later, all else stays in sight.
+    // The code of a card may still be loading. While a chat opens, the whole chat waits for it; messages that are
+    // rendered later suspend alone, so that the rest stays visible.
     const [Around] = useState(() => (room === undefined ? Fragment : Suspense));
     return (
       <div className="flow-root" style={{ height: room }}>
@@ -58,16 +62,16 @@ export const MessageStretch = memo(
     before.today === after.today && before.room === after.room && sameList(before.rows, after.rows, sameRow),
 );
 
-/** Before a message, within a block and between two of them. */
+/** Space above a message: within a block, and between two blocks. */
 const GAPS = {
   line: { within: undefined, between: 'pt-2.5' },
   bubble: { within: 'pt-1.5', between: 'pt-5' },
 };
 
-/** Most messages are through before that begins. */
+/** Dims a message that is being sent, with a delay because most are stored sooner. */
 const FADING = 'opacity-50 transition-opacity delay-300 duration-300 starting:opacity-100';
 
-/** One message. It is drawn again only when it changes itself, or its replies. */
+/** One message. Renders again only when the message, its layout or its replies change. */
 const Row = memo(function Row({ message, continues, live, layout, ...props }: RowProps) {
   const conversation = useConversation();
   const { replies, threadActive, onThread } = props;
@@ -75,11 +79,11 @@ const Row = memo(function Row({ message, continues, live, layout, ...props }: Ro
   const own = isOwn(conversation, message);
   return (
     <ScrollerItem
-      // The first message of a thread has its id in the chat's own list.
+      // In a thread, its first message gets no id: the chat's main list already has an element with that id.
       id={message.id === conversation.threadId ? undefined : messageElementId(message.id)}
       anchor={own}
       inert={isOutgoing(message)}
-      // The tools of a message lie in the gap before the next one, which must let the pointer through.
+      // The toolbar of a message lies in the gap before the next one, so the gap must not catch the pointer.
       className={cx(
         'pointer-events-none flow-root *:pointer-events-auto',
         GAPS[layout][continues ? 'within' : 'between'],

@@ -6,7 +6,7 @@ import { MentionText } from '../mentions/mention-text.tsx';
 import { mentionsToMarkdown } from '../mentions/mentions-to-markdown.ts';
 import { useConversation } from './conversation.ts';
 
-/** What an agent says, also while it is still saying it. */
+/** The Markdown text of an agent's message, also while it streams in. */
 export function AgentText({ message: { text, status } }: { message: Message }) {
   const { members, ownerName, people } = useConversation();
   const shown = members ? mentionsToMarkdown(text, members, ownerName, people) : text;
@@ -19,7 +19,7 @@ export function AgentText({ message: { text, status } }: { message: Message }) {
   );
 }
 
-/** What a person says: as typed, with the mentions marked where several can be addressed. */
+/** The text of a person's message: plain text, with mentions highlighted in chats of several members. */
 export function PersonText({ text }: { text: string }) {
   const { members, people } = useConversation();
   return (
@@ -29,7 +29,7 @@ export function PersonText({ text }: { text: string }) {
   );
 }
 
-/** What somebody is doing who isn't done yet. */
+/** A line with the current activity of an agent whose answer is not finished. */
 export function ActivityLine({ children }: { children: ReactNode }) {
   return (
     <p className="flex min-h-8 items-center gap-2.5 text-head text-text-3">

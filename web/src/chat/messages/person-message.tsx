@@ -10,14 +10,14 @@ import { MessageThread, type MessageThreadProps, type ThreadOfMessage } from './
 
 interface PersonMessageProps {
   message: Message;
-  /** Where a thread can begin at the message. */
+  /** Missing when no thread can begin at the message. */
   thread: ThreadOfMessage | undefined;
 }
 
-/** What the person wrote themselves. */
+/** A message by the person who is reading. */
 export function OwnMessage({ message, thread }: PersonMessageProps) {
   const { chat } = useConversation();
-  // In rounds the picker stands in the row of the thread, which a reply in a thread doesn't have.
+  // In rounds the row of the thread has the reaction picker. Replies within a thread have no such row.
   const picks = !hasReactions(message) && (chat.type !== 'group' || message.threadId !== undefined);
   const files = message.attachments && <AttachmentList attachments={message.attachments} />;
   return (
@@ -35,7 +35,7 @@ export function OwnMessage({ message, thread }: PersonMessageProps) {
 
 const WIDTH = 'max-w-[88%] md:max-w-4/5';
 
-/** What somebody else wrote. */
+/** A message by another person. */
 export function OtherPersonsMessage(props: PersonMessageProps & { continues: boolean }) {
   const { message, continues, thread } = props;
   const conversation = useConversation();
@@ -62,7 +62,7 @@ export function OtherPersonsMessage(props: PersonMessageProps & { continues: boo
 }
 
 function ThreadRow(props: MessageThreadProps) {
-  // What only comes up with the pointer lies in the gap before the next message.
+  // The row appears only on hover and uses the gap before the next message.
   const hidden = props.thread.replies.length === 0;
   return (
     <div className={cx('-mt-1', hidden && '-mb-5 pointer-coarse:-mb-2')}>

@@ -12,12 +12,15 @@ import { Tooltip } from '../../ui/tooltip.tsx';
 import { LazyPopover } from '../../widgets/lazy-popover.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 
-/** Adds the person's reaction, or takes it back. It shows once the daemon has it. */
+/** Adds or removes the person's reaction. The page shows the change when the daemon's event arrives. */
 export async function reactToMessage(messageId: string, emoji: string): Promise<void> {
   await api.react(messageId, emoji).catch(toastError);
 }
 
-/** The message that was last reacted to by keyboard: the button that was pressed may go with the reaction. */
+/**
+ * The message to which the person last reacted by keyboard. The pressed button may disappear with the reaction, and
+ * the focus then has to move to another button of this message.
+ */
 let reactedByKey: string | undefined;
 
 function react({ detail: clicks }: MouseEvent, messageId: string, emoji: string): void {
@@ -35,7 +38,7 @@ export interface ReactionBarProps {
   align: 'start' | 'end';
 }
 
-/** Who reacted how, under a message. */
+/** The reactions below a message, with the names of the people. */
 export function ReactionBar({ message, chat, align }: ReactionBarProps) {
   const myId = useMyUserId();
   if (!hasReactions(message)) return null;
@@ -71,13 +74,13 @@ const PILL =
 export interface ReactionPickerProps {
   message: Message;
   align: 'start' | 'end';
-  /** Stands among other tools that come up together. */
+  /** The picker is part of a toolbar that appears as a whole. */
   inline?: boolean;
-  /** Looks like the reactions that it stands beside. */
+  /** Styled like the reactions beside it. */
   pill?: boolean;
 }
 
-/** Offers the reactions that people use most. */
+/** A button that opens a choice of common reactions. */
 export function ReactionPicker({ message, align, inline, pill }: ReactionPickerProps) {
   const [open, setOpen] = useState(false);
   const trigger = useRef<HTMLButtonElement>(null);

@@ -6,7 +6,10 @@ const RecalledMemories = lazyView(
   async () => (await import('../../work/memory/recalled-memories.tsx')).RecalledMemories,
 );
 
-/** The memories behind an answer. Until their view is loaded, an empty line of the same height keeps the place. */
+/**
+ * The memories that were used for an answer. While the view's code is loading, an empty line of the same height takes
+ * its place.
+ */
 export function Recalled({ list }: { list: readonly RecalledMemory[] }) {
   if (list.length === 0) return null;
   return (

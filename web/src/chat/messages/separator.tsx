@@ -1,7 +1,7 @@
 import { ClampedContent } from '../../cards/clamped-content.tsx';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 
-/** A word in the middle of a line across the list: a day, or what has happened. */
+/** A horizontal line with a text in its middle, such as a day or an event. */
 export function Separator({ text }: { text: string }) {
   return (
     <div className="flex items-center gap-3 text-label text-text-3">
@@ -12,7 +12,7 @@ export function Separator({ text }: { text: string }) {
   );
 }
 
-/** Where what the person hasn't seen yet begins. */
+/** The "Neu" marker before the first unread message. */
 export function NewMarker() {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a rule can't hold its word
@@ -27,7 +27,7 @@ export function NewMarker() {
   );
 }
 
-/** What the system itself tells: a word across the list, or a note when it takes several lines. */
+/** A message of the system: a separator line, or a note when the text has several lines. */
 export function SystemLine({ text }: { text: string }) {
   if (!text.includes('\n')) return <Separator text={text} />;
   return (

@@ -1,7 +1,10 @@
-/** As many messages as can be drawn between two keys. */
+/** Number of messages per group. Rendering one group must be fast enough not to delay typing. */
 export const STRETCH = 6;
 
-/** Messages that are drawn, and taken off the page again, together: from `start` up to, but not with, `end`. */
+/**
+ * A group of neighbouring messages that are rendered and removed together: from index `start` up to, but not
+ * including, `end`.
+ */
 export interface Stretch {
   key: string;
   start: number;
@@ -9,12 +12,12 @@ export interface Stretch {
 }
 
 /**
- * Cuts a list into stretches. `homes` remembers the stretch of each message, which it never leaves, whatever comes
- * before, behind or between: in another one it would be drawn anew, and forget what the person did in it.
+ * Divides a list into groups. `homes` stores the group key of each message, and a message never changes its group,
+ * wherever other messages are inserted: in another group its component would mount again and lose its state.
  */
 export function cutIntoStretches(messages: readonly { id: string }[], homes: Map<string, string>): Stretch[] {
   const stretches: Stretch[] = [];
-  /** The stretch of the next message that has one, and where that stands. */
+  /** The index and group key of the next message that already has a group. */
   let ahead = { index: -1, key: '' };
   for (const [index, { id }] of messages.entries()) {
     const last = stretches.at(-1);

@@ -4,10 +4,10 @@ import { ThreadRepliesRow } from '../rounds/thread-replies-row.tsx';
 import { useConversation } from './conversation.ts';
 import { hasReactions, ReactionPicker } from './reactions.tsx';
 
-/** The thread that begins, or could begin, at a message. */
+/** The thread that begins or can begin at a message. */
 export interface ThreadOfMessage {
   replies: readonly Message[];
-  /** It is open beside the list. */
+  /** The thread is open beside the chat. */
   active: boolean;
   open: (messageId: string) => void;
 }
@@ -16,7 +16,7 @@ export interface MessageThreadProps {
   message: Message;
   thread: ThreadOfMessage;
   align: 'start' | 'end';
-  /** Under a line, whose tools hold the reactions. */
+  /** Used below messages with the "line" layout, whose toolbar has the reactions. */
   flush?: boolean;
 }
 

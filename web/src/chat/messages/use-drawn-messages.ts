@@ -5,28 +5,31 @@ import { useScrollKeeper } from '../../ui/scroller.tsx';
 import { messageElementId, registerMessageList, showWanted } from '../../widgets/show-message.ts';
 import { cutIntoStretches, type Stretch } from './stretches.ts';
 
-/** The newest messages are drawn as soon as they are there: enough for most windows. */
+/** Number of newest messages that are rendered immediately. They fill most windows. */
 const AT_ONCE = 12;
-/** So many of the newest stay on the page, where the browser's own search finds them. */
+/** Number of newest messages that always stay rendered, so that the browser's own search finds them. */
 const ALWAYS = 60;
-/** In screens from the view: what comes nearer than the first is drawn, what is beyond the second goes. */
+/**
+ * Distances from the visible area, in screen heights: groups nearer than NEAR are rendered, and groups beyond FAR are
+ * removed.
+ */
 const NEAR = 2;
 const FAR = 4;
-/** The height of a message that was never drawn, in pixels. */
+/** Estimated height in pixels of a message that was never rendered. */
 const ASSUMED = 120;
 
-/** How a message looks for a moment to which somebody was led. */
+/** Highlight animation of a message to which a link or search has led. */
 const MARKED = [{ backgroundColor: 'var(--accent-ground)' }, { backgroundColor: 'transparent' }];
 const MARK_MS = 1600;
 
 export interface PlacedStretch extends Stretch {
-  /** The room that is kept for it while it isn't drawn. */
+  /** The height of the placeholder, or undefined while the group is rendered. */
   room: number | undefined;
 }
 
 /**
- * Only the messages around the view are on the page, so that a key, a word and leaving the chat cost the same however
- * long it is. The others keep their room. `list` holds one element for each stretch, and nothing else.
+ * Renders only the messages near the visible area, so that typing, streaming and leaving the chat stay fast in long
+ * chats. Placeholders keep the height of all others. `list` must contain exactly one element per group.
  */
 export function useDrawnMessages(
   messages: readonly Message[],
@@ -37,7 +40,7 @@ export function useDrawnMessages(
   const [{ homes, heights, used }] = useState(() => ({
     homes: new Map<string, string>(),
     heights: new Map<string, number>(),
-    /** The person has done something in them, which has to be there when they come back. */
+    /** Groups in which the person has clicked or typed. They stay rendered to keep their state. */
     used: new WeakSet<Element>(),
   }));
   const stretches = cutIntoStretches(messages, homes).map(({ key, start, end }) => {
@@ -45,7 +48,10 @@ export function useDrawnMessages(
     return { key, start, end, room: shown ? undefined : (heights.get(key) ?? (end - start) * ASSUMED) };
   });
 
-  /** Draws what is in sight and one stretch more, and takes one away. Answers whether anything has changed. */
+  /**
+   * Renders all visible groups and the nearest one beyond, and removes at most one distant group. Returns whether
+   * anything has changed.
+   */
   const step = useEffectEvent((view: Element): boolean => {
     const sight = view.getBoundingClientRect();
     const next = new Set(drawn);
@@ -107,7 +113,7 @@ export function useDrawnMessages(
   }, [keeper, list, used, messages.length, messages[0]?.id]);
 
   useEffect(() => {
-    // Outside the drawing that has just ended, so that it can draw at once.
+    // `showWanted` renders synchronously, which React does not allow inside an effect.
     queueMicrotask(showWanted);
     return registerMessageList((messageId) => {
       const key = homes.get(messageId);

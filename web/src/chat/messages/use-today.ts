@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { startOfDay } from '../../client/format.ts';
 
-/** The day it is, for headings such as "Heute"; it changes at midnight. */
+/** Midnight of the current day, for headings such as "Heute". Updates at midnight. */
 export function useToday(): number {
   const [today, setToday] = useState(() => startOfDay(Date.now()).getTime());
   useEffect(() => {

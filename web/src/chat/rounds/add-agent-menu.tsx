@@ -12,7 +12,7 @@ import { PlusIcon } from '../../ui/icons.ts';
 import { DropdownMenu, MenuHeading, MenuItem } from '../../ui/menu.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 
-/** The agents that this person can bring into the round. */
+/** The agents that this person can add to the round. */
 export function useAddableAgents(chat: Chat): readonly Agent[] {
   const all = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const isOwner = chatUserId(chat) === useMyUserId();
@@ -21,7 +21,7 @@ export function useAddableAgents(chat: Chat): readonly Agent[] {
   return all.filter(({ id }) => !isCeo(id) && !members.some(({ agentId }) => agentId === id));
 }
 
-/** Absent when there is nobody to bring in. */
+/** A menu for adding an agent to the round. Renders nothing when there is none to add. */
 export function AddAgentMenu({ chat, className }: { chat: Chat; className?: string }) {
   const agents = useAddableAgents(chat);
   if (agents.length === 0) return null;

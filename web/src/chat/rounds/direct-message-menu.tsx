@@ -7,7 +7,7 @@ export interface DirectMessageMenuProps {
   align?: 'start' | 'center' | 'end';
 }
 
-/** Chooses whom to write to; the conversation with them begins with it if there is none. */
+/** A menu of people to write to. Choosing one opens the direct message with them, or creates it. */
 export function DirectMessageMenu({ trigger, align = 'end' }: DirectMessageMenuProps) {
   const people = usePeople();
   return (

@@ -13,7 +13,7 @@ import { PostsAndCosts } from './posts-and-costs.tsx';
 
 const OUTCOMES = { continued: 'weiter', stopped: 'gestoppt', answered: 'beantwortet' } as const;
 
-/** Why a round rests, and how it goes on. */
+/** Explains why a round is paused, and offers the ways to continue. */
 export function GroupPausedCard({ message, card }: MessageCardProps<'group-paused'>) {
   const open = card.status === 'open';
   const question = card.reason === 'question';

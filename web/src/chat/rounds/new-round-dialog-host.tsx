@@ -5,7 +5,7 @@ import { useNewRoundOpen } from '../../widgets/rounds.tsx';
 
 const NewRoundDialog = lazyView(async () => (await import('./new-round-dialog.tsx')).NewRoundDialog);
 
-/** The dialog that `openNewRound` opens; stands once in the page, and keeps what was chosen while it is closed. */
+/** The dialog that `openNewRound` opens. It is mounted once in the page and keeps its input while closed. */
 export function NewRoundDialogHost() {
   const [open, setOpen] = useNewRoundOpen();
   const [used, setUsed] = useState(false);

@@ -29,17 +29,20 @@ export interface NewRoundDialogProps {
 
 interface Choice {
   title: string;
-  /** In the order in which they were chosen. */
+  /** Agent ids in the order in which they were chosen. */
   agents: string[];
   people: string[];
-  /** Also of an agent that is taken out: it leads again once it is chosen again. */
+  /**
+   * The id of the leading agent. It is kept when that agent is removed, and applies again when the agent is chosen
+   * again.
+   */
   lead: string;
   form: RoundForm;
 }
 
 const NOTHING: Choice = { title: '', agents: [], people: [], lead: '', form: NEW_ROUND_DEFAULTS };
 
-/** Brings agents and people together; with one other person alone it begins a direct message. */
+/** The dialog that creates a round. With exactly one other person and no agent it creates a direct message. */
 export function NewRoundDialog({ open, setOpen }: NewRoundDialogProps) {
   const [choice, setChoice] = useState(NOTHING);
   const [busy, setBusy] = useState(false);
@@ -230,7 +233,7 @@ const START: Record<Kind, string> = {
   work: 'Arbeitsrunde starten',
 };
 
-/** The kind of conversation that this choice makes, and a text that says what is still missing. */
+/** The kind of conversation that the choice creates, whether it is complete, and a text that names what is missing. */
 function planOf({ agents, people, lead, form }: Choice): { kind: Kind; ready: boolean; status: string } {
   if (agents.length === 0 && people.length === 1) {
     return { kind: 'dm', ready: true, status: 'Zu zweit — das wird eine Direktnachricht.' };

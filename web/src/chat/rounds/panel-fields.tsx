@@ -6,7 +6,7 @@ import { isEnter } from '../../ui/keys.ts';
 import { KeyValue } from '../../widgets/panel.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 
-/** The name of a round, saved when the person leaves the field. Another `key` takes another title. */
+/** A field for a round's title, saved on blur. Give it a new `key` when the stored title changes. */
 export function RoundTitleField({ chatId, title }: { chatId: string; title: string }) {
   const [text, setText] = useState(title);
 
@@ -41,22 +41,22 @@ export function RoundTitleField({ chatId, title }: { chatId: string; title: stri
 
 export interface BlurNumberFieldProps {
   label: string;
-  /** Another `key` takes another value. */
+  /** The stored value. Give the field a new `key` when it changes. */
   value: number;
-  /** Gets the text as typed, whatever it is. */
+  /** Gets the text exactly as typed, without any validation. */
   onSave: (text: string) => Promise<unknown> | undefined;
-  /** Stands there instead of a 0. */
+  /** Shown instead of the value 0. */
   placeholder?: string;
 }
 
-/** A number in a list of values, saved when the person leaves the field. */
+/** A number field in a list of settings, saved on blur. */
 export function BlurNumberField({ label, value, onSave, placeholder }: BlurNumberFieldProps) {
   const stored = placeholder && value === 0 ? '' : String(value).replace('.', ',');
   const [text, setText] = useState(stored);
 
   async function save(): Promise<void> {
     await onSave(text);
-    // The field must not keep showing a value that the server refused or changed.
+    // Show the stored value again, in case the daemon has refused or changed the new one.
     setText(stored);
   }
 

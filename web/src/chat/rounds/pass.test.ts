@@ -3,11 +3,11 @@ import { aRound } from '../../../../test/fakes/records.ts';
 import { roundPass } from './pass.ts';
 
 test.each([
-  // A work round has its own limit, whatever holds elsewhere.
+  // The limit of a work round does not depend on the cost limit.
   ['work', true, 30, true],
   ['work', false, 30, true],
   ['talk', true, 8, true],
-  // Without a cost limit only the brake is left, which nobody has to know.
+  // Without a cost limit only the safeguard against endless rounds applies, which is not displayed.
   ['talk', false, 50, false],
 ] as const)(
   'a round in mode "%s" with cost limit %s pauses after %i posts',

@@ -1,11 +1,14 @@
 import { GROUP_RUNAWAY_POSTS, GROUP_WORK_MAX_POSTS, type GroupInfo } from '@norv/shared/records/round';
 
-/** How far a round has come since somebody last let it go on, and how far it goes by itself. */
+/** The progress of the current pass, and the limit at which it pauses. */
 export interface RoundPass {
   posts: number;
   /** The number of posts after which the round pauses. */
   limit: number;
-  /** The limit is worth telling: without a cost limit it only stops agents that call on each other endlessly. */
+  /**
+   * Whether to display the limit. Without a cost limit it is only a safeguard against agents who call on each other
+   * endlessly.
+   */
   limitShown: boolean;
   costEur: number;
 }

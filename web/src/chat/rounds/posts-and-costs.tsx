@@ -1,7 +1,7 @@
 import { formatEuro } from '../../client/format.ts';
 import { CostsOnly } from '../../widgets/page.tsx';
 
-/** "8 Beiträge · 0,42 €" */
+/** Number of posts and costs, such as "8 Beiträge · 0,42 €". */
 export function PostsAndCosts({ posts, costEur }: { posts: number; costEur: number }) {
   return (
     <>

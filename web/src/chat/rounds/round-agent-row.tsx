@@ -15,13 +15,13 @@ export interface RoundAgentRowProps {
   chat: Chat;
   round: GroupInfo;
   agent: Agent;
-  /** A post of this agent is being written. */
+  /** The agent is writing a post. */
   writing: boolean;
-  /** The person may change who takes part. */
+  /** The person owns the round and may change its participants. */
   isOwner: boolean;
 }
 
-/** An agent in a round: what it does there, and what its owner can change. */
+/** The row of an agent in the round's panel, with its role and the owner's actions. */
 export function RoundAgentRow({ chat, round, agent, writing, isOwner }: RoundAgentRowProps) {
   const leads = round.leadId === agent.id;
   const muted = round.members.find(({ agentId }) => agentId === agent.id)?.muted ?? false;

@@ -10,11 +10,11 @@ export const ROUND_MODES = [
 export interface RoundModeFieldsProps {
   form: RoundForm;
   onChange: (change: Partial<RoundForm>) => void;
-  /** Of the ids of its fields. */
+  /** Prefix for the element ids of the fields. */
   idPrefix: string;
 }
 
-/** Whether a round only talks, or works towards a goal. */
+/** Fields to choose whether a round only talks or works towards a goal. */
 export function RoundModeFields({ form, onChange, idPrefix }: RoundModeFieldsProps) {
   const work = form.mode === 'work';
   return (

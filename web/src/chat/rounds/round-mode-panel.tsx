@@ -28,11 +28,11 @@ const NEEDS_LEAD =
 export interface RoundModePanelProps {
   chat: Chat;
   round: GroupInfo;
-  /** The person may change how the round runs. */
+  /** The person owns the round and may change its mode. */
   isOwner: boolean;
 }
 
-/** Whether a round talks or works, and towards what. */
+/** Shows whether a round talks or works, with its goal. */
 export function RoundModePanel({ chat, round, isOwner }: RoundModePanelProps) {
   const work = round.mode === 'work';
   const [form, setForm] = useState<RoundForm | null>(null);

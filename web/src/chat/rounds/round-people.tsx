@@ -14,7 +14,7 @@ import { SectionLabel } from '../../widgets/panel.tsx';
 import { InitialsAvatar, loadPeople, type Person, usePeople } from '../../widgets/people.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 
-/** The people in a round. */
+/** The people in a round, with the owner's actions to add and remove them. */
 export function RoundPeople({ chat, isOwner }: { chat: Chat; isOwner: boolean }) {
   const people = chat.group?.people ?? [];
   return (
@@ -81,7 +81,7 @@ function PersonRow({ chat, person, isOwner }: { chat: Chat; person: GroupPerson;
 function AddPerson({ chat }: { chat: Chat }) {
   const inRound = chat.group?.people ?? [];
   const people = usePeople().filter(({ id }) => !inRound.some(({ userId }) => userId === id));
-  // The person stays set while the dialog closes, or its text would change during the animation.
+  // Kept while the dialog closes, so that its text doesn't change during the animation.
   const [asked, setAsked] = useState<Person>();
   const [asking, setAsking] = useState(false);
 

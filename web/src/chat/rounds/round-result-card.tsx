@@ -8,7 +8,7 @@ import { FlagIcon } from '../../ui/icons.ts';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 import { PostsAndCosts } from './posts-and-costs.tsx';
 
-/** The result of a work round. */
+/** The card with the result of a round that worked towards a goal. */
 export function RoundResultCard({ message, card }: MessageCardProps<'round-result'>) {
   const lead = useAppStore((state) => selectAgent(state, card.agentId));
   const open = card.status === 'open';

@@ -27,11 +27,14 @@ const RoundWithoutAgents = lazyView(
 export interface RoundStatusBarProps {
   chat: Chat;
   messages: readonly Message[];
-  /** Speaks only of this thread. */
+  /** Limits the status to this thread. */
   threadId?: string | undefined;
 }
 
-/** Above the composer of a round: who writes, who is next, and whom it waits for. It keeps its place while it is empty. */
+/**
+ * The status line above a round's composer: who writes, who is next, and for whom the round waits. It keeps its
+ * height while empty.
+ */
 export function RoundStatusBar({ chat, messages, threadId }: RoundStatusBarProps) {
   const typing = peopleTypingLabel(chat, useTypingPeople(chat.id));
   if (!chat.group) return null;
@@ -134,13 +137,13 @@ function Resting({ chat, round, messages }: Omit<PartProps, 'post'> & { messages
   );
 }
 
-/** Several people may talk without any agent, as long as none has ever answered them. */
+/** Whether a round has lost all its agents. A round of people in which no agent has ever answered doesn't count. */
 function hasLostAgents(chat: Chat, round: GroupInfo, messages: readonly Message[]): boolean {
   if (round.members.length > 0 || isDirectMessage(chat)) return false;
   return !isMultiPersonChat(chat) || messages.some(({ author }) => author === 'agent');
 }
 
-/** On a phone the actions go below the words: what the round waits for has to be read in full. */
+/** The line for a waiting round. On phones the actions wrap below the text, so that the text stays readable in full. */
 function Waiting({ actions, children }: { actions?: ReactNode; children: ReactNode }) {
   return (
     <div className="flex min-w-0 flex-1 flex-wrap items-center justify-between gap-x-4">

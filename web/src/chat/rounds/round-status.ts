@@ -9,7 +9,7 @@ export interface RoundStatus {
   tone: 'working' | 'waiting';
 }
 
-/** A round in one line; null while it rests. */
+/** The status of a round in a short text, or null while it rests. */
 export function roundStatus(
   chat: Chat,
   agents: readonly Agent[],

@@ -7,12 +7,12 @@ import { cx } from '../../ui/cx.ts';
 import { MarkdownView } from '../../widgets/markdown/markdown-view.tsx';
 import { SectionLabel } from '../../widgets/panel.tsx';
 
-/** A thin line between messages that opens the summary of what was said before it. */
+/** A thin line between messages that opens the summary of the earlier conversation. */
 export function GroupSummaryCard({ card }: { card: CardOf<'group-summary'> }) {
   const [open, setOpen] = useState(false);
   const line = useRef<HTMLDivElement>(null);
 
-  /** The line often stands at the end of the chat, where its text would open behind the composer. */
+  /** Scrolls the opened text into view: at the end of a chat it would open behind the composer. */
   function toggle(): void {
     flushSync(() => setOpen(!open));
     line.current?.scrollIntoView({ block: 'nearest', behavior: 'instant' });
@@ -39,7 +39,7 @@ export function GroupSummaryCard({ card }: { card: CardOf<'group-summary'> }) {
   );
 }
 
-/** The last summary of a round, for its panel. */
+/** The latest summary, shown in the round's panel. */
 export function RoundSummaryBlock({ summary }: { summary: GroupSummary }) {
   const [open, setOpen] = useState(false);
   return (

@@ -10,9 +10,12 @@ import { toastError } from '../../widgets/toast-error.ts';
 
 export interface RoundWaitActionsProps {
   chat: Chat;
-  /** With them it also finds whom an agent asked in a round that doesn't say whom it waits for. */
+  /**
+   * The round's messages. They show which person an agent has asked when the round itself doesn't say for whom it
+   * waits.
+   */
   messages?: readonly Message[] | undefined;
-  /** Icons with tooltips, for headers. */
+  /** Shows icons with tooltips instead of labelled buttons, for headers. */
   icons?: boolean;
 }
 
@@ -26,7 +29,7 @@ const ACTIONS = [
   { icon: XIcon, label: 'Nicht nötig', hint: 'Die Runde ruht ohne Antwort', call: api.dismissGroupWait },
 ];
 
-/** Buttons for a person who doesn't want to answer the question that their round waits for. */
+/** Buttons to continue a round without answering the question for which it waits. */
 export function RoundWaitActions({ chat, messages, icons }: RoundWaitActionsProps) {
   const myId = useMyUserId();
   const [running, setRunning] = useState<string | null>(null);

@@ -1,7 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import { AddAgentMenu } from './add-agent-menu.tsx';
 
-/** For a round whose agents have all been deleted or taken out: it takes messages, and nobody would answer. */
+/** A notice for a round whose agents were all deleted or removed: it accepts messages, but nobody answers. */
 export function RoundWithoutAgents({ chat }: { chat: Chat }) {
   return (
     <>

@@ -19,15 +19,15 @@ export interface ThreadRepliesRowProps {
   active: boolean;
   onOpen: () => void;
   align: 'start' | 'end';
-  /** After the button, such as a reaction. */
+  /** Shown after the button, such as the reaction picker. */
   trailing?: ReactNode;
-  /** At the edge of the text instead of beside the figures. */
+  /** Aligns the row with the text instead of the figures. */
   flush?: boolean;
 }
 
 const FACES = 3;
 
-/** Under a message of a round: the replies in its thread, or the offer to begin one. */
+/** The row below a message of a round: its thread's replies, or a button to start a thread. */
 export function ThreadRepliesRow(props: ThreadRepliesRowProps) {
   const { replies, active, onOpen, align, trailing, flush } = props;
   const place =
@@ -66,7 +66,7 @@ export function ThreadRepliesRow(props: ThreadRepliesRowProps) {
   );
 }
 
-/** The avatars of those who replied, each once, in the order of their first reply. */
+/** The avatars of everybody who replied, in the order of their first reply. */
 function Faces({ replies, agents, chat }: ThreadRepliesRowProps) {
   const faces = new Map<string, ReactNode>();
   for (const reply of replies) {

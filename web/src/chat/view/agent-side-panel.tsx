@@ -25,13 +25,13 @@ const ComputerStatusTile = lazyView(
 
 export interface AgentSidePanelProps {
   agent: Agent;
-  /** Of the chat beside which it stands. */
+  /** The messages of the open chat. */
   messages: readonly Message[];
 }
 
 const FURTHER_TASKS = 5;
 
-/** What an agent is doing, what it has made in this chat, and what it may do. */
+/** The panel beside a direct chat: the agent's current task, its results in this chat, and its rights. */
 export function AgentSidePanel({ agent, messages }: AgentSidePanelProps) {
   const tasks = useAppStore(
     ({ app }) => tasksByAgent(app?.tasks ?? emptyList).get(agent.id) ?? (emptyList as readonly Task[]),
@@ -152,7 +152,7 @@ interface TaskWayProps {
   children: ReactNode;
 }
 
-/** Leads to a task from the whole block around it. */
+/** Makes a whole block a link to a task. */
 function TaskWay({ taskId, className, children }: TaskWayProps) {
   return (
     <button
@@ -165,7 +165,7 @@ function TaskWay({ taskId, className, children }: TaskWayProps) {
   );
 }
 
-/** What waits for the person counts most, then what runs, then what could go on. */
+/** The task to show: first one that waits for the person, then a running one, then one that can be continued. */
 export function currentTask(tasks: readonly Task[]): Task | undefined {
   return (
     tasks.find(({ status }) => status === 'waiting') ??
@@ -186,7 +186,10 @@ function hasAgentFile({ author, attachments }: Message): boolean {
   return author === 'agent' && (attachments?.some(({ kind }) => kind === 'file') ?? false);
 }
 
-/** The message that ends a task's run carries the run's cost, which the task's own cost already has. */
+/**
+ * The total costs of messages and tasks. The last message of a task's run repeats the run's cost, which the task
+ * already includes.
+ */
 export function chatAndTaskCost(messages: readonly Message[], tasks: readonly Task[]): number {
   const counted = new Set(tasks.map(({ id }) => id));
   const ofChat = messages.filter(({ taskId }) => taskId === null || !counted.has(taskId));

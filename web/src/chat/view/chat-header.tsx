@@ -7,11 +7,11 @@ import { HEADER_CONTROLS } from './header-controls.tsx';
 import { HEADINGS, type Heading } from './heading.tsx';
 import type { OpenChat } from './open-chat.ts';
 
-/** Who the chat is with, and what can be done about it. */
+/** The header of the open chat, with its title and controls. */
 export function ChatHeader({ here }: { here: OpenChat }) {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const heading = HEADINGS[here.kind](here, { agents, myId: useMyUserId() });
-  // On small windows the chat's menu has some of them, and leaves the width to the name.
+  // On small windows some controls move to the chat's menu, to leave room for the title.
   const controls = HEADER_CONTROLS.filter(
     (control) => control.when(here) && (here.panels.beside || !control.Entry),
   );

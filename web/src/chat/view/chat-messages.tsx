@@ -18,7 +18,7 @@ import { mainMessages, threadReplies, withoutTaskCards } from './threads.ts';
 import { type FirstPage, useFirstPage } from './use-first-page.ts';
 import { useNewMarker } from './use-new-marker.ts';
 
-/** What was said, from the end back to the beginning. */
+/** The scrollable message list of the open chat. */
 export function ChatMessages({ here }: { here: OpenChat }) {
   const { chat, agent, panels, moderatorLines } = here;
   const isGroup = chat.type === 'group';
@@ -27,7 +27,8 @@ export function ChatMessages({ here }: { here: OpenChat }) {
   const page = useFirstPage(chat.id);
   const beginning = useOutgoing({ chatId: chat.id }).length > 0;
 
-  // Cards of tasks that the store doesn't have would be empty. As one text, the ids compare by value.
+  // Hide the cards of tasks that the store doesn't have, because they would be empty. The ids are joined to one
+  // string so that the selector's result compares by value.
   const missingTasks = useAppStore((state) =>
     (loaded ?? emptyList)
       .flatMap(({ card }) => (card?.type === 'task' && !selectTask(state, card.taskId) ? card.taskId : []))
@@ -49,7 +50,7 @@ export function ChatMessages({ here }: { here: OpenChat }) {
     );
   }
   return (
-    // A card may still have to be loaded.
+    // The code of a card may still be loading.
     <Suspense fallback={<ChatSkeleton here={here} />}>
       <MessageScroller label="Nachrichten">
         <OlderMessages chatId={chat.id} />
@@ -84,7 +85,7 @@ function LoadError({ page: { error, loading, retry } }: { page: FirstPage }) {
   );
 }
 
-/** An answer, a message of the person and another answer, in their later places. */
+/** A placeholder with the outlines of three messages. */
 function ChatSkeleton({ here: { chat } }: { here: OpenChat }) {
   return (
     <div role="status" aria-label="Lädt" className="flex min-h-0 flex-1 flex-col justify-end overflow-hidden">

@@ -25,7 +25,7 @@ const OwnComputerBanner = lazyView(
   async () => (await import('../../agents/own/own-computer-banner.tsx')).OwnComputerBanner,
 );
 
-/** The open chat. Another chat gets a view of its own. */
+/** The open chat. Render it with the chat's id as `key`. */
 export function ChatView({ chat }: { chat: Chat }) {
   const agent = useChatAgent(chat);
   const project = useAppStore((state) => selectProject(state, chat.projectId));
@@ -67,7 +67,7 @@ interface ChatComposerProps {
   addFiles: (files: readonly File[]) => void;
 }
 
-/** Follows the messages by itself, so that a growing answer draws nothing else. */
+/** A component of its own: it subscribes to the messages, which change with every frame while an answer streams in. */
 function ChatComposer({ here: { chat, agent }, addFiles }: ChatComposerProps) {
   const running = useAppStore(
     ({ messages }) => messages[chat.id]?.some(({ status }) => status === 'streaming') ?? false,
@@ -80,7 +80,7 @@ function ChatComposer({ here: { chat, agent }, addFiles }: ChatComposerProps) {
   return <Composer chat={chat} agent={agent} running={running} drafts={drafts} addFiles={addFiles} />;
 }
 
-/** ⌘⇧A calls the agent, from wherever in the page. */
+/** The shortcut ⌘⇧A, which calls the agent from anywhere in the page. */
 function useCallShortcut(agent: Agent | undefined): void {
   const agentId = agent?.id;
   useEffect(() => {

@@ -34,7 +34,7 @@ interface HeaderControl {
   key: string;
   when: (here: OpenChat) => boolean;
   Control: ComponentType<OpenChat>;
-  /** Takes its place on small windows, in the chat's menu. */
+  /** Replaces the control on small windows, as an entry of the chat's menu. */
   Entry?: ComponentType<OpenChat>;
 }
 
@@ -66,7 +66,7 @@ export const HEADER_CONTROLS: readonly HeaderControl[] = [
     key: 'new-chat',
     when: ({ project, agent }) => project !== undefined && agent !== undefined,
     Control: NewChatButton,
-    // The menu has it anyway.
+    // The chat's menu always has this entry.
     Entry: () => null,
   },
   {
@@ -100,7 +100,7 @@ export const HEADER_CONTROLS: readonly HeaderControl[] = [
   },
 ];
 
-/** The agent is busy somewhere else: leads there. */
+/** Shows that the agent is working in a project, with a link to it. */
 function ProjectTaskPill({ agent }: OpenChat) {
   const work = useAppStore(({ app }) =>
     agent && app ? activeProjectTask(agent.id, app.tasks, app.projects)?.task : undefined,

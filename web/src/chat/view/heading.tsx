@@ -15,7 +15,7 @@ export interface Heading {
   leading: ReactNode;
   title: string;
   subtitle?: ReactNode;
-  /** What a click on the title opens. */
+  /** The panel or page that a click on the title opens. */
   opens?: 'profile' | 'members';
 }
 
@@ -24,7 +24,7 @@ interface World {
   myId: string;
 }
 
-/** Whom or what the person is talking to, by the kind of chat. */
+/** The title of the chat header, for each kind of chat. */
 export const HEADINGS: Record<ChatKind, (here: OpenChat, world: World) => Heading> = {
   main: () => ({
     leading: <AgentAvatar norv />,
@@ -63,7 +63,7 @@ export const HEADINGS: Record<ChatKind, (here: OpenChat, world: World) => Headin
     subtitle: project ? (
       <span className="flex min-w-0 gap-1">
         {agent && <span className="flex-none">{agent.name} ·</span>}
-        {/* Above the title's place to click, which covers the whole block. */}
+        {/* Positioned above the title's click area, which covers the whole block. */}
         <ProjectBreadcrumb projectId={project.id} className="relative" />
       </span>
     ) : (

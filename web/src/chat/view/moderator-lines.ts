@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { readStorage, writeStorage } from '../../ui/storage.ts';
 
-/** One choice for all rounds of this browser. */
+/** Storage key. The choice applies to all rounds in this browser. */
 const MODERATOR_LINES_KEY = 'norv.groupNotes';
 
-/** The moderator's side remarks between the messages of a round. */
+/** Whether the moderator's remarks are shown between the messages of a round. */
 export interface ModeratorLines {
   shown: boolean;
   toggle: () => void;

@@ -4,10 +4,10 @@ import { useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { StartMark } from '../../ui/scroller.tsx';
 
-/** Stands before the first loaded message, and loads older ones as the person comes near. */
+/** Stands before the first loaded message and loads older ones when the person scrolls near. */
 export function OlderMessages({ chatId }: { chatId: string }) {
   const hasOlder = useAppStore((state) => state.hasOlder[chatId] === true);
-  // Its room stays at the very beginning: above that there is nothing that could make up for it.
+  // Keep the space when everything is loaded: removing it above the first message would make the view jump.
   const [hasRoom, setHasRoom] = useState(hasOlder);
   if (hasOlder && !hasRoom) setHasRoom(true);
   if (!hasRoom) return null;
@@ -21,7 +21,7 @@ export function OlderMessages({ chatId }: { chatId: string }) {
 function Loader({ chatId }: { chatId: string }) {
   const connected = useAppStore((state) => state.connected);
   const [failed, setFailed] = useState(false);
-  // What failed with the connection is tried again with the next one.
+  // Retry automatically when a lost connection has returned.
   if (failed && !connected) setFailed(false);
   if (!connected) return 'Ältere Nachrichten kommen, sobald norvd wieder da ist.';
   if (failed) {

@@ -5,10 +5,13 @@ import { isDirectMessage } from '../../client/chats.ts';
 import type { ModeratorLines } from './moderator-lines.ts';
 import type { Panels } from './panels.ts';
 
-/** With the reception, with the CEO, with one agent, among several, or between two people. */
+/**
+ * The kinds of chats, in this order: with the reception, with the CEO, with one agent, a round, and a direct message
+ * between two people.
+ */
 export type ChatKind = 'main' | 'ceo' | 'direct' | 'round' | 'dm';
 
-/** The open chat, as header and panels see it. */
+/** The open chat with the data that header and panels share. */
 export interface OpenChat {
   chat: Chat;
   kind: ChatKind;

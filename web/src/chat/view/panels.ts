@@ -1,21 +1,21 @@
 import { useState } from 'react';
 import { isAtLeast, useAtLeast } from '../../client/viewport.ts';
 
-/** What stands beside the chat, or covers it on small windows. */
+/** The state of the panels beside the chat. On small windows a panel covers the chat. */
 export interface Panels {
-  /** The panel of the agent or of the round is in sight. */
+  /** The panel of the agent or round is open. */
   open: boolean;
   setOpen: (open: boolean) => void;
-  /** The message whose thread is open. As long as it is, it takes the panel's place. */
+  /** The id of the message whose thread is open, or null. An open thread replaces the other panel. */
   thread: string | null;
   setThread: (messageId: string | null) => void;
-  /** There is room for them beside the chat. */
+  /** The window has room for a panel beside the chat. */
   beside: boolean;
 }
 
 export function usePanels(): Panels {
   const beside = useAtLeast('large');
-  // Two answers: a window that is made smaller must not suddenly show the panel in place of the chat.
+  // Separate states for wide and small windows: making the window smaller must not cover the chat with the panel.
   const [openBeside, setOpenBeside] = useState(() => isAtLeast('wide'));
   const [openOver, setOpenOver] = useState(false);
   const [thread, setThread] = useState<string | null>(null);

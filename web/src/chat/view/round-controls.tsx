@@ -14,7 +14,7 @@ import { roundStatus } from '../rounds/round-status.ts';
 import type { ModeratorLines } from './moderator-lines.ts';
 import type { OpenChat } from './open-chat.ts';
 
-/** Where the round stands, how far it has come, and what that cost. */
+/** The status of the round, with the posts and costs of the current pass. */
 export function RoundStatusPill({ chat }: OpenChat) {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const myId = useMyUserId();
@@ -89,7 +89,7 @@ export function ModeratorLinesToggle({ moderatorLines }: OpenChat) {
   );
 }
 
-/** The same in a menu. */
+/** The switch for the moderator's remarks, as a menu entry. */
 export function ModeratorLinesEntry({ moderatorLines }: OpenChat) {
   return (
     <MenuItem icon={<ListCollapseIcon aria-hidden />} onSelect={moderatorLines.toggle}>

@@ -14,14 +14,14 @@ import { toast } from '../../ui/toast.tsx';
 
 export interface RoundFromChatProps {
   chat: Chat;
-  /** Whom the person is talking to. */
+  /** The agent of the current chat. */
   agent: Agent;
 }
 
-/** A round is being made, which takes as long as the chat's summary. */
+/** True while a round is being created. This takes some time, because the chat is summarised for it. */
 const making = sharedValue(false);
 
-/** Brings another agent into the conversation: a new round begins, and the chat stays as it is. */
+/** A menu that adds another agent to the conversation. This creates a new round, and the chat stays unchanged. */
 export function RoundFromChatMenu(props: RoundFromChatProps) {
   const busy = useSharedValue(making);
   const candidates = useCandidates(props.chat);
@@ -45,7 +45,7 @@ export function RoundFromChatMenu(props: RoundFromChatProps) {
   );
 }
 
-/** The same as an entry of another menu. */
+/** The same action as an entry of another menu. */
 export function RoundFromChatEntry(props: RoundFromChatProps) {
   const busy = useSharedValue(making);
   const candidates = useCandidates(props.chat);

@@ -18,7 +18,7 @@ export function SideArea({ here }: { here: OpenChat }) {
   const messages = useAppStore((state) => state.messages[chat.id] ?? emptyList);
   switch (shownPanel(here)) {
     case 'thread':
-      // Another thread is another panel, with a text and files of its own.
+      // Each thread needs its own `key`, because its composer has a text and files of its own.
       return (
         panels.thread && (
           <Suspense fallback={<Loading />}>
@@ -31,7 +31,7 @@ export function SideArea({ here }: { here: OpenChat }) {
         <SidePanel
           label="Mitglieder & Grenzen"
           covers={!panels.beside}
-          // Beside the chat the button in the header closes it.
+          // Beside the chat the panel needs no close button: the header has one.
           onClose={panels.beside ? undefined : () => panels.setOpen(false)}
         >
           <Suspense fallback={<Loading />}>
@@ -56,7 +56,7 @@ export function SideArea({ here }: { here: OpenChat }) {
   }
 }
 
-/** The panel hides the chat, which then takes no part in anything. */
+/** Whether a panel covers the chat, which must then be inert. */
 export function isCovered(here: OpenChat): boolean {
   return !here.panels.beside && shownPanel(here) !== null;
 }
@@ -65,6 +65,6 @@ function shownPanel({ chat, kind, agent, panels }: OpenChat): 'thread' | 'member
   if (chat.type === 'group' && panels.thread) return 'thread';
   if (!panels.open) return null;
   if (kind === 'round') return 'members';
-  // What it tells about the agent is worth a place beside the chat, but not the chat's own.
+  // The agent's panel is shown only beside the chat, and never covers it.
   return kind === 'direct' && agent && panels.beside ? 'agent' : null;
 }

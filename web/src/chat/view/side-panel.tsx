@@ -4,14 +4,14 @@ import { cx } from '../../ui/cx.ts';
 import { ArrowLeftIcon, XIcon } from '../../ui/icons.ts';
 
 export interface SidePanelProps {
-  /** What it is about: its accessible name, and its heading where it can be closed. */
+  /** The accessible name, also shown as the heading when the panel has a header. */
   label: string;
-  /** Beside the heading. */
+  /** A text beside the heading. */
   text?: ReactNode;
   icon?: ReactNode;
-  /** Takes the place of the chat, on windows without room for both. */
+  /** The panel covers the chat, on windows without room for both. */
   covers: boolean;
-  /** With it the panel has a header, and Escape closes it as well. */
+  /** When set, the panel has a header with a close button, and Escape closes it. */
   onClose?: (() => void) | undefined;
   closeLabel?: string;
   className?: string;
@@ -56,10 +56,10 @@ export function SidePanel(props: SidePanelProps) {
   );
 }
 
-/** Gives the focus back to where it was, as soon as the panel is gone. */
+/** Moves the focus into a covering panel, and restores it when the panel closes. */
 function useFocus(panel: { readonly current: HTMLElement | null }, covers: boolean): void {
   const before = useRef<Element>(null);
-  // Before a field inside the panel takes it.
+  // A layout effect, so that it runs before a field inside the panel takes the focus.
   useLayoutEffect(() => {
     before.current = document.activeElement;
   }, []);
@@ -83,7 +83,7 @@ function useEscape(onClose: (() => void) | undefined): void {
   });
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
-      // A menu or a dialog in front has closed with it already.
+      // The same key press has already closed a menu or dialog.
       if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
       close.current?.();
     };

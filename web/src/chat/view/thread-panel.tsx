@@ -19,7 +19,7 @@ export interface ThreadPanelProps {
   parentId: string;
 }
 
-/** A message of a round with the replies to it. */
+/** The panel with a message of a round, the replies to it and a composer. */
 export function ThreadPanel({ here: { chat, panels }, parentId }: ThreadPanelProps) {
   const messages = useAppStore<readonly Message[]>((state) => state.messages[chat.id] ?? emptyList);
   const members = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);

@@ -1,6 +1,6 @@
 import type { Message } from '@norv/shared/records/message';
 
-/** The replies of each thread, by the message they answer. */
+/** Groups the replies of a round by the message that their thread answers. */
 export function threadReplies(messages: readonly Message[]): ReadonlyMap<string, readonly Message[]> {
   const replies = new Map<string, Message[]>();
   for (const message of messages) {
@@ -12,19 +12,19 @@ export function threadReplies(messages: readonly Message[]): ReadonlyMap<string,
   return replies;
 }
 
-/** Remarks of the moderator and what failed don't count as replies. */
+/** Whether a message counts as a reply. The moderator's remarks and failed messages don't. */
 export function isReply({ card, status }: Message): boolean {
   return card?.type !== 'group-note' && status !== 'error';
 }
 
-/** What the main list of a round shows. */
+/** The messages of a round's main list: all that belong to no thread. */
 export function mainMessages(messages: readonly Message[], moderatorLines: boolean): readonly Message[] {
   return messages.filter(
     ({ threadId, card }) => !threadId && (moderatorLines || card?.type !== 'group-note'),
   );
 }
 
-/** Leaves out the messages that are nothing but the card of one of these tasks. */
+/** Removes messages that consist only of the card of one of these tasks. */
 export function withoutTaskCards(
   messages: readonly Message[],
   taskIds: readonly string[],

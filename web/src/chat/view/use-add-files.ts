@@ -1,7 +1,7 @@
 import { useCallback } from 'react';
 import { attachmentQueue } from '../attachments/queue.ts';
 
-/** Puts files into the queue of a chat or thread, which uploads them at once. */
+/** Returns a function that adds files to the attachment queue of a chat or thread and starts their upload. */
 export function useAddFiles(chatId: string, threadId?: string): (files: readonly File[]) => void {
   return useCallback(
     (files) => {

@@ -3,9 +3,9 @@ import { UploadIcon } from '../../ui/icons.ts';
 import { guardPageFromDrops, hasFiles } from '../../widgets/file-drops.ts';
 
 export interface FileDrop {
-  /** Files are being held over the area. */
+  /** The person is dragging files over the area. */
   dragging: boolean;
-  /** For the element that takes them. */
+  /** Event handlers for the element that accepts the files. */
   area: {
     onDragEnter: DragEventHandler;
     onDragOver: DragEventHandler;
@@ -15,9 +15,9 @@ export interface FileDrop {
   };
 }
 
-/** Takes files that are dropped on an area. Text and links are left to the browser. */
+/** Accepts files that are dropped on an area. The browser handles dropped text and links. */
 export function useFileDrop(addFiles: (files: readonly File[]) => void): FileDrop {
-  // Each element that the pointer crosses is entered before the one around it is left.
+  // Counts the nested elements that the pointer has entered: entering a child fires before leaving its parent.
   const [depth, setDepth] = useState(0);
   useEffect(guardPageFromDrops, []);
   return {
@@ -39,13 +39,14 @@ export function useFileDrop(addFiles: (files: readonly File[]) => void): FileDro
         event.preventDefault();
         addFiles(files);
       },
-      // An element that disappears under the pointer is never left. Pointers move only when nothing is dragged.
+      // No `dragleave` fires for an element that disappears under the pointer. `pointermove` fires only when nothing
+      // is being dragged, so it resets the counter.
       onPointerMove: depth > 0 ? () => setDepth(0) : undefined,
     },
   };
 }
 
-/** Lies over the area while files are held over it. */
+/** The overlay of the area while files are dragged over it. */
 export function DropHint({ target }: { target: string }) {
   return (
     <div className="pointer-events-none absolute inset-2 z-20 grid place-content-center justify-items-center gap-1 rounded-card border-2 border-dashed border-focus bg-ground/92 p-4 text-center">

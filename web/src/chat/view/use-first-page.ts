@@ -3,7 +3,7 @@ import { RequestError } from '../../client/http.ts';
 import { loadMessages } from '../../client/loaders.ts';
 
 export interface FirstPage {
-  /** The first request has ended, however it went. */
+  /** The first request has ended, successfully or not. */
   ended: boolean;
   loading: boolean;
   /** Why the last request failed. */
@@ -11,10 +11,7 @@ export interface FirstPage {
   retry: () => void;
 }
 
-/**
- * Loads the newest messages of the chat that is being opened. When the connection comes back, the page loads them again by
- * itself.
- */
+/** Loads the newest messages when a chat is opened. After a lost connection, the page itself reloads them. */
 export function useFirstPage(chatId: string): FirstPage {
   const [attempt, setAttempt] = useState(0);
   const [outcome, setOutcome] = useState<{ attempt: number; error: string | null }>();

@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { canMarkSeen } from '../../client/chats.ts';
 import { markChatSeen } from '../seen.ts';
 
-/** Marks the open chat as seen up to its last message, as soon as the person really looks at it. */
+/** Marks the open chat as seen up to its last message while the page is visible and focused. */
 export function useMarkSeen(chat: Chat): void {
   const last = chat.lastMessage?.created;
   // biome-ignore lint/correctness/useExhaustiveDependencies: of the chat only these matter

@@ -4,17 +4,17 @@ import { useEffect, useState } from 'react';
 import { useMyUserId } from '../../client/selectors.ts';
 import { awaitedChat, seenMarker } from '../seen.ts';
 
-/** What was new when the chat was opened. */
+/** The times between which messages were unread when the chat was opened. */
 interface Opening {
-  /** The person had seen the chat up to then … */
+  /** The person had seen the chat up to this time. */
   seen: string;
-  /** … and it went on until then. */
+  /** The time of the chat's last message. */
   last: string;
 }
 
 /**
- * The message before which "Neu" stands. It is chosen once, from the first messages that are `ready`, and stays: what
- * arrives under the person's eyes is not new to them.
+ * Returns the id of the message before which the "Neu" marker stands. It is determined once, when the messages are
+ * `ready`, and then stays: messages that arrive in the open chat are not new to the person.
  */
 export function useNewMarker(
   chat: Chat,

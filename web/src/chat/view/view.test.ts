@@ -8,7 +8,7 @@ import { firstNew } from './use-new-marker.ts';
 const note = { type: 'group-note', text: 'Emil ist dran' } as CardOf<'group-note'>;
 const at = (minute: number) => `2026-03-05T09:${String(minute).padStart(2, '0')}:00.000Z`;
 
-test('"Neu" stands before the first message that somebody else wrote meanwhile', () => {
+test('the "Neu" marker stands before the first unread message by somebody else', () => {
   const messages = [
     aMessage({ id: 'seen', created: at(1) }),
     aMessage({ id: 'mine', created: at(2), author: 'human' }),
@@ -22,11 +22,11 @@ test('"Neu" stands before the first message that somebody else wrote meanwhile',
   expect(first(1, 6)).toBe('ben');
   expect(first(0, 6)).toBe('seen');
   expect(first(5, 6)).toBeNull();
-  // What comes while the chat is open isn't new to somebody who sees it come.
+  // Messages that arrive while the chat is open are not marked as new.
   expect(first(1, 4)).toBeNull();
 });
 
-test('replies stand in their thread only, without remarks and failures', () => {
+test("the main list has no replies, and a thread has no moderator's remarks and no failed messages", () => {
   const messages = [
     aMessage({ id: 'question' }),
     aMessage({ id: 'remark', card: note }),
@@ -50,7 +50,7 @@ test.each([
   expect(currentTask(states.map((status) => aTask({ status })))?.status).toBe(expected);
 });
 
-test('the cost of a task counts once, though its last message carries it too', () => {
+test('the cost of a task counts once, although its last message repeats it', () => {
   const tasks = [aTask({ id: 'tsk_here', costEur: 4 }), aTask({ id: 'tsk_elsewhere', costEur: 2 })];
   const messages = [
     aMessage({ taskId: null, costEur: 1 }),

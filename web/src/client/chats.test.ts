@@ -27,7 +27,7 @@ const said = (created: string, fields: Partial<Chat['lastMessage']> = {}): Chat[
   ...fields,
 });
 
-test('what a chat is called', () => {
+test('the display name of each kind of chat', () => {
   const dm = (name: string | null) =>
     aChat({ type: 'group', purpose: 'dm', title: 'A & B', group: aRound({ people: people('Anna', name) }) });
   const cases: [string, string][] = [
@@ -44,7 +44,7 @@ test('what a chat is called', () => {
   for (const [name, expected] of cases) expect(name).toBe(expected);
 });
 
-test('conversations with the CEO: begun ones, pinned first, archived apart', () => {
+test('conversations with the CEO: only those with messages, pinned ones first, archived ones separately', () => {
   const talk = (fields: Partial<Chat>) => aChat({ type: 'norv', agentId: 'agt_ceo', ...fields });
   const old = talk({ lastMessage: said('2026-01-01') });
   const late = talk({ lastMessage: said('2026-02-01') });
@@ -55,7 +55,7 @@ test('conversations with the CEO: begun ones, pinned first, archived apart', () 
   expect(ceoChats(all, true)).toEqual([archived]);
 });
 
-test('who works and what waits', () => {
+test('a chat shows whether somebody works in it or something waits for the person', () => {
   const [quiet, busy, runs] = [aChat(), aChat(), aChat({ running: true })];
   const tasks = [
     aTask({ chatId: busy.id, status: 'running', updated: '2027-01-01', projectId: 'prj_1', agentId: 'a' }),
@@ -72,7 +72,7 @@ test('who works and what waits', () => {
   expect(activeProjectTask('a', tasks, [])).toBeUndefined();
 });
 
-test('an answer waits only for an approval of its own', () => {
+test('an answer counts as waiting only if its own approval is open', () => {
   const chat = aChat({ running: true, lastMessage: said('5') });
   const card = { type: 'approval', taskId: null } as CardOf<'approval'>;
   const asked = (created: string) => [aMessage({ chatId: chat.id, card, created })];
@@ -81,7 +81,7 @@ test('an answer waits only for an approval of its own', () => {
   expect(chatActivity({ ...chat, type: 'group' }, [], asked('6'))).toBe('working');
 });
 
-test('what is new to the person', () => {
+test('a chat is unread if its last message is newer than the seen marker and by somebody else', () => {
   const chat = (fields: Partial<Chat['lastMessage']> = {}) =>
     aChat({ id: 'c', lastMessage: said('5', fields) });
   expect(chatUnread(chat(), { c: '4' }, '9', ME)).toBe(true);
@@ -94,7 +94,7 @@ test('what is new to the person', () => {
   expect(markSeenPatch({ c: '5' }, 'c', '5')).toBeUndefined();
 });
 
-test('whom a round waits for', () => {
+test('the people whom a round waits for', () => {
   const round = (fields: Partial<GroupInfo>) =>
     aChat({
       type: 'group',
@@ -113,12 +113,12 @@ test('whom a round waits for', () => {
   for (const [chat, text, mine] of cases) {
     expect([waitingForText(chat, ME), roundWaitsForMe(chat, ME)]).toEqual([text, mine]);
   }
-  // An older daemon doesn't say it; then the last question counts.
+  // Older daemons don't send `waitingFor`. The people whom an agent last mentioned then count.
   const messages = [aMessage({ mentions: ['usr_1'] }), aMessage({ text: 'ja', author: 'human' })];
   expect(waitingForText(round({}), ME, messages)).toBe('Ben');
 });
 
-test('who can join', () => {
+test('the agents that can be added to a round or chat', () => {
   const agents = [anAgent({ id: 'agt_ceo' }), ...Array.from({ length: 9 }, () => anAgent())];
   const ids = agents.map(({ id }) => id);
   const project = aProject({ lead: 'agt_ceo', members: [...ids.slice(1), 'agt_gone'] });

@@ -11,7 +11,7 @@ import { byId, grouped } from './lookup.ts';
 /** Reactions offered on messages. */
 export const REACTION_EMOJI = ['👍', '❤️', '😂', '🎉', '👀', '🙏', '✅', '🔥'] as const;
 
-/** Where several people talk, messages of one author are joined only within this time. */
+/** In chats with several people, consecutive messages of one author are joined only within this time. */
 export const MESSAGE_MERGE_WINDOW_MS = 4 * 60 * 1000;
 
 /** A conversation with the CEO. */
@@ -37,7 +37,7 @@ export function chatLastActivity(chat: Chat): string {
   return chat.lastMessage?.created ?? chat.created;
 }
 
-/** What a chat is about. */
+/** The title of a chat: its topic or, without one, its date. */
 export function chatTitle(chat: Chat): string {
   if (chat.topic) return chat.topic;
   if (!chat.lastMessage) return 'Neuer Chat';
@@ -50,7 +50,7 @@ export function chatTopic(chat: Chat): string {
   return chat.topic?.trim() || (chat.purpose === 'weekly' ? 'Wochencheck' : 'Neues Gespräch');
 }
 
-/** The name under which a chat stands in lists and headers. */
+/** The name of a chat in lists and headers. */
 export function chatDisplayName(chat: Chat, myId: string): string {
   if (isMainChat(chat)) return RECEPTION_NAME;
   if (isDirectMessage(chat)) return personLabel(dmPartner(chat, myId));
@@ -69,7 +69,7 @@ export function dmPartner(chat: Chat, myId: string): { userId: string; name: str
   return partner && { userId: partner.userId, name: partner.name };
 }
 
-/** The conversations with the CEO that have begun: pinned ones first, then the newest. */
+/** Returns the conversations with the CEO that contain messages: pinned ones first, then the newest. */
 export function ceoChats(chats: readonly Chat[], archived = false): Chat[] {
   return chats
     .filter((chat) => isCeoChat(chat) && chat.lastMessage && Boolean(chat.archived) === archived)
@@ -95,7 +95,9 @@ const CHAT_GROUPS: readonly { key: ChatGroupKey; label: string }[] = [
   { key: 'older', label: 'Älter' },
 ];
 
-/** Chats by the local calendar day of their last activity, in the order they come; no group is empty. */
+/**
+ * Groups chats by the local calendar day of their last activity. Chats keep their order, and empty groups are left out.
+ */
 export function groupChatsByDate(chats: readonly Chat[], now = Date.now()): ChatGroup[] {
   const today = startOfDay(now).getTime();
   const week = startOfDay(now, 6).getTime();
@@ -117,7 +119,7 @@ export type ChatActivity = 'working' | 'waiting';
 const tasksByChat = grouped((task: Task) => task.chatId);
 const itemsByChat = grouped((message: Message) => message.chatId);
 
-/** Whether somebody works in a chat, or something in it waits for the person. */
+/** Whether somebody is working in a chat, or something in it is waiting for the person. */
 export function chatActivity(
   chat: Chat | undefined,
   tasks: readonly Task[],
@@ -132,11 +134,11 @@ export function chatActivity(
   return waits || (!ignoreNeedsYou && itemsByChat(needsYou).has(chat.id)) ? 'waiting' : undefined;
 }
 
-/** Whether the answer that runs in a chat can't go on before the person has decided its approval. */
+/** Whether the running answer of a chat is blocked until the person decides its approval card. */
 export function standsAtApproval(chat: Chat, needsYou: readonly Message[]): boolean {
-  // In a round the others go on meanwhile.
+  // In a round, the other members can continue.
   if (!chat.running || chat.type === 'group') return false;
-  // A card from before that belongs to an earlier answer.
+  // A card that is older than the last message belongs to an earlier answer.
   const said = chat.lastMessage?.created ?? '';
   return (itemsByChat(needsYou).get(chat.id) ?? []).some(
     ({ card, created }) => card?.type === 'approval' && !card.taskId && created >= said,
@@ -157,10 +159,10 @@ export function runningChats(chats: readonly Chat[], tasks: readonly Task[], lim
     .map(({ chat }) => chat);
 }
 
-/** The tasks of a list by their agent, sorted anew only when the list changes. */
+/** Groups tasks by agent. The result is cached for each list. */
 export const tasksByAgent = grouped((task: Task) => task.agentId);
 
-/** What an agent is working on in a project: its latest task there that runs or waits. */
+/** Returns the agent's most recent task in a project that is running or waiting. */
 export function activeProjectTask(
   agentId: string,
   tasks: readonly Task[],
@@ -174,7 +176,7 @@ export function activeProjectTask(
   return task && project && { task, project };
 }
 
-/** Agents that can be brought into the conversation with one agent; it then becomes a round. */
+/** Returns the agents that can be added to a chat with one agent, which then becomes a round. */
 export function addableAgents(chat: Chat, agents: readonly Agent[]): Agent[] {
   if (chat.type !== 'direct' || !chat.agentId) return [];
   return agents.filter(({ id }) => id !== chat.agentId && !isCeo(id));
@@ -183,7 +185,10 @@ export function addableAgents(chat: Chat, agents: readonly Agent[]): Agent[] {
 /** When the person last saw each chat, by chat id. */
 export type SeenMarkers = Readonly<Record<string, string>>;
 
-/** Whether the last message is new to the person and somebody else's; `since` counts for chats never seen. */
+/**
+ * Whether the last message is by somebody else and newer than the seen marker. `since` replaces the marker for chats
+ * that were never seen.
+ */
 export function chatUnread(
   chat: Chat,
   seen: SeenMarkers,
@@ -197,7 +202,7 @@ export function chatUnread(
   return !own && last.created > seenUntil;
 }
 
-/** The markers with a chat seen until then; undefined when that is nothing new. */
+/** Returns the markers with a chat marked as seen until `time`, or undefined if it already was. */
 export function markSeenPatch(
   seen: SeenMarkers,
   chatId: string,
@@ -207,7 +212,7 @@ export function markSeenPatch(
   return { ...seen, [chatId]: time };
 }
 
-/** A chat counts as seen only while the person looks at the page and nothing is being written. */
+/** Whether a chat can be marked as seen: the person is looking at the page and no answer is being written. */
 export function canMarkSeen(chat: Chat | undefined, pageVisibleAndFocused: boolean): boolean {
   return chat !== undefined && pageVisibleAndFocused && !chat.running;
 }
@@ -217,7 +222,7 @@ export function chatUserId(chat: Chat): string {
   return chat.userId ?? OWNER_ID;
 }
 
-/** For sorting by ISO times: the later one first. */
+/** Compares ISO times for sorting, the later one first. */
 export function newestFirst(a: string, b: string): number {
   return a === b ? 0 : a < b ? 1 : -1;
 }

@@ -54,7 +54,7 @@ const remember: Card = {
 };
 const withCard = (card: Card, fields: Partial<Message> = {}) => aMessage({ card, ...fields });
 
-test('the inbox: decisions before proposals before results, the newest first', () => {
+test('the inbox lists decisions, then proposals, then results, each with the newest first', () => {
   const text = aMessage();
   const [old, proposal, fresh] = [withCard(approval()), withCard(remember), withCard(signIn)];
   expect(sortNeedsYou([text, old, proposal, fresh])).toEqual([fresh, old, proposal, text]);
@@ -66,7 +66,7 @@ test('the inbox: decisions before proposals before results, the newest first', (
   ]);
 });
 
-test('who an item comes from', () => {
+test('the sender of an inbox item', () => {
   const agents = [anAgent({ id: 'agt_1', name: 'Marta' })];
   const chats = [
     aChat({ id: 'cht_round', type: 'group', title: 'Umzug' }),
@@ -79,7 +79,7 @@ test('who an item comes from', () => {
   expect(from({ chatId: 'cht_gone' })).toBe('Norvd');
 });
 
-test('cards in one line', () => {
+test('one-line summaries of cards', () => {
   const team = (agents: number, departments: number): TeamProposalCard => ({
     type: 'team-proposal',
     proposals: Array.from({ length: agents }, () => ({}) as AgentProposal),
@@ -108,7 +108,7 @@ test('cards in one line', () => {
   expect(cardSummary(withCard({ type: 'task', taskId: 'tsk_1' }, { text: '' }))).toBe('Neu');
 });
 
-test('a message in place of a decision, and what became of it', () => {
+test('a message can replace an open decision, and the card shows how it was decided', () => {
   const messages = [withCard(signIn), withCard(approval({ status: 'approved' })), withCard(approval())];
   expect(insteadPlaceholder(messages, 'tsk_1')).toBe('Statt der Freigabe etwas anderes sagen …');
   expect(insteadPlaceholder(messages.slice(0, 2), 'tsk_1')).toBeUndefined();
@@ -123,7 +123,7 @@ test('a message in place of a decision, and what became of it', () => {
   expect(decidedCardMark(takeover)).toEqual({ label: 'zurückgegeben', tone: 'done' });
 });
 
-test('waiting steps find their cards, each its own', () => {
+test('each waiting step is matched to a card of its own', () => {
   const cards = [withCard(approval({ status: 'approved' })), withCard(approval()), withCard(approval())];
   const waiting = { taskId: 'tsk_1', decision: 'waiting', summary: 'Mail senden — wartet auf Anna' } as const;
   const [early, late, lonely] = [
@@ -137,7 +137,7 @@ test('waiting steps find their cards, each its own', () => {
   const open = { summary: waiting.summary, mark: { label: 'Freigabe', tone: 'waiting' } };
   expect(marks.get(early.id)).toEqual(open);
   expect(marks.get(late.id)).toEqual(open);
-  // Its only card came after the step, so it belongs to another one.
+  // The only matching card is newer than the step and belongs to a later one.
   expect(marks.get(lonely.id)).toEqual({ summary: 'Kaufen — x' });
 
   const first = stepDecisionMarks([early], cards.slice(0, 1), true).get(early.id);
@@ -147,7 +147,7 @@ test('waiting steps find their cards, each its own', () => {
   expect(noCard(false)).toEqual({ summary: 'Mail senden' });
 });
 
-test('open cards of a mission stand at their steps', () => {
+test('open cards of a mission are shown at their steps', () => {
   const check = (missionId: string): MissionCheckCard => ({
     type: 'mission-check',
     missionId,

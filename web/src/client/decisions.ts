@@ -4,13 +4,13 @@ import type { Message } from '@norv/shared/records/message';
 import type { MissionView } from '@norv/shared/records/mission';
 import type { Step } from '@norv/shared/records/task';
 
-/** A short word on what became of a step, and the tone of the chip that shows it. */
+/** A short label for the outcome of a step or card, with the tone of the chip that shows it. */
 export interface Mark {
   label: string;
   tone: 'done' | 'blocked' | 'neutral' | 'waiting';
 }
 
-/** The hint in a task's message field while a decision is open that a message would take the place of. */
+/** The placeholder of a task's message field while a decision is open that a message would replace. */
 export function insteadPlaceholder(messages: readonly Message[], taskId: string): string | undefined {
   for (const { card } of messages) {
     if (replaceableType(card) && card.taskId === taskId && card.status === 'open') {
@@ -20,22 +20,22 @@ export function insteadPlaceholder(messages: readonly Message[], taskId: string)
   return undefined;
 }
 
-/** The first message that asks for a decision in a task, decided or not. */
+/** Returns the first message that asked for a decision in a task, whether it was decided or not. */
 export function taskDecisionMessage(messages: readonly Message[], taskId: string): Message | undefined {
-  // A sign-in names no task today; older cards may.
+  // New sign-in cards have no task id, but older ones may have one.
   return messages.find(
     ({ card }) =>
       (replaceableType(card) || card?.type === 'sign-in') && 'taskId' in card && card.taskId === taskId,
   );
 }
 
-/** What a button that leads to an open decision says. */
+/** The label of a button that opens a pending decision. */
 export function decisionActionLabel(cardType: CardType): string {
   if (cardType === 'question') return 'Antworten';
   return cardType === 'approval' ? 'Entscheiden' : 'Ansehen';
 }
 
-/** What became of a decision that is no longer open. */
+/** The outcome of a card that is no longer open. */
 export function decidedCardMark(card: InsteadCard): Mark {
   if (card.status === 'expired') return { label: 'verfallen', tone: 'neutral' };
   if (card.instead) return { label: 'stattdessen geschrieben', tone: 'neutral' };
@@ -58,8 +58,9 @@ const DECIDED_MARKS = {
 } as const satisfies Record<string, Mark>;
 
 /**
- * What each step of a task shows, by step id. The steps don't say which card they wait for, so cards are
- * matched to them; `taskWaiting` decides for steps without a card.
+ * Returns the summary and mark of each step, by step id. Steps don't contain the id of the card that they wait for, so
+ * cards are matched by their content and time. For a waiting step without a card, `taskWaiting` tells whether it still
+ * waits.
  */
 export function stepDecisionMarks(
   steps: readonly Step[],
@@ -83,7 +84,7 @@ export function stepDecisionMarks(
   );
 }
 
-/** The newest fitting card for each waiting step, each card for one step only. */
+/** Matches each waiting step with the newest fitting card that was created before it. A card is used only once. */
 function matchCards(steps: readonly Step[], messages: readonly Message[]): Map<string, InsteadCard> {
   const free = new Set(messages);
   const matched = new Map<string, InsteadCard>();
@@ -117,7 +118,7 @@ function withoutWaiting(summary: string): string {
   return end > 0 ? summary.slice(0, end) : summary;
 }
 
-/** Whether the mission is under way, or waits for a person. */
+/** Whether the mission is running or waiting for a person. */
 export function isMissionOpen({ status }: Pick<MissionView, 'status'>): boolean {
   return status === 'running' || status === 'waiting';
 }

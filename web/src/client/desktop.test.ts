@@ -16,7 +16,7 @@ test.each([[new Error('')], [''], [0], [null], [undefined]])('%s is described as
   expect(describeError(error)).toBe('unbekannter Fehler');
 });
 
-test('a slow promise is given up after its time', async () => {
+test('a promise that takes too long is rejected with its label', async () => {
   vi.useFakeTimers();
   const never = withTimeout(new Promise(() => {}), 600_000, 'Modell holen');
   const failed = expect(never).rejects.toThrow('Modell holen: keine Antwort nach 600 s');
@@ -27,7 +27,7 @@ test('a slow promise is given up after its time', async () => {
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test('bytes are taken from buffers, views and other contexts', () => {
+test('bytes are read from buffers, views and buffers of other contexts', () => {
   const bytes = Uint8Array.from({ length: 30 }, (_, index) => index);
   expect([...new Uint8Array(toArrayBuffer(bytes.subarray(10, 20)) ?? [])]).toEqual([
     10, 11, 12, 13, 14, 15, 16, 17, 18, 19,

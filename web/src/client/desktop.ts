@@ -1,21 +1,21 @@
-/** Helpers around answers and errors of the desktop bridge, and around other slow work in the page. */
+/** Helpers for the answers and errors of the desktop bridge, and for other slow work in the page. */
 
 const WRAPPER = /^Error invoking remote method '[^']*': (?:Error: )?/;
 
-/** The message of a failed bridge call without the wrapper that the platform puts before it. */
+/** Returns the message of a failed bridge call without the prefix that Electron adds. */
 export function bridgeErrorText(error: unknown): string {
   return (error instanceof Error ? error.message : String(error)).replace(WRAPPER, '');
 }
 
-/** A text for any thrown value, also for one that says nothing. */
+/** Returns a text for any thrown value, even one without a message. */
 export function describeError(error: unknown): string {
   const text = error instanceof Error ? error.message : error ? String(error) : '';
   return text || 'unbekannter Fehler';
 }
 
 /**
- * Settles like `promise`, or rejects when that takes longer than `ms`. The work itself goes on; its outcome is ignored
- * then. `label` says in German what was waited for.
+ * Settles like `promise`, or rejects after `ms`. The underlying work is not cancelled, but its outcome is ignored.
+ * `label` is the German name of the operation for the error message.
  */
 export function withTimeout<T>(promise: Promise<T>, ms: number, label: string): Promise<T> {
   return new Promise((resolve, reject) => {
@@ -27,7 +27,10 @@ export function withTimeout<T>(promise: Promise<T>, ms: number, label: string): 
   });
 }
 
-/** The bytes of an answer, which may come as a buffer, as a view of one, or from another context. Null without bytes. */
+/**
+ * Returns the bytes of a bridge answer, which may be a buffer, a view of one, or a buffer of another JavaScript
+ * context. Returns null for anything else.
+ */
 export function toArrayBuffer(answer: unknown): ArrayBuffer | null {
   if (ArrayBuffer.isView(answer)) {
     const copy = new Uint8Array(answer.byteLength);
@@ -37,7 +40,7 @@ export function toArrayBuffer(answer: unknown): ArrayBuffer | null {
   return isArrayBuffer(answer) ? answer : null;
 }
 
-/** Also for buffers of another context, whose constructor is not this page's. */
+/** Recognises buffers of other JavaScript contexts too, for which `instanceof ArrayBuffer` is false. */
 function isArrayBuffer(value: unknown): value is ArrayBuffer {
   return Object.prototype.toString.call(value) === '[object ArrayBuffer]';
 }

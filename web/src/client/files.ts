@@ -14,7 +14,7 @@ export const FILE_KIND_LABELS: Record<FileKind, string> = {
   zip: 'ZIP',
 };
 
-/** Kinds that the daemon turns into a preview, because no browser shows them. */
+/** Kinds of files that browsers can't show, so the daemon converts them into a preview. */
 export const SERVER_PREVIEW_KINDS: ReadonlySet<FileKind> = new Set<FileKind>(['docx', 'xlsx', 'pptx', 'zip']);
 
 const CODE_NAMES = new RegExp(
@@ -25,7 +25,9 @@ const CODE_NAMES = new RegExp(
   'i',
 );
 
-/** The first rule that fits decides: by the end of the name, else by the media type. */
+/**
+ * The first matching rule determines the kind of a file. A rule matches by the end of the name or by the media type.
+ */
 const RULES: readonly { kind: FileKind; name: RegExp; type?: RegExp }[] = [
   { kind: 'html', name: /\.html?$/i, type: /^text\/html$/ },
   { kind: 'markdown', name: /\.(md|markdown)$/i, type: /^text\/markdown$/ },
@@ -40,7 +42,7 @@ const RULES: readonly { kind: FileKind; name: RegExp; type?: RegExp }[] = [
   { kind: 'code', name: /^(Dockerfile|Makefile)$/, type: /^text\/|json|xml|yaml|javascript|typescript/ },
 ];
 
-/** How a file can be shown; undefined for one that can only be downloaded. */
+/** Returns how a file can be shown, or undefined if it can only be downloaded. */
 export function fileKind(name: string, mimeType?: string): FileKind | undefined {
   return RULES.find((rule) => rule.name.test(name) || (mimeType && rule.type?.test(mimeType)))?.kind;
 }

@@ -28,7 +28,7 @@ beforeAll(async () => {
 
 afterAll(stopFakeDaemons);
 
-/** Resolves as soon as the store is as described. */
+/** Resolves as soon as the store's state matches. */
 function until(fits: (state: ClientState) => boolean): Promise<void> {
   return new Promise((resolve) => {
     const look = () => {
@@ -41,15 +41,15 @@ function until(fits: (state: ClientState) => boolean): Promise<void> {
   });
 }
 
-/** Resolves when the page has taken in all events so far, and the text that had gathered. */
+/** Resolves when the page has processed all events so far, including streamed text. */
 async function caughtUp(): Promise<void> {
   const { memoryVersion } = store.getAppState();
   daemon.emit({ type: 'memory.updated' });
   await until((state) => state.memoryVersion > memoryVersion);
 }
 
-test('a long chat opens at its end, reaches its beginning, and keeps both over a restart', async () => {
-  // Many at the same moment, as an import leaves them.
+test('a long chat loads its newest messages, then older ones, and keeps all after a restart of the daemon', async () => {
+  // All messages have the same time, as after an import.
   const created = '2026-03-01T08:00:00.000Z';
   const all = Array.from({ length: 620 }, (_, index) =>
     aMessage({ chatId: LONG.id, text: String(index), created }),
@@ -59,7 +59,7 @@ test('a long chat opens at its end, reaches its beginning, and keeps both over a
   expect(store.getAppState().messages[LONG.id]).toEqual(all.slice(120));
   expect(store.getAppState().hasOlder[LONG.id]).toBe(true);
 
-  // A change far above what is loaded must not land at the end.
+  // A changed message that isn't loaded must not be appended to the list.
   daemon.emit({ type: 'message.updated', message: { ...all[0]!, reactions: { '👍': ['usr_owner'] } } });
   const older = [loaders.loadOlderMessages(LONG.id), loaders.loadOlderMessages(LONG.id)];
   await Promise.all(older);
@@ -79,14 +79,14 @@ test('a long chat opens at its end, reaches its beginning, and keeps both over a
   const after = store.getAppState();
   expect(after.messages[LONG.id]).toEqual(daemon.state.messages[LONG.id]);
   expect(after.app).toEqual(daemon.state.app);
-  // What is as it was stays the same object, so nothing of it is drawn again.
+  // Unchanged records stay the same objects, so they aren't rendered again.
   expect(after.messages[LONG.id]?.slice(0, 620).every((m, i) => m === before.messages[LONG.id]?.[i])).toBe(
     true,
   );
   expect(after.app?.chats).toBe(before.app?.chats);
 });
 
-test('what happens while an answer is on its way is not lost', async () => {
+test('events that arrive during a request are not lost', async () => {
   const held = daemon.hold('GET /api/state');
   const loading = loaders.loadAppState();
   await held.arrived;
@@ -113,7 +113,7 @@ test('what happens while an answer is on its way is not lost', async () => {
   expect(store.getAppState().app?.chats.map(({ id }) => id)).toContain(chat.id);
 });
 
-test('somebody who is added to a round also gets the tasks that it already has', async () => {
+test('a person who is added to a round also gets its existing tasks', async () => {
   const lastMessage = { created: '2026-03-01T08:00:00.000Z', text: 'Fertig', author: 'agent' } as const;
   const round = aChat({ type: 'group', group: aRound(), lastMessage });
   const task = aTask({ chatId: round.id });
@@ -123,7 +123,7 @@ test('somebody who is added to a round also gets the tasks that it already has',
   await until(({ app }) => app?.tasks.some(({ id }) => id === task.id) ?? false);
 });
 
-test('an answer that was overtaken by a later one is dropped', async () => {
+test('an answer is ignored if a later request was answered first', async () => {
   const held = daemon.hold('GET /api/state');
   const first = loaders.loadAppState();
   await held.arrived;
@@ -134,7 +134,7 @@ test('an answer that was overtaken by a later one is dropped', async () => {
   expect(store.getAppState().app?.agents[0]?.name).toBe('Clara');
 });
 
-test('an answer that is opened at any moment shows exactly what the daemon has', async () => {
+test('a chat that is opened at any moment of a streamed answer shows exactly the text of the daemon', async () => {
   const ANSWER = Array.from({ length: 150 }, (_, index) => `Wort ${index} 🙂 `).join('');
   for (let run = 0; run < 50; run++) {
     const message = aMessage({ chatId: STREAM.id, text: '', status: 'streaming' });
@@ -145,7 +145,7 @@ test('an answer that is opened at any moment shows exactly what the daemon has',
     let opened: Promise<void> | undefined;
     for (let at = 0, piece = run; at < ANSWER.length; piece++) {
       if (!opened && at >= open) {
-        // The last pieces are still on their way, and the answer holds them already.
+        // The last pieces have not arrived yet, but the loaded answer already contains them.
         opened = loaders.loadMessages(STREAM.id);
         await held.arrived;
       }
@@ -163,7 +163,7 @@ test('an answer that is opened at any moment shows exactly what the daemon has',
   }
 });
 
-test('a piece that is missing in an answer is fetched', async () => {
+test('a missing piece of a streamed answer is loaded', async () => {
   const message = aMessage({ chatId: STREAM.id, text: 'Eins ', status: 'streaming' });
   await loaders.loadMessages(STREAM.id);
   daemon.emit({ type: 'message.new', message });
@@ -174,7 +174,7 @@ test('a piece that is missing in an answer is fetched', async () => {
   await until(({ messages }) => messages[STREAM.id]?.at(-1)?.text === 'Eins zwei drei');
 });
 
-test('streamed text costs one change per frame, and other chats notice nothing', async () => {
+test('streamed text changes the store once per frame and leaves other chats untouched', async () => {
   const message = aMessage({ chatId: STREAM.id, text: '', status: 'streaming' });
   daemon.emit({ type: 'message.new', message });
   await until(({ messages }) => messages[STREAM.id]?.at(-1)?.id === message.id);
@@ -197,7 +197,7 @@ test('streamed text costs one change per frame, and other chats notice nothing',
   expect(store.getAppState().messages[LONG.id]).toBe(other);
 });
 
-test('a new chat is shown as soon as its record is there, whichever way it comes', async () => {
+test('a new chat opens as soon as its record arrives, by answer or by event', async () => {
   const answered = aChat({ title: 'Aus der Antwort' });
   opening.openChat(answered);
   expect(location.hash).toBe(`#/chats/${answered.id}`);
@@ -210,7 +210,7 @@ test('a new chat is shown as soon as its record is there, whichever way it comes
   await until(({ app }) => app?.chats.some(({ id }) => id === announced.id) ?? false);
   expect(location.hash).toBe(`#/chats/${announced.id}`);
 
-  // The chat disappears under the person.
+  // The open chat is removed.
   daemon.emit({ type: 'chat.removed', chatId: announced.id, replacement: answered.id });
   await until(({ app }) => !app?.chats.some(({ id }) => id === announced.id));
   await page.settled();

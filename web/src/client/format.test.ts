@@ -15,16 +15,16 @@ import {
 } from './format.ts';
 import { personInitials } from './rounds.ts';
 
-// Before the modules above make their formats.
+// The time zone has to be set before the imported modules create their formatters.
 vi.hoisted(() => {
   process.env.TZ = 'Europe/Berlin';
 });
 
-/** Noon on the Monday after the clocks went forward: yesterday had 23 hours. */
+/** Noon on the day after the change to summer time, so yesterday had only 23 hours. */
 const NOW = Date.parse('2026-03-30T10:00:00.000Z');
 const ago = (seconds: number) => new Date(NOW - seconds * 1000).toISOString();
 
-test('amounts, counts and sizes read the same everywhere', () => {
+test('amounts, token counts and sizes are formatted', () => {
   const cases: [string, string][] = [
     [formatEuro(undefined), '–'],
     [formatEuro(0), '0,00 €'],
@@ -41,7 +41,7 @@ test('amounts, counts and sizes read the same everywhere', () => {
   for (const [text, expected] of cases) expect(text).toBe(expected);
 });
 
-test('times go by the calendar, also when a day has 23 hours', () => {
+test('relative times follow the calendar, even after a day with 23 hours', () => {
   const cases: [string, string][] = [
     [formatRelative(ago(-5), NOW), 'gerade eben'],
     [formatRelative(ago(59), NOW), 'gerade eben'],
@@ -87,7 +87,7 @@ test('durations', () => {
   for (const [end, expected] of cases) expect(formatDuration(start, end)).toBe(expected);
 });
 
-test('cuts and initials never leave half a character', () => {
+test('shortened texts and initials never contain half a character', () => {
   expect(truncateText('a'.repeat(28))).toHaveLength(28);
   expect(truncateText(`${'a'.repeat(25)} b${'c'.repeat(9)}`)).toBe(`${'a'.repeat(25)} b…`);
   expect(truncateText('aaa🙂bbb', 5)).toBe('aaa…');
@@ -96,11 +96,11 @@ test('cuts and initials never leave half a character', () => {
   expect(personInitials('  ')).toBe('?');
 });
 
-test('a message in one line', () => {
+test('the preview of a message is one line without Markdown', () => {
   expect(previewText('# Titel\n\n- **Eins**\n  * `zwei`\n> drei | vier')).toBe('Titel Eins zwei drei vier');
 });
 
-test('files are told apart by name first, then by type', () => {
+test('the kind of a file follows from the first rule that matches its name or media type', () => {
   const cases: [string, string | undefined, string | undefined][] = [
     ['Report.PDF', undefined, 'pdf'],
     ['notes.txt', undefined, 'code'],

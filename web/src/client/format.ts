@@ -16,7 +16,7 @@ const MISSING = '–';
 
 const longFormat = new Intl.DateTimeFormat('de-DE', { weekday: 'long', day: 'numeric', month: 'long' });
 
-/** "1234,50 €"; what is there but under a cent reads "< 0,01 €". */
+/** Formats an amount as "1234,50 €". Positive amounts below one cent become "< 0,01 €". */
 export function formatEuro(amount: number | null | undefined): string {
   if (amount === null || amount === undefined) return MISSING;
   return amount > 0 && amount < 0.01 ? '< 0,01 €' : fmtEur(amount);
@@ -58,7 +58,7 @@ export function formatDateTime(time: Time | null | undefined): string {
   return date ? momentFormat.format(date) : MISSING;
 }
 
-/** "< 1 min", "25 min", "2 h 5 min"; nothing while the end is open. */
+/** Returns "< 1 min", "25 min" or "2 h 5 min", or undefined if there is no end yet. */
 export function formatDuration(start: Time, end: Time | null | undefined): string | undefined {
   if (!end) return undefined;
   const elapsed = Date.parse(end) - Date.parse(start);
@@ -70,12 +70,12 @@ export function formatDuration(start: Time, end: Time | null | undefined): strin
   return `${Math.floor(minutes / 60)} h${rest ? ` ${rest} min` : ''}`;
 }
 
-/** A text of at most `max` characters, the last of them "…" when something is missing. */
+/** Shortens a text to at most `max` characters. A shortened text ends in "…". */
 export function truncateText(text: string, max = 28): string {
   return text.length <= max ? text : `${cut(text, max - 1).trimEnd()}…`;
 }
 
-/** A message text as one line, without its Markdown. */
+/** Returns a message text as one line without Markdown. */
 export function previewText(text: string): string {
   return text
     .replace(/^[^\S\n]*[-*+]\s+/gm, '')
@@ -84,7 +84,7 @@ export function previewText(text: string): string {
     .trim();
 }
 
-// A long chat asks for the same few days again and again.
+// Formatting is slow, and a long chat shows the same few days many times, so the results are cached.
 const longDays = new Map<number, string>();
 
 function longDay(date: Date): string {

@@ -14,7 +14,7 @@ beforeAll(async () => {
 
 afterAll(stopFakeDaemons);
 
-test('a refusal carries the sentence of the daemon', async () => {
+test('a refused request rejects with the message of the daemon', async () => {
   daemon.on('POST /api/chats/:id/stop', () => {
     throw new Refusal(404, 'Chat nicht gefunden');
   });
@@ -23,7 +23,7 @@ test('a refusal carries the sentence of the daemon', async () => {
   await expect(refused).rejects.toMatchObject({ message: 'Chat nicht gefunden', status: 404 });
 });
 
-test('a browser that is no longer paired starts again', async () => {
+test('a browser that is no longer paired reloads the page', async () => {
   daemon.on('GET /api/people', () => {
     throw new Refusal(401, 'Nicht gekoppelt.', { pair: true });
   });
@@ -36,7 +36,7 @@ test('a browser that is no longer paired starts again', async () => {
   expect(page.reloads).toBe(1);
 });
 
-test('answers that are no JSON count as nothing, but one that breaks off is a failure', async () => {
+test('an answer without JSON counts as empty, but an interrupted one is an error', async () => {
   const { fetch } = globalThis;
   const answers = [
     new Response(null, { status: 204 }),
@@ -60,7 +60,7 @@ test('answers that are no JSON count as nothing, but one that breaks off is a fa
   }
 });
 
-test('a voice memo travels as its bytes, its name and its length', async () => {
+test('a voice memo is uploaded as raw bytes, with name and length in headers', async () => {
   daemon.on('POST /api/chats/:id/attachments', ({ headers, body }) => ({
     headers,
     size: (body as Buffer).length,
@@ -79,7 +79,7 @@ test('a voice memo travels as its bytes, its name and its length', async () => {
   });
 });
 
-test('queries leave out what is not set', async () => {
+test('queries leave out values that are not set', async () => {
   expect(buildQuery({ a: '', b: null, c: undefined })).toBe('');
   expect(buildQuery({ a: false, b: 0, c: 'x y' }, 'csv')).toBe('?a=false&b=0&c=x+y&format=csv');
   daemon.on('GET /api/artifacts', ({ query }) => [...query]);

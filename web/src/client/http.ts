@@ -8,7 +8,7 @@ declare global {
   }
 }
 
-/** The daemon's refusal, with its German sentence as the message. */
+/** A request that the daemon refused. The message is the daemon's German text. */
 export class RequestError extends Error {
   override name = 'RequestError';
   readonly status: number | undefined;
@@ -19,15 +19,16 @@ export class RequestError extends Error {
   }
 }
 
-/** Said in place of the browser's own words, which are English and differ from one to the next. */
+/** Replaces the browser's own error message, which is English and differs between browsers. */
 export const NO_ANSWER = 'Keine Antwort von norvd — versuch es noch einmal.';
 
-/** Says `changed` each time that the daemon has answered a request to change something. */
+/** Dispatches `changed` each time that the daemon has answered a request other than GET. */
 export const answers = new EventTarget();
 
 /**
- * One request to the daemon that served this page. An answer without JSON counts as the empty object. A
- * refusal rejects with a `RequestError`, a missing or broken-off answer with `NO_ANSWER`.
+ * Sends a request to the daemon that served this page. An answer without JSON counts as an empty object. The promise
+ * rejects with a `RequestError` if the daemon refuses the request, and with `NO_ANSWER` if its answer is missing or
+ * interrupted.
  */
 export async function apiRequest<T>(method: Method, path: string, body?: object): Promise<T> {
   const { response, answer } = await ask(path, {
@@ -35,15 +36,15 @@ export async function apiRequest<T>(method: Method, path: string, body?: object)
     ...(body && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }),
   });
   if (method !== 'GET') answers.dispatchEvent(new Event('changed'));
-  // This browser is no longer paired: the page starts again and shows the pairing screen.
+  // This browser is no longer paired. After the reload, the page shows the pairing screen.
   if (response.status === 401 && field(answer, 'pair')) location.reload();
   if (!response.ok) throw new RequestError(refusal(response, answer), response.status);
   return answer as T;
 }
 
 /**
- * The list that a route answers with. A proxy or a sign-in page in between answers with something else, which counts as an
- * empty object.
+ * Returns the answer if it is a list, and throws otherwise. An answer that isn't JSON, for example from a proxy or a
+ * sign-in page in between, has become an empty object.
  */
 export function listOf<T>(answer: T[]): T[] {
   if (!Array.isArray(answer)) throw new Error('Unter dieser Adresse antwortet gerade nicht norvd.');
@@ -54,7 +55,7 @@ export interface UploadOptions {
   name: string;
   /** The file is a voice memo. */
   voice?: boolean;
-  /** Length of a voice memo. */
+  /** The length of a voice memo. */
   durationMs?: number;
   signal?: AbortSignal;
 }
@@ -75,7 +76,7 @@ export async function upload<T>(path: string, file: Blob, options: UploadOptions
 
 export type QueryValue = string | number | boolean | null | undefined;
 
-/** `?a=1&b=x` without the values that are missing or empty; nothing when none is left. */
+/** Returns a query such as `?a=1&b=x` without missing or empty values, or an empty string if none is left. */
 export function buildQuery(params: Record<string, QueryValue>, format?: string): string {
   const query = new URLSearchParams();
   for (const [name, value] of Object.entries(params)) {
@@ -85,7 +86,7 @@ export function buildQuery(params: Record<string, QueryValue>, format?: string):
   return query.size > 0 ? `?${query}` : '';
 }
 
-/** `a=1&b=x` for searches: what is off is left out, what is on is 1. */
+/** Returns a query such as `a=1&b=x` for searches. True becomes 1, and false is left out. */
 export function searchQuery(params: Record<string, QueryValue>): string {
   const query = new URLSearchParams();
   for (const [name, value] of Object.entries(params)) {
@@ -96,12 +97,12 @@ export function searchQuery(params: Record<string, QueryValue>): string {
   return String(query);
 }
 
-/** The desktop shell around this page, or null in a plain browser. */
+/** Returns the bridge to the desktop app, or null in a plain browser. */
 export function desktopBridge(): DesktopBridge | null {
   return (typeof window !== 'undefined' && window.norvDesktop) || null;
 }
 
-/** Whether the page runs on the very Mac that the daemon runs on. */
+/** Whether the page is open on the Mac that the daemon runs on. */
 export function isLocalMacHost(): boolean {
   const platform = navigator.platform || navigator.userAgent;
   return platform.includes('Mac') && ['127.0.0.1', 'localhost', '[::1]'].includes(location.hostname);
@@ -117,7 +118,7 @@ async function ask(path: string, request: RequestInit): Promise<{ response: Resp
 }
 
 async function readJson(response: Response): Promise<unknown> {
-  // A connection that breaks here rejects: half an answer is none, and must not pass for an empty one.
+  // Rejects if the connection breaks here, because a partial answer must not count as an empty one.
   const text = await response.text();
   try {
     return JSON.parse(text);

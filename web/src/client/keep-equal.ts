@@ -1,8 +1,8 @@
 import { isRecord } from '@norv/shared/json';
 
 /**
- * A fresh answer in which everything that equals what was there before is the old object: loading again
- * redraws only what has changed. Records in lists are compared by their id, wherever they stand.
+ * Returns the new data, but with the old object for each part that has not changed, so that loading again only
+ * re-renders changes. Records in lists are matched by their id, regardless of their position.
  */
 export function keepEqual<T>(old: unknown, fresh: T): T;
 export function keepEqual(old: unknown, fresh: unknown): unknown {
@@ -23,7 +23,7 @@ function keepRecord(old: Record<string, unknown>, fresh: Record<string, unknown>
   return Object.fromEntries(Object.entries(fresh).map(([key, value]) => [key, keepEqual(old[key], value)]));
 }
 
-/** Mostly nothing has changed in a megabyte of records; this finds that out without building any. */
+/** Compares without creating objects, because usually nothing has changed in a megabyte of records. */
 function isSame(one: unknown, other: unknown): boolean {
   if (Object.is(one, other)) return true;
   if (Array.isArray(one) && Array.isArray(other)) {

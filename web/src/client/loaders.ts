@@ -14,10 +14,10 @@ import { load, loadingKeys } from './loads.ts';
 import { byId } from './lookup.ts';
 import { type ClientState, getAppState, type Patch, setAppState, type Viewer } from './store.ts';
 
-/** Most messages of one answer. */
+/** The maximum number of messages in one answer. */
 const PAGE = 500;
 
-/** Loads the snapshot and what waits for the person. A failure stands in `error` of the store. */
+/** Loads the snapshot and the inbox. After a failure, the store's `error` contains its text. */
 export async function loadAppState(): Promise<void> {
   const request = () => Promise.all([api.state(), api.needsYou()]);
   try {
@@ -44,14 +44,14 @@ export async function loadAppState(): Promise<void> {
 }
 
 /**
- * Loads the newest messages of a chat. Older ones that are there already stay, unless so much has happened
- * since that there would be a gap.
+ * Loads the newest messages of a chat. Older messages that are already loaded are kept, unless there would be a gap
+ * between both.
  */
 export async function loadMessages(chatId: string): Promise<void> {
   await load(messagesKey(chatId), () => api.messages(chatId, { last: PAGE }), {
     apply(answer, meanwhile) {
       const page = listOf(answer);
-      // The answer holds them, or they are among the events since it was asked for.
+      // The answer already contains these pieces, or `meanwhile` does.
       dropPieces(chatId);
       setAppState((state) => {
         const newest = replay(state, chatId, page, meanwhile);
@@ -77,7 +77,7 @@ export function messagesKey(chatId: string): string {
   return MESSAGES + chatId;
 }
 
-/** The chats that are loaded, or about to be. */
+/** Returns the ids of all chats whose messages are loaded or being loaded. */
 export function loadedChats(): string[] {
   const coming = loadingKeys().filter((key) => key.startsWith(MESSAGES));
   return [
@@ -87,7 +87,7 @@ export function loadedChats(): string[] {
 
 const olderLoads = new Map<string, Promise<void>>();
 
-/** Loads the messages right before the first loaded one. Asked again meanwhile, it is still one request. */
+/** Loads the messages right before the first loaded one. Calls during a running request share it. */
 export function loadOlderMessages(chatId: string): Promise<void> {
   const running = olderLoads.get(chatId);
   if (running) return running;
@@ -105,7 +105,7 @@ async function loadBefore(chatId: string, first: Message): Promise<void> {
       setAppState((state) => {
         const loaded = state.messages[chatId];
         if (loaded?.[0]?.id !== first.id) return {};
-        // What is new in the chat has reached the loaded part already, and comes after this page.
+        // New messages have already been added to the loaded part, which comes after this page.
         const older = replay(state, chatId, page, meanwhile)?.slice(0, page.length) ?? [];
         return {
           messages: { ...state.messages, [chatId]: [...older, ...loaded] },
@@ -116,9 +116,7 @@ async function loadBefore(chatId: string, first: Message): Promise<void> {
   });
 }
 
-/**
- * A page of messages as it is after the events since it was asked for; undefined when its chat was removed.
- */
+/** Applies the events since the request to a page of messages. Returns undefined if the chat was removed. */
 function replay(
   state: ClientState,
   chatId: string,
@@ -129,7 +127,7 @@ function replay(
   return applyServerEvents({ ...state, messages }, meanwhile).messages[chatId];
 }
 
-/** Loads a task with its steps and the messages in it. */
+/** Loads a task with its steps and messages. */
 export function loadTask(taskId: string): Promise<TaskDetails> {
   return load(`task/${taskId}`, () => api.task(taskId), {
     apply({ task, steps, messages }, meanwhile) {
@@ -181,11 +179,14 @@ async function loadLiveArtifacts(): Promise<void> {
       }));
     },
   });
-  // Without the summaries cards go by what the artifacts say themselves.
+  // Without the summaries, cards show the data of the artifacts themselves.
   await outcome.catch(() => {});
 }
 
-/** Null when the daemon can't tell; with `fresh` it looks again instead of answering what it knows. */
+/**
+ * Loads the state of all harnesses, or null after a failure. `fresh` makes the daemon check again instead of returning
+ * its cached state.
+ */
 export function loadHarness(fresh = false): Promise<HarnessStatus[] | null> {
   return load('harness', () => api.harness(fresh), { apply: setHarnessState }).catch(() => null);
 }
@@ -194,7 +195,7 @@ export function loadHarnessOrder(): Promise<HarnessOrderState | null> {
   return load('harness/order', api.harnessOrder, { apply: setHarnessOrderState }).catch(() => null);
 }
 
-/** For what a settings action has answered already. */
+/** Stores a state that the answer of a settings action contained. */
 export function setHarnessState(harness: HarnessStatus[]): void {
   setAppState({ harness });
 }

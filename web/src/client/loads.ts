@@ -1,8 +1,8 @@
 import type { ServerEvent } from '@norv/shared/events';
 
 /**
- * Loading while events go on. An answer shows the daemon at one moment of the request, and the events that
- * come before it arrives may be missing in it; so each load notes them, to be run again over its answer.
+ * A running request. Its answer shows the daemon's state at one moment, and may lack the events that arrive before the
+ * answer does. These are recorded in `meanwhile` and applied to the answer.
  */
 interface Load {
   key: string;
@@ -10,23 +10,23 @@ interface Load {
 }
 
 const running = new Set<Load>();
-/** By key: the number of the load whose answer was applied last. */
+/** By key: the number of the request whose answer was applied last. */
 const applied = new Map<string, number>();
 let begun = 0;
-/** Those who wait until nothing is under way. */
+/** Callbacks of `allLoaded`. */
 const waiting: (() => void)[] = [];
 
-/** Notes an event for all loads under way. */
+/** Records an event for all running requests. */
 export function noteEvent(event: ServerEvent): void {
   for (const { meanwhile } of running) meanwhile.push(event);
 }
 
-/** The keys of all loads under way. */
+/** Returns the keys of all running requests. */
 export function loadingKeys(): string[] {
   return [...running].map(({ key }) => key);
 }
 
-/** Resolves as soon as no load is under way. */
+/** Resolves as soon as no request is running. */
 export function allLoaded(): Promise<void> {
   return running.size === 0 ? Promise.resolve() : new Promise((resolve) => waiting.push(resolve));
 }
@@ -38,8 +38,8 @@ export interface Outcome<T> {
 }
 
 /**
- * Asks for what `key` names. An answer or failure that was overtaken by a later request is returned to the
- * caller, but no longer applied.
+ * Runs a request for the data named by `key` and applies its outcome. If a later request for the same key was answered
+ * first, the outcome is still returned to the caller, but not applied.
  */
 export async function load<T>(key: string, request: () => Promise<T>, outcome: Outcome<T>): Promise<T> {
   begun += 1;

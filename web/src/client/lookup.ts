@@ -1,6 +1,7 @@
 /**
- * Look-ups in lists of the store, made once per list: a thousand rows that each ask for their agent cost one
- * walk through the agents. Lists never change in place, so a map stays true for as long as its list lives.
+ * Returns a function that indexes a list by a key. The index is cached for each list, so a thousand rows that each look
+ * up their agent need only one pass through the agents. Lists of the store never change in place, so the index stays
+ * valid.
  */
 export function lookup<T, K>(keyOf: (item: T) => K): (list: readonly T[]) => ReadonlyMap<K, T> {
   return perList((list: readonly T[]) => {
@@ -13,7 +14,7 @@ export function lookup<T, K>(keyOf: (item: T) => K): (list: readonly T[]) => Rea
   });
 }
 
-/** The same for keys that several items share; items keep their order. */
+/** Like `lookup`, for keys that several items share. The items keep their order. */
 export function grouped<T, K>(keyOf: (item: T) => K): (list: readonly T[]) => ReadonlyMap<K, readonly T[]> {
   return perList((list: readonly T[]) => {
     const map = new Map<K, T[]>();
@@ -40,11 +41,11 @@ export function perList<T, R>(make: (list: readonly T[]) => R): (list: readonly 
 
 const idLookup = lookup((item: { id: string }) => item.id);
 
-/** The item of a list with that id. */
+/** Returns the item with the given id. */
 export function byId<T extends { id: string }>(
   list: readonly T[] | undefined,
   id: string | null | undefined,
 ): T | undefined {
-  // The map was made from this very list, so its items are of the list's type.
+  // The map was built from this list, so its items have the list's type.
   return list && id ? (idLookup(list) as ReadonlyMap<string, T>).get(id) : undefined;
 }

@@ -14,7 +14,7 @@ export const CARD_BUCKET_LABELS: Record<CardBucket, string> = {
   result: 'Ergebnisse',
 };
 
-/** Decisions, then proposals, then results, each with the newest first. */
+/** Sorts the inbox: decisions, then proposals, then results, each with the newest first. */
 export function sortNeedsYou(messages: readonly Message[]): Message[] {
   const order = Object.keys(CARD_BUCKET_LABELS) as CardBucket[];
   return messages
@@ -23,22 +23,25 @@ export function sortNeedsYou(messages: readonly Message[]): Message[] {
     .map(({ message }) => message);
 }
 
-/** What waits for the person inside chats; the chats show it while there is no inbox of its own. */
+/**
+ * Returns the inbox items that belong to chats, without results. Chats show these while the inbox has no section of its
+ * own.
+ */
 export function chatNeedsYouItems(messages: readonly Message[]): Message[] {
   return messages.filter((message) => message.chatId && cardBucket(message) !== 'result');
 }
 
-/** The tasks that go on only once the person sees to them, although no card asks for it. */
+/** Returns the tasks that continue only after the person has acted, although no card asks for it. */
 export const blockedTasks = perList((tasks: readonly Task[]) =>
   tasks.filter(({ status }) => status === 'blocked'),
 );
 
-/** The project that an item belongs to by its chat. */
+/** Returns the id of the project to which the item's chat belongs. */
 export function projectOfItem(message: Message, chats: readonly Chat[]): string | undefined {
   return byId(chats, message.chatId)?.projectId ?? undefined;
 }
 
-/** Who an item comes from: the round, or the agent. */
+/** Returns the name of an item's sender: the round or the agent. */
 export function needsYouSender(message: Message, chats: readonly Chat[], agents: readonly Agent[]): string {
   const chat = byId(chats, message.chatId);
   if (!message.agentId && chat?.type === 'group') return chat.title;
@@ -46,8 +49,8 @@ export function needsYouSender(message: Message, chats: readonly Chat[], agents:
 }
 
 /**
- * The inbox after a message changed: it comes to the front while its card is open and meant for the person,
- * and leaves otherwise. Nothing to change gives the same list.
+ * Returns the inbox after a message has changed. The message moves to the front while its card is open and addressed to
+ * the person, and is removed otherwise. Returns the same list if nothing changes.
  */
 export function updateNeedsYou(
   items: readonly Message[],

@@ -7,13 +7,13 @@ import { selectChat } from './selectors.ts';
 import { getAppState, setAppState, subscribeAppState } from './store.ts';
 
 /**
- * Goes to a chat, also to one that was made a moment ago: the answer that names it can come before its event,
- * and without its record the page would show another screen in between. Given only an id it goes as soon as
- * the chat is known, unless the person has gone elsewhere by then.
+ * Opens a chat. Pass the record of a chat that was just created: its event may arrive later than the answer, and
+ * without the record the page would briefly show another screen. With only an id, the chat opens as soon as it is
+ * known, unless the person has moved to another page by then.
  */
 export function openChat(chat: Chat | string): void {
   const id = typeof chat === 'string' ? chat : chat.id;
-  // What the store has came by an event, which is never older than this answer.
+  // A chat in the store came with an event, which is never older than this answer.
   if (typeof chat !== 'string' && !selectChat(getAppState(), id)) applyAnswer({ type: 'chat.updated', chat });
   if (selectChat(getAppState(), id)) {
     navigate({ section: 'chats', id });
@@ -29,8 +29,8 @@ export function openChat(chat: Chat | string): void {
 }
 
 /**
- * Puts a record that an answer has brought into the store, before its event arrives. Only for records that are not there
- * yet: an event can be newer than the answer.
+ * Adds a record from an answer to the store before its event arrives. Use it only for records that are not in the store
+ * yet, because an event can be newer than the answer.
  */
 export function applyAnswer(event: ServerEvent): void {
   noteEvent(event);

@@ -6,23 +6,23 @@ import { useAppStore } from './store.ts';
 const MIN_PAUSE_MS = 1000;
 
 interface Poll {
-  /** Asks again as soon as the running request has ended and `MIN_PAUSE_MS` have passed. */
+  /** Requests again as soon as the running request has ended and `MIN_PAUSE_MS` have passed. */
   askSoon(): void;
   stop(): void;
 }
 
 export interface PollOptions {
   everyMs: number;
-  /** Nothing is asked while this is false. */
+  /** Polling pauses while this is false. */
   isActive?: boolean;
-  /** Another value asks at once, for example `memoryVersion` of the store. */
+  /** A changed value triggers a request at once, for example `memoryVersion` of the store. */
   version?: unknown;
 }
 
 /**
- * Calls `ask` when the view appears and then regularly. Two calls never overlap. While the page is hidden the poll
- * rests, and it asks at once when the page shows again or the daemon is connected again. Failures are `ask`'s own to
- * handle.
+ * Calls `ask` when the component mounts and then regularly. Two calls never overlap. Polling pauses while the page is
+ * hidden. A call follows at once when the page is visible again and after each reconnect. Errors are ignored, so `ask`
+ * has to handle them itself.
  */
 export function usePoll(ask: () => Promise<unknown>, options: PollOptions): { askSoon: () => void } {
   const { everyMs, isActive = true, version } = options;
@@ -91,15 +91,17 @@ function startPoll(ask: () => Promise<unknown>, everyMs: number): Poll {
 export interface Polled<T> {
   /** The last answer. It stays when a later request fails. */
   data: T | undefined;
-  /** Why the last request failed; null as soon as one works. */
+  /** The error of the last request, or null if it succeeded. */
   error: string | null;
-  /** Puts in the answer of a change. Requests that began before it are dropped, since they may show the old state. */
+  /**
+   * Sets the data to the answer of a change. Running requests are then ignored, because they may return the old state.
+   */
   replace(data: T): void;
-  /** Drops running requests in the same way and asks again, for a change that failed. */
+  /** Ignores running requests in the same way and requests again, for use after a failed change. */
   refresh(): void;
 }
 
-/** The newest state of something that no event tells of. */
+/** Keeps data up to date by polling, for data whose changes cause no event. */
 export function usePolled<T>(request: () => Promise<T>, options: PollOptions): Polled<T> {
   const [answer, setAnswer] = useState<{ data: T | undefined; error: string | null }>({
     data: undefined,

@@ -5,7 +5,7 @@ import { byId, perList } from './lookup.ts';
 
 const MAX_ANCESTORS = 6;
 
-/** A project with those above it, the topmost first. */
+/** Returns a project and its ancestors, the topmost first. */
 export function projectAncestors(
   projects: readonly Project[],
   projectId: string | null | undefined,
@@ -21,12 +21,12 @@ export function projectAncestors(
   return chain;
 }
 
-/** The projects right below one, or without an id the topmost. */
+/** Returns the direct sub-projects of a project or, without an id, the top-level projects. */
 export function childProjects(projects: readonly Project[], parentId?: string | null): Project[] {
   return projects.filter((project) => (project.parentId ?? null) === (parentId ?? null));
 }
 
-/** A project and all that lie below it. A folder of somebody's own has nothing below it. */
+/** Returns a project and all projects below it. A project in a person's own folder has no sub-projects. */
 export function projectSubtree(projects: readonly Project[], projectId: string): Project[] {
   const top = byId(projects, projectId);
   if (!top) return [];
@@ -41,15 +41,15 @@ function isInDataFolder({ location }: Project): boolean {
 
 /** Figures of a project together with everything below it. */
 export interface SubtreeSums {
-  /** How many projects lie below it, at any level. */
+  /** The number of projects below it, at any level. */
   below: number;
-  /** Tasks that run, and tasks that wait for somebody. */
+  /** The number of running tasks. `waiting` is the number of tasks that wait for a person. */
   running: number;
   waiting: number;
   monthlyCostEur: number;
 }
 
-/** The sums of all projects of a list, made in one pass. */
+/** Calculates the sums of all projects of a list in one pass. */
 const subtreeSums = perList((projects: readonly Project[]) => {
   const sums = new Map<string, SubtreeSums>();
   const byPath = new Map<string, SubtreeSums>();
@@ -83,17 +83,17 @@ function parentSums(project: Project, byPath: ReadonlyMap<string, SubtreeSums>):
 
 const NOTHING: SubtreeSums = { below: 0, running: 0, waiting: 0, monthlyCostEur: 0 };
 
-/** The sums over a project and all projects below it. */
+/** Returns the sums of a project and all projects below it. */
 export function projectSums(projects: readonly Project[], projectId: string): SubtreeSums {
   return subtreeSums(projects).get(projectId) ?? NOTHING;
 }
 
-/** Whether a project can have one more below it. */
+/** Whether a project may have sub-projects. */
 export function canHaveSubproject({ location, depth }: Project): boolean {
   return location !== 'external' && depth + 1 < PROJECT_DEPTH_MAX;
 }
 
-/** Pinned projects first, then the last used. */
+/** Sorts projects: pinned ones first, then the most recently used. */
 export function sortProjects(projects: readonly Project[]): Project[] {
   return [...projects].sort(
     (a, b) =>
@@ -108,8 +108,8 @@ const heldTasks = perList((tasks: readonly Task[]) =>
 );
 
 /**
- * The state of a project and all below it. `tasks` are those that the present person sees: only they can wait for this
- * person.
+ * Returns the state of a project and all projects below it. `tasks` are those that the signed-in person can see,
+ * because only these can wait for them.
  */
 export function projectSubtreeState(
   projects: readonly Project[],

@@ -18,7 +18,7 @@ export function namedGroupPeople(chat: Chat): { id: string; name: string }[] {
   return (chat.group?.people ?? []).flatMap(({ userId, name }) => (name ? [{ id: userId, name }] : []));
 }
 
-/** The name beside the words of a person, also after they have left. */
+/** The name shown with a person's messages, even after they have left the round. */
 export function speakerLabel(chat: Chat, id: string): string {
   return personLabel(personOf(chat, id));
 }
@@ -29,12 +29,12 @@ export function personOf(chat: Chat, id: string): GroupPerson | undefined {
   return chat.group?.people.find((person) => person.userId === userId);
 }
 
-/** Which person wrote a message of a human. */
+/** Returns the id of the person who wrote a message. */
 export function messageUserId(message: Message, chat: Chat): string {
   return message.userId ?? chatUserId(chat);
 }
 
-/** The people whom a message names, each once. */
+/** Returns the ids of the people whom a message mentions, without duplicates. */
 export function mentionedPeople(message: Message, chat: Chat): string[] {
   const people = (message.mentions ?? [])
     .filter((id) => id === OWNER_MENTION_ID || id.startsWith('usr_'))
@@ -44,14 +44,17 @@ export function mentionedPeople(message: Message, chat: Chat): string[] {
 
 const characters = new Intl.Segmenter('de');
 
-/** "Anna Berg" gives "AB". */
+/** Returns the initials of a name, such as "AB" for "Anna Berg". */
 export function personInitials(name: string | null | undefined): string {
   const words = (name ?? '').split(/\s+/).filter(Boolean).slice(0, 2);
   const first = words.map((word) => characters.segment(word).containing(0)?.segment ?? '');
   return first.join('').toLocaleUpperCase('de') || '?';
 }
 
-/** The people whom a round waits for: as it says itself, else whom an agent last asked. */
+/**
+ * Returns the people whom a round waits for. Rounds of older daemons don't name them; these are then the people whom an
+ * agent last mentioned.
+ */
 export function roundWaitingFor(chat: Chat, messages: readonly Message[] = []): string[] {
   if (chat.group?.waitingFor) return chat.group.waitingFor;
   for (let index = messages.length - 1; index >= 0; index--) {
@@ -63,7 +66,7 @@ export function roundWaitingFor(chat: Chat, messages: readonly Message[] = []): 
   return [];
 }
 
-/** The people that a round waits for, as the end of a sentence such as "Wartet auf …". */
+/** Returns the people whom a round waits for, as the end of a sentence such as "Wartet auf …". */
 export function waitingForText(chat: Chat, myId: string, messages?: readonly Message[]): string {
   const people = roundWaitingFor(chat, messages);
   if (people.includes(myId)) return 'dich';
@@ -77,7 +80,7 @@ export function roundWaitsForMe(chat: Chat, myId: string, messages?: readonly Me
   return people.length > 0 ? people.includes(myId) : chatUserId(chat) === myId;
 }
 
-/** The agents that a new round of a project starts with: its lead and members, up to the limit of a round. */
+/** Returns the agents of a new round in a project: its lead and members, up to the maximum size of a round. */
 export function projectRoundAgents(project: Project, agents: readonly Agent[]): Agent[] {
   const ids = [...new Set([project.lead, ...project.members])].filter((id) => !isCeo(id));
   return known(ids, agents).slice(0, GROUP_MAX_MEMBERS);

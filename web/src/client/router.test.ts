@@ -9,7 +9,7 @@ beforeAll(async () => {
   router = await import('./router.ts');
 });
 
-test('addresses name a section and an id, and anything unknown is a chat', () => {
+test('an address contains a section and an id, and an unknown section leads to the chats', () => {
   const cases: [string, object][] = [
     ['', { section: 'chats' }],
     ['#', { section: 'chats' }],
@@ -24,14 +24,14 @@ test('addresses name a section and an id, and anything unknown is a chat', () =>
   expect(router.routeHash({ section: 'chats', id: '' })).toBe('#/chats');
 });
 
-test('the way back stays inside the app, also from a page that was opened directly', async () => {
+test('going back stays inside the app, even from a page that was opened directly', async () => {
   const { currentRoute, navigate, navigateBack, previousRoute } = router;
   expect(previousRoute()).toBeUndefined();
   navigateBack({ section: 'tasks' });
   expect(currentRoute()).toEqual({ section: 'tasks' });
   expect(history.length).toBe(1);
 
-  // Two steps in one go, before the browser has announced the first.
+  // Several navigations at once, before the browser has reported the first one.
   navigate({ section: 'chats', id: 'cht_1' });
   navigate({ section: 'agents' });
   navigate({ section: 'agents' });
@@ -45,7 +45,7 @@ test('the way back stays inside the app, also from a page that was opened direct
   expect(currentRoute()).toEqual({ section: 'chats', id: 'cht_1' });
   expect(previousRoute()).toEqual({ section: 'tasks' });
 
-  // A plain link makes an entry that the page has not numbered itself.
+  // A plain link creates a history entry without a number.
   location.hash = '#/memory';
   await page.settled();
   expect(previousRoute()).toEqual({ section: 'chats', id: 'cht_1' });
@@ -54,7 +54,7 @@ test('the way back stays inside the app, also from a page that was opened direct
   expect(currentRoute()).toEqual({ section: 'chats', id: 'cht_1' });
 });
 
-test('the way back from where a call led does not call again', async () => {
+test('going back after a call does not start the call again', async () => {
   const { currentRoute, navigate } = router;
   navigate({ section: 'chats', id: 'cht_2' });
   navigate({ section: 'call', id: 'agt_1' });

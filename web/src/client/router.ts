@@ -19,13 +19,13 @@ const SECTIONS = [
 
 export type Section = (typeof SECTIONS)[number];
 
-/** What the page shows. The id stands in the address exactly as given. */
+/** A page of the app. The address contains the id unchanged. */
 export interface Route {
   section: Section;
   id?: string | undefined;
 }
 
-/** The main navigation, in order. The icon is a name that the shell draws. */
+/** The entries of the main navigation, in order. `icon` is the name of an icon that the shell renders. */
 export const navItems = [
   { section: 'chats', label: 'Chats', icon: 'message-circle' },
   { section: 'needs-you', label: 'Braucht dich', icon: 'inbox' },
@@ -38,7 +38,7 @@ export const navItems = [
 
 export type NavItem = (typeof navItems)[number];
 
-/** Tasks and the inbox are sections of their own only while the person has the tasks view on. */
+/** Returns the visible entries. Tasks and the inbox are hidden while the person has switched off the tasks view. */
 export function visibleNavItems<T extends { section: Section }>(
   items: readonly T[],
   tasksView: boolean,
@@ -46,19 +46,19 @@ export function visibleNavItems<T extends { section: Section }>(
   return items.filter(({ section }) => tasksView || (section !== 'needs-you' && section !== 'tasks'));
 }
 
-/** The route of a hash. A section that doesn't exist leads to the chats. */
+/** Returns the route of a hash. An unknown section leads to the chats. */
 export function parseRoute(hash: string = location.hash): Route {
   const [, name, id] = hash.replace(/^#/, '').split('/');
   const section = SECTIONS.find((known) => known === name) ?? 'chats';
   return id ? { section, id } : { section };
 }
 
-/** The address of a route within the page, for links. */
+/** Returns the hash of a route, for links. */
 export function routeHash({ section, id }: Route): string {
   return id ? `#/${section}/${id}` : `#/${section}`;
 }
 
-/** The current route; the view is drawn again when it changes. */
+/** Returns the current route and re-renders the component when it changes. */
 export function useRoute(): Route {
   return useSyncExternalStore(subscribe, currentRoute, currentRoute);
 }
@@ -68,8 +68,8 @@ export function currentRoute(): Route {
 }
 
 /**
- * Goes to a route with a new entry in the browser's history; nothing happens when it is shown already. The entry of a call
- * is replaced, because the way back would call again.
+ * Opens a route with a new entry in the browser's history. Does nothing if the route is already open. The entry of a
+ * call is replaced, because going back to it would start the call again.
  */
 export function navigate(route: Route): void {
   if (routeHash(parseRoute()) === routeHash(route)) return;
@@ -81,26 +81,26 @@ export function navigate(route: Route): void {
   follow();
 }
 
-/** Back to the previous page of the app, or to the given route when the person entered the app here. */
+/** Goes back to the previous page of the app, or to the given route if the person entered the app on this page. */
 export function navigateBack(route: Route): void {
   if (index > 0) history.back();
   else replaceRoute(route);
 }
 
-/** Shows a route in place of the current one: the way back doesn't lead through what was here. */
+/** Opens a route in place of the current history entry, so that going back skips the current page. */
 export function replaceRoute(route: Route): void {
   history.replaceState({ ...entryState(), norvIdx: index }, '', routeHash(route));
   show();
 }
 
-/** Where the way back leads, as far as this page made that entry itself since it was loaded. */
+/** Returns the route to which going back leads, or undefined if this page hasn't recorded it since it was loaded. */
 export function previousRoute(): Route | undefined {
   const hash = index > 0 ? hashes.get(index - 1) : undefined;
   return hash === undefined ? undefined : parseRoute(hash);
 }
 
-// The browser tells nobody how deep its history is. So each entry carries its own number, and the page
-// remembers which address belongs to which.
+// Browsers don't reveal the position within their history. Each entry therefore stores its own number, and the page
+// remembers the address of each number.
 const hashes = new Map<number, string>();
 const subscribers = new Set<() => void>();
 let index = 0;
@@ -113,7 +113,7 @@ if (typeof window !== 'undefined') {
   window.addEventListener('hashchange', follow);
 }
 
-/** After a change of the address: the browser moved to a numbered entry, or made a new one. */
+/** Called after the address has changed: the browser has moved to a numbered entry or created a new one. */
 function follow(): void {
   const known = entryIndex();
   index = known ?? index + 1;

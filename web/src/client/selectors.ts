@@ -45,23 +45,23 @@ export function selectDirectChat({ app }: ClientState, agentId: Id): Chat | unde
   return app && agentId ? directChats(app.chats).get(agentId) : undefined;
 }
 
-/** The open card at which an agent's task in a project waits for the person. */
+/** Returns the open card of an agent's project task that waits for the person. */
 export function selectProjectCard({ app, needsYou }: ClientState, agentId: Id): Message | undefined {
   const task = app && agentId ? activeProjectTask(agentId, app.tasks, app.projects)?.task : undefined;
   return task?.status === 'waiting' ? taskDecisionMessage(needsYou, task.id) : undefined;
 }
 
-/** The workforce has a cost limit. */
+/** Whether cost limits are switched on. */
 export function useBudgetsEnabled(): boolean {
   return useAppStore(({ app }) => app?.budgets?.enabled !== false);
 }
 
-/** Tasks and the inbox are sections of their own. */
+/** Whether tasks and the inbox have their own sections. */
 export function useTasksView(): boolean {
   return useAppStore(({ app }) => app?.view?.tasks === true);
 }
 
-/** Euro amounts are shown. */
+/** Whether costs are shown. */
 export function useCostsVisible(): boolean {
   return useAppStore(({ app }) => app?.view?.costs !== false);
 }
@@ -70,7 +70,7 @@ export function useIsOwner(): boolean {
   return useAppStore(signedInAsOwner);
 }
 
-/** The person isn't alone in this workforce. */
+/** Whether more than one person uses this installation. */
 export function useIsMultiUser(): boolean {
   return useAppStore((state) => !signedInAsOwner(state) || (state.app?.users?.length ?? 0) > 1);
 }
@@ -87,13 +87,16 @@ export function useOwnerName(): string | null {
   return useAppStore(({ app }) => app?.owner?.name ?? null);
 }
 
-/** "Hi Anna" */
+/** Returns a greeting with the first name, such as "Hi Anna". */
 export function useGreeting(): string {
   const first = useOwnerName()?.trim().split(' ')[0];
   return first ? `Hi ${first}` : 'Hi';
 }
 
-/** How large finished cards are where this stands: as the person has set it, or one density for all. */
+/**
+ * The density of finished cards in this part of the page: `setting` follows the person's setting, and any other value
+ * applies to all cards.
+ */
 export const CardDisplayContext = createContext<CardDensity | 'setting'>('detailed');
 
 export function useCardDisplay(agentId?: Id): CardDensity {

@@ -1,7 +1,7 @@
 import { connectEventStream } from './events/socket.ts';
 import { loadAppState } from './loaders.ts';
 
-/** Begins to follow the daemon; once per page, when the browser may talk to it. */
+/** Loads the state and connects to the events. Call it once per page, after the browser has been paired. */
 export function startClient(): void {
   void loadAppState();
   connectEventStream();

@@ -9,17 +9,17 @@ import type { Screen, Step } from '@norv/shared/records/task';
 import { useSyncExternalStore } from 'react';
 import type { FileKind } from './files.ts';
 
-/** Values by the id of what they belong to. */
+/** Values by the id of the record that they belong to. */
 export type ById<T> = Readonly<Record<string, T>>;
 
-/** What the side viewer shows. */
+/** The content of the viewer beside the page. */
 export type Viewer =
   | { type: 'artifact'; id: string; version?: number; focus?: string }
   | {
       type: 'file';
       title: string;
       kind: FileKind;
-      /** Where the preview loads the file. */
+      /** The address from which the preview loads the file. */
       url: string;
       downloadUrl: string;
       subtitle?: string;
@@ -27,54 +27,60 @@ export type Viewer =
     };
 
 /**
- * All that the page knows about the daemon. Nothing in it is ever changed in place: a slice, list or record
- * has changed exactly when it is another object.
+ * All data of the daemon that the page has loaded. Nothing in it is ever changed in place: a part has changed if and
+ * only if it is another object.
  */
 export interface ClientState {
-  /** The first snapshot has been asked for, successfully or not. */
+  /** The first request for the snapshot has ended, successfully or not. */
   loaded: boolean;
   /** The event socket is open. */
   connected: boolean;
-  /** Why the last snapshot couldn't be loaded. */
+  /** The error of the last request for the snapshot. */
   error: string | null;
   app: AppState | null;
-  /** By chat, for the chats that were opened: oldest first, without a gap up to the newest. */
+  /** By chat, for chats that were opened: messages, oldest first and without a gap up to the newest. */
   messages: ById<readonly Message[]>;
-  /** By chat: there are messages before the first loaded one. */
+  /** By chat: whether there are messages before the first loaded one. */
   hasOlder: ById<boolean>;
   /** Messages with an open card for the person. */
   needsYou: readonly Message[];
-  /** By task, for the tasks that were opened. */
+  /** By task, for tasks that were opened. */
   steps: ById<readonly Step[]>;
-  /** By task, for the tasks that were opened: the messages that belong to it, wherever they are in their chat. */
+  /** By task, for tasks that were opened: the messages that belong to the task. */
   taskMessages: ById<readonly Message[]>;
   /** By `screensKey`. */
   screens: ById<readonly Screen[]>;
-  /** The newest records that events have brought, as far as there were any. */
+  /** The newest versions of artifacts that have arrived with events. */
   artifacts: ById<Artifact>;
   deletedArtifacts: ById<true>;
   routines: ById<Routine>;
-  /** Null until they were loaded once. */
+  /** Null until the summaries have been loaded. */
   liveArtifacts: ById<LiveSummary> | null;
   viewer: Viewer | null;
   harness: readonly HarnessStatus[] | null;
   harnessOrder: HarnessOrderState | null;
-  /** Raised each time the event socket opens again. Events were missed, so screens load their own data again. */
+  /**
+   * Counts the reconnects of the event socket. Screens load their own data again after each, because events were
+   * missed.
+   */
   reconnects: number;
-  /** Counts changes that come without data: whoever shows memory or devices loads again. */
+  /**
+   * Counts the changes to memory, and `devicesVersion` those to devices. Their events contain no data, so screens that
+   * show them load again.
+   */
   memoryVersion: number;
   devicesVersion: number;
-  /** The same by project. */
+  /** Counts the changes to the git state of each project. */
   gitVersions: ById<number>;
-  /** By project on another device. */
+  /** By project, for projects on other devices. */
   mirrors: ById<MirrorStatus>;
-  /** By chat: until when, in milliseconds, each person counts as typing. */
+  /** By chat and person: the time in milliseconds until which the person counts as typing. */
   typing?: ById<ById<number>>;
 }
 
 export type Patch = Partial<ClientState>;
 
-/** For selectors that find nothing: always the same object, so that no view takes it for a change. */
+/** For selectors without a result. They must always return the same object, or React would see a change. */
 export const emptyList: readonly never[] = Object.freeze([]);
 export const emptyMap: ById<never> = Object.freeze({});
 
@@ -104,20 +110,20 @@ let state: ClientState = {
 };
 const subscribers = new Set<() => void>();
 
-/** The current state, for code outside views. */
+/** Returns the current state, for code outside components. */
 export function getAppState(): ClientState {
   return state;
 }
 
-/** Puts a patch over the state and tells everybody before it returns. */
+/** Merges a patch into the state and notifies all subscribers before it returns. */
 export function setAppState(change: Patch | ((state: ClientState) => Patch)): void {
   state = { ...state, ...(typeof change === 'function' ? change(state) : change) };
   for (const notify of [...subscribers]) notify();
 }
 
 /**
- * What the selector picks out of the state. The view is drawn again when that is another object; so a
- * selector returns what is stored, and never a fresh list.
+ * Returns the part of the state that the selector picks, and re-renders the component when that is another object.
+ * Selectors must therefore return stored objects and never create a new list.
  */
 export function useAppStore<T>(selector: (state: ClientState) => T): T {
   const pick = () => selector(state);

@@ -8,7 +8,7 @@ import { truncateText } from './format.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** A first prompt that one click puts into the composer. */
+/** A suggested first message that a click puts into the composer. */
 export interface SuggestionChip {
   label: string;
   text: string;
@@ -16,17 +16,17 @@ export interface SuggestionChip {
 
 export interface SuggestionInput {
   agents: readonly Agent[];
-  /** Open decisions. */
+  /** The number of open decisions. */
   decisions: number;
   tasks: readonly Task[];
   projects: readonly Project[];
   chats: readonly Chat[];
-  /** This month's costs. */
+  /** The costs of this month. */
   monthEur: number;
   now?: number;
 }
 
-/** What a conversation with the CEO could begin with, the most pressing first. */
+/** Returns suggestions for starting a conversation with the CEO, the most urgent first. */
 export function suggestionChips(input: SuggestionInput, max = 3): SuggestionChip[] {
   const chips = new Map<string, SuggestionChip>();
   for (const chip of offers(input)) {
@@ -94,7 +94,7 @@ function* offers(input: SuggestionInput): Generator<SuggestionChip> {
   };
 }
 
-/** The task that has been waiting longest; one that runs counts after a day without a sign of life. */
+/** Returns the task that has been stuck longest: blocked, waiting, or running without an update for a day. */
 function stuckTask(tasks: readonly Task[], now: number): Task | undefined {
   const lastSign = ({ updated, created }: Task) => updated || created;
   return tasks
@@ -107,7 +107,7 @@ function stuckTask(tasks: readonly Task[], now: number): Task | undefined {
     .sort((a, b) => newestFirst(lastSign(b), lastSign(a)))[0];
 }
 
-/** The first agent with whom nothing was said for two weeks. */
+/** Returns the first agent without a message for two weeks. */
 function idleAgent(agents: readonly Agent[], chats: readonly Chat[], now: number): Agent | undefined {
   const recent = new Set(
     chats.flatMap(({ agentId, lastMessage }) =>

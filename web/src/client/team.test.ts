@@ -19,10 +19,10 @@ const loose = anAgent({ id: 'agt_loose', departmentId: 'gone' });
 const agents = [ceo, top, sub, helper, loose];
 const work = aDepartment({ id: 'arbeit', leadId: 'agt_top' });
 const books = aDepartment({ id: 'buecher', parentId: 'arbeit', leadId: 'agt_sub' });
-// Its lead has moved away, so nobody is left in it.
+// The lead belongs to another department, so this one is empty.
 const empty = aDepartment({ id: 'leer', leadId: 'agt_top' });
 
-test('the organisation chart shows only departments with somebody in them', () => {
+test('the organisation chart leaves out empty departments', () => {
   expect(teamTree(agents, [empty, work, books])).toEqual({
     ceo,
     teams: [{ dept: work, lead: top, agents: [], subs: [{ dept: books, lead: sub, agents: [helper] }] }],
@@ -30,7 +30,7 @@ test('the organisation chart shows only departments with somebody in them', () =
   });
 });
 
-test('who reports to whom, and who works together', () => {
+test('the team network links agents to their superiors and to the agents they work with', () => {
   const members = [sub, helper].map(({ id }) => ({ agentId: id, role: 'member' as const, muted: false }));
   const { nodes, links } = teamNetwork({
     agents,
@@ -56,14 +56,14 @@ test('who reports to whom, and who works together', () => {
   expect(links.at(-1)).toMatchObject({ weight: 2, rounds: 1, projects: 1, tasks: 0 });
 });
 
-test('circles end', () => {
+test('circular departments and projects cause no endless loops', () => {
   const circle = [aDepartment({ id: 'a', parentId: 'b' }), aDepartment({ id: 'b', parentId: 'a' })];
   expect(rootDepartmentOf('a', circle)).toBe('b');
   const projects = [aProject({ id: 'p', parentId: 'q' }), aProject({ id: 'q', parentId: 'p' })];
   expect(projectAncestors(projects, 'p').map(({ id }) => id)).toEqual(['q', 'p']);
 });
 
-test('nested projects', () => {
+test('the state and sums of a project include its sub-projects', () => {
   const house = aProject({ path: 'haus', lastUsed: '2026-01-01' });
   const garden = aProject({ path: 'haus/garten', parentId: house.id, waiting: 1, lastUsed: '2026-02-01' });
   const housing = aProject({ path: 'hausbau', running: 1, pinned: true, lastUsed: null });
@@ -75,20 +75,20 @@ test('nested projects', () => {
   expect(states(blocked, aTask({ projectId: house.id, status: 'waiting' }))).toEqual([
     ...['waiting', 'blocked', 'working'],
   ]);
-  // Without tasks of the present person, nothing waits for them.
+  // Nothing waits for a person who has no tasks.
   expect(states()).toEqual([undefined, undefined, 'working']);
   expect(sortProjects(all)).toEqual([housing, garden, house]);
   expect(projectSums(all, house.id)).toEqual({ below: 1, running: 0, waiting: 1, monthlyCostEur: 0 });
 });
 
-test('own folders that lie in each other are no sub-projects', () => {
+test('nested folders of one person are no sub-projects', () => {
   const outer = aProject({ path: '/home/ada/code', location: 'external' });
   const inner = aProject({ path: '/home/ada/code/app', location: 'external', running: 1 });
   expect(projectSums([outer, inner], outer.id)).toMatchObject({ below: 0, running: 0 });
   expect(projectSubtree([outer, inner], outer.id)).toEqual([outer]);
 });
 
-test('first prompts begin with what presses', () => {
+test('the most urgent suggestions come first', () => {
   const input = { agents: [ceo], decisions: 3, tasks: [], projects: [], chats: [], monthEur: 0 };
   const labels = (fields: object, max?: number) =>
     suggestionChips({ ...input, ...fields }, max).map(({ label }) => label);

@@ -6,7 +6,7 @@ import type { Department, Project } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { byId } from './lookup.ts';
 
-/** A department with the people in it: its lead, and all others. */
+/** A department with its lead and its other agents. */
 export interface TeamUnit {
   dept: Department;
   lead: Agent | undefined;
@@ -20,11 +20,11 @@ export interface Team extends TeamUnit {
 export interface TeamTree {
   ceo: Agent | undefined;
   teams: Team[];
-  /** Agents without a department, or with one that is gone. */
+  /** Agents without a department, or whose department was deleted. */
   loose: Agent[];
 }
 
-/** The organisation chart; departments without anybody are left out. */
+/** Builds the organisation chart without empty departments. */
 export function teamTree(agents: readonly Agent[], departments: readonly Department[]): TeamTree {
   const members = agents.filter(({ id }) => !isCeo(id));
   const unit = (dept: Department): TeamUnit => {
@@ -52,7 +52,10 @@ export function teamTree(agents: readonly Agent[], departments: readonly Departm
   };
 }
 
-/** Whom an agent reports to: its department's lead, else the lead above, else the CEO. */
+/**
+ * Returns the id of an agent's superior: the lead of its department, or else the lead of the parent department, or else
+ * the CEO.
+ */
 export function superiorOf(
   agent: Agent,
   agents: readonly Agent[],
@@ -66,7 +69,7 @@ export function superiorOf(
   return above?.id ?? agents.find(({ id }) => isCeo(id))?.id;
 }
 
-/** The id of the top-level department above a department. */
+/** Returns the id of the top-level department that contains a department. */
 export function rootDepartmentOf(
   departmentId: string | null | undefined,
   departments: readonly Department[],
@@ -96,19 +99,19 @@ export interface NetworkNode {
   ceo: boolean;
   /** The top-level department. */
   dept: string | undefined;
-  /** Leads some department. */
+  /** Whether the agent leads a department. */
   lead: boolean;
-  /** How many superiors stand above. */
+  /** The number of superiors above the agent. */
   depth: number;
 }
 
 export interface NetworkLink {
   source: string;
   target: string;
-  /** From the superior to the agent, or two who work together. */
+  /** `reports` links a superior to an agent, and `work` links two agents who work together. */
   kind: 'reports' | 'work';
   weight: number;
-  /** What two have in common. */
+  /** The numbers of rounds, tasks and projects that both agents share. */
   rounds: number;
   tasks: number;
   projects: number;
@@ -119,7 +122,7 @@ export interface TeamNetwork {
   links: NetworkLink[];
 }
 
-/** Who reports to whom, and who works with whom. */
+/** Builds the graph of agents, with links for reporting lines and for common work. */
 export function teamNetwork(input: {
   agents: readonly Agent[];
   departments: readonly Department[];

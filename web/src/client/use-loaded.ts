@@ -3,14 +3,14 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useAppStore } from './store.ts';
 
 export interface Loaded<T> {
-  /** The newest answer to the current question. It stays while it is loaded again, and when that fails. */
+  /** The newest answer for the current key. It stays during a reload and after a failed one. */
   data: T | undefined;
-  /** Why the last load failed; null as soon as one works. */
+  /** The error of the last request, or null if it succeeded. */
   error: string | null;
   isLoading: boolean;
-  /** Asks again, for a button such as "Noch einmal". */
+  /** Loads again, for a button such as "Noch einmal". */
   reload(): void;
-  /** Puts in a newer state, for example the answer of a change. Answers to earlier requests are then dropped. */
+  /** Sets newer data, for example the answer of a change. Answers to earlier requests are then ignored. */
   replace(data: T): void;
 }
 
@@ -22,9 +22,9 @@ interface Answer<T> {
 }
 
 /**
- * Loads what only one screen needs. `key` names the question, for example the folder and the search text:
- * another key drops the old data at once, and null asks nothing. The request runs again when `version`
- * changes, such as `memoryVersion` of the store, and after each reconnect.
+ * Loads data that only one screen needs. `key` identifies the request, for example by folder and search text: a new key
+ * discards the old data at once, and null loads nothing. The request is repeated when `version` changes, such as
+ * `memoryVersion` of the store, and after each reconnect.
  */
 export function useLoaded<T>(key: string | null, request: () => Promise<T>, version: unknown = 0): Loaded<T> {
   const reconnects = useAppStore((state) => state.reconnects);
@@ -42,7 +42,7 @@ export function useLoaded<T>(key: string | null, request: () => Promise<T>, vers
     if (key === null) return;
     const number = now.begun;
     const settle = (change: Pick<Answer<T>, 'data' | 'error'>) => {
-      // An earlier answer may still be shown while a later one is on its way, but never replace it.
+      // The answer of an earlier request may be shown until a later one arrives, but must never replace it.
       if (now.key !== key || number < now.applied) return;
       now.applied = number;
       setAnswer((old) => ({ ...(old.key === key && old), ...change, key, isLoading: number < now.begun }));

@@ -1,16 +1,16 @@
 import { useSyncExternalStore } from 'react';
 
-/** The window widths from which screens change, in pixels. A window below `tablet` counts as narrow. */
+/** The window widths in pixels at which layouts change. A window narrower than `tablet` counts as narrow. */
 export const WIDTHS = { phone: 640, tablet: 768, large: 1024, wide: 1280 } as const;
 
 export type Width = keyof typeof WIDTHS;
 
-/** Whether the window is at least that wide now; for the moment of a click. */
+/** Whether the window currently has at least this width, for use in event handlers. */
 export function isAtLeast(width: Width): boolean {
   return query(width).matches;
 }
 
-/** The same for a view, which is drawn again when it changes. */
+/** Like `isAtLeast`, for components, which re-render when the result changes. */
 export function useAtLeast(width: Width): boolean {
   return useSyncExternalStore(
     WATCH[width],
@@ -19,12 +19,14 @@ export function useAtLeast(width: Width): boolean {
   );
 }
 
-/** Phones and narrow windows: one thing at a time, and the navigation at the bottom. */
+/** Whether the layout for phones and narrow windows applies: one column, and the navigation at the bottom. */
 export function useIsNarrow(): boolean {
   return !useAtLeast('tablet');
 }
 
-/** Worked with fingers: a field that takes the focus brings up a keyboard over half of the screen. */
+/**
+ * Whether the device has a touch screen. There, a field that takes the focus opens a keyboard over half of the screen.
+ */
 export function isTouchScreen(): boolean {
   return window.matchMedia('(pointer: coarse)').matches;
 }
@@ -34,13 +36,13 @@ const queries = new Map<Width, MediaQueryList>();
 function query(width: Width): MediaQueryList {
   const known = queries.get(width);
   if (known) return known;
-  // In rem like the style sheet's breakpoints, so that both agree when the browser's text is enlarged.
+  // The width is in rem like the style sheet's breakpoints, so that both agree when the browser's text is enlarged.
   const made = window.matchMedia(`(min-width: ${WIDTHS[width] / 16}rem)`);
   queries.set(width, made);
   return made;
 }
 
-// One function per width, always the same: React subscribes anew whenever it gets another one.
+// Each width has one constant subscribe function, because React subscribes again whenever the function changes.
 const WATCH = {
   phone: watch('phone'),
   tablet: watch('tablet'),

@@ -8,9 +8,9 @@ import type { Screen } from '@norv/shared/records/task';
 import type { AgentVoice } from '@norv/shared/voice';
 import { type Done, get, patch, post, put, remove } from './requests.ts';
 
-/** When an agent looks for work by itself, and what it has promised. */
+/** An agent's regular check-ins and its open commitments. */
 export interface AgentHeartbeat {
-  /** "off" without one. */
+  /** The schedule of the check-ins, or "off". */
   schedule: string;
   last: string | null;
   next: string | null;
@@ -18,7 +18,7 @@ export interface AgentHeartbeat {
   commitments: Commitment[];
 }
 
-/** The folder of an agent, or without one the files that all share. */
+/** The path for the files of an agent or, without an agent, for the files that all agents share. */
 const folder = (agentId: string | null | undefined) => (agentId ? `/api/agents/${agentId}` : '/api/norv');
 
 export const agents = {
@@ -36,11 +36,14 @@ export const agents = {
   artifactSchedules: (agentId: string) =>
     get<ArtifactScheduleRef[]>(`/api/agents/${agentId}/artifact-schedules`),
   files: (agentId: string) => get<AgentFiles>(`/api/agents/${agentId}/files`),
-  /** `read` is the text that an edit of a memory was made from: refused with 412 when the file has another one by now. */
+  /**
+   * Saves a file of an agent. `read` is the text on which an edit of a memory file is based: the daemon answers 412 if
+   * the file has changed since.
+   */
   writeFile: (agentId: string, file: 'AGENT.md' | 'MEMORY.md', text: string, read?: string) =>
     put<{ agent: Agent; commit: string | null }>(`/api/agents/${agentId}/files/${file}`, { text, read }),
   agentTools: (agentId: string) => get<AgentTools>(`/api/agents/${agentId}/tools`),
-  /** Null switches the app off for the agent. */
+  /** Sets the agent's access to an app; null removes it. */
   agentApp: (agentId: string, connectionId: string, scope: AccessScope | null) =>
     put<AgentTools>(`/api/agents/${agentId}/apps/${connectionId}`, { scope }),
   agentSkill: (agentId: string, skillId: string, active: boolean) =>

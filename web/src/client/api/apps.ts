@@ -19,10 +19,13 @@ export interface OAuthClient {
   clientSecret: string | null;
 }
 
-/** A secret of the vault, or a new value for it. */
+/** Either an existing secret of the vault or the value of a new one. */
 export type SecretChoice = { secretId: string } | { value: string };
 
-/** A variable as it is sent. Without a value, a secret one keeps or takes the secret that `secretId` names. */
+/**
+ * An environment variable as it is sent to the daemon. For a secret variable, `secretId` names the stored secret to use
+ * when `value` is null.
+ */
 export interface EnvVarInput {
   name: string;
   value: string | null;
@@ -31,7 +34,7 @@ export interface EnvVarInput {
   required: boolean;
 }
 
-/** An app of the catalogue, an own address, or a command on the daemon's machine. */
+/** A new connection: to an app of the catalogue, to a custom address or to a command on the daemon's machine. */
 export interface NewConnection {
   appId?: string | null;
   name?: string;
@@ -55,7 +58,7 @@ export interface ConnectionCheck {
 export interface ToolChanges {
   rule?: ToolRule;
   status?: 'active' | 'disabled';
-  /** Null lets the daemon derive it again. */
+  /** Null makes the daemon derive the effect again. */
   effect?: Effect | null;
 }
 
@@ -76,7 +79,10 @@ export const apps = {
   setConnectionEnv: (connectionId: string, env: EnvVarInput[]) =>
     put<{ env: ConnectionEnvVar[] }>(`/api/apps/connections/${connectionId}/env`, { env }),
 
-  /** The provider leads back to this page, or to the desktop shell where that takes the way back itself. */
+  /**
+   * Starts an OAuth sign-in. The provider then redirects to this page, or to the desktop app if that can receive the
+   * redirect itself.
+   */
   oauthStart: (connectionId: string) =>
     post<OAuthStartResult>(`/api/apps/connections/${connectionId}/oauth/start`, {
       base: location.origin,
@@ -97,7 +103,7 @@ export const apps = {
   claudeConnections: (text: string, resolved?: unknown) =>
     post<{ entries: McpImportEntry[] }>('/api/apps/import/claude', { text, resolved }),
   registry: (text: string) => get<RegistryHit[]>(`/api/apps/registry?q=${encodeURIComponent(text)}`),
-  /** What an address asks for before it can be used. */
+  /** Asks which kind of sign-in the app at an address requires. */
   detect: (url: string) =>
     post<{ oauth: boolean; open: boolean; provider: string | null }>('/api/apps/detect', { url }),
   updateTool: (toolId: string, changes: ToolChanges) => patch<Tool>(`/api/apps/tools/${toolId}`, changes),

@@ -19,7 +19,7 @@ import { searchQuery } from '../http.ts';
 import { type Done, get, patch, post, put, remove } from './requests.ts';
 
 export type ArtifactFilter = {
-  /** Its title contains this. */
+  /** A text that the title contains. */
   q?: string;
   agentId?: string;
   taskId?: string;
@@ -30,7 +30,7 @@ export type ArtifactFilter = {
   offset?: number;
 };
 
-/** All that an open live artifact shows beside its page. */
+/** The data that is shown beside the page of a live artifact. */
 export interface LiveDetails {
   datasets: LiveDataset[];
   activities: LiveActivity[];
@@ -41,13 +41,16 @@ export interface LiveDetails {
 export type NewTrigger = Pick<LiveRuleSpec, 'label' | 'when' | 'agent' | 'instruction'>;
 export type NewPushRule = Pick<LivePushRuleSpec, 'label' | 'when'>;
 
-/** A value that the person or the page writes; `rev` and `version` are those it was made from. */
+/**
+ * A value written by the person or by the artifact's page. `rev` and `version` are the ones on which the change is
+ * based.
+ */
 export interface DatasetWrite {
   value: unknown;
   origin?: 'user' | 'page';
   rev?: number;
   version?: number;
-  /** A real input in the page led to it. */
+  /** Whether the change follows a real click or key press in the page. */
   gesture?: boolean;
 }
 
@@ -67,7 +70,7 @@ export const artifacts = {
   pinArtifact: (artifactId: string, pinned: boolean) =>
     put<Artifact>(`/api/artifacts/${artifactId}/pin`, { pinned }),
   live: (artifactId: string) => get<LiveDetails>(`/api/artifacts/${artifactId}/live`),
-  /** Whether the page with this nonce is the one that the daemon served. */
+  /** Whether the daemon served the page that has this nonce. */
   bridgeSealed: async (artifactId: string, nonce: string) => {
     const path = `/api/artifacts/${artifactId}/bridge?nonce=${encodeURIComponent(nonce)}`;
     return (await get<{ sealed?: unknown }>(path)).sealed === true;
@@ -77,7 +80,7 @@ export const artifacts = {
     post<LiveTriggerState[]>(`/api/artifacts/${artifactId}/triggers`, trigger),
   updateTrigger: (artifactId: string, name: string, trigger: Partial<NewTrigger>) =>
     patch<LiveTriggerState[]>(at(artifactId, 'triggers', name), trigger),
-  /** Letting it run again approves exactly the version with that fingerprint. */
+  /** Pauses or resumes a trigger. Resuming approves exactly the version with the fingerprint `rule`. */
   pauseTrigger: (artifactId: string, name: string, paused: boolean, rule?: string) =>
     put<LiveTriggerState[]>(at(artifactId, 'triggers', name), { paused, rule }),
   deleteTrigger: (artifactId: string, name: string) =>
@@ -114,12 +117,12 @@ export const artifacts = {
     put<LiveDataset>(at(artifactId, 'data', name), write),
   refreshSource: (artifactId: string, name: string) =>
     post<LiveDataset | null>(`${at(artifactId, 'sources', name)}/refresh`, {}),
-  /** Confirms the source with exactly this fingerprint. */
+  /** Approves a source, but only the version with the fingerprint `hash`. */
   approveSource: (artifactId: string, name: string, hash: string) =>
     post<LiveDataset | null>(`${at(artifactId, 'sources', name)}/approve`, { hash }),
   instructArtifact: (artifactId: string, text: string, agentId?: string) =>
     post<Message>(`/api/artifacts/${artifactId}/instruct`, { text, agentId }),
-  /** Answers with `confirm` when the person has to be asked first. */
+  /** Runs an action of the artifact. The answer contains `confirm` if the person has to confirm the action first. */
   artifactAction: (artifactId: string, action: string, args: unknown, version: number, confirmed = false) =>
     post<{ ok: true } | { ok: false; confirm: { agentId: string; label: string } }>(
       at(artifactId, 'actions', action),

@@ -4,7 +4,7 @@ import { type UploadOptions, upload } from '../http.ts';
 import { type Done, get, remove } from './requests.ts';
 
 export const attachments = {
-  /** Uploads a file of a message that is still being written. */
+  /** Uploads an attachment for a message that has not been sent yet. */
   uploadAttachment: (chatId: string, file: Blob, options: UploadOptions) =>
     upload<Attachment>(`/api/chats/${chatId}/attachments`, file, options),
   removeAttachment: (attachmentId: string) => remove<Done>(`/api/attachments/${attachmentId}`),

@@ -13,7 +13,7 @@ export interface SettingDecision {
   fact?: string;
   /** Edited values, by field. */
   new?: Record<string, string>;
-  /** For whom a fact is remembered, and in which section of the personal notes. */
+  /** Who can use the remembered fact. `section` is the section of the personal notes that it goes to. */
   scope?: 'person' | 'norv' | 'agent';
   section?: string;
 }
@@ -28,13 +28,13 @@ export interface RoundDecision {
 
 export interface AppRequestDecision {
   decision: 'grant' | 'reject';
-  /** Null when there is none to unlock yet. */
+  /** The connection to grant, or null if none exists yet. */
   connectionId?: string | null;
   scope?: AccessScope;
   rationale?: string;
 }
 
-/** Decisions on the card of a message. Where nothing else is said the changed message comes back. */
+/** Decisions on the cards of messages. Unless the type says otherwise, they return the changed message. */
 export const cards = {
   accept: (messageId: string, changes?: Partial<AgentProposal>) =>
     post<{ agent: Agent; chat: Chat }>(`/api/messages/${messageId}/accept`, { changes }),
@@ -58,7 +58,7 @@ export const cards = {
   decideSetting: (messageId: string, decision: SettingDecision) =>
     post<Message>(`/api/messages/${messageId}/setting`, decision),
   markSeen: (messageId: string) => post<Message>(`/api/messages/${messageId}/seen`),
-  /** Adds the person's reaction, or takes it back. */
+  /** Adds the person's reaction, or removes it if it is already there. */
   react: (messageId: string, emoji: string) =>
     post<Message>(`/api/messages/${messageId}/reactions`, { emoji }),
   undoLesson: (messageId: string) => post<Message>(`/api/messages/${messageId}/lesson/undo`, {}),

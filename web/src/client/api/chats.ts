@@ -3,7 +3,7 @@ import type { Message } from '@norv/shared/records/message';
 import { buildQuery } from '../http.ts';
 import { type Done, get, patch, post, remove } from './requests.ts';
 
-/** A stretch of a chat's messages: the newest ones, or those right before a message. */
+/** Selects a page of a chat's messages: the `last` newest ones, or those right before the message `before`. */
 export interface MessagePage {
   last?: number;
   before?: string;
@@ -16,7 +16,7 @@ export interface CeoChatHit {
 }
 
 export const chats = {
-  /** Oldest first; without a page the first 500 of the chat. */
+  /** Returns messages, oldest first. Without a page these are the first 500 of the chat. */
   messages: (chatId: string, page: MessagePage = {}) =>
     get<Message[]>(`/api/chats/${chatId}/messages${buildQuery({ ...page })}`),
   send: (chatId: string, text: string, attachments?: string[], threadId?: string) =>
@@ -30,7 +30,7 @@ export const chats = {
   deleteChat: (chatId: string) => remove<{ ok: true; replacement: Chat | null }>(`/api/chats/${chatId}`),
   updateCeoChat: (chatId: string, changes: { topic?: string; pinned?: boolean; archived?: boolean }) =>
     patch<Chat>(`/api/chats/${chatId}`, changes),
-  /** Brings an agent into the conversation with another one: a new round begins. */
+  /** Starts a round from a chat with one agent, with `agentId` as a further member. */
   roundFromChat: (chatId: string, agentId: string) => post<Chat>(`/api/chats/${chatId}/round`, { agentId }),
   newCeoChat: () => post<Chat>('/api/ceo/chats'),
   searchCeoChats: (text: string) => get<CeoChatHit[]>(`/api/ceo/chats/search?q=${encodeURIComponent(text)}`),

@@ -10,7 +10,7 @@ export const computers = {
   resetProfile: (agentId: string) => post<Computer>(`/api/computer/${agentId}/reset-profile`),
   resetFiles: (agentId: string) => post<Computer>(`/api/computer/${agentId}/reset-files`),
   screenUrl: (screenId: string) => `/api/screens/${screenId}`,
-  /** The live picture; only with `control` the viewer may operate the computer. */
+  /** The page that shows the computer's screen live. The viewer can operate the computer only with `control`. */
   viewUrl: (agentId: string, control = false) => `/computer/${agentId}/view?view_only=${control ? 0 : 1}`,
   computerUseStatus: () => get<ComputerUseStatus>('/api/computer-use/status'),
   computerUseControl: (action: 'pause' | 'resume' | 'stop' | 'permissions') =>

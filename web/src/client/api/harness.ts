@@ -4,7 +4,7 @@ import type { RuntimeStatus } from '@norv/shared/records/state';
 import { get, post, put, remove } from './requests.ts';
 
 export const harness = {
-  /** With `fresh` the daemon looks again instead of answering what it knows. */
+  /** Returns the state of all harnesses. `fresh` makes the daemon check again instead of returning its cached state. */
   harness: (fresh = false) => get<HarnessStatus[]>(`/api/harness${fresh ? '?new=1' : ''}`),
   harnessOrder: () => get<HarnessOrderState>('/api/harness/order'),
   setHarnessOrder: (changes: Partial<HarnessOrderSettings>) =>
@@ -12,7 +12,7 @@ export const harness = {
   signInHarness: (id: Harness) => post<HarnessStatus>(`/api/harness/${id}/sign-in`),
   cancelHarnessSignIn: (id: Harness) => remove<HarnessStatus[]>(`/api/harness/${id}/sign-in`),
   signOutHarness: (id: Harness) => post<HarnessStatus[]>(`/api/harness/${id}/sign-out`),
-  /** Lifts the mark that its allowance is used up. */
+  /** Makes the harness available again that was marked as having used up its allowance. */
   retryHarness: (id: Harness) => post<HarnessOrderState>(`/api/harness/${id}/retry`),
   /** An empty key removes the stored one. */
   harnessApiKey: (id: Harness, key: string) => put<HarnessStatus[]>(`/api/harness/${id}/api-key`, { key }),

@@ -20,8 +20,8 @@ import { vault } from './vault.ts';
 import { voices } from './voices.ts';
 
 /**
- * Every call that the interface makes to the daemon, by name. Refusals reject with a `RequestError` that
- * carries the daemon's sentence. What a call changes comes back as an event, not by its answer.
+ * All calls of the interface to the daemon, by name. A refused call rejects with a `RequestError` that carries the
+ * daemon's message. Changes reach the store through events and not through the answers.
  */
 export const api = {
   ...system,

@@ -21,7 +21,7 @@ export type MemorySearch = {
   kind?: MemoryEntryKind;
   from?: string;
   until?: string;
-  /** Also facts that newer ones have replaced. */
+  /** Includes facts that were replaced by newer ones. */
   old?: boolean;
   k?: number;
 };
@@ -41,24 +41,24 @@ export interface NewFact {
   projectId?: string | null;
   kind?: MemoryEntryKind;
   importance?: number;
-  /** For everybody; only the owner may. */
+  /** Shares the fact with all people. Only the owner may do that. */
   shared?: boolean;
 }
 
 export interface MemorySettings {
   model?: string;
   harvest?: boolean;
-  /** The check before delivery, and lessons afterwards. */
+  /** `check` reviews results before they are delivered, and `retro` learns lessons from them afterwards. */
   check?: boolean;
   retro?: boolean;
 }
 
 export const memory = {
   myMemory: () => get<{ text: string }>('/api/me/memory'),
-  /** For `read` see `writeFile`. */
+  /** For `read`, see `writeFile` in `agents.ts`. */
   saveMyMemory: (text: string, read?: string) => put<{ text: string }>('/api/me/memory', { text, read }),
   myFacts: () => get<MemoryEntry[]>('/api/me/facts'),
-  /** Facts found in another assistant's memory; without a model only its raw lines. */
+  /** Extracts facts from the exported memory of another assistant. Without a model, these are only its raw lines. */
   extractMemoryImport: (text: string) =>
     post<{ facts: MemoryImportFact[]; fromModel: boolean }>('/api/memory/import/extract', { text }),
   applyMemoryImport: (facts: MemoryImportFact[]) =>
@@ -69,7 +69,7 @@ export const memory = {
 
   memoryStatus: () => get<MemoryStatus>('/api/memory/status'),
   configureMemory: (changes: MemorySettings) => put<MemoryStatus>('/api/memory/settings', changes),
-  /** Null goes back to the default weights. */
+  /** Sets the weights of the search; null restores the defaults. */
   setMemoryWeights: (weights: MemoryWeights | null) => put<MemoryStatus>('/api/memory/settings', { weights }),
   rebuildMemory: () => post<MemoryStatus>('/api/memory/rebuild', {}),
   retryDeadMemory: () => post<MemoryStatus>('/api/memory/retry-dead', {}),
@@ -80,7 +80,7 @@ export const memory = {
   searchMemory: (text: string, options: MemorySearch = {}) =>
     get<MemoryHit[]>(`/api/memory/search?${searchQuery({ q: text, ...options })}`),
   facts: (filter: FactFilter = {}) => get<MemoryEntry[]>(`/api/memory/facts?${searchQuery(filter)}`),
-  /** With the chain of facts that replaced each other. */
+  /** Returns a fact with the chain of older and newer facts that replaced each other. */
   fact: (factId: string) => get<{ fact: MemoryEntry; chain: MemoryEntry[] }>(`/api/memory/facts/${factId}`),
   createFact: (fact: NewFact) => post<MemoryEntry>('/api/memory/facts', fact),
   markFactWrong: (factId: string, text?: string) =>

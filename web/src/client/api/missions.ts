@@ -3,9 +3,9 @@ import type { Commitment, Routine, RoutineEvent, RoutineRun } from '@norv/shared
 import { get, patch, post, remove } from './requests.ts';
 
 export interface RoutineWebhook {
-  /** With the secret token. */
+  /** The address, including its secret token. */
   url: string;
-  /** Reachable only in the own network. */
+  /** Whether the address is reachable only from the local network. */
   local: boolean;
   hint: string | null;
 }
@@ -22,7 +22,7 @@ export const missions = {
   endRoutine: (routineId: string) => remove<Routine>(`/api/routines/${routineId}`),
   routineRuns: (routineId: string) => get<RoutineRun[]>(`/api/routines/${routineId}/runs`),
   routineWebhook: (routineId: string) => get<RoutineWebhook>(`/api/routines/${routineId}/webhook`),
-  /** Makes a new token; the old address ends at once. */
+  /** Creates a new token, which invalidates the old address immediately. */
   renewRoutineWebhook: (routineId: string) => post<RoutineWebhook>(`/api/routines/${routineId}/webhook`),
   routineEvents: (routineId: string) => get<RoutineEvent[]>(`/api/routines/${routineId}/events`),
   testRoutine: (routineId: string, content?: string) =>

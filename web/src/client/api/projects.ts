@@ -20,7 +20,10 @@ export interface NewProject {
   lead?: string | null;
   members?: string[];
   briefing?: string;
-  /** An own folder becomes the project: on the daemon's machine, or on the device named. */
+  /**
+   * Makes a person's own folder the project. The folder lies on the device `deviceId` or, without one, on the daemon's
+   * machine.
+   */
   macFolder?: string | null;
   deviceId?: string | null;
 }
@@ -44,11 +47,11 @@ export interface ProjectGitChanges {
   prefer?: 'auto' | 'deploy-key';
 }
 
-/** Where a project's own folder can lie. */
+/** The machines on which a person's own project folder can lie. */
 export interface FolderDevices {
   local: { name: string; mac: boolean };
   devices: { deviceId: string; name: string; platform: string }[];
-  /** No other device can lend its folders to this server. Absent from older daemons. */
+  /** No other device can share its folders with this server. Older daemons leave the field out. */
   isRelayOnly?: boolean;
 }
 
@@ -56,12 +59,12 @@ export interface ProjectStart {
   agentId?: string | null;
   text?: string;
   attachments?: string[];
-  /** A fresh chat, also when there is one. */
+  /** Creates a new chat even if the project already has one with the agent. */
   new?: boolean;
 }
 
 export const projects = {
-  /** With the person's chats in the project, and their tasks in it and below. */
+  /** Returns a project with the person's chats in it, and their tasks in it and its sub-projects. */
   project: (projectId: string) =>
     get<ProjectDetails & { chats: Chat[]; tasks: Task[] }>(`/api/projects/${projectId}`),
   createProject: (project: NewProject) => post<Project>('/api/projects', project),
@@ -71,11 +74,11 @@ export const projects = {
     post<{ ok: true; archive: string; projectIds: string[] }>(`/api/projects/${projectId}/archive`),
   checkFolder: (path: string, deviceId: string | null = null) =>
     post<ProjectFolderCheck>('/api/projects/check-folder', { path, deviceId }),
-  /** Without a path the roots that the device shares. */
+  /** Lists a folder of a device or, without a path, the folders that the device shares. */
   listFolder: (deviceId: string, path?: string | null) =>
     post<ProjectFolderList>('/api/projects/list-folder', { deviceId, path }),
   folderDevices: () => get<FolderDevices>('/api/projects/folder-devices'),
-  /** Opens the system's dialog on the daemon's own Mac. */
+  /** Opens the system's folder dialog. Works only on the Mac that the daemon runs on. */
   chooseFolderMac: () => post<{ path: string | null; available: boolean }>('/api/projects/choose-folder', {}),
   projectGit: (projectId: string) => get<ProjectGitInfo>(`/api/projects/${projectId}/git`),
   updateProjectGit: (projectId: string, changes: ProjectGitChanges) =>
@@ -83,7 +86,10 @@ export const projects = {
   createDeployKey: (projectId: string) =>
     post<ProjectGitInfo>(`/api/projects/${projectId}/git/deploy-key`, {}),
   checkProjectGit: (projectId: string) => post<ProjectGitInfo>(`/api/projects/${projectId}/git/check`, {}),
-  /** Ticking off an unpushed branch loses its work and needs `discard`. */
+  /**
+   * Acts on a branch that agents have made. `done` needs `discard` if the branch has not been pushed, because its work
+   * would be lost.
+   */
   norvBranch: (projectId: string, name: string, action: 'checkout' | 'done' | 'push', discard = false) =>
     post<{ info: ProjectGitInfo; message: string }>(`/api/projects/${projectId}/git/branch`, {
       name,
@@ -92,7 +98,7 @@ export const projects = {
     }),
   syncProject: (projectId: string, allowDeletes = false) =>
     post<{ result: MirrorSync; mirror: MirrorStatus }>(`/api/projects/${projectId}/sync`, { allowDeletes }),
-  /** For `read` see `writeFile` of the agents. */
+  /** For `read`, see `writeFile` in `agents.ts`. */
   writeProjectFile: (projectId: string, file: 'PROJECT.md' | 'MEMORY.md', text: string, read?: string) =>
     put<Project>(`/api/projects/${projectId}/files/${file}`, { text, read }),
   projectChat: (projectId: string, start: ProjectStart = {}) =>

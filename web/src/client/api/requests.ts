@@ -6,7 +6,7 @@ export const put = <T>(path: string, body?: object) => apiRequest<T>('PUT', path
 export const patch = <T>(path: string, body?: object) => apiRequest<T>('PATCH', path, body);
 export const remove = <T>(path: string, body?: object) => apiRequest<T>('DELETE', path, body);
 
-/** What a route answers when there is nothing to tell but success. */
+/** The answer of routes that return nothing but their success. */
 export interface Done {
   ok: true;
 }

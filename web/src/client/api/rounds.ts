@@ -2,7 +2,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { GroupLimits, GroupMode } from '@norv/shared/records/round';
 import { type Done, patch, post, remove } from './requests.ts';
 
-/** A work round needs a lead and a goal. */
+/** The settings of a new round. A work round needs a lead and a goal. */
 export interface NewRound {
   title?: string;
   memberIds?: string[];
@@ -33,7 +33,7 @@ export const rounds = {
   muteGroupMember: (chatId: string, agentId: string, muted: boolean) =>
     patch<Chat>(`/api/groups/${chatId}/members/${agentId}`, { muted }),
   addGroupPerson: (chatId: string, userId: string) => post<Chat>(`/api/groups/${chatId}/people`, { userId }),
-  /** Answers the round, or only success to somebody who has left it. */
+  /** Removes a person. Returns the round, or only `ok` if the caller has left it. */
   removeGroupPerson: (chatId: string, userId: string) =>
     remove<Chat | Done>(`/api/groups/${chatId}/people/${userId}`),
   resumeGroup: (chatId: string, action: 'continue' | 'lead' | 'stop') =>
@@ -42,6 +42,6 @@ export const rounds = {
   dismissGroupWait: (chatId: string) => post<Chat>(`/api/groups/${chatId}/dismiss`),
   stopGroup: (chatId: string) => post<{ stopped: boolean }>(`/api/groups/${chatId}/stop`),
   pauseGroup: (chatId: string) => post<Chat>(`/api/groups/${chatId}/pause`),
-  /** The conversation with another person, a new one only when there is none. */
+  /** Returns the direct conversation with another person, and creates it if there is none. */
   openDm: (userId: string) => post<Chat>('/api/dms', { userId }),
 };

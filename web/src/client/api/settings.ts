@@ -14,7 +14,7 @@ import type { OwnerProfile } from '@norv/shared/records/state';
 import { buildQuery } from '../http.ts';
 import { type Done, get, patch, post, put, remove } from './requests.ts';
 
-/** The person's default, or the density of one agent; null takes that back. */
+/** Changes the person's default density or that of one agent. Null makes the agent use the default again. */
 export type CardDisplayChange = { default: CardDensity } | { agentId: string; density: CardDensity | null };
 
 export type ApprovalLogFilter = {
@@ -34,7 +34,7 @@ export type NewDepartment = Pick<Department, 'name'> & Partial<Pick<Department, 
 
 export const settings = {
   setCardDisplay: (change: CardDisplayChange) => put<CardDisplay>('/api/card-display', change),
-  /** Answers all agents whose chats with the person the CEO may read along. */
+  /** Sets whether the CEO may read the person's chats with an agent. Returns all agents for which it may. */
   setCeoReads: (agentId: string, on: boolean) => put<string[]>('/api/ceo-reads', { agentId, on }),
   setCeoApprovals: (change: { effects: CeoApprovalEffect[] }) =>
     put<CeoApprovalsState>('/api/ceo-approvals', change),
@@ -44,7 +44,7 @@ export const settings = {
     put<BudgetSettings>('/api/budget-settings', changes),
   setViewSettings: (changes: Partial<ViewSettings>) => put<ViewSettings>('/api/view-settings', changes),
   setOwner: (profile: OwnerProfile) => put<OwnerProfile>('/api/owner', profile),
-  /** With `probe` the daemon tries afresh whether it may read the folder. */
+  /** With `probe`, the daemon checks again whether it may read the folder. */
   macDownloads: (probe = false) => get<MacDownloadsSettings>(`/api/mac-downloads${probe ? '?probe=1' : ''}`),
   setMacDownloads: (enabled: boolean) => put<MacDownloadsSettings>('/api/mac-downloads', { enabled }),
   macFolders: (probe = false) => get<MacFolderSetting[]>(`/api/mac-folders${probe ? '?probe=1' : ''}`),
@@ -70,7 +70,7 @@ export const settings = {
   createDepartment: (department: NewDepartment) => post<Department>('/api/departments', department),
   updateDepartment: (departmentId: string, changes: Partial<Omit<Department, 'id'>>) =>
     patch<Department>(`/api/departments/${departmentId}`, changes),
-  /** Answers how many agents and projects moved up, and which couldn't. */
+  /** Returns how many agents and projects moved to the parent department, and which ones could not be moved. */
   deleteDepartment: (departmentId: string) =>
     remove<{ ok: true; agents: number; projects: number; skipped: string[] }>(
       `/api/departments/${departmentId}`,

@@ -8,7 +8,7 @@ import { get, post } from './requests.ts';
 
 export interface DaemonVersion {
   version: string;
-  /** The version of the interface between daemon and clients. */
+  /** The version of the JSON interface. */
   api: number;
   mode: 'local' | 'server' | 'node';
   /** The word for the daemon's machine in texts. Older daemons leave it out and run on a Mac. */
@@ -22,9 +22,9 @@ export const system = {
   people: () => get<{ id: string; name: string | null }[]>('/api/people'),
   version: () => get<DaemonVersion>('/api/version'),
   health: () => get<{ ok: true; version: string }>('/api/health'),
-  /** Whether a newer daemon can be installed. Daemons before there was `latest` answer only `available`. */
+  /** Whether a newer daemon can be installed. Older daemons return only `available`. */
   update: () => get<Partial<UpdateInfo>>('/api/update'),
-  /** Describes the first agent; answers when the reception has made it. */
+  /** Describes the first agent. The promise resolves when the reception has created it. */
   onboarding: (text: string) => post<{ agent: Agent; chat: Chat }>('/api/onboarding', { text }),
   runTimings: (limit = 20) => get<RunTiming[]>(`/api/runs/timings?limit=${limit}`),
 };

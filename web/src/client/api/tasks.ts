@@ -2,7 +2,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Screen, Step, Task } from '@norv/shared/records/task';
 import { get, patch, post } from './requests.ts';
 
-/** A task with all that happened in it. */
+/** A task with its steps and messages. */
 export interface TaskDetails {
   task: Task;
   messages: Message[];

@@ -7,7 +7,7 @@ import type {
 } from '@norv/shared/web-logins/records';
 import { type Done, get, patch, post, put, remove } from './requests.ts';
 
-/** What the person keeps, and where the key to it comes from. */
+/** The person's secrets, and the origin of the key that encrypts them. */
 export interface VaultListing {
   secrets: SecretInfo[];
   key: { source: 'env' | 'file'; path: string | null };
@@ -20,11 +20,11 @@ export interface NewSecret {
   description?: string | null;
 }
 
-/** What can be changed about a web login. The daemon checks it all again. */
+/** The fields of a web login that can be changed. The daemon validates all of them. */
 export interface WebLoginFields {
   username: string;
   level: WebLoginLevel;
-  /** Without one, or with an empty text, the domain's own page. */
+  /** The address of the login page. If it is missing or empty, the domain's start page is used. */
   loginUrl?: string;
   extraHosts: string[];
   agentIds: string[];

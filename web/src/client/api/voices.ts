@@ -21,9 +21,9 @@ export const voices = {
     put<VoicesStatus>(`/api/voices/${encodeURIComponent(provider)}/key`, { key }),
   listVoices: (provider: string) => get<VoiceInfo[]>(`/api/voices/${encodeURIComponent(provider)}/list`),
   addCustomVoiceProvider: (provider: object) => post<VoicesStatus>('/api/voices/custom', provider),
-  /** Mono sound of 16 bits at 24 kHz, in Base64. */
+  /** Returns a spoken sample as 16-bit mono PCM at 24 kHz, encoded in Base64. */
   previewVoice: (preview: VoicePreview) => post<{ pcm: string }>('/api/voices/preview', preview),
-  /** The voice that an agent would get who is only proposed yet. */
+  /** Returns the voice that a proposed agent would get. */
   voiceForProposal: (name: string, role: string, wish?: VoiceWish) =>
     post<{ wish: VoiceWish; voice: VoiceCandidate | null }>('/api/voices/for-proposal', {
       name,

@@ -11,13 +11,15 @@ type Listener = (event: ServerEvent) => void;
 
 const listeners = new Set<Listener>();
 
-/** Calls the listener with every event, before the store changes. Answers what ends that. */
+/** Calls the listener with every event, before the store changes. Returns a function that removes the listener. */
 export function onServerEvent(listener: Listener): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);
 }
 
-/** Takes one event of the daemon: tells the listeners, follows its moves and brings the store up to date. */
+/**
+ * Processes one event of the daemon: notifies the listeners, navigates away from removed pages and updates the store.
+ */
 export function dispatchServerEvent(event: ServerEvent): void {
   if (event.type !== 'message.delta') flushPieces();
   noteEvent(event);
@@ -43,14 +45,17 @@ export function dispatchServerEvent(event: ServerEvent): void {
   }
 }
 
-/** Whether the person was added to a round that is already going on. Its tasks are only in the snapshot. */
+/**
+ * Whether the event adds the person to a round that already has messages. The tasks of such a round only come with the
+ * snapshot.
+ */
 function hasJoinedRound(event: ServerEvent): boolean {
   if (event.type !== 'chat.updated' || event.chat.type !== 'group' || !event.chat.lastMessage) return false;
   const state = getAppState();
   return state.app !== null && !selectChat(state, event.chat.id);
 }
 
-/** Puts the streamed text that has gathered into the store, all of it at once. */
+/** Adds all streamed text that has arrived since the last frame to the store, in one change. */
 function flushPieces(): void {
   const pieces = takePieces();
   if (pieces.length === 0) return;
@@ -63,7 +68,7 @@ function flushPieces(): void {
 const GAP_RETRY_MS = 1000;
 const gapLoads = new Map<string, number>();
 
-/** Loads a chat again in whose running answer a piece is missing. */
+/** Reloads a chat when a part of its streamed answer is missing, at most once per second. */
 function closeGap({ chatId }: ServerEventOf<'message.delta'>): void {
   const now = Date.now();
   if (loadingKeys().includes(messagesKey(chatId))) return;

@@ -23,7 +23,7 @@ afterAll(() => {
   vi.useRealTimers();
 });
 
-test('a handed-over conversation takes along only who is still reading it', () => {
+test('a handover moves the person to the new chat only if they still have the old one open', () => {
   const card = {
     type: 'handoff',
     direction: 'outgoing',
@@ -48,10 +48,10 @@ test('a handed-over conversation takes along only who is still reading it', () =
   expect(location.hash).toBe('#/chats/cht_b');
 });
 
-test('nobody stays on a page that is gone', () => {
+test('removing an open chat, agent or project leads to another page', () => {
   const gone = (chatId: string, replacement: string | null = null) =>
     ({ type: 'chat.removed', chatId, replacement }) as const;
-  // The event names only the owner's chat with the agent.
+  // The event contains only the id of the owner's chat with the agent.
   const agent: ServerEvent = { type: 'agent.removed', agentId: 'agt_1', chatId: 'cht_owner' };
   const cases: [string, ServerEvent, string][] = [
     ['#/chats/cht_a', gone('cht_a', 'cht_d'), '#/chats/cht_d'],

@@ -5,10 +5,12 @@ import { navigate, parseRoute, type Route, type Section } from '../router.ts';
 import { selectChat } from '../selectors.ts';
 import type { ClientState } from '../store.ts';
 
-/** Time to read that the conversation is handed over. */
+/** Gives the person time to read the handover card before the new chat opens. */
 const HANDOFF_MS = 900;
 
-/** Leads away from what an event takes from under the person. `state` is the one before the event. */
+/**
+ * Navigates to another page when an event removes or hands over the open one. `state` is the state before the event.
+ */
 export function followMoves(state: ClientState, event: ServerEvent): void {
   switch (event.type) {
     case 'message.new': {
@@ -22,7 +24,7 @@ export function followMoves(state: ClientState, event: ServerEvent): void {
     case 'chat.removed': {
       if (!isOpen('chats', event.chatId)) return;
       const target = afterChat(state, event.chatId, event.replacement);
-      // The store has to lose the chat first.
+      // Navigates only after the store has removed the chat.
       setTimeout(() => {
         if (isOpen('chats', event.chatId)) navigate(target);
       });
@@ -38,7 +40,8 @@ export function followMoves(state: ClientState, event: ServerEvent): void {
 }
 
 /**
- * Where somebody goes whose chat is gone: its replacement, the project's latest other chat, or the project.
+ * Returns the page to show instead of a removed chat: its replacement, the latest other chat of the project, or the
+ * project.
  */
 function afterChat(state: ClientState, chatId: string, replacement: string | null): Route {
   if (replacement) return { section: 'chats', id: replacement };
@@ -51,7 +54,7 @@ function afterChat(state: ClientState, chatId: string, replacement: string | nul
   return latest ? { section: 'chats', id: latest.id } : { section: 'projects', id: projectId };
 }
 
-/** Whether the open chat is the person's own with this agent. */
+/** Whether the person's chat with this agent is open. */
 function isChatWith(state: ClientState, agentId: string): boolean {
   const { section, id } = parseRoute();
   return section === 'chats' && selectChat(state, id)?.agentId === agentId;

@@ -3,13 +3,13 @@ import type { ServerEventOf } from '@norv/shared/events';
 type Piece = ServerEventOf<'message.delta'>;
 
 /**
- * Streamed text that isn't in the store yet, joined by message. It arrives many times between two frames, and
- * no view can show it sooner than the next one.
+ * Streamed text that isn't in the store yet, by message. Text arrives many times per frame, but no view can show it
+ * before the next frame.
  */
 const waiting = new Map<string, Piece[]>();
 let frame: number | undefined;
 
-/** Keeps a piece until the next frame, when `flush` is called. */
+/** Stores a piece of streamed text and calls `flush` in the next frame. */
 export function gatherPiece(piece: Piece, flush: () => void): void {
   const pieces = waiting.get(piece.messageId);
   const last = pieces?.at(-1);
@@ -19,7 +19,7 @@ export function gatherPiece(piece: Piece, flush: () => void): void {
   frame ??= requestAnimationFrame(flush);
 }
 
-/** Hands over what has gathered, in order. */
+/** Returns and removes all stored pieces. Those of one message keep their order. */
 export function takePieces(): Piece[] {
   if (frame !== undefined) cancelAnimationFrame(frame);
   frame = undefined;
@@ -28,7 +28,7 @@ export function takePieces(): Piece[] {
   return pieces;
 }
 
-/** Forgets the pieces of a chat whose messages are replaced by newer ones. */
+/** Discards the pieces of a chat, for when its messages are replaced by newer ones. */
 export function dropPieces(chatId: string): void {
   for (const [messageId, [first]] of waiting) {
     if (first?.chatId === chatId) waiting.delete(messageId);

@@ -35,7 +35,7 @@ function stateWith(fields: Partial<ClientState> = {}): ClientState {
   return { ...getAppState(), app, ...fields };
 }
 
-/** The whole state after an event; what the event doesn't concern must be the same objects. */
+/** Returns the state after an event. Also checks that an unrelated part of the state is still the same object. */
 function after(state: ClientState, event: ServerEvent): ClientState {
   const next = { ...state, ...applyServerEvent(state, event, 1000) };
   if (state.app && next.app) expect(next.app.costs).toBe(state.app.costs);
@@ -57,11 +57,11 @@ test('the inbox holds the open cards for this person, the latest first', () => {
   expect(state.needsYou).toEqual([other]);
 });
 
-test('cards of an opened task follow their messages', () => {
+test('the messages and steps of an open task follow the events', () => {
   const state = stateWith({ taskMessages: { tsk_1: [] }, steps: { tsk_1: [] } });
   const step = aStep({ taskId: 'tsk_1' });
   expect(after(state, { type: 'message.new', message: question() }).taskMessages.tsk_1).toHaveLength(1);
-  // The answer that was just loaded may hold a step already.
+  // A step may arrive twice: in the loaded task and as an event.
   const twice = after(after(state, { type: 'step.new', step }), { type: 'step.new', step });
   expect(twice.steps.tsk_1).toEqual([step]);
   expect(after(state, { type: 'step.new', step: aStep({ taskId: 'tsk_2' }) }).steps).toBe(state.steps);
@@ -78,13 +78,13 @@ test('a streamed answer shows its activity until text comes, and only while it r
   expect(after(state, activity).messages).toBe(state.messages);
 });
 
-test('chats stand by their latest activity, the main chat last', () => {
+test('chats are sorted by their latest activity, with the main chat last', () => {
   const late = aChat({ updated: '2026-12-01T00:00:00.000Z' });
   const { app } = after(stateWith(), { type: 'chat.updated', chat: late });
   expect(app?.chats.map(({ id }) => id)).toEqual([late.id, 'cht_1', 'cht_main']);
 });
 
-test('only the state of a running round says who speaks', () => {
+test('the current speaker of a running round comes only from `group.state`', () => {
   const round = (fields = {}) => aChat({ id: 'cht_r', type: 'group', group: aRound(fields) });
   let state = after(stateWith(), { type: 'chat.updated', chat: round() });
   const group = aRound({ status: 'running', speaker: 'agt_1', next: ['agt_2'] });
@@ -96,7 +96,7 @@ test('only the state of a running round says who speaks', () => {
   expect(now()).toEqual(aRound({ status: 'idle' }));
 });
 
-test('with an agent goes all that was its own', () => {
+test('removing an agent removes its chats, tasks and inbox items', () => {
   const state = stateWith({
     messages: { cht_1: [], cht_2: [] },
     needsYou: [question(), aMessage({ chatId: 'cht_2', agentId: 'agt_1' }), aMessage({ chatId: 'cht_2' })],
@@ -109,7 +109,7 @@ test('with an agent goes all that was its own', () => {
   expect(next.needsYou).toEqual(state.needsYou.slice(2));
 });
 
-test('typing ends by time, by its event and with the message', () => {
+test('typing ends after its time, with its event and with the sent message', () => {
   const on = { type: 'chat.typing', chatId: 'cht_1', userId: 'usr_2', on: true } as const;
   const state = after({ ...stateWith(), app: null }, on);
   expect(state.typing).toEqual({ cht_1: { usr_2: 1000 + TYPING_TTL_MS } });
@@ -118,7 +118,7 @@ test('typing ends by time, by its event and with the message', () => {
   expect(after(state, { type: 'message.new', message }).typing).toEqual({});
 });
 
-test('lists and settings of the snapshot', () => {
+test('events update the lists and settings of the snapshot', () => {
   const state = stateWith();
   const first = aProject({ path: 'a' });
   const second = aProject({ path: 'b' });
@@ -139,7 +139,7 @@ test('lists and settings of the snapshot', () => {
   expect(applyServerEvent(state, { type: 'hello', version: '1' })).toBeUndefined();
 });
 
-test('screenshots are kept only for lists that were loaded, and only so many', () => {
+test('new screenshots are added only to loaded lists, which have a maximum length', () => {
   const screen = (id: number) => ({ id: String(id), taskId: 'tsk_1', agentId: 'agt_1', title: '', time: '' });
   const full = Array.from({ length: 300 }, (_, id) => screen(id));
   const state = stateWith({ screens: { 'agent:agt_1': full } });

@@ -11,7 +11,7 @@ import { applySideEvent } from './side.ts';
 /** How long a person counts as typing after the last report. */
 export const TYPING_TTL_MS = 6000;
 
-/** What an event changes in the store: a patch, or undefined for an event that changes nothing there. */
+/** Returns the changes of an event to the store, or undefined if there are none. */
 export function applyServerEvent(
   state: ClientState,
   event: ServerEvent,
@@ -93,7 +93,7 @@ export function applyServerEvent(
   }
 }
 
-/** The state after several events in a row. */
+/** Returns the state after several events. */
 export function applyServerEvents(state: ClientState, events: readonly ServerEvent[]): ClientState {
   let current = state;
   for (const event of events) {
@@ -106,8 +106,8 @@ export function applyServerEvents(state: ClientState, events: readonly ServerEve
 type Piece = Pick<ServerEventOf<'message.delta'>, 'delta' | 'at'>;
 
 /**
- * The message with a further piece of its text. A page that was opened in the middle of an answer has some
- * pieces already: only what reaches beyond its text is added, and nothing behind a gap (see `isAhead`).
+ * Appends a piece of streamed text to a message. A page that was opened during an answer may already have a part of the
+ * piece: only the rest is added. A piece that doesn't connect to the text is ignored (see `isAhead`).
  */
 function appendPiece(message: Message, { delta, at }: Piece): Message {
   const { activity, ...rest } = message;
@@ -117,7 +117,7 @@ function appendPiece(message: Message, { delta, at }: Piece): Message {
   return { ...rest, text: message.text + delta.slice(known) };
 }
 
-/** Whether text is missing in front of a piece, so that the message has to be loaded again. */
+/** Whether text is missing before a piece, so that the message has to be loaded again. */
 export function isAhead(
   state: ClientState,
   { chatId, messageId, at }: ServerEventOf<'message.delta'>,
@@ -155,7 +155,8 @@ function isInTask({ taskId, card }: Message, id: string): boolean {
 }
 
 /**
- * A message from a part of the chat that isn't loaded; at the end of the list it would be in the wrong place.
+ * Whether a message belongs to an older part of the chat that isn't loaded. Appending it to the list would put it in
+ * the wrong place.
  */
 function isBeforeLoaded(list: readonly Message[], message: Message): boolean {
   const first = list[0];
@@ -187,11 +188,11 @@ function withTyping(
   return Object.keys(people).length > 0 ? { ...others, [chatId]: people } : others;
 }
 
-/** Main chat and conversations with the CEO come last; everywhere the latest activity comes first. */
+/** Updates a chat and sorts the list by the latest activity. The main chat and conversations with the CEO come last. */
 function withChat(chats: Chat[], incoming: Chat): Chat[] {
   const stored = chats.find(({ id }) => id === incoming.id)?.group;
   const { group } = incoming;
-  // Only `group.state` knows who speaks in a running round.
+  // While a round is running, only `group.state` events contain the current speaker.
   const chat =
     stored && group?.status === 'running'
       ? { ...incoming, group: { ...group, speaker: stored.speaker, next: stored.next } }
@@ -221,7 +222,7 @@ function withoutAgent(state: ClientState, { agentId, chatId }: ServerEventOf<'ag
   return patch;
 }
 
-/** Without some chats, and without what was loaded of the one that was removed. */
+/** Removes the matching chats, and the loaded messages and inbox items of the chat `chatId`. */
 function withoutChats(state: ClientState, gone: (chat: Chat) => boolean, chatId: string | null): Patch {
   if (!state.app) return {};
   const patch: Patch = {

@@ -5,15 +5,15 @@ import type { Screen } from '@norv/shared/records/task';
 import type { ById, ClientState, Patch } from '../store.ts';
 import { upsert, without } from './lists.ts';
 
-/** Screenshots kept of one task or agent; long work on a computer makes thousands. */
+/** The number of screenshots that are kept per task or agent. Long work on a computer creates thousands. */
 const MAX_SCREENS = 300;
 
-/** Whose screenshots. */
+/** The task or agent that screenshots belong to. */
 export type ScreensTarget = { taskId: string } | { agentId: string };
 
 const OF_AGENT = 'agent:';
 
-/** The key of their list in `screens`. */
+/** Returns the key of a target's list in `screens` of the store. */
 export function screensKey(target: ScreensTarget): string {
   return 'taskId' in target ? target.taskId : OF_AGENT + target.agentId;
 }
@@ -22,7 +22,7 @@ export function screensTarget(key: string): ScreensTarget {
   return key.startsWith(OF_AGENT) ? { agentId: key.slice(OF_AGENT.length) } : { taskId: key };
 }
 
-/** The events that feed what lies beside the snapshot. */
+/** Applies events to the parts of the store that don't come with the snapshot. */
 export function applySideEvent(state: ClientState, event: ServerEvent): Patch | undefined {
   switch (event.type) {
     case 'screen.new':
@@ -66,7 +66,7 @@ export function applySideEvent(state: ClientState, event: ServerEvent): Patch | 
   }
 }
 
-/** The live summaries after an artifact changed. */
+/** Returns the summaries of live artifacts after one artifact has changed. */
 export function updateLiveSummary(
   summaries: ById<LiveSummary> | null,
   artifact: Artifact,
@@ -94,7 +94,7 @@ function withSummary({ liveArtifacts }: ClientState, summary: LiveSummary): Patc
   return liveArtifacts ? { liveArtifacts: { ...liveArtifacts, [summary.artifactId]: summary } } : {};
 }
 
-/** Only lists that a screen has loaded grow. */
+/** Adds a screenshot to the lists that have been loaded. */
 function withScreen(screens: ById<readonly Screen[]>, screen: Screen): ById<readonly Screen[]> {
   const keys = [screensKey({ agentId: screen.agentId })];
   if (screen.taskId) keys.push(screensKey({ taskId: screen.taskId }));

@@ -7,7 +7,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('the pause before the next connection ends when the person acts or returns, and leaves no second socket', async () => {
+test('a pending reconnect happens at once when the person acts or returns, and never opens a second socket', async () => {
   const sockets: { onclose?: (event: { code: number }) => void }[] = [];
   const lose = () => sockets.at(-1)?.onclose?.({ code: 1006 });
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -25,7 +25,7 @@ test('the pause before the next connection ends when the person acts or returns,
   connectEventStream();
 
   lose();
-  // Reading is what every connection sets off itself: that would go round without a pause.
+  // Each new connection triggers reading requests. If these caused a reconnect, it would loop without a pause.
   await apiRequest('GET', '/api/state');
   expect(sockets).toHaveLength(1);
   await apiRequest('POST', '/api/chats/chat_1/messages', { text: 'Hallo' });

@@ -9,10 +9,10 @@ import { screensTarget } from './side.ts';
 const FIRST_RETRY_MS = 500;
 const LAST_RETRY_MS = 10_000;
 
-/** How the daemon closes the socket of a device that was removed. */
+/** The code with which the daemon closes the socket of a removed device. */
 const REVOKED = 4001;
 
-/** Loads under way at once after a reconnect, beside the snapshot and the open chat. */
+/** The number of parallel requests after a reconnect, in addition to the snapshot and the open chat. */
 const RELOADS = 4;
 
 /** Opens the event socket and keeps it open for as long as the page lives. */
@@ -32,7 +32,7 @@ export function connectEventStream(): void {
       setAppState(({ reconnects }) => ({
         connected: true,
         reconnects: attempts > 1 ? reconnects + 1 : reconnects,
-        // Views prefer these records to what they load, and newer ones may have been missed.
+        // Views prefer these records to the ones they load, but newer versions may have been missed.
         artifacts: {},
         mirrors: {},
       }));
@@ -42,7 +42,8 @@ export function connectEventStream(): void {
     };
     socket.onmessage = ({ data }) => dispatchServerEvent(JSON.parse(String(data)));
     socket.onclose = ({ code }) => {
-      // A socket that is refused doesn't tell why. A request does, and takes a removed browser to the pairing screen.
+      // The browser doesn't tell why a socket was refused. A normal request does, and leads a removed browser to the
+      // pairing screen.
       if (code === REVOKED || failures > 0) api.currentDevice().catch(() => {});
       reload.abort();
       setAppState({ connected: false });
@@ -52,16 +53,16 @@ export function connectEventStream(): void {
   };
   connect();
 
-  // The person doesn't sit out the pause: not when what they did has reached the daemon, and its events would be
-  // missed, nor when they come back to the page.
+  // Reconnects without waiting when the person returns to the page, or when a change of theirs has reached the daemon
+  // and its events would be missed.
   const hurry = () => retry !== undefined && connect();
   answers.addEventListener('changed', hurry);
   for (const name of ['focus', 'online']) window.addEventListener(name, hurry);
 }
 
 /**
- * Nothing is replayed after a reconnect: whatever screens have loaded is loaded again, first the chat that
- * the person is looking at.
+ * Loads all data again that screens have loaded, because the daemon doesn't repeat missed events. The open chat comes
+ * first.
  */
 async function reloadLists(signal: AbortSignal): Promise<void> {
   const { section, id: open } = currentRoute();
@@ -76,7 +77,7 @@ async function reloadLists(signal: AbortSignal): Promise<void> {
   ];
   const work = async () => {
     for (let next = waiting.shift(); next && !signal.aborted; next = waiting.shift()) {
-      // A chat or task that is gone answers with a refusal.
+      // A deleted chat or task answers with an error, which can be ignored.
       await next().catch(() => {});
     }
   };

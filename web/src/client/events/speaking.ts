@@ -1,16 +1,16 @@
 import { useSyncExternalStore } from 'react';
 
-/** How long an agent goes on listening after the last key stroke. */
+/** How long the agent's figure keeps listening after the last key press. */
 export const SPEAKING_HOLD_MS = 1600;
 
-/** Stands for a chat without an agent, where nobody listens. */
+/** Marks that the person is writing in a chat without an agent. */
 const NOBODY = Symbol('nobody');
 
 let current: string | typeof NOBODY | undefined;
 let hold: ReturnType<typeof setTimeout> | undefined;
 const subscribers = new Set<() => void>();
 
-/** The person is writing to an agent; `level` is 0 when the field is empty again. */
+/** Reports that the person is writing to an agent. `level` is 0 when the field is empty again. */
 export function reportSpeaking(agentId: string | null | undefined, level: number): void {
   clearTimeout(hold);
   if (level <= 0) {

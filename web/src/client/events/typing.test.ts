@@ -16,7 +16,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('others hear of typing now and then, and of its end once', () => {
+test('typing is reported at intervals, and its end once', () => {
   for (const wait of [0, 1000, 1900, 200]) {
     vi.advanceTimersByTime(wait);
     reportTyping('cht_1', true);
@@ -27,14 +27,14 @@ test('others hear of typing now and then, and of its end once', () => {
   expect(sent).toEqual([true, true, false]);
 });
 
-test('people stop typing by time alone', () => {
+test('people no longer count as typing after their time', () => {
   const typing = { cht_1: { usr_1: 500, usr_2: 900 }, cht_2: { usr_3: 700 } };
   expect(typingIds(typing, 'cht_1', 500)).toEqual(['usr_2']);
   expect(nextTypingExpiry(typing, 500)).toBe(700);
   expect(nextTypingExpiry(typing.cht_1, 900)).toBeUndefined();
 });
 
-test('who types, in a sentence', () => {
+test('the sentence about the people who are typing', () => {
   const names: Record<string, string> = { a: 'Anna', b: 'Ben' };
   const label = (...ids: string[]) => typingLabel(ids, (id) => names[id]);
   expect([label(), label('a'), label('a', 'x', 'b')]).toEqual([

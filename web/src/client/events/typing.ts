@@ -5,13 +5,16 @@ import { TYPING_TTL_MS } from './reduce.ts';
 
 type Typing = ById<ById<number>>;
 
-/** A person who goes on typing is reported again before others take them for finished. */
+/**
+ * How often continued typing is reported. It must be shorter than the time after which a person no longer counts as
+ * typing.
+ */
 const REPORT_EVERY_MS = TYPING_TTL_MS / 2;
 
-/** By chat: when this page last reported the person as typing. */
+/** By chat: the time at which this page last reported the person as typing. */
 const reported = new Map<string, number>();
 
-/** Tells the others in a round that the person types, at most once in three seconds, or has stopped. */
+/** Reports to the other people of a round that the person is typing, at most once in three seconds, or has stopped. */
 export function reportTyping(chatId: string, on: boolean): void {
   if (!on) {
     endTyping(chatId);
@@ -32,14 +35,14 @@ function send(chatId: string, on: boolean): void {
   api.typing(chatId, on).catch(() => {});
 }
 
-/** The people typing in a chat at a moment. */
+/** Returns the ids of the people who are typing in a chat at the time `now`. */
 export function typingIds(typing: Typing | undefined, chatId: string, now: number): string[] {
   return Object.entries(typing?.[chatId] ?? emptyMap).flatMap(([userId, until]) =>
     until > now ? [userId] : [],
   );
 }
 
-/** When the next of them stops counting as typing, in one chat's map or in all. */
+/** Returns the time at which the next person no longer counts as typing, in the map of one chat or of all. */
 export function nextTypingExpiry(map: ById<number | ById<number>>, now: number): number | undefined {
   const ends = Object.values(map)
     .flatMap((entry) => (typeof entry === 'number' ? entry : Object.values(entry)))
@@ -47,21 +50,21 @@ export function nextTypingExpiry(map: ById<number | ById<number>>, now: number):
   return ends.length > 0 ? Math.min(...ends) : undefined;
 }
 
-/** The ids of the people typing in one chat. */
+/** Returns the ids of the people who are typing in one chat. */
 export function useTypingPeople(chatId: string): string[] {
   const inChat = useAppStore(({ typing }) => typing?.[chatId] ?? emptyMap);
   const now = useClock(inChat);
   return useMemo(() => typingIds({ [chatId]: inChat }, chatId, now), [inChat, chatId, now]);
 }
 
-/** The same for lists of chats: asked with a chat's id. */
+/** Returns a function for lists of chats that gives the ids of the people typing in a chat. */
 export function useTypingByChat(): (chatId: string) => string[] {
   const typing = useAppStore((state) => state.typing ?? emptyMap);
   const now = useClock(typing);
   return useMemo(() => (chatId) => typingIds(typing, chatId, now), [typing, now]);
 }
 
-/** "Anna schreibt", "Anna, Ben und Jemand schreiben" */
+/** Returns for example "Anna schreibt" or "Anna, Ben und Jemand schreiben", or undefined without ids. */
 export function typingLabel(
   ids: readonly string[],
   nameOf: (id: string) => string | null | undefined,
@@ -72,7 +75,7 @@ export function typingLabel(
   return names.length > 0 ? `${names.join(', ')} und ${last} schreiben` : `${last} schreibt`;
 }
 
-/** A time that moves on whenever somebody's typing ends: no event tells of that. */
+/** Returns the current time and re-renders when somebody no longer counts as typing, because no event reports that. */
 function useClock(map: ById<number | ById<number>>): number {
   const [now, setNow] = useState(() => Date.now());
   useEffect(() => {

@@ -11,17 +11,19 @@ export type { Mood } from './mood.ts';
 
 export interface AgentAvatarProps {
   agent?: Agent | undefined;
-  /** Without an agent: the product's own mark. */
+  /** Shows the product's mark when there is no agent. */
   norv?: boolean;
   size?: AvatarSize;
-  /** A dot with the agent's status at the corner. */
+  /** Shows a dot with the agent's status at the corner. */
   status?: boolean;
-  /** Unless given, as the agent is doing now. */
+  /** Defaults to the agent's current activity. */
   mood?: Mood;
   className?: string;
 }
 
-/** The face of an agent. It stands beside texts that grow word by word, and isn't drawn again with them. */
+/**
+ * The figure of an agent as an avatar. Memoised, because it stands beside texts that change with every streamed word.
+ */
 export const AgentAvatar = memo(function AgentAvatar({
   agent,
   norv,

@@ -7,20 +7,20 @@ import { cx } from '../ui/cx.ts';
 import type { Mood } from './mood.ts';
 
 export interface AgentFigureProps {
-  /** Whose figure; without one, `mascot` and `color` say which. */
+  /** The agent whose figure is shown. Without it, `mascot` and `color` determine the figure. */
   agent?: Pick<Agent, 'id' | 'name' | 'color' | 'mascot'> | undefined;
   mascot?: MascotId;
   color?: string | null;
   mood?: Mood;
-  /** A faint glow behind it, which lifts it off its ground. */
+  /** Shows a faint glow behind the figure in the dark theme. */
   disc?: boolean;
-  /** For figures of more than some 100 pixels. */
+  /** Loads the large picture, for figures of more than about 100 pixels. */
   large?: boolean;
   className?: string | undefined;
   style?: CSSProperties | undefined;
 }
 
-/** An agent as a picture. It fills the width that its place gives it. */
+/** An agent's figure as a picture, which fills the width of its container. */
 export function AgentFigure({
   agent,
   mood = 'idle',
@@ -49,7 +49,7 @@ export function AgentFigure({
   );
 }
 
-/** Address of a figure's picture. */
+/** The URL of a figure's picture. */
 export function mascotImageUrl(id: MascotId, color: string | null | undefined, large = false): string {
   return `/mascots/${mascotImageName(id, color, large)}`;
 }
@@ -62,7 +62,7 @@ export interface CeoFigureProps {
   className?: string;
 }
 
-/** The CEO's figure, also while the agents aren't loaded yet. */
+/** The CEO's figure. Works before the agents are loaded. */
 export function CeoFigure({ thinking = false, disc = false, className }: CeoFigureProps) {
   const ceo = useAppStore(({ app }) => app?.agents.find(({ id }) => isCeo(id))) ?? UNKNOWN_CEO;
   return <AgentFigure agent={ceo} mood={thinking ? 'thinking' : 'idle'} disc={disc} className={className} />;

@@ -9,7 +9,7 @@ import { InitialsAvatar } from '../widgets/people.tsx';
 import { otherGroupPeople, useGroupAgents } from '../widgets/rounds.tsx';
 import { AgentAvatar } from './agent-avatar.tsx';
 
-/** A round by its first two members, or a conversation between people by the other person. */
+/** The avatar of a chat: the first two members of a round, or the other person of a direct message. */
 export function ChatAvatar({ chat }: { chat: Chat }) {
   const agents = useGroupAgents(chat);
   const people = otherGroupPeople(chat);
@@ -39,12 +39,12 @@ export function ChatAvatar({ chat }: { chat: Chat }) {
 export interface ChatAvatarStackProps {
   chat: Chat;
   size?: AvatarSize;
-  /** How many are shown; the others are counted. */
+  /** Maximum number of faces. The remaining members are shown as a number. */
   max?: number;
   className?: string;
 }
 
-/** Everybody in a round, side by side: its agents, or its people when it has none. */
+/** The members of a round side by side: its agents, or its people when it has no agents. */
 export function ChatAvatarStack({ chat, size = 'sm', max = 3, className }: ChatAvatarStackProps) {
   const agents = useGroupAgents(chat);
   const people = otherGroupPeople(chat);
@@ -80,7 +80,7 @@ export function ChatAvatarStack({ chat, size = 'sm', max = 3, className }: ChatA
   );
 }
 
-/** Edge and letters of people in a row, which are a little larger than figures of the same name. */
+/** Sizes for people's initials in a row. They are slightly larger than agents' figures of the same size name. */
 const INITIALS: Partial<Record<AvatarSize, string>> = {
   xs: '[--edge:1rem] [--letters:0.5rem]',
   sm: '[--edge:1.5rem] [--letters:0.625rem]',

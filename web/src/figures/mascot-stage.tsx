@@ -8,26 +8,26 @@ import { supportsWebGl } from './webgl.ts';
 
 export interface MascotStageProps {
   agent: Pick<Agent, 'id' | 'color' | 'mascot'>;
-  /** The state of the call, which the figure acts out. */
+  /** The state of the call, which determines the figure's animation. */
   state: HeadState;
-  /** The audio levels of this moment, 0 to 1; the figure talks with `output`. */
+  /** Returns the current audio levels, 0 to 1. The figure's mouth follows `output`. */
   level: () => { input: number; output: number };
-  /** Counts nods: each increase is one. */
+  /** Each increase makes the figure nod once. */
   nod?: number;
-  /** Close up, for a small panel. */
+  /** Moves the camera close to the figure, for small panels. */
   compact?: boolean;
-  /** Keeps the last picture and costs nothing. */
+  /** Keeps the last picture without rendering new frames. */
   paused?: boolean;
-  /** Counts entrances: the figure comes in again with each change but the one to 0. */
+  /** Each change, except to 0, repeats the animation with which the figure comes in. */
   playKey?: number;
-  /** The figure can't be shown in 3D; put an `AgentFigure` in its place. */
+  /** Called when the figure can't be shown in 3D. Show an `AgentFigure` instead. */
   onFail?: () => void;
   className?: string;
 }
 
 /**
- * An agent in 3D, filling its parent. Without WebGL it stays empty: ask `supportsWebGl` first. All that draws is loaded
- * when the first stage opens.
+ * An agent's figure in 3D, which fills its parent. It stays empty without WebGL, so check `supportsWebGl` first. The
+ * 3D code is loaded when the first stage opens.
  */
 export function MascotStage({ agent, nod = 0, compact = false, playKey = 0, ...props }: MascotStageProps) {
   const { state, level, paused = false, onFail } = props;

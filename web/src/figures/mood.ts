@@ -6,10 +6,10 @@ import { perList } from '../client/lookup.ts';
 import { selectAgent } from '../client/selectors.ts';
 import { type ById, type ClientState, emptyList, useAppStore } from '../client/store.ts';
 
-/** What a figure is doing. */
+/** The activity that a figure shows. */
 export type Mood = 'idle' | 'thinking' | 'answering' | 'listening' | 'waiting' | 'working' | 'blocked';
 
-/** What an agent is doing, as far as the page knows. */
+/** The agent's current activity, derived from the records in the store. */
 export function agentMood(state: ClientState, agentId: string): Mood {
   const agent = selectAgent(state, agentId);
   if (!agent) return 'idle';
@@ -21,7 +21,7 @@ export function agentMood(state: ClientState, agentId: string): Mood {
   return agent.status === 'blocked' ? 'blocked' : 'idle';
 }
 
-/** The same for a view; an agent to whom the person is writing listens. */
+/** The agent's current activity as a hook. While the person is writing to the agent, it is "listening". */
 export function useAgentMood(agentId: string | null | undefined): Mood {
   const mood = useAppStore((state) => (agentId ? agentMood(state, agentId) : 'idle'));
   return useIsSpeaking(agentId) ? 'listening' : mood;
@@ -31,7 +31,7 @@ type Moods = ReadonlyMap<string, Mood>;
 
 let known: { chats: readonly Chat[]; messages: ById<readonly Message[]>; moods: Moods } | undefined;
 
-/** One table for all avatars: while an answer streams in, the store changes with every frame. */
+/** Cached for all avatars together, because the store changes with every frame while an answer streams in. */
 function moodsInChats(chats: readonly Chat[], messages: ById<readonly Message[]>): Moods {
   if (known?.chats !== chats || known.messages !== messages) {
     known = { chats, messages, moods: findMoods(chats, messages) };
@@ -39,7 +39,10 @@ function moodsInChats(chats: readonly Chat[], messages: ById<readonly Message[]>
   return known.moods;
 }
 
-/** Whoever writes in several chats shows the first one; whoever speaks next somewhere listens until it writes. */
+/**
+ * Finds the activity of each agent. An agent that writes in several chats shows that of the first one. The next
+ * speaker of a round is "listening" unless it is already writing.
+ */
 function findMoods(chats: readonly Chat[], messages: ById<readonly Message[]>): Moods {
   const moods = new Map<string, Mood>();
   const next: string[] = [];
@@ -61,7 +64,7 @@ function findMoods(chats: readonly Chat[], messages: ById<readonly Message[]>): 
   return moods;
 }
 
-/** The messages of a chat that are being written: the last one, and the last one of each agent. */
+/** The activities of a chat's streaming messages: that of the last one, and the last one of each agent. */
 const writers = perList((messages: readonly Message[]) => {
   const byAgent = new Map<string, Mood>();
   let last: Mood | undefined;

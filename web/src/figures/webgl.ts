@@ -1,6 +1,6 @@
 let supported: boolean | undefined;
 
-/** Whether this browser can draw in 3D. Asked once: a page may have only a few graphics contexts. */
+/** Whether this browser supports WebGL. Checked once, because a page may create only a few graphics contexts. */
 export function supportsWebGl(): boolean {
   supported ??= probe();
   return supported;

@@ -1,27 +1,27 @@
 interface CapturedBlock {
   samples: Float32Array<ArrayBuffer>;
-  /** On the clock of the audio context, in seconds. */
+  /** End time of the block on the audio context's clock, in seconds. */
   endedAt: number;
 }
 
-/** What the audio thread has, as far as it is used here. */
+/** The parts of the audio thread's global scope that are used here. */
 interface AudioThread {
   AudioWorkletProcessor: new () => { port: MessagePort };
   registerProcessor: (name: string, processor: unknown) => void;
   sampleRate: number;
-  /** The first frame of the piece that is being processed. */
+  /** The number of the first sample frame that is being processed. */
   currentFrame: number;
 }
 
-/** The difference of the two clocks is the smallest one seen with so many blocks. */
+/** The offset between the two clocks is the smallest difference seen in this many blocks. */
 const CLOCK_BLOCKS = 16;
 
 let processorUrl: string | undefined;
 
 /**
- * Hands on what a source hears, in blocks of one channel, each with the time of its end on the page's clock
- * (`performance.now`). The blocks are made on the audio thread: while the page is busy they come late, but whole and with
- * the right time. `blockSize` is a multiple of 128. Closing the source's context ends it.
+ * Passes the sound of a source to `onBlock` in mono blocks, each with the time of its end on the page's clock
+ * (`performance.now`). Blocks are recorded on the audio thread: while the page is busy they arrive late, but complete
+ * and with the right time. `blockSize` must be a multiple of 128. Close the source's audio context to stop.
  */
 export async function captureBlocks(
   source: AudioNode,
@@ -37,17 +37,20 @@ export async function captureBlocks(
   // The clocks drift apart, and the audio clock stands still while the computer sleeps.
   const differences: number[] = [];
   node.port.onmessage = ({ data: { samples, endedAt } }: MessageEvent<CapturedBlock>) => {
-    // The context's own time also goes on while the page is busy, and so tells how late the block is.
+    // `currentTime` advances while the page is busy, and so shows how late the block arrived.
     differences.push(performance.now() - 1000 * Math.max(endedAt, context.currentTime));
     if (differences.length > CLOCK_BLOCKS) differences.shift();
     onBlock(samples, 1000 * endedAt + Math.min(...differences));
   };
   source.connect(node);
-  // Some browsers only run what is connected. The output is silent.
+  // Some browsers process only nodes that are connected to an output. This one is silent.
   node.connect(context.destination);
 }
 
-/** Runs on the audio thread, and so uses nothing from outside. Joins the browser's short pieces to blocks. */
+/**
+ * Runs on the audio thread, so it must not use anything from outside the function. Joins the browser's pieces of 128
+ * samples into blocks.
+ */
 function registerBlockProcessor(thread: AudioThread): void {
   const PIECE_SAMPLES = 128;
   class BlockProcessor extends thread.AudioWorkletProcessor {
@@ -60,7 +63,7 @@ function registerBlockProcessor(thread: AudioThread): void {
     }
 
     process([[piece]]: [[Float32Array?]]): boolean {
-      // There is none while the microphone has no sound.
+      // `piece` is undefined while the microphone delivers no sound.
       if (piece) this.block.set(piece, this.filled);
       else this.block.fill(0, this.filled, this.filled + PIECE_SAMPLES);
       this.filled += PIECE_SAMPLES;

@@ -7,7 +7,7 @@ import {
 import { MicrophoneCapture, type MicrophoneEvent, type Recording } from './microphone.ts';
 import { CallAudioPlayer } from './player.ts';
 
-/** Voiced speech over the agent's answer that pauses it. */
+/** Duration of speech during the agent's answer that pauses the playback. */
 const BARGE_IN_VOICED_MS = 300;
 /** How long the daemon may take to answer `paused`. */
 const PAUSE_WATCHDOG_MS = 6000;
@@ -28,7 +28,7 @@ export const CallClose = {
 
 export interface CallClientOptions {
   agentId: string;
-  /** Without one it is a full call. */
+  /** Omit for a full call. */
   kind?: Extract<SessionKind, 'quick-call'>;
   /** The person holds a key while speaking. */
   holdToTalk?: boolean;
@@ -39,13 +39,13 @@ export interface CallClientOptions {
    * soon as that block has come. Like the blocks that are held, the sound is processed when the daemon is ready.
    */
   preroll?: (firstBlockAt: number) => Promise<Recording | undefined>;
-  /** Asked whenever speech begins; false drops it. */
+  /** Called when speech begins. Return false to discard that speech. */
   acceptSpeech?: () => boolean;
   /** Gets every message of the daemon, after the client has acted on it. */
   onMessage: (message: CallServerMessage) => void;
-  /** The socket closed, and not through `close`. */
+  /** The socket closed without a call of `close`. */
   onClose: (event: { code: number }) => void;
-  /** The microphone can't be opened. The call goes on without it. */
+  /** The microphone can't be opened. The call continues without it. */
   onMicError: (error: unknown) => void;
   onSpeechStart?: () => void;
   /** An utterance was too short to be words. */
@@ -55,13 +55,14 @@ export interface CallClientOptions {
 }
 
 /**
- * The page's end of a voice call. It connects and opens the microphone at once, and ends with `close`. Speech goes out as
- * utterances; over an answer it pauses the playback, and the daemon decides whether that was an interruption.
+ * The page's side of a voice call. The constructor connects and opens the microphone; call `close` to hang up. Speech
+ * is sent as utterances. When the person speaks during an answer, the playback pauses and the daemon decides whether
+ * to continue it.
  */
 export class CallClient {
   readonly player = new CallAudioPlayer();
   readonly mic = new MicrophoneCapture((event) => this.#hear(event));
-  /** Turns of which nothing more will be heard. */
+  /** Turns whose playback is over. */
   readonly finishedTurns = new Set<number>();
   /** The microphone's level, 0 to 1. */
   levelIn = 0;
@@ -118,12 +119,12 @@ export class CallClient {
     this.mic.hold = hold;
   }
 
-  /** Dropped while the socket isn't open. */
+  /** Sends a message, or drops it while the socket isn't open. */
   send(message: CallClientMessage): void {
     if (this.open) this.#socket.send(JSON.stringify(message));
   }
 
-  /** The key for talking is down. An answer that is audible ends. */
+  /** Call when the talk key is pressed. Interrupts an answer that is playing. */
   pressToTalk(): void {
     if (this.player.isPlaying()) {
       this.send({ type: 'interrupt', heard: this.player.heard() });
@@ -255,7 +256,7 @@ export class CallClient {
     this.send({ type: 'paused', heard: this.player.heard() });
   }
 
-  /** While the playback is paused even a short utterance is sent, because the daemon has to decide the pause. */
+  /** While the playback is paused, short utterances are sent, too: the daemon's reply to them ends the pause. */
   #endSpeech(durationMs: number, isShort: boolean): void {
     this.talking = false;
     if (!this.#paused) this.player.duck(false);

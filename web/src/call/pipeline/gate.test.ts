@@ -3,7 +3,7 @@ import { SpeechGate } from './gate.ts';
 
 const BLOCK_MS = 21.3;
 
-/** Feeds blocks, each a level and perhaps a probability, and says at which block what happened. */
+/** Feeds blocks of a level and an optional probability, and returns each start and end with its block number. */
 function run(blocks: [level: number, probability?: number][]): string[] {
   const gate = new SpeechGate();
   return blocks.flatMap(([level, probability], index) => {

@@ -7,10 +7,10 @@ export const SPEECH_END_QUIET_MS = 550;
 const ONSET_MS_WITH_MODEL = 90;
 const ONSET_MS_LEVEL_ONLY = 60;
 
-/** Levels below this are never speech, and neither are those near the noise floor. */
+/** Levels below the minimum are never speech, nor are levels below this multiple of the noise floor. */
 const LEVEL_MIN = 0.012;
 const ABOVE_NOISE = 3.2;
-/** How much of a loud block the noise floor takes into account. */
+/** Each block changes the noise floor a little (weight), and loud blocks count at most with this level. */
 const NOISE_MAX = 0.05;
 const NOISE_WEIGHT = 0.03;
 
@@ -47,7 +47,7 @@ export class SpeechGate {
       : this.#wait(isVoiced, probability !== undefined, time, durationMs);
   }
 
-  /** Starts an utterance by hand. */
+  /** Starts an utterance regardless of the level, for the talk key. */
   begin(time: number): void {
     this.#start(time, 0, false);
   }

@@ -27,7 +27,7 @@ test.each<[what: string, sentences: Sentence[], clock: number, heard: string, su
     'eins zwei',
     'eins zwei',
   ],
-  // After a change of the voice the sentence is announced again.
+  // After a change of the voice, the daemon announces the sentence again.
   [
     'of a sentence that was replaced',
     [sound('Eins.', 1, true), sound('Zwei.'), browser('Zwei.', 5, true)],

@@ -5,11 +5,13 @@ export interface Sentence {
   start?: number;
   /** From `start` to the end of the sound that came so far, in seconds. */
   duration: number;
-  /** Nothing more of its sound follows. */
+  /** All of the sentence's sound has arrived. */
   done: boolean;
-  /** How many characters the browser's own voice has spoken. Only for sentences that it speaks. */
+  /**
+   * Number of characters that the browser's own voice has spoken. Undefined for sentences with sound from the daemon.
+   */
   chars?: number;
-  /** The browser's own voice speaks it. */
+  /** The browser's own voice speaks the sentence. */
   browser: boolean;
 }
 
@@ -35,7 +37,7 @@ export function heardText(sentences: readonly Sentence[], clock: number, isSubti
   return pieces.filter(Boolean).join(' ');
 }
 
-/** How many characters of the sentence were spoken, unless it is to come or over. */
+/** The number of characters that were spoken, or whether the sentence is still to come or over. */
 function progressOf({ text, ...sentence }: Sentence, clock: number): number | 'waiting' | 'over' {
   const { start, duration, done, chars } = sentence;
   if (sentence.browser) return done ? 'over' : (chars ?? 'waiting');
@@ -45,7 +47,7 @@ function progressOf({ text, ...sentence }: Sentence, clock: number): number | 'w
   return Math.floor(text.length * share);
 }
 
-/** The first `count` characters without a word that is cut. */
+/** The first `count` characters, without a word that would be cut. */
 function cutBeforeWord(text: string, count: number): string {
   const start = text.slice(0, count);
   const next = text[count];
@@ -53,7 +55,7 @@ function cutBeforeWord(text: string, count: number): string {
   return (isCut ? start.slice(0, Math.max(0, start.lastIndexOf(' '))) : start).trim();
 }
 
-/** The first `count` characters and the rest of the word that they cut. */
+/** The first `count` characters, extended to the end of a word that would be cut. */
 function cutAfterWord(text: string, count: number): string {
   if (count <= 0) return '';
   const length = text.slice(count).search(/\s/);

@@ -3,7 +3,7 @@ import { MicrophoneCapture, type MicrophoneEvent } from './microphone.ts';
 
 const RATE = 16_000;
 
-test('a start that was taken for an echo keeps its sound for the next one', async () => {
+test('when speech is dismissed as an echo, its sound is kept for the next utterance', async () => {
   const events: MicrophoneEvent[] = [];
   const mic = new MicrophoneCapture((event) => {
     events.push(event);

@@ -8,10 +8,10 @@ const LEAD_TIME_MS = 400;
 /** Shorter utterances, and those with less voiced time, are reported as short. */
 const SHORT_UTTERANCE_MS = 200;
 const SHORT_VOICED_MS = 150;
-/** A little of the quiet after an utterance counts as its end. */
+/** Part of the quiet after an utterance that still counts as speech. */
 const TRAILING_MS = 100;
 
-/** Some 20 ms. */
+/** About 20 ms. */
 const BLOCK_SAMPLES = 1024;
 const HELD_MS = 10_000;
 /** The pieces in which a preroll is processed. */
@@ -29,22 +29,22 @@ interface Block extends Recording {
 }
 
 export type MicrophoneEvent =
-  /** For meters, 0 to 1. Comes with every block. */
+  /** Sent for every block: the level for meters, 0 to 1. */
   | { type: 'level'; level: number }
   /** Speech to send: a little from before the start, and then the utterance. */
   | { type: 'pcm'; pcm: Int16Array<ArrayBuffer> }
   | { type: 'start' }
-  /** How much of the running utterance was voice. Not while the person holds a key to talk. */
+  /** Voiced time of the current utterance. Not sent while the person holds the talk key. */
   | { type: 'voiced'; ms: number }
   /** `short`: too short to be words. */
   | { type: 'end'; durationMs: number; short: boolean };
 
 /**
- * The microphone of a call. Reports utterances and their sound. They begin and end by themselves, or with `press` and
- * `releaseKey` while `hold` is set. All blocks are processed one after another.
+ * The microphone of a call. Reports utterances with their sound. An utterance is detected automatically, or begins
+ * with `press` and ends with `releaseKey` while `hold` is set. Blocks are processed one after another.
  */
 export class MicrophoneCapture {
-  /** Set before `start`: blocks wait until `release`. */
+  /** Set this before `start` to keep all blocks until `release` is called. */
   held = false;
   /** The root mean square of the last block. */
   rawLevel = 0;
@@ -121,7 +121,7 @@ export class MicrophoneCapture {
     this.#enqueue(() => this.#vad?.reset());
   }
 
-  /** Muted sound is silence from the moment of its recording on. Muting ends the running utterance. */
+  /** While this is set, recorded sound is replaced by silence. Muting ends the current utterance. */
   get muted(): boolean {
     return this.#muted;
   }
@@ -152,14 +152,14 @@ export class MicrophoneCapture {
   }
 
   /**
-   * Drops the utterance that just started. Called while handling `start`, it keeps the sound from before the start: the
-   * next utterance may begin in it.
+   * Drops the utterance that has just started. When this is called while handling `start`, the sound from before the
+   * start is kept, because the next utterance may begin in it.
    */
   dismiss(): void {
     this.#gate.stop();
   }
 
-  /** Ends the waiting of the held blocks. They are processed now, after a recording that ended where they begin. */
+  /** Processes the blocks that were kept because of `held`, after the given recording, which ended where they begin. */
   release(preroll?: Recording): void {
     if (!this.held) return;
     this.held = false;
@@ -191,7 +191,7 @@ export class MicrophoneCapture {
     }
   }
 
-  /** Takes a block as it arrives, which can be late when the page is busy. */
+  /** Receives each recorded block, which can arrive late when the page is busy. */
   #take(block: Block): void {
     if (this.#stopped) return;
     const start = block.time - durationOf([block]);
@@ -199,7 +199,7 @@ export class MicrophoneCapture {
       this.firstBlockAt = start;
       this.onFirstBlock?.(start);
     }
-    // What was said while the microphone was off may arrive and be processed when it is on again.
+    // A block that was recorded while muted may arrive after unmuting.
     if (this.#muted || start < this.#unmutedAt) block.samples.fill(0);
     if (!this.held) {
       this.#enqueueBlock(block);

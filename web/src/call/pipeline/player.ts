@@ -3,7 +3,7 @@ import { CALL_PCM_RATE, rootMeanSquare } from './pcm.ts';
 
 /** Subtitles run this far ahead of the sound. */
 const SUBTITLE_LEAD_S = 0.12;
-/** How loud the agent is while the person speaks. */
+/** The agent's volume while the person speaks. */
 const DUCK_GAIN = 0.25;
 const DUCK_TIME_S = 0.012;
 /** Sound that follows a gap begins a little later, so that the next frame arrives in time. */
@@ -12,15 +12,18 @@ const ANALYSER_SIZE = 512;
 const LEVEL_GAIN = 4;
 
 /**
- * Plays the agent's answer and knows which part of it the person has heard. A call without a voice of a provider is
- * spoken by the browser. All methods may be called at any time, also while the browser blocks sound.
+ * Plays the agent's answer and tracks which part of it the person has heard. Without a speech provider the browser's
+ * own voice speaks. All methods may be called at any time, also while the browser blocks sound.
  */
 export class CallAudioPlayer {
-  /** The browser speaks. Sentences say so themselves; this decides what counts as audible and loud. */
+  /**
+   * True for calls that the browser's own voice speaks. Affects `isPlaying`; whether a single sentence is spoken by
+   * the browser is stored with the sentence.
+   */
   browser = false;
   /** ISO 639-1 code, for the browser's voice. */
   language = 'de';
-  /** The turn whose sentences and sound are taken. */
+  /** The turn that is being played. Sound of other turns is ignored. */
   turnNr = -1;
 
   readonly #context = new AudioContext();
@@ -29,18 +32,21 @@ export class CallAudioPlayer {
   readonly #samples = new Float32Array(ANALYSER_SIZE);
   readonly #synthesis: SpeechSynthesis | undefined = globalThis.speechSynthesis;
   readonly #sources = new Set<AudioBufferSourceNode>();
-  /** Utterances that were given to the browser. It forgets their events when nothing else refers to them. */
+  /**
+   * Utterances that the browser is to speak. Without these references they could be garbage-collected, and their
+   * events would not fire.
+   */
   readonly #utterances = new Set<SpeechSynthesisUtterance>();
   readonly #speaking = new Set<SpeechSynthesisUtterance>();
-  /** Sentences that the browser speaks when the sound before them is over. */
+  /** Sentences for the browser's voice, which wait until the sound before them has ended. */
   #unspoken: Sentence[] = [];
   #voice: SpeechSynthesisVoice | undefined;
-  /** When all sound will have been played, on the clock of the context. */
+  /** The end of all scheduled sound, on the audio context's clock. */
   #nextStartTime = 0;
-  /** Of the current turn, by number and in the order of their announcement. */
+  /** The current turn's sentences by number, in the order of their announcement. */
   #sentences = new Map<number, Sentence>();
   readonly #dismissed = new Set<number>();
-  /** For each stopped turn, the part of its text that the person heard. */
+  /** The heard text of each stopped turn. */
   readonly #frozen = new Map<number, string>();
   #paused = false;
   /** `pause` has suspended the context, which takes a moment to run again. */
@@ -58,7 +64,10 @@ export class CallAudioPlayer {
     if (!this.#paused) this.#wake();
   }
 
-  /** Announces a sentence. `browser`: no sound will come, and the browser speaks it. */
+  /**
+   * Announces a sentence before its sound arrives. With `browser`, no sound will arrive and the browser's voice
+   * speaks it.
+   */
   sentence(turn: number, number: number, text: string, browser: boolean): void {
     // Every call begins with turn 0, so it cannot stay dismissed.
     if (turn === 0 && this.#dismissed.delete(0)) {
@@ -77,13 +86,13 @@ export class CallAudioPlayer {
     this.#speakWaiting();
   }
 
-  /** All sound of the sentence has come. */
+  /** Marks a sentence whose sound has arrived completely. */
   sentenceEnd(turn: number, number: number): void {
     const sentence = turn === this.turnNr ? this.#sentences.get(number) : undefined;
     if (sentence) sentence.done = true;
   }
 
-  /** Plays 16-bit PCM behind all that came before. */
+  /** Plays 16-bit PCM after all sound that is already scheduled. */
   audio(turn: number, number: number, samples: Int16Array): void {
     if (samples.length === 0 || turn !== this.turnNr || this.#dismissed.has(turn)) return;
     const buffer = this.#context.createBuffer(1, samples.length, CALL_PCM_RATE);
@@ -108,13 +117,13 @@ export class CallAudioPlayer {
     sentence.duration = this.#nextStartTime - sentence.start;
   }
 
-  /** The agent is audible, or paused in the middle of an answer. */
+  /** Whether the agent is audible, or paused in the middle of an answer. */
   isPlaying(): boolean {
     if (this.browser && (this.#speaking.size > 0 || this.#synthesis?.speaking)) return true;
     return !this.blocked && this.#context.currentTime < this.#nextStartTime - 0.01;
   }
 
-  /** The browser allows no sound before the next click or key. */
+  /** Whether the browser blocks sound until the next click or key press. */
   get blocked(): boolean {
     return this.#context.state === 'suspended' && !this.#paused && !this.#isSuspended;
   }
@@ -131,14 +140,14 @@ export class CallAudioPlayer {
     void this.#context.suspend().catch(() => {});
   }
 
-  /** Goes on after `pause`, at full volume. */
+  /** Continues after `pause`, at full volume. */
   next(): void {
     this.#paused = false;
     this.duck(false);
     this.#wake();
   }
 
-  /** Silences everything, and takes nothing more of the given turn. */
+  /** Stops all sound and ignores everything more that arrives for the given turn. */
   stop(turn = this.turnNr): void {
     if (turn === this.turnNr && !this.#dismissed.has(turn)) this.#frozen.set(turn, this.heard());
     this.#dismissed.add(turn);
@@ -158,7 +167,7 @@ export class CallAudioPlayer {
     this.#gain.gain.setValueAtTime(1, this.#context.currentTime);
   }
 
-  /** How loud the agent is now, 0 to 1. The browser's own voice can't be measured, so a pulse stands for it. */
+  /** The agent's current volume, 0 to 1. The browser's own voice can't be measured, so it gets a simulated pulse. */
   level(): number {
     if (this.#speaking.size > 0) {
       return this.#paused ? 0 : 0.25 + 0.2 * Math.abs(Math.sin(performance.now() / 90));
@@ -181,7 +190,7 @@ export class CallAudioPlayer {
     void this.#context.close().catch(() => {});
   }
 
-  /** Resumes also a context that looks as if it ran: a `suspend` may still be on its way. */
+  /** Resumes the context without checking its state: it may still report "running" while a `suspend` is pending. */
   #wake(): void {
     if (this.#context.state !== 'closed') {
       const running = this.#context.resume().then(() => {
@@ -192,7 +201,7 @@ export class CallAudioPlayer {
     this.#synthesis?.resume();
   }
 
-  /** Gives sentences to the browser's voice. Sound that still plays would be spoken over. */
+  /** Lets the browser's voice speak the waiting sentences, unless other sound is still playing. */
   #speakWaiting(): void {
     if (this.#sources.size > 0) return;
     for (const sentence of this.#unspoken.splice(0)) this.#speak(sentence);

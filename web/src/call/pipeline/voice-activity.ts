@@ -4,7 +4,7 @@ import type { InferenceSession, Tensor } from 'onnxruntime-web/wasm';
 
 type Runtime = typeof import('onnxruntime-web/wasm');
 
-/** What the model reads: frames of 32 ms, each behind the end of the frame before. */
+/** The model's input: frames of 32 ms, each preceded by the end of the frame before. */
 const VAD_SAMPLE_RATE = 16_000;
 const VAD_FRAME_SAMPLES = 512;
 const VAD_CONTEXT_SAMPLES = 64;
@@ -44,12 +44,12 @@ async function fetchModel(): Promise<Uint8Array> {
   return new Uint8Array(await response.arrayBuffer());
 }
 
-/** A neural network that tells how likely the latest sound is speech. Feed it block by block and wait in between. */
+/** A neural network that estimates the probability of speech. Feed it block by block, and await each call. */
 export class VoiceActivityModel {
   readonly #runtime: Runtime;
   readonly #session: InferenceSession;
   readonly #rate: Tensor;
-  /** Context and frame as the model wants them, one behind the other. */
+  /** The model's input buffer: the end of the previous frame, followed by the current one. */
   readonly #input = new Float32Array(VAD_CONTEXT_SAMPLES + VAD_FRAME_SAMPLES);
   #state = new Float32Array(STATE_SIZE);
   #filled = 0;
@@ -67,7 +67,10 @@ export class VoiceActivityModel {
     this.#rate = new runtime.Tensor('int64', BigInt64Array.of(BigInt(VAD_SAMPLE_RATE)), []);
   }
 
-  /** Takes sound of any rate and returns the latest probability, which may still be that of an earlier frame. */
+  /**
+   * Processes sound of any rate. Returns the latest probability, which is that of an earlier frame while the current
+   * frame is incomplete.
+   */
   async feed(samples: Float32Array, rate: number): Promise<number> {
     const step = rate / VAD_SAMPLE_RATE;
     const carry = this.#carry;
@@ -85,7 +88,7 @@ export class VoiceActivityModel {
     return this.#probability;
   }
 
-  /** Forgets everything that was heard. */
+  /** Resets the model's state. */
   reset(): void {
     this.#state = new Float32Array(STATE_SIZE);
     this.#input.fill(0);

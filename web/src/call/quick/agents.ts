@@ -1,6 +1,6 @@
 import type { Agent } from '@norv/shared/records/agent';
 
-/** Whom the shortcut calls: the one that is set or was called last, or else the first. */
+/** The agent that the shortcut calls: the one from the settings, or the last called one, or else the first. */
 export function pickQuickCallAgent(
   { agent, lastAgentId }: { agent: string; lastAgentId: string | null },
   agents: readonly Agent[],
@@ -9,7 +9,10 @@ export function pickQuickCallAgent(
   return agents.find(({ id }) => id === wanted) ?? agents[0];
 }
 
-/** The agent that a text like "@ada was ist neu?" is for, and the text without the mention. */
+/**
+ * Finds the agent mentioned at the start of a text like "@ada was ist neu?", and returns it with the rest of the
+ * text.
+ */
 export function findMention(
   text: string,
   agents: readonly Agent[],

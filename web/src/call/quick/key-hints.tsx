@@ -3,14 +3,14 @@ import { Kbd } from '../../ui/kbd.tsx';
 import { isMacPlatform } from './settings.ts';
 
 export interface KeyHintsProps {
-  /** Tab switches to another agent. */
+  /** The Tab key switches to another agent. */
   canSwitch: boolean;
   onOpenChat: () => void;
   onCall: () => void;
   onClose: () => void;
 }
 
-/** The panel's keys. Those that lead elsewhere can be clicked, too. */
+/** The panel's key hints. Hints for leaving the panel are also buttons. */
 export function KeyHints({ canSwitch, onOpenChat, onCall, onClose }: KeyHintsProps) {
   const isMac = isMacPlatform();
   return (

@@ -3,7 +3,7 @@ import type { Levels } from '../screen/use-playback.ts';
 
 const BARS = [0, 1, 2, 3, 4];
 
-/** Five bars that move with the louder of the two voices. */
+/** A level meter of five bars, which shows the louder of the two voices. */
 export function QuickCallLevelBars({ readLevels }: { readLevels: () => Levels }) {
   const root = useRef<HTMLSpanElement>(null);
 

@@ -35,7 +35,7 @@ const BUSY_STATES: readonly CallState[] = ['connecting', 'listening', 'thinking'
 const LINES_SHOWN = 4;
 const CHIPS_MAX = 8;
 
-/** What the figure above the card shows. */
+/** The input for the figure above the card. */
 export interface HeadInput {
   state: CallState;
   nods: number;
@@ -45,9 +45,9 @@ export interface HeadInput {
 export interface QuickCallCardProps {
   agent: Agent;
   agents: readonly Agent[];
-  /** Stands in the text field at the beginning. */
+  /** The initial content of the text field. */
   initialText: string;
-  /** Takes the focus. A panel that the wake word opened leaves it to the program in front. */
+  /** Focuses the text field. False after the wake word, so that the program in front keeps the focus. */
   takesFocus: boolean;
   followUpSeconds: number;
   preroll: CallClientOptions['preroll'];
@@ -58,7 +58,10 @@ export interface QuickCallCardProps {
   onOpenInMain: (route: string) => void;
 }
 
-/** One quick call: what was said, approvals, and a field to type in. The call lasts as long as the card. */
+/**
+ * One quick call with its last lines, approvals and a text field. The call starts when the card mounts and ends when
+ * it unmounts.
+ */
 export function QuickCallCard({ agent, agents, onHead, onSwitch, onClose, ...props }: QuickCallCardProps) {
   const root = useRef<HTMLElement>(null);
   const input = useRef<HTMLInputElement>(null);
@@ -69,7 +72,7 @@ export function QuickCallCard({ agent, agents, onHead, onSwitch, onClose, ...pro
   const needsYou = useAppStore((state) => state.needsYou);
   const approvals = call.approvals.filter(({ messageId }) => needsYou.some(({ id }) => id === messageId));
 
-  /** Tab then leads to the buttons of the approval. */
+  /** While an approval can be decided here, Tab moves to its buttons instead of switching the agent. */
   const canDecide = approvals.some(({ appOnly }) => !appOnly);
   const canSwitch = agents.length > 1 && !canDecide;
 
@@ -145,7 +148,7 @@ export function QuickCallCard({ agent, agents, onHead, onSwitch, onClose, ...pro
           {isReading ? 'liest mit' : QUICK_CALL_STATE_LABELS[isWaiting ? 'waiting' : shownState]}
         </span>
       </header>
-      {/* Keeps its place, so that nothing moves when the countdown begins or ends. */}
+      {/* Always takes its space, so that nothing moves when the countdown begins or ends. */}
       <span
         aria-hidden
         className={cx(
@@ -227,7 +230,10 @@ function dotTone(state: CallState, isWaiting: boolean): StatusDotProps['tone'] {
   return state === 'done' ? 'done' : state === 'connecting' ? 'neutral' : 'working';
 }
 
-/** The last lines as far as they were heard. Typed questions and their answers are there at once. */
+/**
+ * The last lines, with the agent's words as far as they were heard. Typed questions and their answers are shown at
+ * once.
+ */
 function heardLines(
   { client, progress, typedTurns }: QuickCall,
   playback: ReturnType<typeof usePlayback>['playback'],

@@ -8,20 +8,20 @@ export interface Notice {
 export interface OpenApproval {
   messageId: string;
   title: string;
-  /** Only the card in the app, with its full text, can approve this. */
+  /** This can only be approved in the main window, where the card shows the full text. */
   appOnly: boolean;
 }
 
 export interface QuickCallState {
   progress: CallProgress;
   notice: Notice | null;
-  /** All that came up in this call; some may be decided by now. */
+  /** All approvals of this call, including decided ones. */
   approvals: readonly OpenApproval[];
-  /** Turns that were typed. Their answers come as text without sound. */
+  /** Turns that the person typed. Their answers come as text without sound. */
   typedTurns: ReadonlySet<number>;
-  /** How many typed texts the daemon has not repeated yet. */
+  /** Number of typed texts that the daemon has not confirmed yet. */
   typedPending: number;
-  /** The person has said or typed something in this connection. */
+  /** The person has said or typed something since this call connected. */
   hasExchanged: boolean;
 }
 
@@ -40,7 +40,7 @@ export type QuickCallEvent =
   | { type: 'notice'; notice: Notice | null }
   | { type: 'closed'; notice: Notice };
 
-/** The call after an event. */
+/** Returns the state after an event. */
 export function nextQuickCall(call: QuickCallState, event: QuickCallEvent): QuickCallState {
   switch (event.type) {
     case 'typed':

@@ -16,7 +16,7 @@ import { quickCallBridge, usePanelSettings } from './settings.ts';
 import { useWakeWord } from './use-wake-word.ts';
 import './quick-call.css';
 
-/** The panel fades out for this long before the desktop app hides it. */
+/** Duration of the fade-out, after which the desktop app hides the panel. */
 const QUICK_CALL_EXIT_MS = 280;
 const NO_AGENT_CLOSE_MS = 3000;
 
@@ -42,7 +42,7 @@ type OpenedBy = 'shortcut' | 'wakeword';
 
 interface Session {
   agentId: string;
-  /** Each call has its own. */
+  /** Used as the card's key, so that each call mounts a new card. */
   nr: number;
   /** The initial content of the text field. */
   text: string;
@@ -50,9 +50,9 @@ interface Session {
 }
 
 /**
- * The page in the desktop app's panel, a transparent window over all other programs. The app says when to open and close;
- * while the panel is hidden, the page listens for the wake word. `isProbe` tries it out in a browser, which otherwise is
- * led to the chats.
+ * The page in the desktop app's panel, a transparent window above all other programs. The desktop app says when to
+ * open and close. While the panel is hidden, the page listens for the wake word. `isProbe` opens the panel in a
+ * browser for trying it out; without it, a browser is redirected to the chats.
  */
 export function QuickCallWindow({ isProbe }: { isProbe: boolean }) {
   const isForNobody = !isProbe && !desktopBridge()?.quickCall;
@@ -68,11 +68,11 @@ function Panel({ isProbe }: { isProbe: boolean }) {
   const [session, setSession] = useState<Session | null>(null);
   const [isLeaving, setLeaving] = useState(false);
   const [head, setHead] = useState(RESTING_HEAD);
-  /** Counts the entrances of the figure. */
+  /** Increased each time the figure comes in, which starts its animation. */
   const [playKey, setPlayKey] = useState(0);
   const wakeWord = useWakeWord(settings, session !== null);
   const sessionCount = useRef(0);
-  /** Counts requests to open or close: the latest one holds. */
+  /** Number of requests to open or close. After waiting, a request continues only if it is still the latest. */
   const requests = useRef(0);
   const leaving = useRef<ReturnType<typeof setTimeout>>(undefined);
 
@@ -168,7 +168,7 @@ function Panel({ isProbe }: { isProbe: boolean }) {
   const shown = called ?? pickQuickCallAgent(settings, agents);
   const isAgentGone = session !== null && !called;
   useEffect(() => {
-    // The card is gone, too, and with it the timer that closes the panel.
+    // The called agent was deleted, and the card with it, whose timer would have closed the panel.
     if (isAgentGone) closePanel();
   }, [isAgentGone]);
   return (
@@ -180,7 +180,8 @@ function Panel({ isProbe }: { isProbe: boolean }) {
     >
       <div
         data-open={session !== null && !isLeaving}
-        // The panel's window lets the mouse through to the programs below, except here.
+        // The transparent window passes mouse events to the programs below, except while the pointer is over this
+        // element.
         onPointerEnter={() => quickCallBridge().setInteractive?.(true)}
         onPointerLeave={() => quickCallBridge().setInteractive?.(false)}
         className="quick-call flex max-h-full w-[min(340px,100%)] flex-col"
@@ -213,7 +214,7 @@ interface QuickCallHeadProps {
   isPaused: boolean;
 }
 
-/** The agent's figure, in 3D where the browser can. */
+/** The agent's figure, in 3D if the browser supports it. */
 function QuickCallHead({ agent, head, playKey, isPaused }: QuickCallHeadProps) {
   const [failedFor, setFailedFor] = useState<number | null>(null);
   const fail = useCallback(() => setFailedFor(playKey), [playKey]);

@@ -1,4 +1,4 @@
-/** Two soft tones that say: speak now. */
+/** Plays two soft tones when the person can begin to speak. */
 export function playReadyChime(): void {
   try {
     const context = new AudioContext();
@@ -20,6 +20,6 @@ export function playReadyChime(): void {
     }
     setTimeout(() => void context.close().catch(() => {}), 600);
   } catch {
-    // The panel shows it, too.
+    // Ignored: the panel also shows that the call is ready.
   }
 }

@@ -3,7 +3,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { desktopBridge } from '../../client/http.ts';
 import { keepEqual } from '../../client/keep-equal.ts';
 
-/** What the panel needs of them. */
+/** The quick-call settings that the panel uses. */
 export type PanelSettings = Pick<
   QuickCallSettings,
   'shortcut' | 'agent' | 'corner' | 'followUpSeconds' | 'lastAgentId' | 'wakeword' | 'listenPaused'
@@ -24,19 +24,19 @@ export function isMacPlatform(): boolean {
   return (navigator.platform || navigator.userAgent).includes('Mac');
 }
 
-/** The desktop app's part of the quick call. A browser has nothing of it, and an older app may lack members. */
+/** The desktop app's functions for quick calls. All are missing in a browser, and some in an older desktop app. */
 export function quickCallBridge(): Partial<QuickCallBridge> {
   return desktopBridge()?.quickCall ?? {};
 }
 
 export interface PanelSettingsState {
   settings: PanelSettings;
-  /** Asks the desktop app, and resolves to the settings that hold now. */
+  /** Requests the current settings from the desktop app. */
   refresh: () => Promise<PanelSettings>;
   rememberAgent: (agentId: string) => void;
 }
 
-/** The settings of the quick call, as they change. Equal values stay the same objects. */
+/** The current settings of the quick call. A value that didn't change keeps its object identity. */
 export function usePanelSettings(): PanelSettingsState {
   const [settings, setSettings] = useState(QUICK_CALL_DEFAULTS);
   const take = useCallback((next: PanelSettings) => setSettings((before) => keepEqual(before, next)), []);

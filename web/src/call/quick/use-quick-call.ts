@@ -14,7 +14,7 @@ export interface QuickCall extends QuickCallState {
   setText: (text: string) => void;
   /** Sends the text, or keeps it and says why when there is no connection. */
   submit: () => void;
-  /** Everything typed that the daemon has not got, also after `submit`. */
+  /** All typed text that the daemon has not received, including submitted text that is still waiting. */
   unsentText: () => string;
 }
 
@@ -26,7 +26,10 @@ export interface QuickCallOptions {
   onHungUp: () => void;
 }
 
-/** A quick call that lasts as long as the view. When the connection ends, the view stays and says why. */
+/**
+ * A quick call that starts when the component mounts and ends when it unmounts. After a lost connection the component
+ * stays and shows the reason.
+ */
 export function useQuickCall({ agent, initialText, preroll, onHungUp }: QuickCallOptions): QuickCall {
   const [client, setClient] = useState<CallClient | null>(null);
   const [call, dispatch] = useReducer(nextQuickCall, NEW_QUICK_CALL);
@@ -62,7 +65,7 @@ export function useQuickCall({ agent, initialText, preroll, onHungUp }: QuickCal
   useEffect(() => {
     let opened: CallClient | undefined;
     let isGone = false;
-    // Development builds run each effect twice, and the first run must not call anybody.
+    // React runs effects twice in development builds; the delay prevents the first run from starting a call.
     queueMicrotask(() => {
       if (isGone) return;
       const newClient = new CallClient({
@@ -101,7 +104,7 @@ export function useQuickCall({ agent, initialText, preroll, onHungUp }: QuickCal
       });
       return;
     }
-    // The daemon interrupts the answer by itself.
+    // No message needed: a typed text makes the daemon interrupt its answer.
     if (client?.player.isPlaying()) client.player.stop();
     dispatch({ type: 'typed' });
     if (isReady) client?.send({ type: 'input', text: typed });

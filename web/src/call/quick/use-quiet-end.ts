@@ -3,9 +3,12 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 const TICK_MS = 100;
 const QUICK_CALL_IDLE_CLOSE_MS = 9000;
 const FOLLOW_UP_MIN_S = 3;
-/** Time in which the page was held up doesn't count, because messages may wait then. */
+/**
+ * Upper limit for the time that one tick adds. While the page was blocked, messages may have been waiting, so that
+ * time doesn't count as quiet.
+ */
 const LONGEST_TICK_MS = 1000;
-/** The countdown is drawn in so many steps. */
+/** Number of steps of the visible countdown. */
 const STEPS = 50;
 
 export interface QuietEndOptions {
@@ -16,7 +19,7 @@ export interface QuietEndOptions {
 }
 
 /**
- * Ends the quick call after a quiet time. Answers the share of the time that is left for a follow-up question, and null
+ * Ends the quick call after a quiet time. Returns the remaining share of the time for a follow-up question, or null
  * while something is going on or nothing was asked yet.
  */
 export function useQuietEnd({
@@ -29,7 +32,7 @@ export function useQuietEnd({
   const quietMs = useRef(0);
   const lastTick = useRef(0);
 
-  /** True when the time is up. */
+  /** Updates the countdown, and returns true when the time is up. */
   const tick = useEffectEvent((): boolean => {
     const now = performance.now();
     quietMs.current += Math.min(LONGEST_TICK_MS, now - lastTick.current);

@@ -7,21 +7,21 @@ import { WakeWordListener } from '../wake/listener.ts';
 import { relaxedWakeThreshold, wakeTemplatesFromJson, wakeWordThreshold } from '../wake/match.ts';
 import { type PanelSettings, quickCallBridge } from './settings.ts';
 
-/** How long a heard wake word waits for the panel to open. */
+/** How long a detected wake word is kept while the panel opens. */
 const WAKE_EXPIRY_MS = 3000;
-/** A listener that heard the wake word goes on recording until the call's own microphone runs. */
+/** After a detection the listener keeps recording for this long, until the call's own microphone runs. */
 const LISTENER_STOP_DELAY_MS = 5000;
 
 interface PendingWake {
   listener: WakeWordListener;
-  /** When the wake word had been spoken. */
+  /** The time at which the wake word ended. */
   from: number;
 }
 
 export interface WakeWord {
-  /** The sound between the wake word and the given time, which is in milliseconds since 1970. */
+  /** Returns the sound recorded between the wake word and `until`, a time on the page's clock (`performance.now`). */
   takePreroll: (until: number) => Promise<Recording | undefined>;
-  /** The panel was opened in another way. */
+  /** Discards a detected wake word, because the panel was opened by other means. */
   forget: () => void;
 }
 
@@ -65,7 +65,7 @@ export function useWakeWord({ wakeword, listenPaused }: PanelSettings, isCallOpe
       }
     };
     void start();
-    // A microphone may be plugged in later.
+    // Try again when a microphone is connected later.
     const retry = () => hasFailed && void start();
     navigator.mediaDevices?.addEventListener('devicechange', retry);
     return () => {
@@ -90,7 +90,7 @@ export function useWakeWord({ wakeword, listenPaused }: PanelSettings, isCallOpe
   };
 }
 
-/** Without a recogniser each hit counts. */
+/** Asks the speech recogniser to confirm a hit. Without a recogniser every hit counts. */
 async function isConfirmed(
   { score, endedAt }: WakeHit,
   listener: WakeWordListener,
@@ -105,7 +105,7 @@ async function isConfirmed(
   return isHeard;
 }
 
-/** The speech recogniser while it is wanted. Null until it has loaded, and when it can't be had. */
+/** Loads the speech recogniser while it is wanted. Null until it has loaded, and when it is not available. */
 function useConfirmer(isWanted: boolean): SpeechConfirmer | null {
   const [confirmer, setConfirmer] = useState<SpeechConfirmer | null>(null);
   useEffect(() => {

@@ -17,8 +17,8 @@ export interface CallCardsProps {
 }
 
 /**
- * What happens beside the conversation: the agent's running tasks, and cards to decide. The card that the agent asks about,
- * or else the newest one, scrolls into view.
+ * The agent's running tasks and the cards to decide. Scrolls to the card that the agent is asking about, or else to
+ * the newest.
  */
 export function CallCards({ tasks, cards, progress }: CallCardsProps) {
   const current = cards.find(({ id }) => id === progress.askedId) ?? cards.at(-1);
@@ -48,7 +48,10 @@ export function CallCards({ tasks, cards, progress }: CallCardsProps) {
   );
 }
 
-/** How an open approval can be decided: only the one that the agent has just asked about takes a spoken yes. */
+/**
+ * Explains how an open approval can be decided. A spoken yes works only for the approval that the agent has just
+ * asked about.
+ */
 function ApprovalHint({ message: { id, card }, progress }: { message: Message; progress: CallProgress }) {
   if (card?.type !== 'approval' || card.status !== 'open') return null;
   const byVoice = progress.byVoice[id];

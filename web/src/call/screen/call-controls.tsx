@@ -6,9 +6,9 @@ import type { Call } from './use-call.ts';
 import type { HoldToTalk } from './use-hold-to-talk.ts';
 
 export interface CallControlButtonProps {
-  /** What a click does. */
+  /** The accessible name, which says what a click does. */
   label: string;
-  /** Highlights the button, for a state that the person should notice. */
+  /** Highlights the button, for states that the person should notice. */
   isActive?: boolean;
   isSmall?: boolean;
   isExpanded?: boolean;
@@ -17,7 +17,7 @@ export interface CallControlButtonProps {
   children: ReactNode;
 }
 
-/** A round button on the ground of the call. */
+/** A round button of the call screen. */
 export function CallControlButton({ label, isActive, isSmall, isExpanded, ...rest }: CallControlButtonProps) {
   return (
     <IconButton

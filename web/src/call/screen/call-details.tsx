@@ -8,7 +8,7 @@ const MODES: readonly { value: CallMode; label: string }[] = [
   { value: 'hold', label: 'Halten' },
 ];
 
-/** How fast the call is, whose voice speaks, and how the person talks. */
+/** Details of the call: its latency, the voice, and the choice of how the person talks. */
 export function CallDetails({ call: { progress, mode, chooseMode } }: { call: Call }) {
   const { latency, voice, isWarm } = progress;
   return (

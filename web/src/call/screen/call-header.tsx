@@ -7,7 +7,7 @@ import { CallControlButton } from './call-controls.tsx';
 import { CallDetails } from './call-details.tsx';
 import type { Call } from './use-call.ts';
 
-/** Who is called and for how long, and the buttons that a call seldom needs. */
+/** The header of the call screen, with the agent, the duration and less common actions. */
 export function CallHeader({ agent, call }: { agent: Agent; call: Call }) {
   const [areDetailsOpen, setAreDetailsOpen] = useState(false);
   const screen = useFullScreen();
@@ -16,7 +16,7 @@ export function CallHeader({ agent, call }: { agent: Agent; call: Call }) {
 
   useEffect(
     () => () => {
-      // The call was shown in full screen, and the page after it has no button to leave it.
+      // Leave full screen, because the next page has no button for it.
       if (document.fullscreenElement) void document.exitFullscreen().catch(() => {});
     },
     [],
@@ -55,7 +55,7 @@ export function CallHeader({ agent, call }: { agent: Agent; call: Call }) {
   );
 }
 
-/** The time since the call was opened. Only this text is drawn again each second. */
+/** The time since the call was opened. A component of its own, so that only this text renders each second. */
 function CallClock() {
   const [start] = useState(() => performance.now());
   const [now, setNow] = useState(start);

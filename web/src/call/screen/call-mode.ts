@@ -3,7 +3,7 @@ import { readStorage, writeStorage } from '../../ui/storage.ts';
 
 const CALL_MODE_KEY = 'norv.call.mode';
 
-/** How the person last chose to speak in calls. */
+/** The way of speaking that the person last chose. */
 export function readCallMode(): CallMode {
   return readStorage(CALL_MODE_KEY) === 'hold' ? 'hold' : 'hands-free';
 }

@@ -40,7 +40,7 @@ export interface CallStageProps {
   readLevels: () => Levels;
 }
 
-/** The agent's figure, in 3D where the browser can, and what it is doing in words. */
+/** The agent's figure, in 3D if the browser supports it, and its current activity as text. */
 export function CallStage({ agent, state, detail, nods, readLevels }: CallStageProps) {
   const [hasFailed, setHasFailed] = useState(false);
   const fail = useCallback(() => setHasFailed(true), []);
@@ -65,7 +65,7 @@ export function CallStage({ agent, state, detail, nods, readLevels }: CallStageP
   );
 }
 
-/** A picture in a ring that grows with the voices. */
+/** The figure as a picture, in a ring that grows with the volume of the voices. */
 function RoundFigure({ agent, state }: Pick<CallStageProps, 'agent' | 'state'>) {
   return (
     <div className="relative grid size-[min(20rem,62cqmin)] place-items-center">

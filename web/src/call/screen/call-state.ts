@@ -2,7 +2,7 @@ import type { CallLatency, CallServerMessage, CallState, CallVoice } from '@norv
 
 const LINES_MAX = 12;
 
-/** One side's words in one turn. */
+/** What the person or the agent said in one turn. */
 export interface TranscriptLine {
   role: 'human' | 'agent';
   turn: number;
@@ -10,26 +10,26 @@ export interface TranscriptLine {
   isInterrupted: boolean;
 }
 
-/** What the daemon has told about the running call. */
+/** The state of the call as reported by the daemon. */
 export interface CallProgress {
   state: CallState;
-  /** What the agent does while it works, or the title of the task that is done. */
+  /** The agent's current activity, or the title of the task that has ended. */
   detail: string | undefined;
-  /** The chat that is called; null until the daemon is ready. */
+  /** The chat to which the call belongs. Null until the daemon is ready. */
   chatId: string | null;
   lines: readonly TranscriptLine[];
-  /** The words so far of what the person is saying. */
+  /** The words recognised so far while the person is speaking. */
   partial: string;
   latency: CallLatency;
-  /** Null is the browser's own voice. */
+  /** Null for the browser's own voice. */
   voice: CallVoice | null;
   /** The agent's process was running before the call; null until the daemon is ready. */
   isWarm: boolean | null;
-  /** Counts the nods of the figure. */
+  /** Increased whenever the figure should nod. */
   nods: number;
-  /** By message: whether a spoken yes is enough for an approval. */
+  /** By message id: whether a spoken yes is enough for the approval. */
   byVoice: Readonly<Record<string, boolean>>;
-  /** The approval that a spoken yes or no would decide now. */
+  /** The id of the approval that a spoken yes or no would decide now. */
   askedId: string | null;
 }
 
@@ -49,10 +49,13 @@ export const NEW_CALL: CallProgress = {
 
 export type CallEvent =
   | CallServerMessage
-  /** The person began to speak, or made a noise that was no speech. */
+  /** The person began to speak, or the detected sound was too short to be speech. */
   | { type: 'speech-started' | 'speech-discarded' };
 
-/** The call after an event. Always a new object after `turn-end` and `cancel`, because the subtitles change with them. */
+/**
+ * Returns the state after an event. `turn-end` and `cancel` always give a new object, so that the subtitles render
+ * again.
+ */
 export function nextProgress(call: CallProgress, event: CallEvent): CallProgress {
   switch (event.type) {
     case 'ready':
@@ -95,7 +98,7 @@ export function nextProgress(call: CallProgress, event: CallEvent): CallProgress
   }
 }
 
-/** Puts a text in the place of the earlier one of the same turn. The greeting, turn 0, has none. */
+/** Replaces the text of the same turn and speaker, or appends a new line. The greeting, turn 0, is always appended. */
 function withText(
   lines: readonly TranscriptLine[],
   { role, turn, text }: Extract<CallServerMessage, { type: 'text' }>,

@@ -10,7 +10,7 @@ export interface CallSubtitlesProps {
   partial: string;
 }
 
-/** The last words of both sides. A long answer scrolls, and the height stays, so that the figure above keeps its place. */
+/** The last words of both sides. The height is fixed, so that the figure above doesn't move; a long answer scrolls. */
 export function CallSubtitles({ agentName, lines, partial }: CallSubtitlesProps) {
   return (
     <div

@@ -23,10 +23,14 @@ import { usePlayback } from './use-playback.ts';
 
 const NO_TURNS: ReadonlySet<number> = new Set();
 
-/** A voice call with an agent, over the whole page. It begins when this is drawn, and ends when it is gone. */
+/**
+ * A voice call with an agent, which covers the whole page. The call starts when the view mounts and ends when it
+ * unmounts.
+ */
 export function CallView({ agentId }: { agentId: string | undefined }) {
   const present = useAppStore((state) => selectAgent(state, agentId));
-  // When the agent is deleted, the daemon ends the call and says so. The screen stays until then.
+  // Keep the last known agent: when the agent is deleted during the call, the screen stays until the daemon ends the
+  // call.
   const [called, setCalled] = useState(present);
   if (present && present !== called) setCalled(present);
   const agent = present ?? (called?.id === agentId ? called : undefined);
@@ -60,7 +64,7 @@ function CallScreen({ agent }: { agent: Agent }) {
   }, []);
   useEffect(() => root.current?.focus({ preventScroll: true }), []);
 
-  /** After a click the space bar belongs to the call again, and not to the button that was clicked. */
+  /** Moves the focus from a clicked button back to the call, so that the space bar is again the talk key. */
   function takeFocusBack({ detail }: MouseEvent): void {
     const focused = document.activeElement;
     const isClicked = detail > 0 && focused instanceof HTMLButtonElement && root.current?.contains(focused);
@@ -75,7 +79,7 @@ function CallScreen({ agent }: { agent: Agent }) {
       ref={root}
       tabIndex={-1}
       aria-label={`Anruf mit ${agent.name}`}
-      // The desktop app makes room for its window buttons.
+      // Tells the desktop app to reserve space for its window buttons.
       data-overlay="fullscreen"
       onClick={takeFocusBack}
       style={useCallColors(agent)}
@@ -120,7 +124,7 @@ function CallScreen({ agent }: { agent: Agent }) {
   );
 }
 
-/** The screen's colours, tinted in that of the agent's figure. */
+/** The screen's colours, tinted with the agent's colour. */
 function useCallColors(agent: Agent): CSSProperties {
   const { resolved } = useTheme();
   const palette = callPalette(resolved === 'dark', mascotLook(agent).color);

@@ -1,12 +1,12 @@
 import type { TranscriptLine } from './call-state.ts';
 
-/** What the player says at this moment. */
+/** The current state of the audio player. */
 export interface Playback {
   turn: number;
-  /** The text of the turn up to the word that is being heard. */
+  /** The text of the turn up to the word that is being spoken. */
   text: string;
   isAudible: boolean;
-  /** The browser allows no sound yet. */
+  /** The browser blocks sound until the person clicks or presses a key. */
   isBlocked: boolean;
 }
 
@@ -26,7 +26,7 @@ export function subtitleLines(
   return shown.filter(({ text }) => text).slice(hasPartial ? -1 : -2);
 }
 
-/** The words of a line that have been heard by now. */
+/** The part of a line that has been heard by now. */
 export function shownText(
   line: TranscriptLine,
   playback: Playback,
@@ -34,7 +34,7 @@ export function shownText(
 ): string {
   if (line.role === 'human') return line.text;
   const isCurrent = line.turn === playback.turn;
-  // The daemon cuts the text of an interrupted answer a moment after the interruption.
+  // The daemon shortens the text of an interrupted answer a moment after the interruption.
   if (isCurrent && line.isInterrupted && !playback.isBlocked) return playback.text;
   const isFinished = line.isInterrupted || playback.isBlocked || finishedTurns.has(line.turn);
   if (isFinished && !(isCurrent && playback.isAudible)) return line.text;

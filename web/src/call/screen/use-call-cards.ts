@@ -18,19 +18,19 @@ const CALL_CARD_TYPES: ReadonlySet<CardType> = new Set<CardType>([
 ]);
 
 const CARDS_MAX = 4;
-/** Cards that came right before the call belong to it. */
+/** Cards that are at most this much older than the call also count as part of it. */
 const BEFORE_CALL_MS = 5000;
 
 /**
- * The cards that came up in the call, behind the approvals that waited before it. Of many cards only the newest are shown,
- * and always the one with the id `askedId`.
+ * The approvals that already waited before the call, followed by the cards that arrived during it. Only the newest
+ * cards are returned, and always the one with the id `askedId`.
  */
 export function useCallCards(chatId: string | null, askedId: string | null): Message[] {
   const messages = useAppStore((state) => (chatId ? state.messages[chatId] : undefined));
   const needsYou = useAppStore((state) => state.needsYou);
   const [callStart] = useState(() => new Date(Date.now() - BEFORE_CALL_MS).toISOString());
-  // Their times are the daemon's, and the clock of this device may be minutes ahead. So every message that was not there
-  // in the beginning counts as new.
+  // The times are from the daemon's clock, and this device's clock may be minutes ahead. So every message that was
+  // missing when the chat was first loaded also counts as new.
   const [before, setBefore] = useState<{ chatId: string | null; ids: ReadonlySet<string> } | null>(null);
   if (messages && before?.chatId !== chatId) {
     setBefore({ chatId, ids: new Set(messages.map(({ id }) => id)) });
@@ -48,7 +48,7 @@ export function useCallCards(chatId: string | null, askedId: string | null): Mes
     ({ id, chatId: at, card }) =>
       at === chatId && card?.type === 'approval' && !recent.some((message) => message.id === id),
   );
-  // The inbox begins with the newest.
+  // Reversed, because the inbox has the newest first.
   const cards = [...waiting.toReversed(), ...recent];
   const shown = cards.slice(-CARDS_MAX);
   const asked = cards.find(({ id }) => id === askedId);

@@ -10,7 +10,7 @@ import { CallClient, CallClose } from '../pipeline/client.ts';
 import { readCallMode, writeCallMode } from './call-mode.ts';
 import { type CallProgress, NEW_CALL, nextProgress } from './call-state.ts';
 
-/** So many echoes in one call, and the person has to hold a key to talk. */
+/** After this many echoes in one call, the call switches to holding a key to talk. */
 const ECHO_SWITCH_COUNT = 3;
 
 export interface Call {
@@ -26,7 +26,10 @@ export interface Call {
   hangUp: () => void;
 }
 
-/** A call with an agent that lasts as long as the view. Its end, for whatever reason, leads to the chat. */
+/**
+ * A call with an agent, which starts when the component mounts and ends when it unmounts. When the call ends for any
+ * other reason, the page opens the chat.
+ */
 export function useCall(agentId: string): Call {
   const [client, setClient] = useState<CallClient | null>(null);
   const [progress, dispatch] = useReducer(nextProgress, NEW_CALL);
@@ -82,7 +85,7 @@ export function useCall(agentId: string): Call {
       onEcho: () => noteEcho(opened),
     });
     setClient(opened);
-    // Otherwise the wake word would open a quick call in the middle of this one.
+    // Pause the wake word, which would otherwise open a quick call during this one.
     desktopBridge()?.quickCall?.holdListening('call', true);
     return () => {
       opened.close();
@@ -110,8 +113,8 @@ export function useCall(agentId: string): Call {
 }
 
 /**
- * Shows the chat in place of the call, so that the way back through the history calls nobody. The chat or the agent may
- * have been deleted during the call.
+ * Replaces the call by its chat in the browser's history, so that going back doesn't start another call. When the
+ * chat was deleted during the call, the agent's page opens instead.
  */
 function leaveCall(agentId: string, chatId: string | null): void {
   const state = getAppState();

@@ -9,13 +9,13 @@ import {
 } from 'react';
 import type { CallClient } from '../pipeline/client.ts';
 
-/** Everything that uses the space bar itself. The button for talking has `data-talk` and does not. */
+/** Elements that use the space bar themselves. The talk button has `data-talk` and is excluded. */
 const OWN_SPACE =
   'input, textarea, select, [contenteditable], summary, a[href], button:not([data-talk]), [role="button"]:not([data-talk])';
 
 export interface HoldToTalk {
   isPressed: boolean;
-  /** For the button. */
+  /** Event handlers for the talk button. */
   handlers: {
     onPointerDown: (event: PointerEvent) => void;
     onPointerUp: () => void;
@@ -26,8 +26,9 @@ export interface HoldToTalk {
 }
 
 /**
- * Talking while the space bar or a button is held, as long as `isOn`. `screen` is the call; keys in dialogs above it are
- * left alone. A window that loses the focus hears no key come up, so that ends the talking as well.
+ * Lets the person talk while they hold the space bar or the talk button, as long as `isOn` is set. `screen` is the
+ * call's element; keys pressed in dialogs above it are ignored. Losing the window focus also ends talking, because
+ * the window would miss the release of the key.
  */
 export function useHoldToTalk(
   client: CallClient | null,
@@ -86,7 +87,7 @@ export function useHoldToTalk(
       onPointerUp: release,
       onPointerLeave: release,
       onPointerCancel: release,
-      // A finger that rests on the button would open the menu.
+      // On touch screens a long press would open the context menu.
       onContextMenu: (event) => event.preventDefault(),
     },
   };

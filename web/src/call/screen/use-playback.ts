@@ -8,8 +8,9 @@ export interface Levels {
 }
 
 /**
- * Follows the sound of a call with each frame. The levels go into the style properties `--level-in` and `--level-out` of
- * `stage`, and into a record for the figure; the view is drawn again only when the playback has changed.
+ * Reads the state of the call's sound in each animation frame. The levels are written to the style properties
+ * `--level-in` and `--level-out` of `stage` and to a record for the figure. The component renders only when the
+ * playback has changed.
  */
 export function usePlayback(
   client: CallClient | null,

@@ -2,16 +2,16 @@ import type { Model } from 'vosk-browser';
 import { describeError, toArrayBuffer, withTimeout } from '../../client/desktop.ts';
 import { WAKE_SAMPLE_RATE } from './features.ts';
 
-/** Sound from before the end of a hit that the recogniser needs to hear the whole wake word. */
+/** Length of the recording before the end of a hit that the recogniser needs to hear the whole wake word. */
 export const WAKE_CONFIRM_LEAD_MS = 1500;
 
 const FETCH_LIMIT_MS = 600_000;
 const START_ATTEMPTS = 3;
-/** Of more results than one, the next follows within this time. */
+/** When there are several results, the next one arrives within this time. */
 const NEXT_RESULT_MS = 300;
-/** The only words that the recogniser knows, so that it needn't choose among all others. */
+/** The recogniser's vocabulary. It is limited to the wake word and "unknown" for better results. */
 const GRAMMAR = JSON.stringify(['hey norv', '[unk]']);
-/** Where the recogniser's library unpacks models. */
+/** The IndexedDB database in which the recogniser's library stores unpacked models. */
 const MODEL_DATABASE = '/vosk';
 const MODEL_STORE = 'FILE_DATA';
 
@@ -19,8 +19,8 @@ const MODEL_STORE = 'FILE_DATA';
 export type SpeechModel = Pick<Model, 'KaldiRecognizer'>;
 
 /**
- * Gets the speech model from the desktop app and starts its recogniser. Resolves to null where that isn't possible; the
- * reason goes to `onError`. The first time takes minutes, because the app downloads the model.
+ * Gets the speech model from the desktop app and starts the recogniser. Resolves to null when that fails, and reports
+ * the reason to `onError`. The first call can take minutes, because the app downloads the model.
  */
 export async function loadSpeechModel(
   fetchModel: (() => Promise<unknown>) | undefined,
@@ -65,24 +65,27 @@ async function startRecogniser(bytes: ArrayBuffer): Promise<SpeechConfirmer> {
   }
 }
 
-/** Checks with an offline speech recogniser whether a recording has the wake word. Its owner calls `dispose`. */
+/**
+ * Checks with an offline speech recogniser whether a recording contains the wake word. Call `dispose` when it is no
+ * longer needed.
+ */
 export class SpeechConfirmer {
   readonly #model: SpeechModel;
   readonly #end: () => void;
 
-  /** `end` releases the model. */
+  /** `end` is called by `dispose` and releases the model. */
   constructor(model: SpeechModel, end: () => void) {
     this.#model = model;
     this.#end = end;
   }
 
-  /** Starts a recogniser in a worker of its own, from a gzip archive. Nothing is left of one that fails. */
+  /** Starts a recogniser in its own worker, from a gzip archive. Releases everything again when that fails. */
   static async load(bytes: ArrayBuffer, timeoutMs = 20_000): Promise<SpeechConfirmer> {
     const { Model } = await import('vosk-browser');
     await removeStoredModels();
     const url = URL.createObjectURL(new Blob([bytes], { type: 'application/gzip' }));
     const model = new Model(url, -1);
-    // The library's own `terminate` leaves the worker alive when no model was loaded.
+    // The library's `terminate` doesn't end the worker when no model was loaded, so end the worker directly.
     const { worker } = model as unknown as { worker: Worker };
     const end = () => {
       worker.terminate();
@@ -97,7 +100,7 @@ export class SpeechConfirmer {
         reject(new Error(('error' in message && message.error) || 'Fehler im Worker')),
       );
       worker.addEventListener('error', (event) => {
-        // The library fails once more after an archive that it can't read.
+        // After an unreadable archive the library throws a second error, which must not be reported again.
         event.preventDefault();
         reject(new Error(event.message || 'Fehler im Worker'));
       });
@@ -137,7 +140,7 @@ export class SpeechConfirmer {
       try {
         recogniser.remove();
       } catch {
-        // The worker has ended, and the recogniser with it.
+        // Ignored: the worker has ended, and with it the recogniser.
       }
     }
   }
@@ -148,13 +151,14 @@ export class SpeechConfirmer {
 }
 
 /**
- * Deletes the models that the library stored. It keeps one for each load, never uses an earlier one, and still reads them
- * all into memory. The database itself can't be deleted while another window has a recogniser.
+ * Deletes the models that the library has stored. The library stores one per load and never reuses it, but reads all
+ * of them into memory. Only the content is deleted, because the database itself can't be removed while another window
+ * uses a recogniser.
  */
 function removeStoredModels(): Promise<void> {
   return new Promise((resolve) => {
     const request = indexedDB.open(MODEL_DATABASE);
-    // There is no database yet, and the library has to create it itself.
+    // The database doesn't exist yet. Abort, because the library must create it itself.
     request.onupgradeneeded = () => request.transaction?.abort();
     request.onerror = () => resolve();
     request.onsuccess = () => {

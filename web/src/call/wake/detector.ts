@@ -12,29 +12,29 @@ import {
 } from './features.ts';
 import { matchUnitVectors, scaleToUnit, unitVectors, type WakeTemplate } from './match.ts';
 
-/** The newest frames that are searched: two seconds. */
+/** Number of newest frames that are searched: two seconds. */
 const WAKE_KEEP_FRAMES = 200;
-/** New frames between two searches: 150 ms. */
+/** Number of new frames between two searches: 150 ms. */
 const WAKE_CHECK_EVERY = 15;
-/** The frames that tell how loud the background is. */
+/** Number of frames from which the background level is estimated. */
 const BACKGROUND_FRAMES = 60;
-/** Somebody may be speaking when the loudest frame is this much above the background. */
+/** The loudest frame must exceed the background by this much before the detector searches. */
 const NOISE_MARGIN = 3;
 export const WAKE_MIN_SPEECH_FRAMES = 25;
 /** The match has to end within the newest frames; an older one is part of another sentence. */
 const WAKE_END_SLACK = 45;
-/** After a hit nothing counts for a while: the same words match several times. */
+/** After a hit, further hits are ignored for this time, because the same words match several times. */
 const WAKE_REFRACTORY_MS = 2500;
 
 export interface WakeHit {
   score: number;
-  /** When the wake word had been spoken, on the clock of the blocks' times. */
+  /** The time at which the wake word ended, on the same clock as the times of the blocks. */
   endedAt: number;
 }
 
 /**
- * Searches running sound for the wake word. Works only when it gets a block, and needs no timers: those are slow in a
- * hidden window.
+ * Detects the wake word in a stream of sound. All work happens in `push`, without timers, because browsers slow down
+ * timers in hidden windows.
  */
 export class WakeWordDetector {
   /** The lowest score so far. */
@@ -46,7 +46,7 @@ export class WakeWordDetector {
   #pending = new Float32Array(0);
   #pendingSize = 0;
   #lastSample = 0;
-  /** The newest frames, the oldest first, and when each ended. */
+  /** The newest frames in order of time, and the end time of each. */
   readonly #frames: CepstralFrame[] = [];
   readonly #frameTimes: number[] = [];
   readonly #features: readonly FeatureVector[] = Array.from(
@@ -63,7 +63,7 @@ export class WakeWordDetector {
     this.#threshold = threshold;
   }
 
-  /** Takes a block whose last sample was heard at `time`. Resolves to the last hit in it. */
+  /** Processes a block whose last sample was heard at `time`. Returns the last hit in the block, or null. */
   push(samples: Float32Array, time: number): WakeHit | null {
     const start = time - ((this.#pendingSize + samples.length) / WAKE_SAMPLE_RATE) * 1000;
     this.#append(samples);
@@ -82,7 +82,7 @@ export class WakeWordDetector {
     return hit;
   }
 
-  /** Searches the kept frames. `time` is that of the newest one. */
+  /** Searches the stored frames for the wake word. `time` is the end of the newest frame. */
   check(time: number): WakeHit | null {
     const frames = this.#frames;
     if (time - this.#lastHit < WAKE_REFRACTORY_MS || frames.length < BACKGROUND_FRAMES) return null;
@@ -106,7 +106,7 @@ export class WakeWordDetector {
     return { score: best.score, endedAt: this.#frameTimes[last] ?? time };
   }
 
-  /** How many searches there were since the last call, and their lowest score. */
+  /** Returns the number of searches since the last call and their lowest score. */
   takeStats(): { checks: number; best: number } {
     const stats = this.#stats;
     this.#stats = { checks: 0, best: Number.POSITIVE_INFINITY };
@@ -125,7 +125,7 @@ export class WakeWordDetector {
     this.#pendingSize = size;
   }
 
-  /** The oldest frame is written over when there are enough. */
+  /** Appends a frame. When the buffer is full, the oldest frame's memory is reused. */
   #addFrame(samples: Float32Array, end: number): void {
     const isFull = this.#frames.length === WAKE_KEEP_FRAMES;
     const oldest = isFull ? this.#frames.shift() : undefined;
@@ -134,7 +134,10 @@ export class WakeWordDetector {
     this.#frameTimes.push(end);
   }
 
-  /** The background's level falls at once and rises slowly, so that long speech does not become the background. */
+  /**
+   * Compares the newest frames with the background level. That level falls immediately and rises slowly, so that long
+   * speech isn't taken for background.
+   */
   #isSomebodySpeaking(): boolean {
     let quietest = Number.POSITIVE_INFINITY;
     let loudest = Number.NEGATIVE_INFINITY;

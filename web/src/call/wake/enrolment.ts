@@ -4,7 +4,7 @@ import { featureFrames, normalizeFeatures, trimSpeech, WAKE_SAMPLE_RATE } from '
 import { joinSamples, startWakeMicrophone } from './listener.ts';
 import { type WakeSensitivity, type WakeTemplate, wakeWordThreshold } from './match.ts';
 
-/** How often the person says the wake word. */
+/** Number of recordings of the wake word. */
 export const WAKE_ENROL_TAKES = 5;
 export const WAKE_TOO_LOUD_TEXT =
   'Im Hintergrund ist es zu laut — läuft Musik, ein Video oder eine Sprachausgabe? Bitte leiser machen und nochmal.';
@@ -12,11 +12,11 @@ export const WAKE_TOO_LOUD_TEXT =
 const CANCELLED_TEXT = 'Abgebrochen.';
 const UTTERANCE_PREROLL_MS = 250;
 const UTTERANCE_END_SILENCE_MS = 600;
-/** Speech that goes on for longer is a noise in the background. */
+/** Longer speech is treated as background noise. */
 const UTTERANCE_MAX_MS = 3000;
 const LEVEL_GAIN = 12;
 const TEMPLATE_MAX_FRAMES = 180;
-/** Longer templates are no wake word, but show that the background was loud. */
+/** Longer templates are too long for the wake word and indicate a loud background. */
 const WAKE_TEMPLATE_MAX_FRAMES = 100;
 const WAKE_MAX_SPREAD = 0.2;
 
@@ -29,8 +29,8 @@ export interface UtteranceOptions {
 }
 
 /**
- * Records a few words, from a little before the first one to a pause. Rejects with a German message when nothing can be
- * recorded. The microphone is closed in any case.
+ * Records one utterance, from just before its first word to the pause after it. Rejects with a German message when
+ * nothing can be recorded. The microphone is always closed afterwards.
  */
 export async function recordUtterance({
   maxMs = 6000,
@@ -84,7 +84,10 @@ class Utterance {
     this.#maxMs = maxMs;
   }
 
-  /** Takes the next block; true when the utterance is complete. Throws when it can't become one. */
+  /**
+   * Adds the next block. Returns true when the utterance is complete, and throws when nothing was said or the speech
+   * doesn't end.
+   */
   add(samples: Float32Array, time: number, level: number): boolean {
     const isSpeaking = level > Math.max(0.012, 3.2 * this.#noise);
     this.blocks.push(samples);
@@ -110,7 +113,7 @@ class Utterance {
   }
 }
 
-/** The template of one recording; null when it has too little or too much speech. */
+/** Makes the template of one recording, or returns null when it contains too little or too much speech. */
 export function templateFromRecording(samples: Float32Array): WakeTemplate | null {
   const frames = trimSpeech(featureFrames(samples));
   const isUsable = frames.length >= WAKE_MIN_SPEECH_FRAMES && frames.length <= TEMPLATE_MAX_FRAMES;
@@ -118,13 +121,16 @@ export function templateFromRecording(samples: Float32Array): WakeTemplate | nul
 }
 
 export interface Enrolment {
-  /** As the desktop app stores them. */
+  /** The templates as plain numbers, as the desktop app stores them. */
   templates: number[][][];
   threshold: number;
   spread: number;
 }
 
-/** Makes templates of the three recordings that are most alike. Throws a German message when they are not good enough. */
+/**
+ * Returns the templates of the three most similar recordings. Throws a German message when the recordings are not
+ * good enough.
+ */
 export function enrolWakeWord(
   recordings: readonly Float32Array[],
   sensitivity: WakeSensitivity = 'normal',
@@ -162,7 +168,7 @@ function toStored(template: WakeTemplate): number[][] {
   return template.map((vector) => Array.from(vector, (value) => Math.round(value * 1000) / 1000));
 }
 
-/** A recording as a WAV file of 16-bit samples. */
+/** Encodes a recording as a WAV file of 16-bit samples. */
 export function encodeWav(samples: Float32Array): Uint8Array<ArrayBuffer> {
   const size = 2 * samples.length;
   const file = new DataView(new ArrayBuffer(44 + size));
@@ -173,7 +179,7 @@ export function encodeWav(samples: Float32Array): Uint8Array<ArrayBuffer> {
   file.setUint32(4, 36 + size, true);
   text(8, 'WAVEfmt ');
   file.setUint32(16, 16, true);
-  // PCM with one channel.
+  // Format 1 (PCM), one channel.
   file.setUint16(20, 1, true);
   file.setUint16(22, 1, true);
   file.setUint32(24, WAKE_SAMPLE_RATE, true);

@@ -16,23 +16,26 @@ const POWER_BINS = WAKE_FFT_SIZE / 2 + 1;
 const WAKE_MEL_FILTERS = 26;
 const LOWEST_HZ = 60;
 const HIGHEST_HZ = 7600;
-/** Of the cosine transform. The first coefficient is the loudness, which says nothing about the words. */
+/**
+ * Number of coefficients of the cosine transform. The first one is the loudness, which is not used because it says
+ * nothing about the words.
+ */
 const WAKE_CEPSTRA = 13;
 const CEP_SIZE = WAKE_CEPSTRA - 1;
 const PRE_EMPHASIS = 0.97;
 
 /** Frames within this distance of the loudest one count as loud. Energies are natural logarithms: this is 24 dB. */
 const LOUD_WINDOW = 5.5;
-/** Speech is this much above the background. */
+/** Minimum energy of speech above the background. */
 const SPEECH_MARGIN = 2.5;
 
 export interface CepstralFrame {
   cep: Float32Array;
-  /** The mean of the logarithmic filter energies. About -23 for silence. */
+  /** Mean of the logarithmic filter energies; about -23 for silence. */
   energy: number;
 }
 
-/** Cepstral coefficients of one frame, without the mean of its recording, and how they change. */
+/** The cepstral coefficients of one frame after subtracting the recording's mean, and their change over time. */
 export type FeatureVector = Float32Array;
 
 interface MelFilter {
@@ -44,18 +47,18 @@ interface MelFilter {
 interface Tables {
   window: Float32Array;
   filters: readonly MelFilter[];
-  /** A row per coefficient. */
+  /** The cosine transform, with one row per coefficient. */
   cosines: readonly Float32Array[];
   /** The twiddle factors of the Fourier transform. */
   cos: Float64Array;
   sin: Float64Array;
-  /** Where the transform puts each sample. */
+  /** Bit-reversed index of each sample. */
   reversed: Uint16Array;
 }
 
 let built: Tables | undefined;
 
-/** Built at first use, because the code is loaded long before anybody listens. */
+/** Built at first use, because the module is loaded long before it is needed. */
 function tables(): Tables {
   if (built) return built;
   const half = WAKE_FFT_SIZE / 2;
@@ -103,7 +106,7 @@ export function melFilterbank(): MelFilter[] {
   });
 }
 
-// Scratch memory, because the listener works through a hundred frames each second.
+// Reused buffers, because the listener analyses a hundred frames per second.
 const real = new Float64Array(WAKE_FFT_SIZE);
 const imaginary = new Float64Array(WAKE_FFT_SIZE);
 const windowed = new Float32Array(WAKE_FRAME_SIZE);
@@ -142,7 +145,7 @@ export function powerSpectrum(samples: Float32Array, power = new Float32Array(PO
   return power;
 }
 
-/** Analyses 400 pre-emphasised samples. `frame` is an old one to write over. */
+/** Analyses 400 pre-emphasised samples. The result is written to `frame` when it is given. */
 export function cepstralFrame(
   samples: Float32Array,
   frame: CepstralFrame = { cep: new Float32Array(CEP_SIZE), energy: 0 },
@@ -169,7 +172,7 @@ function dot(a: Float32Array, b: Float32Array): number {
   return sum;
 }
 
-/** Lifts the high frequencies, in which consonants differ. `before` is the sample before the first one. */
+/** Amplifies high frequencies, in which consonants differ. `before` is the sample before the first one. */
 export function preEmphasise(samples: Float32Array, before: number, output: Float32Array): void {
   let last = before;
   for (let n = 0; n < samples.length; n++) {
@@ -196,7 +199,7 @@ export function trimSpeech(frames: readonly CepstralFrame[]): CepstralFrame[] {
   return frames.slice(start, end);
 }
 
-/** Where the speech begins, and the index behind its last frame. Both are 0 without speech. */
+/** The index of the first frame with speech, and the index after the last one. Both are 0 without speech. */
 export function findSpeech(frames: readonly CepstralFrame[]): { start: number; end: number } {
   const sorted = Float64Array.from(frames, ({ energy }) => energy).sort();
   const quiet = Math.max(WAKE_QUIET_FLOOR, sorted[Math.floor(0.1 * sorted.length)] ?? 0);
@@ -207,8 +210,8 @@ export function findSpeech(frames: readonly CepstralFrame[]): { start: number; e
 }
 
 /**
- * The feature vectors of the frames. Subtracting the mean of the loud ones removes what microphone and room add. `into`
- * are vectors to write over, at least one per frame; the answer then shares them.
+ * Computes the feature vectors of the frames. Subtracting the mean of the loud frames removes the influence of
+ * microphone and room. `into` can provide at least one vector per frame; these are then overwritten and returned.
  */
 export function normalizeFeatures(
   frames: readonly CepstralFrame[],

@@ -4,13 +4,13 @@ import { WAKE_SAMPLE_RATE } from './features.ts';
 import type { WakeTemplate } from './match.ts';
 
 const BLOCK_SAMPLES = 2048;
-/** The sound that a listener keeps: it has what was said right before and after the wake word. */
+/** Length of the sound that a listener keeps. It must include what was said right before and after the wake word. */
 const WAKE_RING_SECONDS = 4;
 
 /**
- * Opens the microphone for the wake word. Blocks come with the time of their end on the page's clock
- * (`performance.now`). Resolves to a function that closes the microphone, and rejects when it can't be opened. `onLost`
- * is called when the system takes the open microphone away, for example because a headset was unplugged.
+ * Opens the microphone for wake word detection. `onBlock` gets each block with the time of its end on the page's
+ * clock (`performance.now`). Resolves to a function that closes the microphone, and rejects when it can't be opened.
+ * `onLost` is called when the system ends the recording, for example because a headset was unplugged.
  */
 export async function startWakeMicrophone(
   onBlock: (samples: Float32Array, time: number) => void,
@@ -48,13 +48,13 @@ export interface WakeWordListenerOptions {
 }
 
 /**
- * Listens to the microphone for the wake word from `start` to `stop`. When the microphone is taken away, the listener goes
- * on with the one that the system offers then. After `onError`, `start` may be called again.
+ * Listens to the microphone for the wake word from `start` to `stop`. When the microphone is disconnected, the
+ * listener switches to the system's new default. After `onError`, `start` may be called again.
  */
 export class WakeWordListener {
   readonly #options: WakeWordListenerOptions;
   readonly #detector: WakeWordDetector;
-  /** The newest blocks, and when each ended. */
+  /** The newest blocks, each with its end time. */
   readonly #ring: { at: number; samples: Float32Array }[] = [];
   #ringSize = 0;
   #closeMicrophone: (() => void) | undefined;
@@ -66,12 +66,12 @@ export class WakeWordListener {
     this.#detector = new WakeWordDetector(options.templates, options.threshold);
   }
 
-  /** The lowest score so far. Infinite when nothing was like speech. */
+  /** The lowest score so far, or infinity when no speech was detected. */
   get bestScore(): number {
     return this.#detector.bestScore;
   }
 
-  /** Resolves to whether it listens: not after an error, nor when `stop` was called meanwhile. */
+  /** Opens the microphone. Resolves to false after an error, or when `stop` was called meanwhile. */
   async start(): Promise<boolean> {
     try {
       const close = await startWakeMicrophone(
@@ -98,7 +98,7 @@ export class WakeWordListener {
     this.#onBlock?.();
   }
 
-  /** The sound between two times, as far as it is still kept. */
+  /** Returns the recorded sound between two times, as far as it is still stored. */
   take(from: number, to = performance.now()): Float32Array {
     const pieces = this.#ring.flatMap(({ at, samples }) => {
       const start = at - (samples.length / WAKE_SAMPLE_RATE) * 1000;
@@ -109,7 +109,7 @@ export class WakeWordListener {
     return joinSamples(pieces);
   }
 
-  /** The same, but waits until everything before `to` has been heard. */
+  /** Like `take`, but first waits until everything before `to` has been recorded. */
   async takeAll(from: number, to: number): Promise<Float32Array> {
     while (!this.#stopped && (this.#ring.at(-1)?.at ?? 0) < to) {
       await new Promise<void>((resolve) => {

@@ -3,7 +3,7 @@ import type { FeatureVector } from './features.ts';
 
 export type WakeSensitivity = WakewordSettings['sensitivity'];
 
-/** The wake word as the person once said it. */
+/** The feature vectors of one enrolment recording of the wake word. */
 export type WakeTemplate = readonly FeatureVector[];
 
 export interface Match {
@@ -17,22 +17,29 @@ const SENSITIVITY_FACTORS: Record<WakeSensitivity, number> = { low: 0.88, normal
 const RELAX_FACTOR = 1.35;
 const RELAXED_MAX = 0.35;
 
-/** Finds the stretch of the stream that is most like the template, whether it was spoken faster or slower. */
+/**
+ * Finds the part of the stream that is most similar to the template, whether it was spoken faster or slower (dynamic
+ * time warping).
+ */
 export function dtwMatch(template: WakeTemplate, stream: WakeTemplate): Match {
   return matchUnitVectors(unitVectors(template), unitVectors(stream));
 }
 
-/** The same for vectors that have length 1 already. Most of a listener's work, so the inner loop calls no function. */
+/**
+ * Like `dtwMatch`, for vectors that are already normalised to length 1. Most of the listener's time is spent here, so
+ * the inner loop calls no function.
+ */
 export function matchUnitVectors(template: WakeTemplate, stream: WakeTemplate): Match {
   if (template.length === 0) return { score: Number.POSITIVE_INFINITY, end: -1 };
-  // Costs of the best path to each frame of the stream. A match may begin at any of them, so the first row is free.
+  // `previous` and `next` hold the cost of the best path to each frame of the stream. A match may begin at any frame,
+  // so the first row is zero.
   let previous = new Float64Array(stream.length + 1);
   let next = new Float64Array(stream.length + 1);
   for (const vector of template) {
     next[0] = Number.POSITIVE_INFINITY;
     for (let j = 0; j < stream.length; j++) {
       const heard = stream[j] ?? vector;
-      // The processor works on two sums at the same time.
+      // Two separate sums, which the processor can compute in parallel.
       let even = 0;
       let odd = 0;
       for (let k = 0; k < vector.length; k += 2) {
@@ -57,12 +64,12 @@ export function matchUnitVectors(template: WakeTemplate, stream: WakeTemplate): 
   return { score: cost / template.length, end };
 }
 
-/** Copies of the vectors with length 1. */
+/** Returns copies of the vectors, normalised to length 1. */
 export function unitVectors(vectors: WakeTemplate): FeatureVector[] {
   return vectors.map((vector) => scaleToUnit(vector.slice()));
 }
 
-/** Changes the vector itself. */
+/** Normalises a vector to length 1, in place. */
 export function scaleToUnit(vector: FeatureVector): FeatureVector {
   let square = 0;
   for (const value of vector) square += value * value;

@@ -8,7 +8,7 @@ import { cepstralFrame, featureFrames, melFilterbank, powerSpectrum, trimSpeech 
 import { relaxedWakeThreshold, wakeTemplatesFromJson, wakeWordThreshold } from './match.ts';
 
 const BLOCK = 2048;
-/** In the same voice. Some of the words are like the wake word. */
+/** Sentences in the same voice, some with words that are similar to the wake word. */
 const OTHER_SENTENCES = [
   'Heute Nachmittag treffen wir uns im Büro und besprechen den Plan für die nächste Woche.',
   'Der Norden ist kalt, aber hey, im Sommer lässt es sich dort gut aushalten.',
@@ -23,7 +23,7 @@ const OTHER_SENTENCES = [
 describe.runIf(hasPrograms('espeak-ng'))('with a voice', () => {
   const takes = () => Array.from({ length: 5 }, (_, index) => heardSpeech('Hey Norv', index));
 
-  test('the wake word is found once each time it is said, and never in ten minutes of other speech', () => {
+  test('the wake word is detected once each time it is said, and never in ten minutes of other speech', () => {
     const { templates, threshold } = enrolWakeWord(takes());
     const detector = () => new WakeWordDetector(wakeTemplatesFromJson(templates), threshold);
     const hits = Array.from(
@@ -49,7 +49,7 @@ describe.runIf(hasPrograms('espeak-ng'))('with a voice', () => {
     expect(hit?.endedAt).toBeLessThanOrEqual(questionStart);
   });
 
-  test('recordings that are no wake word, or too different ones, are refused with a reason', () => {
+  test('recordings without the wake word, or with large differences, are refused with a reason', () => {
     const long = heardSpeech('Hey Norv, wie spät');
     const [first, second] = takes() as [Float32Array, Float32Array];
     const silence = new Float32Array(32_000);
@@ -60,10 +60,10 @@ describe.runIf(hasPrograms('espeak-ng'))('with a voice', () => {
   });
 });
 
-test('the spectrum, filters and frames have the values that stored templates were made with', () => {
+test('spectrum, filters and frames have the same values as when stored templates were made', () => {
   const wave = Float32Array.from({ length: 400 }, (_, n) => Math.sin((2 * Math.PI * 1000 * n) / 16_000));
   const power = powerSpectrum(wave);
-  // Against the sum that defines the transform.
+  // Compare with the definition of the Fourier transform.
   for (const k of [0, 31, 32, 200, 256]) {
     const sum = { re: 0, im: 0 };
     for (const [n, sample] of wave.entries()) {
@@ -132,7 +132,7 @@ test('recordings are saved as WAV files of 16-bit samples', () => {
   expect([44, 46, 48].map((offset) => file.readInt16LE(offset))).toEqual([0, 16_383, -32_767]);
 });
 
-/** The hits in a recording, whose first sample is heard at time 0. */
+/** Returns the hits in a recording whose first sample is heard at time 0. */
 function listen(detector: WakeWordDetector, sound: Float32Array): WakeHit[] {
   const hits = [];
   for (let start = 0; start + BLOCK <= sound.length; start += BLOCK) {
@@ -142,7 +142,7 @@ function listen(detector: WakeWordDetector, sound: Float32Array): WakeHit[] {
   return hits;
 }
 
-/** Gives the results 200 ms after one another. */
+/** A fake recogniser that reports the given results at intervals of 200 ms. */
 function recogniserThatHears(results: readonly string[]): SpeechModel {
   class KaldiRecognizer {
     #listener = (_: unknown) => {};

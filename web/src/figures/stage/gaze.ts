@@ -1,4 +1,4 @@
-/** Where a figure looks, from -1 to 1 to either side: it follows the pointer, wherever on the page that is. */
+/** The direction in which a figure looks, from -1 to 1 on both axes. It follows the pointer anywhere on the page. */
 export class Gaze {
   x = 0;
   y = 0;
@@ -9,7 +9,7 @@ export class Gaze {
     window.addEventListener('pointermove', this.follow, { passive: true });
   }
 
-  /** Moves on by one frame; a figure that rests looks ahead. */
+  /** Advances by one frame. With `rests`, the figure looks straight ahead. */
   step(dt: number, rests: boolean): void {
     const part = Math.min(1, 4 * dt);
     this.x += ((rests ? 0 : this.targetX) - this.x) * part;
@@ -23,7 +23,7 @@ export class Gaze {
   private readonly follow = ({ clientX, clientY }: PointerEvent): void => {
     const { left, top, width, height } = this.container.getBoundingClientRect();
     this.targetX = clamp(((clientX - left - width / 2) / Math.max(1, width)) * 2);
-    // Its eyes are a little above the middle.
+    // The figure's eyes are slightly above its centre.
     this.targetY = clamp(((clientY - top - height * 0.45) / Math.max(1, height)) * 2);
   };
 }

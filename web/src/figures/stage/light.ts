@@ -8,7 +8,9 @@ import {
 } from 'three';
 import { RoomEnvironment } from 'three/examples/jsm/environments/RoomEnvironment.js';
 
-/** Lights a scene as all figures are lit, on the stage and in their pictures. Answers what releases it again. */
+/**
+ * Adds the lighting that all figures share, live and in their prepared pictures. Returns a function that releases it.
+ */
 export function light(renderer: WebGLRenderer, scene: Scene): () => void {
   renderer.outputColorSpace = SRGBColorSpace;
   renderer.toneMapping = NeutralToneMapping;

@@ -6,7 +6,7 @@ import { GLTFLoader } from 'three/examples/jsm/loaders/GLTFLoader.js';
 const mascotModelLoader = new GLTFLoader().setMeshoptDecoder(MeshoptDecoder);
 const mascotModelCache = new Map<MascotId, Promise<Object3D>>();
 
-/** A copy of a figure's model for the caller alone; only geometries and textures are shared between copies. */
+/** Loads a figure's model. Each caller gets its own copy; only geometries and textures are shared. */
 export async function loadMascotModel(id: MascotId): Promise<Object3D> {
   let model = mascotModelCache.get(id);
   if (!model) {

@@ -1,6 +1,6 @@
 import { CanvasTexture, Mesh, MeshBasicMaterial, PlaneGeometry, SRGBColorSpace } from 'three';
 
-/** Colour of the shadow under a figure. On a dark ground a tinted one would vanish. */
+/** Colours of the shadow by theme. A tinted shadow would be invisible on a dark background. */
 export const CALL_SHADOW = { light: [40, 20, 60], dark: [0, 0, 0] } as const;
 
 const EDGE = 128;
@@ -23,7 +23,7 @@ export class FloorShadow {
     this.followTheme();
   }
 
-  /** Draws the shadow for the theme on the page; answers whether that was another one than before. */
+  /** Redraws the shadow for the page's theme. Returns whether the theme had changed. */
   followTheme(): boolean {
     const theme = document.documentElement.classList.contains('dark') ? 'dark' : 'light';
     if (theme === this.drawn) return false;
@@ -43,7 +43,7 @@ export class FloorShadow {
     return true;
   }
 
-  /** Lies under a figure of that width. */
+  /** Fits the shadow to the width of a figure. */
   fit(width: number): void {
     this.mesh.scale.set(1.15 * width, 0.55 * width, 1);
   }

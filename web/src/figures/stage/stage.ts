@@ -7,35 +7,38 @@ import { light } from './light.ts';
 import { loadMascotModel } from './model.ts';
 import { FloorShadow } from './shadow.ts';
 
-/** What a stage reads while it runs; its owner changes it in place. Times are those of the page, in seconds. */
+/**
+ * The input that a stage reads in every frame. The owner changes it in place. Times are in seconds on the page's
+ * clock.
+ */
 export interface StageInput {
   state: HeadState;
   /** The audio levels of this moment, 0 to 1. */
   level: () => { input: number; output: number };
   paused: boolean;
   onFail: (() => void) | undefined;
-  /** When the last nod began. */
+  /** The start time of the last nod. */
   nodAt: number;
-  /** When the figure came in. */
+  /** The time at which the figure came in. */
   introAt: number;
 }
 
-/** Half of what the camera sees of the figure's plane, at the least. */
+/** Minimum half height and width of the area that the camera shows at the figure's distance. */
 const VIEW = 1.25;
 
-/** How the camera stands: its field of view, its height, its distance, and the height it looks at. */
+/** Camera settings: field of view in degrees, height, relative distance, and the height at which it looks. */
 const FRAMINGS = {
   full: { angle: 26, height: 0.75, distance: 1.85, lookAt: 0.6 },
   compact: { angle: 24, height: 1.05, distance: 1.05, lookAt: 0.95 },
 };
 
-/** An agent's figure in 3D, from the first frame until `close`. */
+/** Renders an agent's figure in 3D until `close` is called. */
 export class Stage {
   private readonly renderer = new WebGLRenderer({ antialias: true, alpha: true });
   private readonly scene = new Scene();
   private readonly camera: PerspectiveCamera;
   private readonly framing: (typeof FRAMINGS)['full'];
-  /** Holds the figure and moves with its pose. */
+  /** Contains the figure and carries its animation. */
   private readonly pose = new Group();
   private readonly shadow = new FloorShadow();
   private readonly gaze: Gaze;
@@ -47,11 +50,11 @@ export class Stage {
     if (this.shadow.followTheme()) this.redraw();
   });
   private figure: BuiltMascot | undefined;
-  /** For which size of the container the camera stands. */
+  /** The container size for which camera and canvas are set up. */
   private size = '';
   private pending = 0;
   private last = clock();
-  /** Whether the picture on the canvas is the current one, while the stage is paused. */
+  /** False when a paused stage still has to render a change once. */
   private drawn = false;
   private failed = false;
   private closed = false;
@@ -84,7 +87,7 @@ export class Stage {
     this.resume();
   }
 
-  /** Goes on drawing, as if no time had passed. */
+  /** Continues rendering without a jump in the animation. */
   resume(): void {
     if (this.pending || this.closed) return;
     this.last = clock();
@@ -97,7 +100,7 @@ export class Stage {
     this.sizes.disconnect();
     this.themes.disconnect();
     this.gaze.dispose();
-    // Geometries and textures belong to the loader's copy, from which the next stage gets its figure.
+    // Dispose only the materials: geometries and textures are shared with the cached model.
     this.figure?.holder.traverse((object) => {
       if (object instanceof Mesh) object.material.dispose();
     });
@@ -106,7 +109,7 @@ export class Stage {
     const canvas = this.renderer.domElement;
     canvas.removeEventListener('webglcontextlost', this.fail);
     this.renderer.dispose();
-    // Browsers count contexts until they are lost, not until nobody holds them.
+    // Browsers limit the number of contexts, and count one until it is lost, not until it is garbage-collected.
     this.renderer.forceContextLoss();
     canvas.remove();
   }
@@ -132,7 +135,7 @@ export class Stage {
     if (!this.closed) this.input.onFail?.();
   };
 
-  /** Shows a change also while the stage is paused. */
+  /** Renders a change, also while the stage is paused. */
   private redraw(): void {
     this.drawn = false;
     this.resume();
@@ -151,7 +154,7 @@ export class Stage {
     const distance = VIEW / Math.tan((framing.angle * Math.PI) / 360) / Math.min(1, camera.aspect);
     camera.position.set(0, framing.height, framing.distance * distance);
     camera.lookAt(0, framing.lookAt, 0);
-    // A canvas that changes its size is empty until it is drawn again.
+    // Resizing clears the canvas, so render again.
     if (this.drawn) this.renderer.render(this.scene, camera);
   }
 
@@ -172,7 +175,7 @@ export class Stage {
     this.renderer.render(this.scene, this.camera);
   };
 
-  /** Puts everything where it is at this moment. */
+  /** Updates pose, gaze and mouth for the current time. */
   private move(now: number, dt: number): void {
     const { input, talk, still, gaze, pose } = this;
     stepTalk(talk, input.state === 'speaking', input.level().output, now, dt);

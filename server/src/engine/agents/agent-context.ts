@@ -1,4 +1,4 @@
-/** What an agent learns of the person it works for, and what it may do on that person's own computer. */
+/** The parts of an agent's prompt that depend on its person, and its settings for that person's own computer. */
 
 import { isOwner, isUserId } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
@@ -8,16 +8,16 @@ import { type ComputerUsePatch, checkComputerUse } from '#services/config/agent-
 import { userName } from '#services/people/profile.ts';
 import type { Engine } from '../index.ts';
 
-/** What the data folder gives the agent's prompt, with the names of those it talks with. */
+/** Reads the agent's prompt context from the data folder and adds the name of its person, or the names in its round. */
 export function promptContext(engine: Engine, agent: Agent, principal: string): PromptContext {
   const context = engine.config.promptContext(agent, principal);
-  // Who of them speaks stands in the round's own instructions.
+  // In a round, the round's own instructions say who is speaking.
   return isUserId(principal)
     ? { ...context, owner: userName(engine.store, principal) }
     : { ...context, owner: null, roundPeople: engine.groups.humanNames(principal) };
 }
 
-/** The owner's values stand in the agent's file, those of everybody else only in the database. */
+/** Stores the owner's values in the agent's file, and everybody else's only in the database. */
 export function setComputerUse(
   engine: Engine,
   agentId: string,
@@ -32,7 +32,7 @@ export function setComputerUse(
   const settings = checkComputerUse(patch);
   store.setComputerUse(agentId, userId, settings);
   store.audit('human', 'agent.computer_use', agentId, { userId, ...settings, ...(message && { message }) });
-  // Each person's pages get the agent with their own values.
+  // The event filter replaces these settings by each recipient's own values.
   engine.emit({ type: 'agent.updated', agent });
   return store.agentFor(agent, userId);
 }

@@ -7,7 +7,7 @@ import { eventFor } from '../events/filter.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 
-/** The owner and Mia; what a person allows on their own computer is only noted. */
+/** Creates an engine with the owner and the member Mia. Changes of computer settings are only recorded. */
 function workforce(fields: Partial<Engine> = {}) {
   const computerUse: unknown[] = [];
   const test = testEngine({
@@ -38,7 +38,7 @@ function workforce(fields: Partial<Engine> = {}) {
 }
 
 describe('a new agent', () => {
-  it('is for everybody when the owner makes it, and for a member alone when a member does', () => {
+  it('is visible to everybody if the owner creates it, and only to its member if a member does', () => {
     const { store, mia, make } = workforce();
     const made = [
       make(),
@@ -62,7 +62,7 @@ describe('a new agent', () => {
     ]);
   });
 
-  it('appears on each page with the chat of its person', () => {
+  it('is announced to each person with their own chat', () => {
     const { mia, make, heardBy } = workforce();
     make({}, mia);
     expect([heardBy(OWNER_ID), heardBy(mia)]).toEqual([[], ['agent.updated', 'chat.updated']]);
@@ -75,7 +75,7 @@ describe('a new agent', () => {
     ['claude', 'claude', 'opus'],
     ['grok', 'grok', 'grok-4.6'],
     ['other', 'codex', 'gpt-6-sol'],
-  ])('that is to run on %j runs on %s', (wanted, harness, model) => {
+  ])('with the requested harness %j runs on %s', (wanted, harness, model) => {
     const { engine, make } = workforce();
     engine.cfg.defaultModel = 'opus';
     const { agent } = make({ harness: wanted, voiceWish: { gender: 'male', pitch: 3 } });
@@ -83,7 +83,7 @@ describe('a new agent', () => {
     expect(engine.config.voice(agent.id)).toEqual({ wish: { gender: 'male' } });
   });
 
-  it('is not made with what no agent can have', () => {
+  it('is refused if a value is invalid', () => {
     const { store, events, make } = workforce();
     expect(() => make({ level: 'L4' })).toThrow(new HttpError(400, 'Ungültige Stufe'));
     expect(() => make({ name: 'x'.repeat(41) })).toThrow(HttpError);
@@ -92,7 +92,7 @@ describe('a new agent', () => {
 });
 
 describe('a change', () => {
-  it('takes what people may change and ignores the rest', () => {
+  it('applies the known fields and ignores unknown ones', () => {
     const { engine, make } = workforce();
     const { agent } = make({ harness: 'claude' });
     expect(engine.updateAgent(agent.id, { monthlyBudgetEur: 5, id: 'agt_x', status: 'working' })).toEqual(
@@ -110,7 +110,7 @@ describe('a change', () => {
     expect(engine.store.agent(agent.id)?.role).toBe('Prüft');
   });
 
-  it("keeps a member's computer out of the agent's file, and the CEO in the owner's hands", () => {
+  it("stores a member's computer settings outside the agent's file, and lets only the owner change the CEO", () => {
     const { engine, store, mia, make, ceo, computerUse } = workforce();
     const { agent } = make();
     engine.updateAgent(agent.id, { role: 'Prüft', computerUse: 'operate' }, mia);
@@ -128,7 +128,7 @@ describe('a change', () => {
 });
 
 describe('a private agent', () => {
-  it('vanishes from the pages of all others, and comes back with a chat for each', () => {
+  it('disappears for everybody else, and comes back with a chat for each person', () => {
     const kept: unknown[] = [];
     const { engine, store, events, mia, make, heardBy } = workforce();
     engine.webLogins.forgetAgent = (...args) => void kept.push(args);
@@ -145,7 +145,7 @@ describe('a private agent', () => {
     expect(heardBy(mia)).toEqual(['chat.updated', 'agent.updated']);
   });
 
-  it('can only be one that nothing ties to other people', () => {
+  it('must have no ties to other people', () => {
     const { engine, store, mia, make } = workforce();
     const { id: departmentId } = engine.departments.create({ name: 'Büro' });
     const { agent } = engine.config.change(make().agent.id, { departmentId }, 'human');
@@ -162,7 +162,7 @@ describe('a private agent', () => {
     expect(store.agent(agent.id)).toEqual(agent);
   });
 
-  it('is decided by its person, and one of the whole workforce by the owner', () => {
+  it('is changed only by its person, and a shared agent only by the owner', () => {
     const { engine, store, mia, make, ceo } = workforce();
     const shared = make().agent.id;
     const own = make({}, mia).agent.id;
@@ -193,7 +193,7 @@ describe('a private agent', () => {
   });
 });
 
-it('forgets what an agent left behind once it is incognito', () => {
+it("deletes the memories of an agent's chats when it becomes incognito", () => {
   const forgotten: string[] = [];
   const { engine, make } = workforce();
   engine.memory.forgetAgentChats = (agentId) => forgotten.push(agentId);
@@ -204,7 +204,7 @@ it('forgets what an agent left behind once it is incognito', () => {
   expect(forgotten).toEqual([agent.id]);
 });
 
-it('an agent waits only for those whose chat it waits in', () => {
+it('shows an agent as waiting only to people who can see the waiting chat', () => {
   const { engine, store, events, mia, make } = workforce();
   const { agent, chat } = make();
   const seenBy = (person: string) => store.agentFor(store.agent(agent.id)!, person).status;
@@ -213,7 +213,7 @@ it('an agent waits only for those whose chat it waits in', () => {
   expect([seenBy(OWNER_ID), seenBy(mia)]).toEqual(['sleeping', 'waiting']);
 
   events.length = 0;
-  // A call names no agent: its chat does.
+  // The turn of a call has no `agentId`.
   engine.active.set(chat.id, { runId: 'run_1', cancel: () => {} });
   engine.updateAgentStatus(agent.id);
   expect([seenBy(OWNER_ID), seenBy(mia)]).toEqual(['working', 'waiting']);

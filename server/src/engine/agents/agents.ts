@@ -46,8 +46,8 @@ export function createAgent(engine: Engine, values: NewAgent, userId: string = O
 }
 
 /**
- * Makes an agent for a person, with what it needs beside its proposal. The chat is the one between the two.
- * Unless somebody said who sees the agent, members keep theirs to themselves.
+ * Creates an agent from a proposal and returns it with its chat with this person. Without a chosen visibility, the
+ * owner's agents are visible to everybody, and a member's agents only to that member.
  */
 export function makeAgent(
   engine: Pick<Engine, 'store' | 'cfg' | 'config' | 'newAgentHarness'>,
@@ -75,7 +75,7 @@ export function makeAgent(
   return { agent, chat: engine.store.chatForAgent(agent.id, userId) ?? chat };
 }
 
-/** What people change of an agent besides `COMPUTER_USE_FIELDS`. Older clients still send more, such as budgets. */
+/** The fields that people can change, besides `COMPUTER_USE_FIELDS`. Ignores others, which older clients still send. */
 const FIELDS: readonly AgentField[] = [
   'name',
   'role',
@@ -116,15 +116,15 @@ export function updateAgent(
   const computerUse = given(rest, COMPUTER_USE_FIELDS);
   if (isOwner(userId)) return config.change(agentId, { ...change, ...computerUse }, 'human').agent;
 
-  // What an agent may do on a member's computer is for that member alone to say, and stands in no file. It is
-  // checked first: a refusal must leave nothing half written.
+  // Only members themselves decide what an agent may do on their computer, and this is stored in no file. Validate it
+  // before changing the agent, so that a refused request changes nothing.
   checkComputerUse(computerUse);
   const { agent } = config.change(agentId, change, 'human', undefined, { byMember: true });
   if (Object.keys(computerUse).length > 0) return engine.setComputerUse(agentId, userId, computerUse);
   return store.agentFor(agent, userId);
 }
 
-/** Makes an agent private or shares it, and lets it leave traces or not. */
+/** Makes an agent private or shared, and turns its incognito mode on or off. */
 export function setAgentPrivacy(
   engine: Engine,
   agentId: string,
@@ -171,7 +171,7 @@ function setVisibility(engine: Engine, agent: Agent, visibility: AgentVisibility
   const toPrivate = visibility === 'private';
   if (toPrivate) {
     const blockers = store.privateBlockers(agent.id, userId);
-    // Everybody sees the org chart.
+    // The org chart shows every department's lead to everybody.
     const leads = departments.all().some(({ leadId }) => leadId === agent.id);
     if (leads) blockers.push('er leitet eine Abteilung');
     if (blockers.length > 0) {
@@ -186,12 +186,12 @@ function setVisibility(engine: Engine, agent: Agent, visibility: AgentVisibility
 }
 
 /**
- * Derives anew whether the agent works, waits for somebody, or sleeps. To be called whenever a run of it starts or
- * ends, or a task of it changes.
+ * Recomputes whether the agent is working, waiting for a person or sleeping. Call it whenever one of the agent's runs
+ * starts or ends, or one of its tasks changes.
  */
 export function updateAgentStatus(engine: Engine, agentId: string): void {
   const { store, starting, active, tasks } = engine;
-  // A turn of a call doesn't name its agent, but its chat does.
+  // The turn of a call has no `agentId`, so take the agent from the chat.
   const inChat = [...starting, ...active].some(
     ([chatId, turn]) => (turn.agentId ?? store.chat(chatId)?.agentId) === agentId,
   );
@@ -207,13 +207,13 @@ function mustLevel(value: unknown): Agent['level'] {
   return level;
 }
 
-/** Only the value `private` hides an agent. */
+/** Reads the visibility from client input. Any value other than `private` makes the agent visible to everybody. */
 function wantedVisibility(value: unknown): AgentVisibility | undefined {
   if (value === undefined || value === null) return undefined;
   return value === 'private' ? 'private' : 'norv';
 }
 
-/** The named fields that have a value. */
+/** Returns those of the listed fields that the patch sets. */
 function given(patch: Record<string, unknown>, fields: readonly AgentField[]): AgentChange {
   return Object.fromEntries(
     fields.map((field) => [field, patch[field]]).filter(([, value]) => value !== undefined),

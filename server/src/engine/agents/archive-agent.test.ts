@@ -8,7 +8,7 @@ import type { Computers } from '#services/computers/index.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
 
-it('stays deleted while its computers still go and others are changed', async () => {
+it('keeps an agent archived when other agents change while its computers are being removed', async () => {
   const test = testFolders();
   const { config, store, engine, eventsOf } = test;
   const [mia, ben] = [test.agent('Mia'), test.agent('Ben')];
@@ -46,7 +46,7 @@ it('stays deleted while its computers still go and others are changed', async ()
   await expect(engine.archiveAgent(mia.id)).rejects.toEqual(new HttpError(404, 'Agent nicht gefunden'));
 });
 
-it('leaves nothing of an agent running or waiting, also when a service fails', async () => {
+it('ends all running and waiting work of an agent, even if a service fails', async () => {
   const held = heldRuntime();
   const test = testFolders({ runtime: held.runtime });
   const { store, engine } = test;
@@ -84,11 +84,11 @@ it('leaves nothing of an agent running or waiting, also when a service fails', a
     new Set(['cancelled: Mia wurde gelöscht.']),
   );
   expect(store.task(done)?.status).toBe('done');
-  // The one with a run reports its end itself.
+  // The run of the first task reports the task's end itself.
   expect(ended).toEqual(tasks.slice(1));
 });
 
-it('stays deleted when the daemon ends right after the folder has moved', async () => {
+it('keeps an agent archived if the daemon stops right after moving the folder', async () => {
   const test = testFolders();
   const { engine, store, config } = test;
   const mia = test.agent('Mia');
@@ -104,7 +104,7 @@ it('stays deleted when the daemon ends right after the folder has moved', async 
   expect(existsSync(test.path('agents', 'mia'))).toBe(false);
 });
 
-it('keeps an agent whose folder can not be moved, and the CEO', async () => {
+it('archives neither the CEO nor an agent whose folder cannot be moved', async () => {
   const test = testFolders();
   const { engine, store } = test;
   const mia = test.agent('Mia');

@@ -1,4 +1,4 @@
-/** Deleting an agent: it ends at once, and its folders go into the archive. Chats, tasks and costs stay. */
+/** Archives an agent: stops its work at once and moves its folders to the archive. Chats, tasks and costs are kept. */
 
 import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
@@ -9,8 +9,8 @@ import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
 
 /**
- * Everything up to the mark in the index happens in one step, so that nothing new can begin for the agent. Then it
- * waits until its computers are gone, in which its work still lies.
+ * Archives an agent. Everything up to marking it as archived runs synchronously, so no new work can start for it. Its
+ * work folder is archived after its computers have been removed, because they write to that folder until then.
  */
 export async function archiveAgent(engine: Engine, agentId: string): Promise<{ ok: true; archive: string }> {
   const { store, config } = engine;
@@ -42,8 +42,9 @@ export async function archiveAgent(engine: Engine, agentId: string): Promise<{ o
 }
 
 /**
- * Marks the agent as archived and moves its folder, in this order. Should the daemon end in between, the folder that
- * still lies among the others brings the agent back whole; an unmarked agent without a folder would get an empty one.
+ * Marks the agent as archived and then moves its folder. If the daemon is killed between the two, its next start finds
+ * the folder in its old place and restores the whole agent. In the opposite order, the next start would create an
+ * empty folder for the agent.
  */
 function moveAway({ store, config }: Engine, agent: Agent): string {
   store.archiveAgent(agent.id);
@@ -66,7 +67,7 @@ function stopTurns(engine: Engine, agentId: string): Set<string> {
   return chatIds;
 }
 
-/** Calls off everything else that the agent does or would do. Returns the tasks of whose end nobody hears otherwise. */
+/** Ends the agent's tasks, commitments and routines. Returns the tasks that no run is left to report as ended. */
 function endWork(engine: Engine, { id, name }: Agent): string[] {
   const { store, groups, tasks, routines, live, artifacts } = engine;
   const reason = `${name} wurde gelöscht.`;
@@ -93,7 +94,7 @@ function endWork(engine: Engine, { id, name }: Agent): string[] {
   return ended;
 }
 
-/** Everybody's, also those of people who left long ago, and those of all its rounds. */
+/** Removes the agent's computers of all people, including former members, and of all its rounds. */
 async function removeComputers({ store, computer }: Engine, agentId: string): Promise<void> {
   if (!computer) return;
   const keys = [

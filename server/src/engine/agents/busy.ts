@@ -1,8 +1,8 @@
 import type { Engine } from '../index.ts';
 
 /**
- * Whether an agent works or has work waiting. Asked for every agent every minute: first what this process knows,
- * then the database.
+ * Whether an agent is working or has work waiting. The heartbeat asks this for every agent once a minute, so the
+ * in-memory state is checked before the database.
  */
 export function agentBusy(
   engine: Pick<Engine, 'store' | 'active' | 'starting' | 'queues' | 'tasks'>,
@@ -11,7 +11,7 @@ export function agentBusy(
   const { store, active, starting, queues, tasks } = engine;
   const turns = [...active.values(), ...starting.values()];
   if (turns.some((turn) => turn.agentId === agentId)) return true;
-  // A call has no agent of its own, and what waits in a queue says nothing of itself: their chats do.
+  // Turns of calls and queued jobs do not name their agent, so look for the agent's chats among them.
   const inChats = turns.length > 0 || queues.size > 0;
   if (
     inChats &&

@@ -8,7 +8,7 @@ import type { Computers } from '#services/computers/index.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
 
-it('gives a new person a chat with everybody who is there for all', () => {
+it('gives a new person a chat with every shared agent', () => {
   const test = testFolders();
   const { engine, store } = test;
   const jon = store.addUser('Jon');
@@ -22,7 +22,7 @@ it('gives a new person a chat with everybody who is there for all', () => {
   ]);
 });
 
-it('removes a person while their private agents work, and keeps the work', async () => {
+it('removes a person whose private agents are working, and archives their work', async () => {
   const held = heldRuntime();
   const test = testFolders({ runtime: held.runtime, with: { determineTopic: async () => {} } });
   const { engine, store, config } = test;
@@ -36,7 +36,7 @@ it('removes a person while their private agents work, and keeps the work', async
     remove: (key) =>
       new Promise((resolve) => {
         going.push(() => {
-          // A container writes until it is gone.
+          // A container keeps writing until it has been removed.
           for (const [index, { id }] of own.entries()) {
             if (key === `${id}.${jon}`) writeFileSync(join(folders[index]!, 'ergebnis.txt'), 'fertig');
           }
@@ -78,7 +78,7 @@ it('removes a person while their private agents work, and keeps the work', async
     expect(existsSync(join(archive, 'members', jon, 'ergebnis.txt'))).toBe(true);
 });
 
-it('keeps the work of a private agent that can not be archived', async () => {
+it('keeps the work of a private agent that cannot be archived', async () => {
   const test = testFolders();
   const { engine, store, config } = test;
   const jon = store.addUser('Jon');
@@ -93,7 +93,7 @@ it('keeps the work of a private agent that can not be archived', async () => {
   expect(existsSync(work)).toBe(true);
 });
 
-it('ends what a person gave, also in their own rounds, and leaves the rounds of others alone', () => {
+it('ends the work in the removed chats, but not what other people have requested', () => {
   const test = testFolders();
   const { engine, store, eventsOf } = test;
   const [jon, zoe] = [store.addUser('Jon'), store.addUser('Zoe')];

@@ -1,4 +1,4 @@
-/** How people join the workforce, and how they leave it with all that is theirs. */
+/** Invites people, and removes them together with their data. */
 
 import { isCeo, isOwner } from '@norv/shared/people';
 import { HttpError } from '#base/http-error.ts';
@@ -8,7 +8,7 @@ import { afterAll, endChatWork } from '../chats/delete-chat.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
 
-/** The new person begins with a chat with every shared agent. */
+/** Creates the person, and a chat between them and every shared agent. */
 export function inviteUser(engine: Engine, name: string | null): string {
   const { store } = engine;
   const userId = store.transaction(() => {
@@ -26,8 +26,8 @@ export function inviteUser(engine: Engine, name: string | null): string {
 }
 
 /**
- * Returns when the person is out and nothing new can begin for them. Their computers and folders go in the
- * background.
+ * Removes a person. On return they have no access any more and no new work can start for them. Their computers and
+ * folders are removed in the background.
  */
 export function removeUser(engine: Engine, userId: string): void {
   if (isOwner(userId)) throw new HttpError(400, 'Der Besitzer lässt sich nicht entfernen.');
@@ -38,7 +38,7 @@ export function removeUser(engine: Engine, userId: string): void {
   attempt('Geräte abmelden', () => devices.revokeAllOf(userId));
   const closing = endChats(engine, userId);
   let allArchived = true;
-  // Marks them as archived before it first waits.
+  // `archiveAgent` marks each agent as archived before its first `await`.
   const archived = store.privateAgentsOf(userId).map(({ id, name }) =>
     engine.archiveAgent(id).catch((error) => {
       allArchived = false;
@@ -56,13 +56,13 @@ export function removeUser(engine: Engine, userId: string): void {
   afterAll(
     [...closing, ...archived, ...removals],
     () => {
-      // The work of an agent that didn't get into the archive lies there and nowhere else.
+      // If archiving an agent failed, its work exists only in these folders.
       if (allArchived) engine.config.removeUserFolders(userId);
     },
     'Ordner des Menschen löschen',
   );
   store.forgetPersonalAccess(userId);
-  // Before the connections, with which the person's secrets go.
+  // Delete the web logins before the connections, because that also deletes the person's secrets.
   attempt('Web-Logins löschen', () => webLogins.removeOwner(userId));
   apps.removeUserConnections(userId).catch((error) => {
     console.error('[norvd] Verbindungen abmelden', error);
@@ -76,7 +76,7 @@ export function removeUser(engine: Engine, userId: string): void {
   }
 }
 
-/** Ends what works for the person, seen by nobody and paid by the owner. Returns what still closes. */
+/** Ends the work in the person's chats. Returns the warm processes that are still closing. */
 function endChats(engine: Engine, userId: string): Promise<void>[] {
   const { store, groups, tasks } = engine;
   const own = store.chats(userId).filter((chat) => chat.userId === userId);
@@ -85,7 +85,7 @@ function endChats(engine: Engine, userId: string): Promise<void>[] {
     !store.isRound(chatId) || requestedBy === userId;
   endChatWork(engine, chatIds, 'Mensch wurde aus dem Team entfernt.', isTheirs);
   return own.map(({ id, type }) => {
-    // In a round others go on: their tasks are only stopped.
+    // The tasks of other people in this person's rounds are stopped, but not cancelled.
     attempt('Aufträge anhalten', () => tasks.stopChat(id));
     if (type === 'group') attempt('Runde anhalten', () => groups.stop(id));
     else engine.stop(id);

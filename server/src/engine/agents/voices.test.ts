@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { testEngine } from '../testing.ts';
 
-/** A connected provider that has a voice for each of these agents. */
+/** Creates these agents and a connected provider that has a voice for each of them. */
 function speaking(...names: string[]) {
   const test = testEngine();
   const { engine } = test;
@@ -28,7 +28,7 @@ function speaking(...names: string[]) {
   return { ...test, store, agents, cards: () => store.messages(chat.id).map(({ card }) => card) };
 }
 
-it('gives a new agent a voice beside its wish', async () => {
+it("stores a new agent's voice next to its wish", async () => {
   const { engine } = speaking();
   const announced = new Promise((resolve) => {
     engine.bus.on('event', (event) => {
@@ -45,7 +45,7 @@ it('gives a new agent a voice beside its wish', async () => {
 });
 
 describe('the card with voices', () => {
-  it('is posted once for the same selection, and replaced on demand', async () => {
+  it('is posted once for the same selection, even if a replacement is requested', async () => {
     const { engine, cards } = speaking('Mia', 'Zoe');
     const [first, second] = await Promise.all([engine.voicesBulkCard(), engine.voicesBulkCard()]);
     expect(first?.text).toBe('Stimmen für 2 Agenten — hör rein und übernimm sie einzeln oder alle.');
@@ -54,12 +54,12 @@ describe('the card with voices', () => {
     expect(await engine.voicesBulkCard()).toBeNull();
 
     const replacing = [engine.voicesBulkCard({ replace: true }), engine.voicesBulkCard({ replace: true })];
-    // It was dismissed: nothing tells that another selection is wanted.
+    // The card was dismissed, and the selection is still the same.
     expect(await Promise.all(replacing)).toEqual([null, null]);
     expect(cards()).toMatchObject([{ status: 'dismissed' }]);
   });
 
-  it('closes for another language as what came of it', async () => {
+  it('is closed as done or dismissed when another language needs new voices', async () => {
     const { engine, agents, cards } = speaking('Mia', 'Zoe');
     const card = await engine.voicesBulkCard();
     await engine.applyVoices(card!.id, { agentIds: [agents[0]!.id] });
@@ -71,7 +71,7 @@ describe('the card with voices', () => {
     ]);
   });
 
-  it('gives the chosen agents their voices, and ends with the last one that is still there', async () => {
+  it('gives the chosen agents their voices, and is done once no existing agent is left', async () => {
     const { engine, agents } = speaking('Mia', 'Zoe', 'Jon');
     const [mia, zoe, jon] = agents.map(({ id }) => id);
     const { id } = (await engine.voicesBulkCard())!;

@@ -1,4 +1,4 @@
-/** The voices with which agents speak in calls: one for each new agent, and a card for those that lack one. */
+/** Chooses voices for new agents, and proposes voices on a card for the agents that have none. */
 
 import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
@@ -12,12 +12,12 @@ import type { Engine } from '../index.ts';
 
 type VoicesCard = CardOf<'voices-proposal'>;
 
-/** The selection that was proposed last. */
+/** The key-value entry with the selection that was proposed last. */
 const BULK_CARD_KEY = 'voices:bulk-card';
 
 /**
- * Chooses a new agent's voice in the background. Agents that are created together choose one after another, so that no two
- * of them get the same voice. Without a connected provider, the wish in the agent's file has to do.
+ * Chooses a new agent's voice in the background. Agents that are created together choose one after another, so that
+ * no two of them get the same voice. If no provider is connected, only the wish in the agent's file remains.
  */
 export function voiceForNew(
   engine: Engine,
@@ -28,7 +28,7 @@ export function voiceForNew(
   const choose = async () => {
     const choice = await voices.forProposal(name, wish);
     if (!choice || !isThere(engine, id)) return;
-    // Somebody may have chosen one meanwhile.
+    // A person may have chosen a voice in the meantime.
     if (config.voice(id)?.voice) return;
     config.setVoice(id, { provider: choice.provider, voice: choice.id }, 'system');
   };
@@ -37,7 +37,7 @@ export function voiceForNew(
     .catch((error: Error) => console.warn(`[norvd] Stimme für ${name} nicht gesetzt: ${error.message}`));
 }
 
-/** One after another: two quick changes of the language must not leave two open cards. */
+/** Posts the card with proposed voices. Calls run one after another, so that two quick ones never leave two cards. */
 export function voicesBulkCard(engine: Engine, replace: boolean): Promise<Message | null> {
   const before = engine.bulkCardRunning?.catch(() => null) ?? Promise.resolve(null);
   const card = before.then(() => bulkCardNow(engine, replace));
@@ -49,7 +49,7 @@ async function bulkCardNow(engine: Engine, replace: boolean): Promise<Message | 
   const { store, voices } = engine;
   const open = openVoicesCards(engine);
   if (open.length > 0 && !replace) return null;
-  // They propose voices for what was before, such as another language.
+  // The open cards are outdated, for example because the language has changed.
   for (const { id, card } of open) {
     changeCard(engine, id, { ...card, status: card.applied.length > 0 ? 'done' : 'dismissed' });
   }
@@ -79,7 +79,7 @@ function openVoicesCards({ store }: Engine): { id: string; card: VoicesCard }[] 
     .flatMap(({ id, card }) => (card?.type === 'voices-proposal' ? [{ id, card }] : []));
 }
 
-/** Gives the chosen agents the voices of the card; without a choice all of them. */
+/** Gives the chosen agents the voices on the card. An empty `agentIds` chooses all agents. */
 export async function applyVoices(
   engine: Engine,
   messageId: string,
@@ -100,7 +100,7 @@ export async function applyVoices(
     ({ agentId, wish, provider, voice }) => [agentId, { wish, provider, voice }] as const,
   );
   await config.setVoices(new Map(voices), 'human');
-  // Another click may have changed the card meanwhile.
+  // Read the card again, because another click may have changed it during the `await`.
   const latest = openCard(engine, messageId);
   const applied = [...new Set([...latest.applied, ...chosen.map(({ agentId }) => agentId)])];
   const done = latest.entries.every(({ agentId }) => applied.includes(agentId) || !isThere(engine, agentId));

@@ -4,7 +4,7 @@ import { MockAdapter } from '#runtime/mock.ts';
 import { DONE, NO_QUOTA, scripted, talkingChat } from '../turn/testing.ts';
 import type { CallEngine, CallTurn } from '../types.ts';
 
-/** Says something in a call, and resolves with what comes back. */
+/** Sends an utterance and resolves with the answer. */
 function speak(call: CallEngine, searchText: string): Promise<string> & { cancel(): void } {
   let cancel = () => {};
   const heard = new Promise<string>((resolve) => {
@@ -21,7 +21,7 @@ function speak(call: CallEngine, searchText: string): Promise<string> & { cancel
 }
 
 describe('a call', () => {
-  it('keeps its chat to itself until somebody hangs up', async () => {
+  it('occupies its chat until hang-up', async () => {
     const runtime = new MockAdapter(0);
     const { engine, chat, ask } = await talkingChat({ runtime });
     await ask('Guten Morgen');
@@ -45,7 +45,7 @@ describe('a call', () => {
     expect(engine.store.agent(chat.agentId ?? '')?.status).toBe('sleeping');
   });
 
-  it('answers without memories that take too long', async () => {
+  it('answers without memories if the search is slow', async () => {
     const { engine, chat } = await talkingChat({ runtime: new MockAdapter(0) });
     engine.recall = () => new Promise(() => {});
     const call = engine.callEngine(chat.id);
@@ -54,7 +54,7 @@ describe('a call', () => {
     await engine.idle();
   });
 
-  it('starts no process when somebody hangs up before its turn comes', async () => {
+  it('starts no process if it is hung up before the chat is free', async () => {
     const runtime = new MockAdapter(0);
     const { engine, chat } = await talkingChat({ runtime });
     const call = engine.callEngine(chat.id);
@@ -66,7 +66,7 @@ describe('a call', () => {
 });
 
 describe('the process of a call', () => {
-  /** One that plays these events, then none; every other run answers. */
+  /** Starts a call whose process plays these events once and none afterwards. All other runs answer normally. */
   async function calling(...events: RunEvent[]) {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     const cold = scripted([{ type: 'text', delta: 'Kalt.' }, DONE]);
@@ -107,7 +107,7 @@ describe('the process of a call', () => {
     await engine.idle();
   });
 
-  it('never does again what a tool has done', async () => {
+  it('does not repeat a turn that has called a tool', async () => {
     const tool: RunEvent = { type: 'tool', name: 'mcp__norv__create_task', input: {} };
     const { engine, call, runs } = await calling(tool, { type: 'error', message: 'kaputt' });
     expect(await speak(call, 'Eins')).toBe('(error)');
@@ -117,7 +117,7 @@ describe('the process of a call', () => {
     await engine.idle();
   });
 
-  it('gets no turn that was cancelled on its way, or whose agent is gone', async () => {
+  it('gets no turn that was cancelled before it started, or whose agent was archived', async () => {
     const { engine, agent, call, sent } = await calling({ type: 'text', delta: 'Ja?' }, DONE);
     const first = speak(call, 'Eins');
     first.cancel();

@@ -16,7 +16,7 @@ import type { Engine } from '../index.ts';
 import type { CallEngine, CallTurn } from '../types.ts';
 import { type CallLine, lineProcess, openLine } from './call-line.ts';
 
-/** How long the queue waits after a call for what still runs, twice. */
+/** How long the queue waits after hang-up, first for the running turn to end and then again after cancelling it. */
 const LEAVE_MS = 5000;
 
 export function callEngine(engine: Engine, chatId: string): CallEngine {
@@ -30,12 +30,12 @@ class Call implements CallEngine {
   readonly #engine: Engine;
   readonly #chat: Chat;
   readonly #agentId: string;
-  /** Settles when the chat is free and the process runs; null: each turn starts its own. */
+  /** Resolves with the call's process once the chat is free, or with null if each turn starts its own process. */
   readonly #line = deferred<CallLine | null>();
   readonly #hungUp = deferred<void>();
   #inUse = false;
   #ended = false;
-  /** Settles with the turn that was queued last. */
+  /** Resolves when the turn that was queued last has ended. */
   #turns: Promise<void> = Promise.resolve();
   #cancelCurrent: (() => void) | null = null;
 
@@ -56,7 +56,7 @@ class Call implements CallEngine {
     this.#hungUp.resolve();
   }
 
-  /** Turns run one after another; also a cancelled one has to end before the next begins. */
+  /** Queues a turn behind the call's earlier ones. A cancelled turn also has to end before the next one starts. */
   turn(prompt: string, turn: CallTurn): { cancel(): void } {
     turn.startedAt ??= this.#engine.now().toISOString();
     turn.utteranceId ??= randomUUID();
@@ -76,12 +76,12 @@ class Call implements CallEngine {
         this.#cancelCurrent = null;
       }
     });
-    // The next one runs whatever became of this one.
+    // Keep the chain resolved, so that the next turn runs even if this one failed.
     this.#turns = this.#turns.catch((error) => console.error('[norvd] Anruf-Turn', error));
     return { cancel };
   }
 
-  /** Keeps the chat's queue, and must end on every way: otherwise the chat never answers again. */
+  /** The job that occupies the chat's queue during the call. It must always end, or the chat never answers again. */
   async #hold(): Promise<void> {
     this.#inUse = true;
     let line: CallLine | null = null;
@@ -94,7 +94,7 @@ class Call implements CallEngine {
     await this.#hungUp.promise;
     try {
       await atMost(LEAVE_MS, Promise.all([this.#turns, line?.session.close()]));
-      // A turn with a process of its own would meet the chat's next one on the same session.
+      // A turn with a process of its own must not still be using the session when the chat's next turn starts.
       this.#cancelCurrent?.();
       await atMost(LEAVE_MS, this.#turns);
     } finally {
@@ -103,7 +103,7 @@ class Call implements CallEngine {
   }
 
   async #open(): Promise<CallLine | null> {
-    // The chat's warm process holds the session with which the call goes on.
+    // The call continues the session that the chat's warm process owns.
     await this.#engine.closeWarm(this.#chat.id);
     const agent = this.#agentNow();
     return this.#ended || !agent ? null : openLine(this.#engine, agent, this.#chat);
@@ -111,7 +111,7 @@ class Call implements CallEngine {
 
   async #run(prompt: string, turn: CallTurn, stop: AbortController): Promise<void> {
     const line = await this.#line.promise;
-    // After the call the chat belongs to others.
+    // After hang-up, the chat's queue serves other jobs, so no turn of the call may start.
     if (turn.cancelled || this.#ended) {
       turn.onEnd({ text: '', end: null });
       return;
@@ -123,7 +123,7 @@ class Call implements CallEngine {
     });
   }
 
-  /** With the harness that runs now. */
+  /** The agent with the harness that is in effect now; null if the agent was archived. */
   #agentNow(): Agent | null {
     const { store, harnessOrder } = this.#engine;
     const agent = store.archived(this.#agentId) ? null : store.agent(this.#agentId);

@@ -1,4 +1,4 @@
-/** The one process that serves a whole call. Its turns take the same steps as all others (`engine/turn/`). */
+/** The warm process that serves a whole call. Its turns go through the same steps as all others (`engine/turn/`). */
 
 import type { Agent, Harness } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -12,20 +12,20 @@ import type { CallTurn, RunCounters, SpawnedWarm } from '../types.ts';
 import { callUtterance } from './call-turn.ts';
 import { CallToolOrigin } from './tool-origin.ts';
 
-/** How long a turn waits for the end of a process that can't carry it. */
+/** How long a turn waits for the call's process to close before it starts its own. */
 const CLOSE_MS = 2000;
 
 export interface CallLine extends SpawnedWarm {
   harness: Harness;
-  /** No turn was sent yet. */
+  /** True until the first turn is sent. */
   first: boolean;
   run: RunCounters;
-  /** The turn that is running; the process's tools read it when they are called. */
+  /** The running turn. The process's tools read this on every call. */
   current: { searchText: string; runId: string | null };
   origin: CallToolOrigin<CallUtterance>;
 }
 
-/** Null where no process can stay: then each turn starts its own. */
+/** Starts the call's process. Returns null if the harness cannot keep a process, so that each turn starts its own. */
 export async function openLine(engine: Engine, agent: Agent, chat: Chat): Promise<CallLine | null> {
   const runtime = engine.runtimeFor(agent);
   if (!runtime.warm || engine.runObstacle(agent, engine.forOwner(chat.id))) return null;
@@ -53,8 +53,8 @@ export async function openLine(engine: Engine, agent: Agent, chat: Chat): Promis
 }
 
 /**
- * Returns the call's process for one turn. Null if the process has ended or belongs to another harness: it is then
- * closed for good, and this turn and all later ones start their own.
+ * Returns the call's process for one turn. If the process has ended or belongs to another harness, closes it and
+ * returns null; this turn and all later ones then start their own.
  */
 export async function lineProcess(line: CallLine, call: CallTurn, turn: Turn): Promise<Carrier | null> {
   const { session, origin, before, first: isFirstTurn } = line;

@@ -1,4 +1,4 @@
-/** One utterance of a call: what it was, and how its run ends. */
+/** Helpers for one turn of a call: its utterance, its memory search and the end of its run. */
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -9,10 +9,10 @@ import type { Engine } from '../index.ts';
 import { closeRun } from '../turn/turn-end.ts';
 import type { CallTurn, Recall } from '../types.ts';
 
-/** How long a turn of a call waits for the memory: a silence on the line is worse than a missing memory. */
+/** How long a turn of a call waits for the memory search. A pause in the call is worse than a missing memory. */
 const CALL_RECALL_WAIT_MS = 300;
 
-/** Under the same key when the turn is repeated, so that its words are passed on only once. */
+/** Describes the turn's utterance. A retry gets the same key, so that the words are passed on to a task only once. */
 export function callUtterance(turn: CallTurn, runId: string): CallUtterance {
   const { utteranceId, searchText, startedAt, quickCall, typed } = turn;
   return {
@@ -25,7 +25,7 @@ export function callUtterance(turn: CallTurn, runId: string): CallUtterance {
   };
 }
 
-/** The call itself writes one message with everything that was said, when somebody hangs up. */
+/** Closes the run of a call's turn without posting a message. The call posts one message at hang-up. */
 export function finishCallTurn(
   engine: Pick<Engine, 'store' | 'cfg' | 'emit' | 'budgetWarning'>,
   runId: string,
@@ -40,7 +40,7 @@ export function finishCallTurn(
   if (updated) engine.emit({ type: 'chat.updated', chat: updated });
 }
 
-/** A late search goes on, so that the next turn finds its answer at once. */
+/** Waits briefly for the memory search. A slow search continues, so that the next turn finds its result at once. */
 export async function recallInCall(search: Promise<Recall | null>): Promise<Recall | null> {
   let timer: NodeJS.Timeout | undefined;
   const late = new Promise<null>((resolve) => {

@@ -4,7 +4,7 @@ import { expect, it, vi } from 'vitest';
 import type { RunEvent } from '#runtime/adapter.ts';
 import { CallToolOrigin } from './tool-origin.ts';
 
-/** Calls of two tools that answer "wake-up" or the person's words: `ask` asks, and `plain` never does. */
+/** Creates tools that return the person's words. All but `plain` first ask whether the daemon started the turn. */
 function call(strict: boolean) {
   const log: string[] = [];
   const origin = new CallToolOrigin<string>((line) => log.push(line));

@@ -17,20 +17,20 @@ import type { RunEvent } from '#runtime/adapter.ts';
 const ANNOUNCE_WAIT_MS = 250;
 const UNASSIGNED_TEXT =
   'Dieser Aufruf ließ sich keiner Äußerung des Nutzers zuordnen — versuch es noch einmal, wenn der Nutzer es gesagt hat.';
-/** How harnesses report the daemon's own tools. */
+/** The prefix that harnesses put before the names of the daemon's own tools. */
 const NORV_PREFIX = 'mcp__norv__';
 
 type Origin<Utterance> =
   | { kind: 'user'; utterance: Utterance | null }
-  /** `consulted`: the tool asked whether it may act in the person's name. */
+  /** `consulted` is true once the tool has asked whether it may act in the person's name. */
   | { kind: 'norvd'; reason: string; consulted: boolean }
   | { kind: 'unassigned'; reason: string };
 
-/** Ends a tool that asks on behalf of whom it was called, when that is unknown. */
+/** Aborts a tool that asks who requested it when its call belongs to no turn. */
 class Unassigned extends Error {}
 
 export interface WrapOptions {
-  /** Tools that need an announcement of their own where calls have no ids, with the argument that identifies a call. */
+  /** Tools whose calls must be announced if calls have no ids, with the argument that identifies the call. */
   announced?: Record<string, string>;
 }
 
@@ -39,7 +39,7 @@ export class CallToolOrigin<Utterance> {
   strict = false;
 
   #turn: 'none' | 'user' | 'norvd' = 'none';
-  /** The model has produced output in the current turn of the person. */
+  /** True once the model has produced output in the person's current turn. */
   #hasOpened = false;
   #utterance: Utterance | null = null;
   readonly #daemonIds = new Set<string>();
@@ -47,7 +47,7 @@ export class CallToolOrigin<Utterance> {
   /** Announced calls of the current turn that have not arrived yet, by announcement key. */
   readonly #announcements = new Map<string, number>();
   readonly #bindingArguments = new Map<string, string>();
-  /** Waiting calls, which look again at every change. */
+  /** Rechecks of the calls that wait for their origin. Each runs whenever the state changes. */
   readonly #waiting = new Set<() => void>();
   readonly #current = new AsyncLocalStorage<Origin<Utterance>>();
   #runningCalls = 0;
@@ -57,17 +57,17 @@ export class CallToolOrigin<Utterance> {
     this.#log = log;
   }
 
-  /** A turn begins. `utterance` has the person's words, unless the daemon started the turn. */
+  /** Call when a turn starts. `utterance` has the person's words and is missing if the daemon started the turn. */
   turnStarted(byDaemon: boolean, utterance?: Utterance): void {
     this.#begin(byDaemon ? 'norvd' : 'user', utterance ?? null);
   }
 
-  /** Call after every turn, also after a failed one. */
+  /** Call after every turn, including failed ones. */
   turnEnded(): void {
     this.#begin('none', null);
   }
 
-  /** Takes every event of the process, before anything else handles it. */
+  /** Call with every event of the process, before anything else handles it. */
   event(event: RunEvent): void {
     if (this.#turn === 'none') return;
     if ((event.type === 'tool' || event.type === 'toolStart') && event.id) {
@@ -81,15 +81,15 @@ export class CallToolOrigin<Utterance> {
     this.#recheck();
   }
 
-  /** The same tools, each of which knows during its call which turn it belongs to. */
+  /** Wraps the tools, so that `locked` and `utteranceOfCall` know during each call which turn it belongs to. */
   wrap(tools: McpToolDef[], { announced = {} }: WrapOptions = {}): McpToolDef[] {
     for (const [tool, argument] of Object.entries(announced)) this.#bindingArguments.set(tool, argument);
     return tools.map((tool) => ({ ...tool, handler: (args, meta) => this.#call(tool, args, meta) }));
   }
 
   /**
-   * Whether the running tool call may only do what a wake-up may. Tools ask before their first `await` and before any
-   * effect. Throws if the call belongs to no turn; the tool must let that pass.
+   * Whether the running tool call is restricted to what a wake-up may do. A tool must ask before its first `await` and
+   * before any effect. Throws if the call belongs to no turn; the tool must not catch that error.
    */
   locked(): boolean {
     const origin = this.#current.getStore();
@@ -99,7 +99,7 @@ export class CallToolOrigin<Utterance> {
     return origin.kind === 'norvd';
   }
 
-  /** The person's words in the turn of the running tool call; null if the turn is not theirs. */
+  /** The person's words in the turn that the running tool call belongs to; null if the daemon started that turn. */
   utteranceOfCall(): Utterance | null {
     const origin = this.#current.getStore();
     return origin?.kind === 'user' ? origin.utterance : null;
@@ -135,8 +135,8 @@ export class CallToolOrigin<Utterance> {
   }
 
   /**
-   * An enabled `AsyncLocalStorage` slows every `await` of the daemon on Node 20 to less than half its speed, so it is
-   * switched off while no call runs.
+   * Runs a tool with its origin in the `AsyncLocalStorage`. On Node 20 an enabled storage makes every `await` of the
+   * daemon take more than twice as long, so it is disabled while no call runs.
    */
   async #runAs<T>(origin: Origin<Utterance>, work: () => Promise<T>): Promise<T> {
     this.#runningCalls++;
@@ -184,7 +184,7 @@ export class CallToolOrigin<Utterance> {
     };
   }
 
-  /** Resolves with the first answer of `decide`, which is asked at every change; null when none comes in time. */
+  /** Resolves with the first non-null result of `decide`, which runs at every change; with null after a timeout. */
   #until<T>(decide: () => T | null): Promise<T | null> {
     const decided = decide();
     if (decided !== null) return Promise.resolve(decided);
@@ -207,7 +207,7 @@ export class CallToolOrigin<Utterance> {
     for (const recheck of [...this.#waiting]) recheck();
   }
 
-  /** Counts one announced call of a tool that needs its own announcement. */
+  /** Counts an announced call, if its tool requires an announcement. */
   #announce(reportedName: string, input: unknown): void {
     if (!reportedName.startsWith(NORV_PREFIX)) return;
     const key = this.#announcementKey(reportedName.slice(NORV_PREFIX.length), input);
@@ -228,7 +228,7 @@ export class CallToolOrigin<Utterance> {
   }
 }
 
-/** Codex also reports the mere start of a turn as thinking. */
+/** Whether the event shows that the model has begun to answer. Codex reports even the start of a turn as thinking. */
 function isOutput(event: RunEvent): boolean {
   if (event.type === 'thinking') return !event.turnStart;
   return event.type === 'text' || event.type === 'toolStart' || event.type === 'tool';

@@ -21,7 +21,7 @@ function withCeo() {
 }
 
 describe('a conversation with the CEO', () => {
-  it('is taken again while it is empty', () => {
+  it('is reused while it is empty', () => {
     const { engine, store, eventsOf, audited } = withCeo();
     const first = engine.newCeoChat(OWNER_ID);
     expect(engine.newCeoChat(OWNER_ID).id).toBe(first.id);
@@ -36,7 +36,7 @@ describe('a conversation with the CEO', () => {
     );
   });
 
-  it('begins with its first message, however long it was kept ready', () => {
+  it('begins with its first message, even if it was created long before', () => {
     const { engine, store } = withCeo();
     const { id } = engine.newCeoChat(OWNER_ID);
     const setCreated = (time: string) =>
@@ -50,7 +50,7 @@ describe('a conversation with the CEO', () => {
     expect(store.chat(id)?.created).toBe('2026-01-02T00:00:00.000Z');
   });
 
-  it('gets a name on one line, which no model replaces', () => {
+  it('gets a name of one line, which no generated topic replaces', () => {
     const { engine, store } = withCeo();
     const { id } = engine.newCeoChat(OWNER_ID);
     const change = { topic: `  Plan\nfür ${'x'.repeat(90)}`, pinned: true, archived: 'ja', title: 'Nein' };
@@ -64,7 +64,7 @@ describe('a conversation with the CEO', () => {
     expect(() => engine.updateCeoChat(id, { topic: ' \n' })).toThrow('Der Name darf nicht leer sein.');
   });
 
-  it('leaves a fresh one behind when it was the last', () => {
+  it('is replaced by a new one if it was the last', () => {
     const { engine, store, eventsOf } = withCeo();
     const first = engine.newCeoChat(OWNER_ID);
     putMessage(store, first.id, { text: 'Hallo' });
@@ -80,7 +80,7 @@ describe('a conversation with the CEO', () => {
     expect([first.id, second.id]).not.toContain(fresh?.id);
   });
 
-  it('for the weekly check is there once, and stays', () => {
+  it('for the weekly check exists once and cannot be archived', () => {
     const { engine, eventsOf } = withCeo();
     const weekly = engine.weeklyCeoChat(CEO_ID);
     expect(engine.weeklyCeoChat(CEO_ID).id).toBe(weekly.id);
@@ -93,7 +93,7 @@ describe('a conversation with the CEO', () => {
     expect(engine.updateCeoChat(weekly.id, { pinned: false, archived: false }).pinned).toBe(false);
   });
 
-  it('is nothing but that', () => {
+  it('is not found if the chat is of another type or deleted', () => {
     const { engine, store } = withCeo();
     const { chat } = testAgent(store);
     const deleted = engine.newCeoChat(OWNER_ID);

@@ -1,4 +1,4 @@
-/** A person's conversations with the CEO. Everybody always has one that is open. */
+/** A person's conversations with the CEO. Each person always has at least one that is not archived. */
 
 import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
@@ -9,7 +9,7 @@ import type { Engine } from '../index.ts';
 
 const TOPIC_MAX = 80;
 
-/** One that is still empty is taken again. */
+/** Opens a new conversation with the CEO, or returns an existing one that is still empty. */
 export function newCeoChat(engine: Engine, userId: string): Chat {
   const { store } = engine;
   ensureCeo(engine);
@@ -24,7 +24,7 @@ export function newCeoChat(engine: Engine, userId: string): Chat {
   return chat;
 }
 
-/** Renames, pins or archives. What isn't understood is ignored. */
+/** Renames, pins or archives a conversation. Ignores unknown fields and values of the wrong type. */
 export function updateCeoChat(
   engine: Pick<Engine, 'store' | 'emit'>,
   chatId: string,
@@ -71,13 +71,13 @@ function readTopic(typed: string): string {
   return topic;
 }
 
-/** Hand-offs and notices always need a conversation to land in. */
+/** Opens a new conversation if the person has none left, because hand-offs and notices need one. */
 function replaceLast(engine: Pick<Engine, 'store' | 'emit'>, { agentId, userId = OWNER_ID }: Conversation) {
   if (engine.store.norvChatCount(agentId, userId) > 0) return;
   engine.emit({ type: 'chat.updated', chat: engine.store.newNorvChat(agentId, userId).chat });
 }
 
-/** Where the CEO speaks when its heartbeat wakes it; made when it is first needed. */
+/** The conversation in which the CEO reports its weekly check. Created when it is first needed. */
 export function weeklyCeoChat(engine: Pick<Engine, 'store' | 'emit'>, ceoId: string): Chat {
   const existed = engine.store.chats(OWNER_ID).some(({ purpose }) => purpose === 'weekly');
   const chat = engine.store.weeklyNorvChat(ceoId);

@@ -1,4 +1,4 @@
-/** What a run may know of a chat: its last messages, and the folder of a task. */
+/** The parts of a chat that a run may read: an excerpt of the last messages, and the folders of tasks. */
 
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Said } from '#db/store/messages.ts';
@@ -9,7 +9,7 @@ import type { Engine } from '../index.ts';
 
 const MESSAGE_MAX = 800;
 
-/** The last messages before `untilBefore`, or the newest where that is no message of this chat. */
+/** Formats the last messages before `untilBefore`. If that message is not in this chat, takes the newest ones. */
 export function chatExcerpt(
   engine: Pick<Engine, 'store'>,
   chatId: string,
@@ -44,7 +44,7 @@ function speaker(
   }
 }
 
-/** The folder of an agent's own task, unless its results are not for everybody behind this chat. */
+/** The folder of one of the agent's own tasks; null if somebody in this chat may not see the task's results. */
 export function taskFolderFor(
   engine: Pick<Engine, 'store' | 'tasks' | 'workPrincipal'>,
   agentId: string,

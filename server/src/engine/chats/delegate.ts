@@ -1,4 +1,4 @@
-/** The CEO gives another agent a task, and tells the person what came of it. */
+/** The CEO's delegation of tasks to other agents. */
 
 import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
@@ -96,7 +96,7 @@ function whyNot(
   chain: readonly string[],
 ): string | null {
   if (worker.id === ceo.id) return 'Das bist du selbst — eigene Arbeit erledigst du selbst.';
-  // Title, brief and result would pass through the CEO's conversations.
+  // A delegation would copy the task's title, brief and result into the CEO's conversations.
   if (worker.incognito) return `${worker.name} ist inkognito; sprich direkt mit ihm.`;
   if (chain.includes(worker.id)) {
     return `${worker.name} hat dir die Bitte gerade weitergereicht — beantworte sie selbst oder gib sie jemand anderem.`;
@@ -105,8 +105,8 @@ function whyNot(
 }
 
 /**
- * The person's own sentence behind a delegation, against which the CEO may then decide approvals. None as soon as
- * somebody else could have put the words there, or steered the turn that answers them.
+ * The person's message behind a delegation, which the CEO may later use to decide approvals. Null if anybody else could
+ * have written the text or influenced the turn that answers it.
  */
 export function delegationOrigin(
   { store, tasks, foreignTurns }: Pick<Engine, 'store' | 'tasks' | 'foreignTurns'>,

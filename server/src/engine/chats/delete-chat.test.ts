@@ -9,7 +9,7 @@ import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
 
-it('ends what runs and waits in the chat, and nothing comes after', async () => {
+it('ends running and queued turns of the chat without further messages', async () => {
   const held = heldRuntime();
   const { engine, events } = testEngine({ runtime: held.runtime });
   const { store } = engine;
@@ -43,7 +43,7 @@ it('ends what runs and waits in the chat, and nothing comes after', async () => 
   expect(() => engine.deleteChat(chat.id)).toThrow(new HttpError(404, 'Chat nicht gefunden'));
 });
 
-it('ends undertakings before tasks, and promises before what they wait for', () => {
+it('ends missions before tasks, and commitments before the tasks that they wait for', () => {
   const ended: string[] = [];
   const { engine } = testEngine();
   engine.missions.stopInChat = (_chatId, reason) => void ended.push(reason);
@@ -92,7 +92,7 @@ it.each<[string, (engine: Engine, agentId: string) => Chat, 'a new chat' | null]
     expect(replacement).toMatchObject({ agentId: chat.agentId, type: chat.type, userId: OWNER_ID });
 });
 
-it('refuses the chat in which the reception answers', () => {
+it('refuses to delete the chat of the reception', () => {
   const { engine } = testEngine();
   const chat = engine.store.norvChat(null, OWNER_ID)!;
   const message = 'Den Norvd-Chat kann man nicht löschen.';

@@ -1,4 +1,4 @@
-/** Deleting a chat ends what works or waits in it. Messages, tasks and costs stay, and nobody sees them any more. */
+/** Deletes a chat: ends its running and planned work and hides it. Messages, tasks and costs stay in the database. */
 
 import { OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
@@ -25,7 +25,7 @@ export function deleteChat(engine: Engine, chatId: string): { ok: true; replacem
   const isRound = store.isRound(chatId);
   if (isRound) attempt('Runde beenden', () => groups.forget(chatId));
   void engine.closeWarm(chatId);
-  // From here on also what waits in its queue ends, in silence.
+  // From here on, queued jobs of this chat find it deleted and end without a message.
   store.deleteChat(chatId);
   if (isRound) attempt('Computer der Runde entfernen', () => removeRoundComputers(engine, chatId));
 
@@ -40,7 +40,7 @@ export function deleteChat(engine: Engine, chatId: string): { ok: true; replacem
   return { ok: true, replacement };
 }
 
-/** Everybody keeps a chat with each agent, and a conversation with the CEO. */
+/** Creates a successor if the person would otherwise have no chat with this agent, or no conversation with the CEO. */
 function replace({ store }: Engine, { type, agentId }: Chat, person: string): Chat | null {
   if (!agentId || store.archived(agentId)) return null;
   if (type !== 'norv') return store.newChat(agentId, null, person);
@@ -48,8 +48,9 @@ function replace({ store }: Engine, { type, agentId }: Chat, person: string): Ch
 }
 
 /**
- * Ends what is planned or works in the background of chats that nobody will read any more. Whoever calls it marks
- * that in the same step. `isOver` leaves out tasks of others.
+ * Ends the missions, commitments, routines and tasks of chats that are being deleted or whose owner is being removed.
+ * The caller must mark the chats or the person as removed without an `await` in between. `isOver` selects the tasks to
+ * cancel.
  */
 export function endChatWork(
   engine: Engine,
@@ -59,7 +60,7 @@ export function endChatWork(
 ): void {
   const { store, missions, routines, tasks } = engine;
   const isHere = ({ chatId }: { chatId: string }) => chatIds.includes(chatId);
-  // First what would plan anew, or wake somebody, when a task ends.
+  // End the missions, commitments and routines first: they would react to the end of a task with new work.
   for (const chatId of chatIds) attempt('Vorhaben beenden', () => missions.stopInChat(chatId, reason));
   for (const { id } of store.commitments({ status: 'open' }).filter(isHere)) {
     attempt('Zusage absagen', () => engine.finishCommitment(id, 'cancelled', reason));
@@ -72,7 +73,7 @@ export function endChatWork(
   }
 }
 
-/** Only their private folders go with them: a round's files stay, like those of any deleted chat. */
+/** Removes the round's computers and then its private folders. The other files of the round are kept. */
 function removeRoundComputers(engine: Engine, chatId: string): void {
   const { store, computer, config } = engine;
   const removals = store.roundAgentIds(chatId).map((agentId) =>
@@ -86,8 +87,8 @@ function removeRoundComputers(engine: Engine, chatId: string): void {
 }
 
 /**
- * Takes a step when all removals have settled, however they went: a container must not write into a folder that is
- * being removed. Nobody waits for it.
+ * Runs `step` in the background once all removals have settled, even if some failed. Use it to delete folders that a
+ * container may be writing to until it is removed.
  */
 export function afterAll(
   removals: readonly (Promise<unknown> | undefined)[],

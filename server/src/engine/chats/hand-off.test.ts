@@ -7,7 +7,7 @@ import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
 import type { RunAgentOptions } from '../types.ts';
 
-/** Ada, Ben, Cleo and Dora, whose turns only note what they were given. */
+/** Creates Ada, Ben, Cleo and Dora, whose turns only record their arguments. */
 function colleagues() {
   const turns: { chat: Chat; prompt: string; options: RunAgentOptions }[] = [];
   const receptions: { chat: Chat; request: string }[] = [];
@@ -34,7 +34,7 @@ const pass = (
 ) => engine.handOff(source, to, { reason, context }, 'Mach mir ein Logo', chain, { call });
 
 describe('a hand-off', () => {
-  it("moves the person's words to the colleague, who answers them there", async () => {
+  it("copies the person's words to the colleague's chat, where the colleague answers", async () => {
     const { engine, store, events, turns, ada, ben, clock } = colleagues();
     const marks: (string | null | undefined)[] = [];
     engine.bus.on('event', (event) => {
@@ -69,7 +69,7 @@ describe('a hand-off', () => {
     );
   });
 
-  it('tells that words were spoken', async () => {
+  it('says that the request was spoken in a call', async () => {
     const { engine, store, turns, ada, ben } = colleagues();
     pass(engine, ada, 'Ben', { call: true });
     expect(store.messages(ben.chat.id).map(({ text }) => text)).toEqual([
@@ -82,7 +82,7 @@ describe('a hand-off', () => {
     expect(turns[0]?.prompt).toContain('\nDie Bitte kam im Sprachanruf mit Ada und');
   });
 
-  it('ends with the first who had the request already, and leaves no trace then', () => {
+  it('is refused for an agent that already had the request, and then changes nothing', () => {
     const { engine, store, events, ada, ben, cleo, dora } = colleagues();
     testAgent(store, { name: 'Eddi' });
     const ids = [ada.agent.id, ben.agent.id, cleo.agent.id];
@@ -103,7 +103,7 @@ describe('a hand-off', () => {
     expect(events).toEqual([]);
   });
 
-  it('for nobody goes to the CEO, and without one to the reception', async () => {
+  it('without a suitable agent goes to the CEO, or to the reception if there is no CEO', async () => {
     const { engine, store, receptions, ada } = colleagues();
     const main = store.norvChat(null, OWNER_ID);
     expect(pass(engine, ada, 'Norvd')).toMatchObject({ ok: true, name: 'Norvd', chat: { id: main?.id } });
@@ -120,7 +120,7 @@ describe('a hand-off', () => {
     });
   });
 
-  it('stays with the person and in the project', () => {
+  it('stays with the same person and in the same project', () => {
     const { engine, store, ada, ben } = colleagues();
     const member = store.addUser('Mia');
     const project = testProject(store, 'prj_a');

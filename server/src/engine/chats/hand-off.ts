@@ -1,7 +1,4 @@
-/**
- * An agent passes a person's request to a colleague who does it better, and the colleague answers in their own
- * chat with that person.
- */
+/** Hands a person's request over to a better suited colleague, who answers in their own chat with that person. */
 
 import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import { isReceptionName, RECEPTION_NAME } from '@norv/shared/reception';
@@ -17,18 +14,18 @@ import { asText, oneLine } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import type { HandOffResult } from '../types.ts';
 
-/** How many agents may have had a request before somebody has to answer it. */
+/** How many agents may pass a request on before the next one has to answer it. */
 const CHAIN_MAX = 3;
 const REASON_MAX = 200;
 const CONTEXT_MAX = 2000;
 
 interface Source {
   chat: Chat;
-  /** Null is the reception. */
+  /** The agent that hands the request over; null for the reception. */
   agent: Agent | null;
 }
 
-/** What goes along with the request. */
+/** Information for the new agent besides the request itself. */
 interface Note {
   from: string;
   reason: string;
@@ -74,7 +71,7 @@ export function handOff(
   return { ok: true, name: target?.name ?? RECEPTION_NAME, chat };
 }
 
-/** Whether a message only repeats what the person said to somebody else. */
+/** Whether the message is a copy of a request that the person wrote in another chat and an agent handed over. */
 export function isHandOffCopy({ store }: Pick<Engine, 'store'>, messageId: string): boolean {
   return store.readHeartbeat(copyKey(messageId)) !== null;
 }
@@ -83,7 +80,7 @@ function copyKey(messageId: string): string {
   return `msg:handoff-copy:${messageId}`;
 }
 
-/** Null is the reception, which only answers as long as there is no CEO. */
+/** Finds the agent by name. Null means the reception, which exists only without a CEO; undefined means no match. */
 function findTarget({ store }: Engine, { chat }: Source, to: string): Agent | null | undefined {
   if (isReceptionName(to)) return store.archived(CEO_ID) ? null : store.agent(CEO_ID);
   const name = to.trim().replace(/^@/, '').toLowerCase();
@@ -119,19 +116,19 @@ function obstacleTo(
   return null;
 }
 
-/** Always with the person of the source chat. */
+/** The target's chat with the same person. */
 function targetChat(engine: Engine, from: Chat, target: Agent | null): Chat | null {
   const { store } = engine;
   const person = store.chatOwner(from.id) ?? OWNER_ID;
   if (!target) return store.norvChat(null, person);
-  // The CEO stands above projects and has no chats in them.
+  // The CEO has no chats in projects.
   if (from.projectId && target.id !== CEO_ID && !store.projectArchived(from.projectId)) {
     return engine.projectChat(from.projectId, target.id, person);
   }
   return store.chatForAgent(target.id, person);
 }
 
-/** Shows the hand-off in both chats. Returns the request as it stands in the target chat. */
+/** Posts the hand-off's cards in both chats. Returns the copy of the request in the target chat. */
 function post(
   engine: Engine,
   { chat, agent }: Source,
@@ -169,7 +166,7 @@ function post(
       arrivals.push(store.addMessage({ chatId: to.id, author: 'system', text }));
     }
     const copy = store.addMessage({ chatId: to.id, author: 'human', text: original });
-    // Whoever hears of the message decides at once whether these are the person's own words in that chat.
+    // Mark the copy before it is emitted: listeners check at once whether the person wrote the message in this chat.
     store.writeHeartbeat(copyKey(copy.id), '1');
     return { outgoing, arrivals, copy };
   });

@@ -78,7 +78,7 @@ describe('a message', () => {
     expect(released).toEqual(['Lieber anders', '[Anhang: a.txt]']);
   });
 
-  it('that is stored gets its turn, whatever fails beside it', async () => {
+  it('gets its turn once it is stored, even if other services fail', async () => {
     const { engine, chat, turns } = chatting();
     const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
     onTestFinished(() => logged.mockRestore());
@@ -93,7 +93,7 @@ describe('a message', () => {
     expect(logged).toHaveBeenCalledTimes(2);
   });
 
-  it('in a round goes to the round, which needs no queue', () => {
+  it('in a round is passed to the rounds service and not queued', () => {
     const heard: string[] = [];
     const { engine, turns, agent } = chatting();
     engine.groups.humanMessage = (_chat, { text }) => void heard.push(text);
@@ -145,14 +145,14 @@ describe('the stop command', () => {
     expect(turn.stop.signal.aborted).toBe(true);
   });
 
-  it('leaves what waits in the queue', async () => {
+  it('does not cancel queued turns', async () => {
     const { engine, chat, turns } = chatting();
     let end = () => {};
     engine.enqueue(chat.id, () => new Promise<void>((resolve) => (end = resolve)));
     engine.active.set(chat.id, { runId: 'run_1', cancel: () => end() });
     engine.sendMessage(chat.id, 'eins');
     engine.sendMessage(chat.id, 'zwei');
-    // The job begins with the next microtask.
+    // A job starts in the next microtask.
     await Promise.resolve();
     expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Gestoppt.');
     await engine.idle();

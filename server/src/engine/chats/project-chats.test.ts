@@ -6,7 +6,7 @@ import { HttpError } from '#base/http-error.ts';
 import { testAgent, testProject } from '#db/store/testing.ts';
 import { testEngine } from '../testing.ts';
 
-/** A project, and agents whose turns never come. */
+/** Creates a project and agents whose turns never run. */
 function withProject({ led = false } = {}) {
   const test = testEngine({ with: { runAgent: async () => {}, determineTopic: async () => {} } });
   const { engine } = test;
@@ -19,7 +19,7 @@ function withProject({ led = false } = {}) {
 }
 
 describe('chats in a project', () => {
-  it('go on with the one used last, or begin anew', () => {
+  it('continue the most recent one, or start a new one on request', () => {
     const { engine, store, eventsOf, project } = withProject();
     const { agent } = testAgent(store);
     const first = engine.projectChat(project, agent.id, OWNER_ID);
@@ -31,7 +31,7 @@ describe('chats in a project', () => {
     expect(eventsOf('chat.updated')).toHaveLength(2);
   });
 
-  it("exist for nobody who can't see agent and project", () => {
+  it('are refused to people who cannot see the agent or the project', () => {
     const { engine, store, project } = withProject();
     const member = store.addUser('Mia');
     const hidden = testAgent(store, { visibility: 'private' }, OWNER_ID).agent;
@@ -45,7 +45,7 @@ describe('chats in a project', () => {
     expect(() => engine.newProjectChat('prj_none', gone.id, member)).toThrow('Projekt nicht gefunden');
   });
 
-  it('find who is in charge: the chosen one, the lead, or the only one there is', () => {
+  it('are opened with the chosen agent, the lead or the only agent', () => {
     const { store, lead, start } = withProject({ led: true });
     const { agent } = testAgent(store);
     expect(start().chat.agentId).toBe(lead);
@@ -60,7 +60,7 @@ describe('chats in a project', () => {
     expect(alone.start).toThrow('Wer soll das übernehmen?');
   });
 
-  it('take the first words along', () => {
+  it("begin with the person's first message", () => {
     const { store, start } = withProject();
     testAgent(store);
     const { chat, message } = start({ text: ' ' });
@@ -70,7 +70,7 @@ describe('chats in a project', () => {
     expect(sent.chat.id).not.toBe(chat.id);
   });
 
-  it('outlive it, and its device stops watching its folder', async () => {
+  it('remain when the project is archived, and the device stops watching the folder', async () => {
     const { engine, store, eventsOf, project } = withProject();
     const { agent } = testAgent(store);
     const below = testProject(store, 'prj_b', { parentId: project, path: `${project}/b` });

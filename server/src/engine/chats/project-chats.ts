@@ -1,4 +1,4 @@
-/** Chats with agents inside a project. */
+/** The chats between people and agents in a project. */
 
 import { isCeo } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
@@ -10,7 +10,7 @@ import type { Engine } from '../index.ts';
 
 type ProjectEngine = Pick<Engine, 'store' | 'emit' | 'projects'>;
 
-/** A further one: each chat is a session of its own. */
+/** Opens another chat with the agent in the project. Each chat has its own session. */
 export function newProjectChat(
   engine: ProjectEngine,
   projectId: string,
@@ -24,7 +24,7 @@ export function newProjectChat(
   return chat;
 }
 
-/** The one used last, or the first. */
+/** Returns the most recently used chat with the agent in the project, or creates the first one. */
 export function projectChat(engine: ProjectEngine, projectId: string, agentId: string, userId: string): Chat {
   mustReach(engine, projectId, agentId, userId);
   const { chat, created } = engine.store.projectChat(agentId, projectId, userId);
@@ -35,7 +35,7 @@ export function projectChat(engine: ProjectEngine, projectId: string, agentId: s
   return chat;
 }
 
-/** What a person wants done in the project, said to whoever is in charge there. */
+/** Sends a first message to the chosen agent, or else to the project's lead, its first member or the only agent. */
 export function startProject(
   engine: ProjectEngine & Pick<Engine, 'sendMessage'>,
   projectId: string,
@@ -58,7 +58,7 @@ export function startProject(
   return { chat: engine.store.chat(chat.id) ?? chat, message };
 }
 
-/** With all below it. Its chats stay, and go on without the project. */
+/** Archives a project and the projects below it. Their chats remain usable, but no longer belong to a project. */
 export async function archiveProject(
   engine: ProjectEngine & Pick<Engine, 'mirror'>,
   projectId: string,
@@ -73,7 +73,7 @@ export async function archiveProject(
   return archived;
 }
 
-/** The CEO stands above projects and is never in charge of one for lack of others. */
+/** The person's agent, if there is exactly one besides the CEO. The CEO never works in projects. */
 function onlyAgent({ store }: ProjectEngine, userId: string): string | null {
   const [agent, ...others] = store.agentsFor(userId).filter(({ id }) => !isCeo(id));
   return agent && others.length === 0 ? agent.id : null;

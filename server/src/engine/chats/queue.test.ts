@@ -3,7 +3,7 @@ import { testAgent } from '#db/store/testing.ts';
 import { testEngine } from '../testing.ts';
 
 describe('the queue', () => {
-  it('runs the jobs of one chat in order and those of others beside them', async () => {
+  it('runs the jobs of one chat in order, and those of different chats in parallel', async () => {
     const { engine } = testEngine();
     const log: string[] = [];
     let open = () => {};
@@ -23,7 +23,7 @@ describe('the queue', () => {
     expect(engine.queues.size).toBe(0);
   });
 
-  it('goes on after a job that failed, with one line in the log', async () => {
+  it('continues after a failed job and logs the failure once', async () => {
     const log = vi.spyOn(console, 'error').mockImplementation(() => {});
     const { engine } = testEngine();
     const error = new Error('kaputt');
@@ -38,7 +38,7 @@ describe('the queue', () => {
     log.mockRestore();
   });
 
-  it('is idle only when a finished mission step has put nothing new into a chat', async () => {
+  it("waits for the turns that the end of a mission's step has started", async () => {
     const { engine } = testEngine();
     const ran = vi.fn();
     let pending = true;
@@ -53,7 +53,7 @@ describe('the queue', () => {
 });
 
 describe('events', () => {
-  it('reach every listener, also behind one that fails', () => {
+  it('reach every listener even if one throws', () => {
     const log = vi.spyOn(console, 'error').mockImplementation(() => {});
     const { engine } = testEngine();
     const before = engine.events.current;
@@ -71,7 +71,7 @@ describe('events', () => {
     log.mockRestore();
   });
 
-  it('about archived agents take no number', () => {
+  it('about archived agents are dropped without a number', () => {
     const { engine, events } = testEngine();
     const before = engine.events.current;
     const { agent, chat } = testAgent(engine.store);

@@ -1,11 +1,11 @@
-/** One turn at a time in each chat. */
+/** The job queues of the chats, which run one turn per chat at a time. */
 
 import { atMost } from '#base/at-most.ts';
 import type { Engine } from '../index.ts';
 
 /**
- * Jobs of one chat run one after another, those of different chats side by side. Other keys than a chat's id
- * make queues of their own.
+ * Appends a job to the queue with this key, usually a chat's id. Jobs of one queue run one after another; different
+ * queues run in parallel.
  */
 export function enqueue({ queues }: Pick<Engine, 'queues'>, key: string, job: () => unknown): void {
   const run = async () => {
@@ -20,7 +20,7 @@ export function enqueue({ queues }: Pick<Engine, 'queues'>, key: string, job: ()
   queues.set(key, tail);
 }
 
-/** Stops the chat's turn, also one whose computer is still starting. Returns whether there was one. */
+/** Stops the chat's turn, even if its computer is still starting. Returns whether there was one. */
 export function stop({ active, starting }: Pick<Engine, 'active' | 'starting'>, chatId: string): boolean {
   const coming = starting.get(chatId);
   coming?.stop.abort();
@@ -46,7 +46,7 @@ export function afterStoppedTurns<T>(
   return atMost(STOPPED_TURN_MS, Promise.all(running.map((chatId) => queues.get(chatId)))).then(step);
 }
 
-/** Waits until no chat has anything to do, no task runs and nothing works in the background. */
+/** Resolves when all chat queues are empty and no task, mission or other background work is running. */
 export async function idle(
   engine: Pick<Engine, 'queues' | 'topics' | 'tasks' | 'missions' | 'memory' | 'learning'>,
 ): Promise<void> {
@@ -55,7 +55,7 @@ export async function idle(
   for (;;) {
     while (!quiet()) await Promise.allSettled([...queues.values(), ...topics.values()]);
     await tasks.idle();
-    // Its next step may put new turns into the chats.
+    // A mission may start new turns when one of its steps has ended.
     const planned = missions.busy();
     await missions.idle();
     await memory.idle();

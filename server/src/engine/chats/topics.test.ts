@@ -21,7 +21,7 @@ it.each([
   expect(cleanTopic(answer)).toBe(topic);
 });
 
-/** A chat in a project, and the main chat with the same agent. */
+/** Creates a chat in a project, and the main chat with the same agent. */
 function chatting(runtime = new MockAdapter(0)) {
   const test = testEngine({ runtime, with: { runAgent: async () => {} } });
   const { store } = test.engine;
@@ -35,7 +35,7 @@ function chatting(runtime = new MockAdapter(0)) {
   };
 }
 
-it('names a project chat after its beginning, once', async () => {
+it('names a project chat once, after its first messages', async () => {
   const { engine, store, runtime, main, chat, eventsOf } = chatting();
   store.addMessage({ chatId: chat.id, author: 'system', text: 'Mia ist jetzt hier.' });
   putMessage(store, chat.id, { text: 'Umzug nach Köln planen' });
@@ -55,7 +55,7 @@ it('names a project chat after its beginning, once', async () => {
   expect(runtime.runs).toHaveLength(1);
 });
 
-it('keeps the name that a person gave meanwhile, and none for a deleted chat', async () => {
+it('keeps a name that a person has chosen meanwhile, and names no deleted chat', async () => {
   const held = heldRuntime();
   const { engine } = testEngine({ runtime: held.runtime });
   const { store } = engine;
@@ -74,7 +74,7 @@ it('keeps the name that a person gave meanwhile, and none for a deleted chat', a
   expect([named, deleted].map((chat) => store.chat(chat!.id)?.topic)).toEqual(['Von Hand', null]);
 });
 
-it('comes back to a chat when a harness is free again', async () => {
+it('names a chat later if no harness is available', async () => {
   const { engine, store, chat } = chatting();
   engine.harnessOrder.update({ disabled: ['codex', 'grok'] });
   engine.harnessOrder.markExhausted('claude', { resetAt: null, kind: 'five_hour' });

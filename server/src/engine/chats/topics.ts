@@ -1,4 +1,4 @@
-/** Names for chats in projects and with the CEO, of which people have many. */
+/** Generates names for conversations with the CEO and for chats in projects, because people have many of them. */
 
 import { fields, parseJson } from '@norv/shared/json';
 import type { Chat } from '@norv/shared/records/chat';
@@ -8,7 +8,7 @@ import { oneLineShort } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import { nobodyIsThere } from '../turn/checks.ts';
 
-/** The first messages say what a chat is about, however long it has grown. */
+/** How many messages the model reads. It reads the first ones, which show best what the chat is about. */
 const LINES = 4;
 const LINE_MAX = 600;
 const MAX_BUDGET_USD = 0.05;
@@ -26,7 +26,7 @@ const TOPIC_SCHEMA = {
   additionalProperties: false,
 };
 
-/** One run for each chat at a time: whoever asks meanwhile waits for it. Never fails. */
+/** Names a chat. If a run for this chat is already in progress, returns its promise. Never rejects. */
 export function determineTopic(engine: Engine, chatId: string): Promise<void> {
   const running = engine.topics.get(chatId);
   if (running) return running;
@@ -61,14 +61,14 @@ async function topicRun(engine: Engine, chatId: string): Promise<void> {
   if (end?.type !== 'done') return;
 
   const topic = cleanTopic(topicIn(end.structured) ?? end.text);
-  // Meanwhile a person may have named the chat, or deleted it.
+  // A person may have named or deleted the chat during the run.
   if (!topic || store.topicAi(chatId) || store.chatDeleted(chatId)) return;
   store.setTopicAi(chatId, topic);
   const named = store.chat(chatId);
   if (named) engine.emit({ type: 'chat.updated', chat: named });
 }
 
-/** Rounds have titles, and an agent's main chat bears its name. */
+/** Whether the chat needs a generated name. Rounds have titles, and an agent's main chat shows the agent's name. */
 function wantsTopic(engine: Engine, chat: Chat): boolean {
   const { store } = engine;
   if (!chat.agentId || store.archived(chat.agentId) || store.topicAi(chat.id)) return false;
@@ -76,7 +76,7 @@ function wantsTopic(engine: Engine, chat: Chat): boolean {
   return isOneOfMany && !nobodyIsThere(engine, chat);
 }
 
-/** How the chat began, as a transcript; empty while its person has written nothing. */
+/** The first messages as a transcript; empty if the person has written nothing yet. */
 function firstLines({ store }: Engine, chat: Chat): string {
   const person = userLabel(store, store.chatOwner(chat.id));
   const agent = (chat.agentId && store.agent(chat.agentId)?.name) || 'Agent';
@@ -90,7 +90,7 @@ function firstLines({ store }: Engine, chat: Chat): string {
     .join('\n');
 }
 
-/** What a model answered as one clean line, whatever it wrapped around the topic. */
+/** Extracts the topic from a model's answer, which may contain JSON, a label, quotation marks or a final full stop. */
 export function cleanTopic(answer: string): string {
   const text = singleLine(answer);
   const bare = (jsonTopic(text) ?? text).replace(/^(thema|titel)\s*:\s*/i, '').replace(/^["'„“‚‘»«]+/, '');

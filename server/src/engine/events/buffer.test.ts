@@ -12,7 +12,7 @@ function filled(count: number, size?: number): EventBuffer {
   return buffer;
 }
 
-test('a client that was away gets what it missed, or is told to reload', () => {
+test('a client that reconnects gets the missed events, or is told to reload', () => {
   const buffer = new EventBuffer();
   expect(buffer.since(0, buffer.boot)).toEqual([]);
   expect(buffer.since(1, buffer.boot)).toBeNull();
@@ -27,7 +27,7 @@ test('a client that was away gets what it missed, or is told to reload', () => {
   expect(missed?.map(({ seq }) => seq)).toEqual(Array.from({ length: 2000 }, (_, i) => 3 + 2 * i));
 });
 
-test('huge messages push out what is older, long before there are many of them', () => {
+test('huge messages push out older events before the buffer is full', () => {
   const buffer = new EventBuffer();
   const message = aMessage({ text: 'x'.repeat(3_900_000) });
   for (let i = 0; i < 10; i++) buffer.record({ type: 'message.new', message });
@@ -35,7 +35,7 @@ test('huge messages push out what is older, long before there are many of them',
   expect(buffer.since(6)?.map(({ seq }) => seq)).toEqual([7, 8, 9, 10]);
 });
 
-test('streamed text takes a number and is not replayed', () => {
+test('streamed text gets a number but is not replayed', () => {
   const buffer = filled(3);
   const delta = buffer.record({ type: 'message.delta', messageId: 'msg_1', chatId: 'chat_1', delta: 'a' });
   expect(delta.seq).toBe(4);
@@ -43,7 +43,7 @@ test('streamed text takes a number and is not replayed', () => {
   expect(buffer.since(2)).toEqual([{ seq: 3, event: kept }]);
 });
 
-test('numbers that cannot be of this buffer ask for a reload', () => {
+test('numbers that this buffer has not given out require a reload', () => {
   const buffer = filled(9, 5);
   expect(buffer.boot).toMatch(/^[\w-]{8}$/);
   expect(new EventBuffer().boot).not.toBe(buffer.boot);

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { Numbered, ServerEvent, ServerEventType } from '@norv/shared/events';
 
-/** Events that get a number but are never replayed: whoever missed them fetches the outcome, or it has passed. */
+/** Events that get a number but are not replayed: clients load the final state instead, or no longer need the event. */
 const TRANSIENT: ReadonlySet<ServerEventType> = new Set<ServerEventType>([
   'message.delta',
   'message.activity',
@@ -13,12 +13,12 @@ const TRANSIENT: ReadonlySet<ServerEventType> = new Set<ServerEventType>([
   'artifact.push',
 ]);
 
-/** How much text the kept events may hold, in UTF-16 code units. A single message can bring four million. */
+/** The maximum text in the kept events, in UTF-16 code units. A single message can have four million. */
 const TEXT_MAX = 16_000_000;
 
-/** Numbers the daemon's events and keeps the last ones for clients that were away. */
+/** Numbers the daemon's events and keeps the most recent ones, so that clients can catch up when they reconnect. */
 export class EventBuffer {
-  /** Changes at every start: numbers of another process mean nothing here. */
+  /** Identifies this start of the daemon. Event numbers from another start are not comparable. */
   readonly boot = randomBytes(6).toString('base64url');
   readonly #size: number;
   readonly #ring: { numbered: Numbered; text: number }[] = [];
@@ -30,7 +30,7 @@ export class EventBuffer {
     this.#size = size;
   }
 
-  /** The last number given; 0 before the first event. */
+  /** The number of the latest event; 0 before the first one. */
   get current(): number {
     return this.#seq;
   }
@@ -51,7 +51,7 @@ export class EventBuffer {
     return numbered;
   }
 
-  /** The kept events after a number; null when they can't be replayed and the client must load everything. */
+  /** The kept events after the number `since`; null if some are missing and the client must load everything again. */
   since(since: number, boot?: string | null): Numbered[] | null {
     if (!Number.isInteger(since) || since < 0) return null;
     if (boot && boot !== this.boot) return null;
@@ -60,7 +60,7 @@ export class EventBuffer {
   }
 }
 
-/** The length of all texts in a value. */
+/** The total length of all strings in a value. */
 function textIn(value: unknown): number {
   if (typeof value === 'string') return value.length;
   if (typeof value !== 'object' || value === null) return 0;

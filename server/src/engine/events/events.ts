@@ -9,7 +9,7 @@
 import type { Numbered, ServerEvent } from '@norv/shared/events';
 import type { Engine } from '../index.ts';
 
-/** `event` brings each event as it happens, `numbered` the same one with its number. */
+/** The bus's channels: `event` has each event as it is emitted, `numbered` the same event with its number. */
 export interface Channels {
   event: ServerEvent;
   numbered: Numbered;
@@ -19,12 +19,12 @@ type Listener<C extends keyof Channels> = (message: Channels[C]) => void;
 
 const MANY = 100;
 
-/** Carries the events to whoever listens in this process, in the order in which they subscribed. */
+/** Delivers events synchronously to the listeners in this process, in the order of their subscription. */
 export class Bus {
-  /** Replaced and never changed, so that a listener may come or go while one of them is being called. */
+  /** The arrays are replaced and never modified, so listeners can subscribe and unsubscribe during a delivery. */
   readonly #listeners: { [C in keyof Channels]: readonly Listener<C>[] } = { event: [], numbered: [] };
 
-  /** Returns what takes the listener off again. */
+  /** Adds a listener. Returns the function that removes it. */
   on<C extends keyof Channels>(channel: C, listener: Listener<C>): () => void {
     const listeners: { [K in C]: readonly Listener<K>[] } = this.#listeners;
     listeners[channel] = [...listeners[channel], listener];
@@ -36,7 +36,7 @@ export class Bus {
     };
   }
 
-  /** One listener that fails keeps neither the others nor the publisher from going on. */
+  /** Calls each listener. An error of one listener is logged and does not affect the others or the caller. */
   publish<C extends keyof Channels>(channel: C, message: Channels[C]): void {
     const listeners: { [K in C]: readonly Listener<K>[] } = this.#listeners;
     for (const listener of listeners[channel]) {
@@ -49,7 +49,7 @@ export class Bus {
   }
 }
 
-/** Runs for every streamed word: nothing here reads or serialises unless the event's type asks for it. */
+/** Emits an event. This runs for every streamed word, so check the event's type before any query or serialisation. */
 export function emit(
   engine: Pick<Engine, 'store' | 'bus' | 'events' | 'externalBudget' | 'hostFolders'>,
   event: ServerEvent,
@@ -61,7 +61,7 @@ export function emit(
   if (event.type === 'nodes.updated') engine.hostFolders.nodeChanged();
 }
 
-/** A run that ends late still reports its agent and chat. Clients would add an archived or deleted one again. */
+/** Whether the event would bring an archived agent or a deleted chat back to the clients. Late runs still emit them. */
 function isAboutRemoved({ store }: Pick<Engine, 'store'>, event: ServerEvent): boolean {
   if (event.type === 'agent.updated') return store.archived(event.agent.id) !== null;
   if (event.type !== 'chat.updated') return false;

@@ -17,7 +17,7 @@ beforeEach(() => {
   ben = store.addUser('Ben');
 });
 
-/** Who receives the event, by name. */
+/** The names of the people who receive the event. */
 function receivers(event: ServerEvent): string {
   const people = { owner: OWNER_ID, mia, ben };
   return Object.entries(people)
@@ -31,7 +31,7 @@ function event(type: ServerEvent['type'], fields: object): ServerEvent {
   return { type, ...fields } as ServerEvent;
 }
 
-test('what arises in a person’s chat with a private agent reaches that person alone', () => {
+test('events from a person’s chat with a private agent reach only that person', () => {
   const { agent, chat } = testAgent(store, { visibility: 'private' }, mia);
   const chatId = chat.id;
   const taskId = testTask(store, agent.id, chatId);
@@ -72,11 +72,11 @@ test('what arises in a person’s chat with a private agent reaches that person 
   ];
   for (const one of events) expect([one.type, receivers(one)]).toEqual([one.type, 'mia']);
 
-  // A push rule of somebody who doesn't see the artifact any more stays silent.
+  // A person who can no longer see the artifact gets no notification from it.
   expect(receivers(event('artifact.push', { artifactId, userId: ben }))).toBe('');
-  // Made private: gone for everybody but its person.
+  // The agent became private, so it is removed for everybody except its person.
   expect(receivers(event('agent.removed', { agentId: agent.id, hidden: true }))).toBe('owner ben');
-  // The last word about a deleted chat.
+  // The event that announces the deletion still arrives.
   store.deleteChat(chatId);
   expect(receivers(event('chat.removed', { chatId }))).toBe('mia');
 });
@@ -103,11 +103,11 @@ describe('in a round', () => {
     round = testRound(store, OWNER_ID, [mia, ben]);
   });
 
-  test('nobody hears their own typing, on whatever device', () => {
+  test('nobody receives their own typing, on any device', () => {
     expect(receivers(event('chat.typing', { chatId: round, userId: mia, on: true }))).toBe('owner ben');
   });
 
-  test('a card names the people it is for; all else stays the very same object', () => {
+  test('a card names its addressees; every other event is passed on as the same object', () => {
     const taskId = testTask(store, null, round, { requestedBy: mia });
     const card = { type: 'task', taskId } as const;
     const inRound: Message = store.addMessage({ chatId: round, author: 'agent', card });
@@ -124,7 +124,7 @@ describe('in a round', () => {
     expect(eventFor(store, alone, OWNER_ID)).toBe(alone);
   });
 
-  test('who left gets the farewell, and nothing from before on a replay', () => {
+  test('a person who left gets the event about it, and no earlier events on a replay', () => {
     const buffer = new EventBuffer();
     const replay = (person: string): string[] =>
       (buffer.since(0) ?? [])
@@ -139,8 +139,8 @@ describe('in a round', () => {
   });
 });
 
-describe('each person gets a form of their own', () => {
-  test('of costs: the total is the owner’s alone', () => {
+describe('each person gets their own version', () => {
+  test('of costs: only the owner sees the total', () => {
     const { agent, chat } = testAgent(store, { visibility: 'private' }, mia);
     const runId = store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
     statement(
@@ -156,7 +156,7 @@ describe('each person gets a form of their own', () => {
     expect(costs(ben)).toEqual({ monthEur: 0, perAgent: {} });
   });
 
-  test('of an agent: it waits only for those who see where', () => {
+  test('of an agent: it is shown as waiting only to people who see the waiting chat', () => {
     const { agent } = testAgent(store);
     store.setAgentStatus(agent.id, 'waiting');
     store.setAgentActivity(agent.id, [store.chatForAgent(agent.id, mia)!.id], false);
@@ -166,7 +166,7 @@ describe('each person gets a form of their own', () => {
     expect([OWNER_ID, mia, ben].map(status)).toEqual(['sleeping', 'waiting', 'sleeping']);
   });
 
-  test('of connected devices: only their own, if any', () => {
+  test('of connected devices: only the person’s own', () => {
     statement(
       store.db,
       `INSERT INTO devices (id, workspace_id, name, platform, token_hash, created, user_id)
@@ -179,7 +179,7 @@ describe('each person gets a form of their own', () => {
   });
 });
 
-test('a streamed word costs no query', () => {
+test('a streamed word needs no database query', () => {
   const round = testRound(store, OWNER_ID, [mia]);
   const word = event('message.delta', { chatId: round, messageId: 'msg_1', delta: 'Hallo' });
   expect(receivers(word)).toBe('owner mia');

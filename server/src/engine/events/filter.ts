@@ -4,7 +4,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Store } from '#db/store/index.ts';
 import { costsFor } from '#services/budget/settings.ts';
 
-/** Whether a person receives an event: as it is, in a form of its own, or not at all. */
+/** Returns true if a person receives the event unchanged, false if not at all, or else the version for that person. */
 type Rule<T extends ServerEventType> = (
   store: Store,
   event: ServerEventOf<T>,
@@ -15,7 +15,7 @@ const everybody = (): boolean => true;
 
 const ownerOnly = (_store: Store, _event: unknown, person: string): boolean => isOwner(person);
 
-/** Settings that name nobody are the owner's. */
+/** For events about one person's settings. Events without a `userId` concern the owner. */
 const itsPerson = (_store: Store, event: { userId?: string }, person: string): boolean =>
   (event.userId ?? OWNER_ID) === person;
 
@@ -25,7 +25,7 @@ const whoSeesChat = (store: Store, event: { chatId: string }, person: string): b
 const whoSeesArtifact = (store: Store, event: { artifactId: string }, person: string): boolean =>
   store.seesArtifact(event.artifactId, person);
 
-/** Cards in rounds name the people they are for, so that each client knows whether they wait for its person. */
+/** Adds the addressees to cards in rounds, so that each client knows whether the card waits for its person. */
 const whoSeesMessage = <E extends { message: Message }>(
   store: Store,
   event: E,
@@ -57,14 +57,14 @@ const RULES: { [T in ServerEventType]: Rule<T> } = {
   'message.activity': whoSeesChat,
   'chat.typing': (store, event, person) => event.userId !== person && store.canSee(event.chatId, person),
   'chat.updated': (store, { chat }, person) => store.canSee(chat.id, person),
-  // Somebody who was taken out of a round doesn't see it any more, but has to hear of it.
+  // A person who was removed from a round can no longer see it, but still needs this event.
   'chat.removed': (store, event, person) =>
     event.userId ? event.userId === person : store.canSee(event.chatId, person),
   'group.state': whoSeesChat,
 
   'agent.updated': (store, event, person) =>
     store.seesAgent(event.agent.id, person) && { ...event, agent: store.agentFor(event.agent, person) },
-  // An agent that was made private is gone for all who don't see it any more, and for them only.
+  // With `hidden`, the agent became private: only people who can no longer see it receive the event.
   'agent.removed': (store, event, person) =>
     store.seesAgent(event.agentId, person) !== (event.hidden ?? false),
 
@@ -107,8 +107,9 @@ const RULES: { [T in ServerEventType]: Rule<T> } = {
 };
 
 /**
- * The event as one person receives it, or null. Untailored it is the very same object: senders share one
- * serialised text by that. Ask once per event and person, and anew for a replay: who sees what changes.
+ * Returns the event as this person may see it, or null. An event that needs no changes is returned as the same object,
+ * so that all sockets can share its serialised text. Call this again for a replay, because access rights may have
+ * changed.
  */
 export function eventFor(store: Store, event: ServerEvent, person: string): ServerEvent | null {
   const rule = RULES[event.type] as (

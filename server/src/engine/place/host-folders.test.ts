@@ -9,7 +9,7 @@ import { HostFolders } from './host-folders.ts';
 
 const KEY = 'agt_1';
 
-/** A Mac with Downloads and Documents. `answers` says whether the daemon can read a folder; null is no answer. */
+/** Simulates a Mac with two folders. `answers` says whether the daemon can read one; null while macOS is asking. */
 function mac(answers: (folder: string) => boolean | null = () => true) {
   const home = mkdtempSync(join(tmpdir(), 'norv-home-'));
   onTestFinished(() => rmSync(home, { recursive: true, force: true }));
@@ -28,7 +28,7 @@ function mac(answers: (folder: string) => boolean | null = () => true) {
     Object.assign(engine, { hostFolders });
   };
   start();
-  /** Resolves when a pass has published its results and ended. */
+  /** Resolves when a pass has ended and its results have been emitted. */
   const published = () =>
     new Promise<void>((resolve) => {
       const off = engine.bus.on('event', ({ type }) => {
@@ -42,7 +42,7 @@ function mac(answers: (folder: string) => boolean | null = () => true) {
 }
 
 describe('the folders of this Mac', () => {
-  it('are mounted after they were read, and at once after a restart', async () => {
+  it('are mounted once they have been read, and immediately after a restart', async () => {
     const { engine, looked, published, mounted, restart, clock, eventsOf } = mac();
     const pass = published();
     expect(mounted()).toEqual([]);
@@ -65,7 +65,7 @@ describe('the folders of this Mac', () => {
     expect(looked).toHaveLength(6);
   });
 
-  it('stay mounted while macOS asks again, and go when a container cannot read them', async () => {
+  it('stay mounted while macOS asks again, and are unmounted if a container cannot read them', async () => {
     let answer: boolean | null = true;
     const { engine, computer, published, mounted } = mac(() => answer);
     mounted();
@@ -84,7 +84,7 @@ describe('the folders of this Mac', () => {
     expect(engine.macFoldersNow()[0]).toMatchObject({ readable: false, hint: 'Docker darf nicht' });
   });
 
-  it('are not forgotten when nothing can be said of them', async () => {
+  it('stay mounted if a new probe gives no result', async () => {
     const { computer, published, mounted, restart, events, looked } = mac();
     mounted();
     await published();
@@ -97,7 +97,7 @@ describe('the folders of this Mac', () => {
     expect(events).toHaveLength(before);
   });
 
-  it("are the owner's own agents' alone, and only where they are switched on", async () => {
+  it("are available only to the owner's own agents, and only if they are enabled", async () => {
     const { engine, published, mounted, looked } = mac();
     for (const key of ['agt_1.usr_2', 'agt_1.round:chat_1', 'agt_1.outside']) {
       expect(engine.macFoldersOffered(key)).toEqual([]);
@@ -115,7 +115,7 @@ describe('the folders of this Mac', () => {
 });
 
 describe('the folders of a connected Mac', () => {
-  it('are shown as the Mac answered, until it goes', () => {
+  it("are shown with the Mac's latest answers until it disconnects", () => {
     const computer = new FakeComputers();
     const node = { deviceId: 'local', hello: { name: 'MacBook' }, closed: false };
     const { engine, eventsOf } = testEngine({ with: { computer } });

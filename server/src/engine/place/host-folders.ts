@@ -25,20 +25,21 @@ export type HostFolder = MacFolderDef & { host: string };
 
 type NodeAnswer = 'ok' | 'waiting' | 'denied';
 
-/** How long a probe counts. */
+/** How long the result of a probe is valid. */
 const FRESH_MS = 5 * 60_000;
 
 /**
- * The Mac's folders that the owner's agents may read. macOS asks the person first, and until they answer every
- * access hangs: so a folder is mounted only after it was read once, and nobody ever waits for that.
+ * The folders of the Mac that the owner's agents may read. macOS asks the person for permission at the first access and
+ * blocks the access until they answer. A folder is therefore probed in the background and mounted only after it was
+ * read once.
  */
 export class HostFolders {
   readonly #engine: Surroundings;
-  /** Whether the daemon itself can read a folder; null while macOS is asking. */
+  /** Whether the daemon itself can read a folder; null while macOS is asking the person. */
   readonly #readable: (folder: string) => Promise<boolean | null>;
   readonly #probes = new Map<MacFolderId, MacFolderProbe & { at: number; host: string }>();
   #probing: Promise<void> | null = null;
-  /** What a connected Mac answered last, by device and folder. */
+  /** The latest answer of a connected Mac, by device and folder. */
   readonly #answers = new Map<string, NodeAnswer>();
   #published = '[]';
 
@@ -50,12 +51,12 @@ export class HostFolders {
     this.#readable = readable;
   }
 
-  /** The folders that exist for this computer: the owner's own ones alone get any. */
+  /** The folders available to this computer. Only computers that work for the owner alone get any. */
   offered(key: string): HostFolder[] {
     return ownersOwn(key) ? this.#here() : [];
   }
 
-  /** Those to mount, by what is known now. What is known too long is looked at anew in the background. */
+  /** The folders to mount, according to the latest probes. Starts new probes in the background for outdated ones. */
   mounted(key: string): { id: MacFolderId; host: string; mount: string }[] {
     const folders = this.offered(key).filter(({ id }) => this.#enabled(id));
     const due = folders.filter((folder) => {
@@ -68,7 +69,7 @@ export class HostFolders {
       .map(({ id, host, mount }) => ({ id, host, mount }));
   }
 
-  /** The owner's connected Mac that reads its folders for the agent on this computer. */
+  /** The owner's connected Mac that reads its folders for the agent on this computer, if there is one. */
   filesNode(key: string): MacFilesNode | null {
     const node = ownersOwn(key) ? this.#node() : null;
     if (!node) return null;
@@ -88,7 +89,7 @@ export class HostFolders {
     this.nodeChanged();
   }
 
-  /** A node came or went, or answered something else: tells the settings when that changes them. */
+  /** Call when a node connects, disconnects or gives another answer. Emits an event if the settings changed. */
   nodeChanged(): void {
     if (this.#here().length) return;
     if (!this.#node()) this.#answers.clear();
@@ -99,7 +100,7 @@ export class HostFolders {
     this.#engine.emit({ type: 'macFolders.updated', macFolders });
   }
 
-  /** For the settings. */
+  /** The state of all folders, as the settings show it. */
   now(): MacFolderSetting[] {
     const node = this.#node();
     if (node) return MAC_FOLDERS.map((folder) => this.#throughNode(folder, node));
@@ -114,7 +115,7 @@ export class HostFolders {
     });
   }
 
-  /** Downloads alone, as older clients know it. */
+  /** The state of the downloads folder in the format that older clients expect. */
   downloadsNow(): MacDownloadsSettings {
     const downloads = this.#downloads();
     const {
@@ -129,7 +130,7 @@ export class HostFolders {
     return state;
   }
 
-  /** Looks at the folders anew, in the background; an event tells the outcome. */
+  /** Probes all enabled folders in the background. An event reports the result. */
   probeAll(): void {
     this.#probeEnabled(this.#here());
   }
@@ -157,7 +158,7 @@ export class HostFolders {
   }
 
   #node(): NodeConnection | null {
-    // Folders of this machine always win.
+    // A connected Mac's folders are used only if this machine has none of its own.
     if (this.#here().length) return null;
     const node = this.#engine.computer?.macFilesNode((device) => ownsDevice(this.#engine, device, OWNER_ID));
     return node && !node.closed ? node : null;
@@ -180,20 +181,20 @@ export class HostFolders {
     };
   }
 
-  /** The last probe, unless the folder has moved since. */
+  /** The folder's latest probe; null if the folder's path has changed since. */
   #probeOf({ id, host }: HostFolder) {
     const probe = this.#probes.get(id);
     return probe?.host === host ? probe : null;
   }
 
-  /** While macOS is asking, and after a restart, the last good probe counts. */
+  /** Whether to mount the folder. While macOS is asking, and after a restart, the last conclusive probe decides. */
   #allowed(folder: HostFolder): boolean {
     const probe = this.#probeOf(folder);
     if (probe && !probe.waiting) return probe.readable;
     return this.#engine.store.readHeartbeat(macFolderOkKey(folder.id))?.value === folder.host;
   }
 
-  /** One pass at a time; what it didn't look at is due again soon. */
+  /** Runs one pass at a time. Folders that a running pass leaves out stay outdated, so the next call probes them. */
   #probe(folders: HostFolder[]): Promise<void> {
     this.#probing ??= this.#pass(folders)
       .catch((error) => console.warn('[norvd] Mac-Ordner ließen sich nicht prüfen', error))
@@ -203,7 +204,7 @@ export class HostFolders {
     return this.#probing;
   }
 
-  /** Stores all results together, so that a pass changes the mounted folders at most once. */
+  /** Probes the folders and stores all results together, so that a pass changes the mounts at most once. */
   async #pass(folders: HostFolder[]): Promise<void> {
     const results = await Promise.all(
       folders.map(async (folder) => ({ folder, probe: await this.#look(folder) })),
@@ -224,7 +225,7 @@ export class HostFolders {
     }
   }
 
-  /** First the daemon and then a container; null where nothing can be said. */
+  /** Tries to read the folder from the daemon and then from a container. Null if the container gave no result. */
   async #look({ id, host }: HostFolder): Promise<MacFolderProbe | null> {
     const readable = await this.#readable(host);
     if (readable === null) return { readable: false, waiting: true, detail: MAC_WAITING_DETAIL };
@@ -233,7 +234,7 @@ export class HostFolders {
   }
 }
 
-/** Neither members nor rounds nor runs from outside get near the owner's folders. */
+/** Whether the computer works for the owner alone: not for members, rounds or external runs. */
 function ownersOwn(key: string): boolean {
   return ownerKey(key) && !isOutsideKey(key);
 }

@@ -1,4 +1,4 @@
-/** With which login Claude runs, in each place. */
+/** The login with which Claude runs, on this machine and in containers. */
 
 import { join } from 'node:path';
 import { truncate } from '@norv/shared/text';
@@ -6,32 +6,32 @@ import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import type { LlmLeaseInfo } from '#services/harness/llm-proxy/index.ts';
 import type { Engine } from '../index.ts';
 
-/** Where the vault keeps the token of the subscription. */
+/** The vault entry with the token of the Claude subscription. */
 const TARGET = 'claude-login';
 const TOKEN = 'CLAUDE_CODE_OAUTH_TOKEN';
 const API_KEY = 'ANTHROPIC_API_KEY';
 
 type Login = Record<string, string>;
 
-/** Only asks whether it is there, which leaves no entry in the access log. */
+/** Whether a token is stored. Does not read the token, so the vault's access log gets no entry. */
 export function tokenSet({ vault }: Pick<Engine, 'vault'>): boolean {
   return vault.systemSet(TARGET, TOKEN);
 }
 
-/** Changes whenever the stored token does. Null without one. */
+/** A version that changes with the stored token; null if there is none. */
 export function tokenVersion({ vault }: Pick<Engine, 'vault'>): string | null {
   return vault.systemVersion(TARGET, TOKEN);
 }
 
-/** For runs on this machine; without one the CLI uses its own. */
+/** The login for runs on this machine. If it is null, the command line uses its own login. */
 export function hostLoginEnv({ vault }: Pick<Engine, 'vault'>): Login | null {
   const token = vault.systemResolve(TARGET, TOKEN, { agentId: null });
   return token ? { [TOKEN]: token } : null;
 }
 
 /**
- * For Claude in a container; null without one. It is empty when the owner passes the login into every
- * container.
+ * The login for Claude in a container; null if there is none. It is an empty object if the setting forces Claude into
+ * the container, because the owner may then pass the login into every container.
  */
 export function containerLogin(
   { vault, cfg }: Pick<Engine, 'vault' | 'cfg'>,
@@ -50,8 +50,8 @@ export function claudeLoginMissing(engine: Pick<Engine, 'runtime' | 'vault'>): b
 }
 
 /**
- * Lets the model proxy stand in for the login, which then never enters the container. Null where the daemon
- * has none to stand in for.
+ * The login that the model proxy adds to a run's requests, so that it never enters the container. Null if the daemon
+ * knows no login.
  */
 export function llmLease(
   engine: Pick<Engine, 'vault' | 'cfg'>,
@@ -65,12 +65,12 @@ export function llmLease(
   return {
     ...run,
     kind: withToken ? 'oauth' : 'api-key',
-    // Found anew each time: a changed token holds for runs that are under way.
+    // Read the login on every request, so that a changed token also applies to running turns.
     credential: () => containerLogin(engine, { withToken, agentId })?.[name] ?? null,
   };
 }
 
-/** One real run, which costs a little; whoever asks meanwhile gets the same answer. */
+/** Tests the login with a real run, which costs a little. Simultaneous calls share one run. */
 export function checkClaudeRun(
   engine: Pick<Engine, 'runtime' | 'cfg' | 'claudeCheck'>,
   timeoutMs: number,

@@ -5,7 +5,7 @@ import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { testEngine } from '../testing.ts';
 
-/** The owner's chat and a member's with the same agent, a round of the owner alone and one with the member. */
+/** Creates the owner's and a member's chat with one agent, a round of the owner alone and a round with the member. */
 function team() {
   const { engine } = testEngine();
   const { store } = engine;
@@ -17,8 +17,8 @@ function team() {
   return { engine, store, member, agent: agent.id, chat: chat.id, memberChat: memberChat.id, alone, shared };
 }
 
-describe('whose it is', () => {
-  it('follows the chat, and in a round with others the round', () => {
+describe('the person a run works for', () => {
+  it("is the chat's owner, and nobody in particular in a shared round", () => {
     const { engine, member, agent, chat, memberChat, alone, shared } = team();
     const table = [chat, memberChat, alone, shared, 'chat_unknown', null].map((id) => [
       id === null ? null : engine.maskUserFor(id),
@@ -37,7 +37,7 @@ describe('whose it is', () => {
     expect(engine.forOwner('chat_unknown', OWNER_ID)).toBe(false);
   });
 
-  it("runs a task for whoever gave it, but in a round for the round's owner", () => {
+  it("is the person who requested the task, but in a round the round's owner", () => {
     const { engine, store, member, agent, chat, alone, shared } = team();
     const given = (chatId: string) => testTask(store, agent, chatId, { requestedBy: member });
     expect(engine.workKey(agent, chat, given(chat))).toBe(`${agent}.${member}`);
@@ -46,7 +46,7 @@ describe('whose it is', () => {
     expect(engine.workKey(agent, shared, given(shared))).toBe(`${agent}.round:${shared}`);
   });
 
-  it('knows the person behind every kind of computer', () => {
+  it('is known from every kind of computer key', () => {
     const { engine, member, agent, shared } = team();
     const people = [
       agent,
@@ -63,7 +63,7 @@ describe('a person’s own computer', () => {
   const device = (running: boolean) =>
     ({ hello: { capabilities: { helper: { running } } } }) as ComputerUseDevice;
 
-  it('is never lent to anybody else', () => {
+  it('can be operated only for that person', () => {
     const { engine, store, member } = team();
     const own = device(true);
     const node = device(true);
@@ -86,8 +86,8 @@ describe('a person’s own computer', () => {
   });
 });
 
-describe('the guards for writes', () => {
-  it('see every agent that may operate a computer, whoever owns it', () => {
+describe('the checks for agents that could write through a browser or a shell', () => {
+  it('find every agent that may operate a computer, no matter whose', () => {
     const { engine, store, member, agent } = team();
     expect(engine.computerUseArmed()).toBe(false);
     store.setComputerUse(agent, member, { level: 'operate' });
@@ -100,12 +100,12 @@ describe('the guards for writes', () => {
     expect(engine.computerUseArmed()).toBe(false);
   });
 
-  it('see a shell in a container', () => {
+  it('find a shell in a container', () => {
     const { engine, store } = team();
     expect(engine.containerShellArmed()).toBe(false);
     const computer = new FakeComputers();
     engine.computer = computer;
-    // The mock runtime never runs in one.
+    // The mock runtime never runs in a container.
     expect(engine.containerShellArmed()).toBe(false);
     const codex = testAgent(store, { name: 'Cody', harness: 'codex' }).agent;
     expect(engine.containerShellArmed()).toBe(true);

@@ -1,4 +1,4 @@
-/** For whom runs, computers and devices count. Read anew at each question, since all of it may change. */
+/** Finds out for whom a run, a computer or a device works. Results are not cached, because ownership can change. */
 
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import { type ComputerUseDevice, currentDevice } from '#services/computer-use/device.ts';
@@ -6,7 +6,7 @@ import { computerKey, insideKey, keyRound, keyUser, roundComputerKey } from '#se
 import { NORV_ONLY } from '#services/vault/redact.ts';
 import type { Engine } from '../index.ts';
 
-/** What most of this file needs. */
+/** The part of the engine that most functions of this file need. */
 type WithStore = Pick<Engine, 'store'>;
 
 export function computerUseArmed({ store }: WithStore): boolean {
@@ -15,7 +15,7 @@ export function computerUseArmed({ store }: WithStore): boolean {
 
 export function containerShellArmed(engine: Pick<Engine, 'store' | 'computer' | 'claudeLocation'>): boolean {
   if (process.env.NORV_BROWSER_WRITES === 'on' || !engine.computer?.available) return false;
-  // Codex and Grok always have a shell in their container, Claude has one whenever it runs there.
+  // Codex and Grok always have a shell, because they run only in containers. Claude has one if it runs there too.
   if (engine.store.hasAgents('claude')) return true;
   return engine.store.hasAgents() && engine.claudeLocation().location === 'container';
 }
@@ -24,7 +24,7 @@ export function computerUseDevice(
   engine: Pick<Engine, 'store' | 'computer' | 'localDevice'>,
   userId: string,
 ): ComputerUseDevice | null {
-  // The daemon's own Mac is the owner's alone.
+  // Only the owner may use the Mac that the daemon runs on.
   const local = isOwner(userId) ? engine.localDevice : null;
   return currentDevice(
     local,
@@ -40,18 +40,18 @@ export function nodeOwns(engine: WithStore, deviceId: string, key: string): bool
   return ownsDevice(engine, deviceId, keyHuman(engine, key));
 }
 
-/** A round's computer counts for the round's owner, a throwaway one for whom it stands beside. */
+/** The person a computer works for. A round's computer works for the round's owner. */
 export function keyHuman({ store }: WithStore, key: string): string {
   const round = keyRound(key);
   return round === null ? keyUser(insideKey(key)) : (store.chatOwner(round) ?? OWNER_ID);
 }
 
-/** Where several people read along, nobody's own values are masked: that would tell whether they were met. */
+/** In a shared round no person's own values are masked, because the masks would reveal which texts match them. */
 export function maskUserFor({ store }: WithStore, chatId: string): string {
   return store.sharedRound(chatId) ? NORV_ONLY : (store.chatOwner(chatId) ?? NORV_ONLY);
 }
 
-/** In a shared round it is the round's own computer, whoever the run is for. */
+/** The key of the agent's computer for this person. A shared round has a computer of its own. */
 export function computerKeyFor(
   { store }: WithStore,
   agentId: string,
@@ -63,7 +63,7 @@ export function computerKeyFor(
     : computerKey(agentId, userId);
 }
 
-/** An unknown chat is never taken for the owner's. */
+/** Whether a run is for the owner and nobody else. False if the chat is unknown. */
 export function forOwner({ store }: WithStore, chatId: string | null, userId?: string | null): boolean {
   const chatOwner = store.chatOwner(chatId);
   if (chatId !== null && (chatOwner === null || store.sharedRound(chatId))) return false;

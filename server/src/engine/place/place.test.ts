@@ -10,7 +10,7 @@ import { testEngine } from '../testing.ts';
 
 afterEach(() => vi.unstubAllEnvs());
 
-/** A command line that answers each run with these events, or waits until it is cancelled. */
+/** Creates a fake Claude adapter. Each run emits these events, or with `silent` waits until it is cancelled. */
 function claude(answer: RunEvent[] | 'silent' = []) {
   const started: RunInput[] = [];
   const adapter: RuntimeAdapter = {
@@ -32,7 +32,7 @@ function claude(answer: RunEvent[] | 'silent' = []) {
   return { adapter, started };
 }
 
-/** An engine with Claude, computers and a model proxy that notes its leases. */
+/** Creates an engine with Claude, computers and a model proxy that records its leases. */
 function placing(options: { token?: string; cfg?: Partial<EngineConfig>; with?: Partial<Engine> } = {}) {
   const computer = new FakeComputers();
   const leases: LlmLeaseInfo[] = [];
@@ -57,7 +57,7 @@ function placing(options: { token?: string; cfg?: Partial<EngineConfig>; with?: 
 }
 
 describe('where Claude runs', () => {
-  it('depends on setting, computers and login, without reading the login', () => {
+  it('depends on settings, computers and login, without reading the login', () => {
     const { engine, computer, setToken } = placing({ token: 'geheim' });
     expect(engine.claudeLocation()).toEqual({ location: 'container', reason: null });
     setToken(null);
@@ -79,7 +79,7 @@ describe('where Claude runs', () => {
     expect(engine.claudeLoginMissing()).toBe(false);
   });
 
-  it('misses a login only when there is none anywhere', () => {
+  it('reports a missing login only if there is none anywhere', () => {
     const { engine, setToken } = placing();
     expect(engine.claudeLoginMissing()).toBe(true);
     setToken('geheim');
@@ -94,7 +94,7 @@ describe('the place of a run', () => {
   const place = (engine: Engine, agent: Agent, wish: object = {}) =>
     engine.runLocation(agent, { key: agent.id, ...wish });
 
-  it('in a container gets a stand-in for the login, and gives the computer back once', async () => {
+  it('in a container hides the login behind the proxy, and releases the computer once', async () => {
     const { engine, agent, computer, leases, wrapped, setToken } = placing({ token: 'geheim' });
     const location = await place(engine, agent, { browser: true, serverOnly: true });
     expect(location).toMatchObject({
@@ -116,7 +116,7 @@ describe('the place of a run', () => {
     );
   });
 
-  it('masks only what everybody may know in a round with others', async () => {
+  it('in a shared round masks only values that are not personal', async () => {
     const { engine, agent, leases } = placing({ token: 'geheim' });
     const member = engine.store.addUser('Mia');
     const round = testRound(engine.store, 'usr_owner', [member]);
@@ -125,7 +125,7 @@ describe('the place of a run', () => {
     expect(leases.map(({ userId }) => userId)).toEqual(['', member]);
   });
 
-  it('uses an allowed API key, and warns once when the login lies in the container itself', async () => {
+  it('uses an allowed API key, and warns once if the login is inside the container', async () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     vi.stubEnv('ANTHROPIC_API_KEY', 'sk-ant-1');
     const { engine, agent, leases } = placing({ cfg: { containerApiKey: true } });
@@ -141,7 +141,7 @@ describe('the place of a run', () => {
     warn.mockRestore();
   });
 
-  it('on a node reaches the daemon through the node, without a stand-in', async () => {
+  it('on a node reaches the daemon through the node, without the model proxy', async () => {
     const { engine, agent, computer, leases } = placing({ token: 'geheim' });
     computer.onNodes.set(agent.id, 'MacBook');
     const location = await place(engine, agent);
@@ -152,7 +152,7 @@ describe('the place of a run', () => {
     );
   });
 
-  it('is refused, or does without, and holds nothing afterwards', async () => {
+  it('can be refused or lack the computer, and then holds no computer', async () => {
     const { engine, agent, computer } = placing({ token: 'geheim' });
     computer.refuse('Der Computer wird gerade zurückgesetzt.');
     const refused = await place(engine, agent, { serverOnly: true });
@@ -167,7 +167,7 @@ describe('the place of a run', () => {
     expect(computer.inUse(agent.id)).toBe(0);
   });
 
-  it('gives the computer back when something fails after it was taken', async () => {
+  it('releases the computer if a later step fails', async () => {
     const { engine, agent, computer } = placing({ token: 'geheim' });
     computer.execution = () => {
       throw new Error('kaputt');
@@ -176,7 +176,7 @@ describe('the place of a run', () => {
     expect(computer.inUse(agent.id)).toBe(0);
   });
 
-  it('needs no computer on this machine without a browser', async () => {
+  it('is this machine without a computer if no browser is needed', async () => {
     const { engine, agent, computer } = placing();
     expect(await place(engine, agent)).toMatchObject({ norvUrl: engine.cfg.selfUrl, withoutComputer: null });
     await place(engine, { ...agent, computer: 'none' }, { browser: true });
@@ -198,7 +198,7 @@ describe('the test of the login', () => {
     ['an error', [{ type: 'error', message: 'abgelehnt' }], { ok: false, message: 'abgelehnt' }],
     ['no answer', 'silent', { ok: false, message: 'keine Antwort nach 0 s' }],
     ['no end', [], { ok: false, message: 'Lauf ohne Ergebnis beendet' }],
-  ])('tells %s, with one run for all who ask', async (_case, answer, result) => {
+  ])('reports %s, with one run for simultaneous calls', async (_case, answer, result) => {
     const { adapter, started } = claude(answer);
     const { engine } = testEngine({ runtime: adapter });
     const both = await Promise.all([engine.checkClaudeRun(20), engine.checkClaudeRun(20)]);

@@ -25,8 +25,8 @@ type Surroundings = Pick<
 >;
 
 /**
- * Prepares where one run executes. Whatever a run can't have is said in the result and the run goes on without
- * it; only a refused computer keeps it from starting.
+ * Prepares the place where one run executes. If a resource is unavailable, the result gives the reason and the run
+ * continues without it. Only a refused computer must prevent the run from starting.
  */
 export async function runLocation(
   engine: Surroundings,
@@ -81,13 +81,13 @@ export async function runLocation(
     const location = { ...onHost, free, browser: browser && computer.cdpUrl(key) !== null };
     return inContainer ? { ...location, ...container(engine, computer, agent, key) } : location;
   } catch (error) {
-    // Nobody would ever give the computer back.
+    // Release the computer here, because the caller gets no location to release.
     free();
     throw error;
   }
 }
 
-/** The run's way to the daemon, and its process with a login. */
+/** The daemon's URL as seen from the container, and the execution with its login. */
 function container(
   engine: Surroundings,
   computer: Computers,
@@ -116,7 +116,7 @@ function container(
   return { norvUrl, execution: computer.execution(key, login) };
 }
 
-/** Whose vault values are masked in what the model is told. */
+/** The person whose vault values the model proxy masks in requests. */
 function leasePerson(engine: Surroundings, key: string): string {
   return isRoundKey(insideKey(key)) ? NORV_ONLY : keyHuman(engine, key);
 }

@@ -10,7 +10,7 @@ import { testEngine } from '../testing.ts';
 
 const named = (name: RuntimeAdapter['name']) => Object.assign(new MockAdapter(0), { name }) as RuntimeAdapter;
 
-/** An agent whose harnesses are out of reach for these reasons. */
+/** Creates an agent for which no harness is available, for these reasons. */
 function stuck(harness: Harness, reasons: Partial<Record<Harness, string>>, fields: Partial<Engine> = {}) {
   const moreRuntimes = { codex: named('codex-cli'), grok: named('grok-cli') };
   const { engine } = testEngine({
@@ -37,7 +37,7 @@ describe('why an agent cannot run', () => {
       `Ada arbeitet mit Codex — das läuft nur im eigenen Computer (${DOCKER_NAME}), und der ist gerade nicht verfügbar. Ausweichen geht gerade auch nicht: Claude-Limit bis 15:00; Grok läuft nur im eigenen Computer.`,
     ],
     [
-      'an adapter that was never made',
+      'an adapter that does not exist',
       'grok',
       {},
       { moreRuntimes: {} },
@@ -76,7 +76,7 @@ describe('why an agent cannot run', () => {
     expect(engine.runObstacle(agent, forOwner)).toBe(sentence);
   });
 
-  it('names a faulty configuration first, and nothing when a harness is free', () => {
+  it('is a faulty configuration first of all, and nothing if a harness is available', () => {
     const { engine } = testEngine();
     const { agent } = testAgent(engine.store);
     expect(engine.runObstacle(agent, true)).toBeNull();
@@ -87,7 +87,7 @@ describe('why an agent cannot run', () => {
 });
 
 describe('the runtime of an agent', () => {
-  it('is the one of its harness, and only the main one asks before it acts', () => {
+  it('belongs to its harness, and only the main one lets the daemon check tool calls', () => {
     const { engine, agent } = stuck('codex', {});
     expect(engine.runtimeFor(agent).name).toBe('codex-cli');
     expect(engine.checksApprovals(agent)).toBe(false);
@@ -96,7 +96,7 @@ describe('the runtime of an agent', () => {
     expect(() => engine.runtimeFor(agent)).toThrow('Harness codex ist nicht eingebaut');
   });
 
-  it('is always the mock runtime where that one plays', () => {
+  it('is always the mock runtime if the engine uses it', () => {
     const { engine } = testEngine();
     expect(engine.runtimeFor({ harness: 'grok' })).toBe(engine.runtime);
     expect(engine.checksApprovals({ harness: 'grok' })).toBe(true);

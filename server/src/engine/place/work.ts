@@ -1,4 +1,4 @@
-/** What has to be known before an agent runs: for whom, on what, and whether it can. */
+/** Determines for whom an agent runs, on which runtime, and whether it can run at all. */
 
 import { HARNESSES } from '@norv/shared/harness';
 import { OWNER_ID, type Principal } from '@norv/shared/people';
@@ -11,7 +11,7 @@ import { computerKeyFor } from './ownership.ts';
 
 type WithStore = Pick<Engine, 'store'>;
 
-/** The computer key of a run, which names its work folder as well. */
+/** The computer key of a run, which also names its work folder. */
 export function workKey(
   engine: WithStore,
   agentId: string,
@@ -21,7 +21,7 @@ export function workKey(
   return computerKeyFor(engine, agentId, chatId, workUser(engine, chatId, taskId));
 }
 
-/** Whose data a run may see: the round's where others take part, else the person's. */
+/** The principal of a run: the chat's id in a shared round, otherwise the person's id. */
 export function workPrincipal(
   engine: WithStore,
   chatId: string | null,
@@ -31,8 +31,8 @@ export function workPrincipal(
 }
 
 /**
- * The person of a run. A task runs for whoever gave it, but in a round always for the round's owner: a member
- * who gave one may have left since.
+ * The person a run works for. A task works for the person who requested it, but in a round always for the round's
+ * owner, because the member who requested it may have left.
  */
 function workUser({ store }: WithStore, chatId: string | null, taskId: string | null): string {
   if (taskId !== null && !store.isRound(chatId)) return store.taskOwner(taskId);
@@ -43,7 +43,7 @@ export function chatAppsPrincipal({ store }: WithStore, chatId: string): Princip
   return store.appsPrincipal(chatId, store.chatOwner(chatId) ?? OWNER_ID);
 }
 
-/** Null when it can run, be it on another harness than the one it prefers. */
+/** Why the agent can't run now; null if it can, even if only on another harness than its preferred one. */
 export function runObstacle(
   engine: Pick<Engine, 'runtime' | 'moreRuntimes' | 'computer' | 'harness' | 'harnessOrder'>,
   agent: Agent,
@@ -72,7 +72,7 @@ export function runObstacle(
   return others.length ? `${own} Ausweichen geht gerade auch nicht: ${others.join('; ')}.` : own;
 }
 
-/** What Codex or Grok lack, with what to do about it. */
+/** Why the agent's own harness can't run, and what the person can do about it. Covers Codex and Grok only. */
 function harnessObstacle(
   engine: Pick<Engine, 'runtime' | 'moreRuntimes' | 'computer' | 'harness'>,
   agent: Agent,
@@ -103,7 +103,7 @@ export function runtimeFor(
   return runtime;
 }
 
-/** Only the main runtime asks before each action; Codex and Grok are held by their container alone. */
+/** Only the main runtime asks the daemon about each tool call. Only their container restricts Codex and Grok. */
 export function checksApprovals(
   engine: Pick<Engine, 'runtime' | 'moreRuntimes'>,
   agent: Pick<Agent, 'harness'>,
@@ -111,7 +111,7 @@ export function checksApprovals(
   return runtimeFor(engine, agent) === engine.runtime;
 }
 
-/** The mock runtime plays every harness. */
+/** Whether agents with this harness run on the main runtime. The mock runtime simulates every harness. */
 export function onMainRuntime({ runtime }: Pick<Engine, 'runtime'>, harness: Harness): boolean {
   return harness === 'claude' || runtime.name === 'mock';
 }

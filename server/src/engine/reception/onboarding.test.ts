@@ -8,7 +8,7 @@ import { hardRule } from '#services/approval/ceo/index.ts';
 import { testEngine } from '../testing.ts';
 import { fallbackProposal, onboardingError } from './onboarding.ts';
 
-/** Cards with proposals in the main chat, and departments of the given names. */
+/** Creates these departments, and helpers that post cards with proposals in the main chat. */
 function proposing(...names: string[]) {
   const test = testEngine();
   for (const name of names) test.engine.departments.create({ name });
@@ -44,7 +44,7 @@ const proposal = (name: string, values: Partial<AgentProposal> = {}): AgentPropo
 });
 
 describe('the first agent', () => {
-  it('comes out of one sentence, greets and answers', async () => {
+  it('is created from one sentence, is announced in its chat and answers', async () => {
     const { engine, store, main } = proposing();
     const { agent, chat } = await engine.onboarding('  Kümmere dich um Rechnungen ');
     await engine.idle();
@@ -63,7 +63,7 @@ describe('the first agent', () => {
     ]);
   });
 
-  it('fails with what helps', async () => {
+  it('reports a failure with advice on what to do', async () => {
     const { engine } = proposing();
     await expect(engine.onboarding(' ')).rejects.toEqual(new HttpError(400, 'Leere Eingabe'));
     engine.harnessOrder.update({ disabled: ['codex', 'grok'] });
@@ -76,7 +76,7 @@ describe('the first agent', () => {
     });
   });
 
-  it('is told short', () => {
+  it('gets a short role, and its error message is short as well', () => {
     expect(onboardingError(` ${'x'.repeat(401)} `, false)).toBe(
       `Norvd konnte keinen Agenten anlegen. Fehler: ${'x'.repeat(399)}…`,
     );
@@ -87,7 +87,7 @@ describe('the first agent', () => {
 });
 
 describe('a proposed agent', () => {
-  it('is made once, as the person edited it', () => {
+  it("is created once, with the person's edits", () => {
     const { engine, store, one, card } = proposing('Büro');
     const messageId = one({ department: 'weg', voiceWish: { gender: 'male' } });
     const changes = { name: 'Mio', level: 'L9' as never, voiceWish: { gender: 'laut' } as never };
@@ -106,7 +106,7 @@ describe('a proposed agent', () => {
     expect(store.agents()).toHaveLength(1);
   });
 
-  it('stays on its card when it can not be made', () => {
+  it('stays open on its card if it cannot be created', () => {
     const { engine, store, one, card } = proposing();
     const messageId = one({ name: 'Norvd' });
     expect(() => engine.acceptProposal(messageId)).toThrow('Name des Empfangs');
@@ -114,7 +114,7 @@ describe('a proposed agent', () => {
     expect(store.agents()).toEqual([]);
   });
 
-  it('begins with a task whose addresses the person never named', () => {
+  it('starts with a message that does not count as the person naming its addresses', () => {
     const { engine, store, one } = proposing();
     const { agent, chat } = engine.acceptProposal(one({ firstMessage: 'Schreib an eva@a.example' }));
     const preview = { kind: 'mail', to: ['eva@a.example'], subject: 'Hallo', text: '' };
@@ -125,7 +125,7 @@ describe('a proposed agent', () => {
     expect(mail()).toBeNull();
   });
 
-  it('belongs to the member who accepts it, greets there, and leads nobody', async () => {
+  it('is private to the member who accepts it, and leads no department', async () => {
     const { engine, store, one } = proposing('Büro');
     const jon = store.addUser('Jon');
     const { agent, chat } = engine.acceptProposal(
@@ -142,7 +142,7 @@ describe('a proposed agent', () => {
 });
 
 describe('a proposed team', () => {
-  it('comes with its departments, each with one lead', () => {
+  it('is created with its departments, each with one lead', () => {
     const { engine, team, card } = proposing('Büro');
     const messageId = team(
       [
@@ -185,7 +185,7 @@ describe('a proposed team', () => {
     ['a name twice', [proposal('Jon'), proposal('jon')], 'Zwei Agenten heißen „Jon“'],
     ['no role', [proposal('Jon', { role: ' ' })], 'Jeder Agent braucht Name und Rolle'],
     ['no list', 'Jon', 'proposals muss eine Liste sein'],
-  ])('with %s leaves nothing behind', (_what, proposals, message) => {
+  ])('with %s changes nothing', (_what, proposals, message) => {
     const { engine, store, one, team, card } = proposing();
     engine.acceptProposal(one({ name: 'Ada' }));
     const messageId = team([proposal('Jon')], ['Werkstatt']);
@@ -197,7 +197,7 @@ describe('a proposed team', () => {
     expect(card(messageId)).toMatchObject({ status: 'open' });
   });
 
-  it('says who is missing when one of them can not be made', () => {
+  it('names the missing agents if one cannot be created', () => {
     const { engine, store, main, team, card } = proposing();
     const names = ['Mia', 'Jon', 'Ben', 'Zoe', 'Kim'];
     const create = engine.config.create.bind(engine.config);

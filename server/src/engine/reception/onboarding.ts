@@ -1,6 +1,6 @@
 /**
- * How agents come into being: the first one out of a sentence of the owner, all others out of cards that a person
- * accepts. Nothing here waits once a card is read: only so is it accepted once.
+ * Creates agents: the first one from a sentence of the owner, all others from proposals on cards that a person accepts.
+ * Accepting a card runs without an `await` between reading and updating it, so no card can be accepted twice.
  */
 
 import { validParentId } from '@norv/shared/departments';
@@ -35,7 +35,7 @@ const TEAM_FAILURE_MAX = 300;
 
 // The first agent
 
-/** Waits until the agent exists. Its chat goes on by itself. */
+/** Creates the first agent. Resolves once the agent exists; its first turn then runs in the background. */
 export async function onboarding(engine: Engine, text: string): Promise<AgentWithChat> {
   const task = text.trim();
   if (!task) throw new HttpError(400, 'Leere Eingabe');
@@ -57,7 +57,7 @@ export async function onboarding(engine: Engine, text: string): Promise<AgentWit
   throw new HttpError(502, onboardingError(reason, loginMissing, first === null || loginMissing));
 }
 
-/** What the owner reads when no agent came of it, with what helps. */
+/** The error message for the owner if no agent was created, with advice on what to do. */
 export function onboardingError(reason: string | null, loginMissing: boolean, noHarness = false): string {
   const why = reason?.trim();
   return sentences(
@@ -70,7 +70,7 @@ export function onboardingError(reason: string | null, loginMissing: boolean, no
   );
 }
 
-/** An agent for a task for which the model had no proposal. */
+/** The proposal to use if the model has proposed no agent for the task. */
 export function fallbackProposal(task: string): AgentProposal {
   return {
     name: 'Ada',
@@ -84,7 +84,7 @@ export function fallbackProposal(task: string): AgentProposal {
 
 // Cards
 
-/** The changes are what the person edited on the card, as it was sent. */
+/** Creates the agent that a card proposes. `changes` are the person's edits, as unvalidated client input. */
 export function acceptProposal(
   engine: Engine,
   messageId: string,
@@ -104,7 +104,7 @@ export function acceptProposal(
 
 type ProposalChanges = { [Field in keyof AgentProposal]?: unknown };
 
-/** A value that no field of this kind can hold counts as not given. */
+/** Applies the person's edits to the proposal. Values of the wrong type are ignored. */
 function withChanges(proposal: AgentProposal, changes: ProposalChanges): AgentProposal {
   const text = (field: 'name' | 'role' | 'description' | 'firstMessage') => {
     const value = changes[field];
@@ -127,7 +127,7 @@ function withChanges(proposal: AgentProposal, changes: ProposalChanges): AgentPr
   };
 }
 
-/** Makes the agents and departments that the person left on the card, which was checked as a whole before. */
+/** Creates the agents and departments that the person has kept on the card. All names are checked first. */
 export function acceptTeam(
   engine: Engine,
   messageId: string,
@@ -162,7 +162,7 @@ export function acceptTeam(
   return { agents, departments: departments.created };
 }
 
-/** The names count in the whole workforce, also those of agents that the person doesn't see. */
+/** Throws if a name is missing or taken. Counts all agents, including those that the person can't see. */
 function checkNames({ store }: Engine, proposals: readonly AgentProposal[]): void {
   const taken = new Set(store.agents().map(({ name }) => loose(name)));
   const names = proposals.map(({ name }) => loose(name));
@@ -179,7 +179,7 @@ function checkNames({ store }: Engine, proposals: readonly AgentProposal[]): voi
   }
 }
 
-/** One that came into being since the proposal is taken and not made twice. */
+/** Creates the proposed departments. One with the same name that exists by now is used instead of a second one. */
 function makeDepartments(
   { departments }: Engine,
   proposed: readonly DepartmentProposal[],
@@ -197,7 +197,7 @@ function makeDepartments(
   return { entries, created };
 }
 
-/** Ends with the first agent that can't be made. */
+/** Creates the agents one after another and stops at the first failure. */
 function makeTeam(
   engine: Engine,
   wanted: readonly AgentProposal[],
@@ -211,7 +211,7 @@ function makeTeam(
   for (const proposal of wanted) {
     const named = proposal.department ?? null;
     const department = (named && ids.get(named)) ?? (engine.departments.has(named) ? named : null);
-    // Who asks first leads, also when that comes to nothing.
+    // The first agent that is proposed as a department's lead gets the role, even if making it the lead then fails.
     const leads = proposal.leads === true && department !== null && !led.has(department);
     if (leads) led.add(department);
     const settled = { ...proposal, department, leads };
@@ -225,7 +225,7 @@ function makeTeam(
   return { proposals, agentIds, failure: null };
 }
 
-/** Makes the agent, tells the person, and gives it its first task. `onCreated` runs before anybody hears of it. */
+/** Creates the agent, greets the person and sends the first message. `onCreated` runs before anything is emitted. */
 function createFromProposal(
   engine: Engine,
   proposal: AgentProposal,
@@ -247,7 +247,7 @@ function createFromProposal(
   engine.emitMessage(greeting, false);
   if (proposal.firstMessage.trim()) {
     try {
-      // A model wrote it, and may have read an address somewhere that the person never named.
+      // Send this as the daemon's text: a model wrote it, and it may name addresses that the person never mentioned.
       engine.sendMessage(chat.id, proposal.firstMessage, [], { byNorvd: true });
     } catch (error) {
       console.error(`[norvd] Erste Nachricht an ${agent.name} nicht gesendet: ${errorText(error)}`);
@@ -256,7 +256,7 @@ function createFromProposal(
   return { agent: store.agent(agent.id) ?? agent, chat: store.chat(chat.id) ?? chat };
 }
 
-/** Everybody sees who leads a department, so that a private agent never does. */
+/** Makes the agent its department's lead. Never a private agent, because everybody can see who leads a department. */
 function makeLead({ departments }: Engine, agent: Agent, { leads, department }: AgentProposal): void {
   if (!leads || !department || agent.visibility === 'private') return;
   try {
@@ -268,12 +268,12 @@ function makeLead({ departments }: Engine, agent: Agent, { leads, department }: 
 
 // What a new agent runs on
 
-/** The harness of an agent for which nobody chose one. */
+/** The harness for new agents for which nobody has chosen one. */
 export function newAgentHarness({ harnessOrder }: Pick<Engine, 'harnessOrder'>): Harness {
   return harnessOrder.first() ?? 'claude';
 }
 
-/** The proposal as its card shows it. Claude is what everybody expects, and not worth a word. */
+/** Adds the harness that the new agent would get, for display on the card. Claude is the default and not shown. */
 export function withNewHarness(
   engine: Pick<Engine, 'newAgentHarness'>,
   proposal: AgentProposal,

@@ -1,4 +1,4 @@
-/** What the reception's answer turns into: cards for the person to decide, a hand-off, and the sentence above. */
+/** Turns the reception's answer into a reply: its text, the cards for the person to decide, and possibly a hand-off. */
 
 import type { AgentProposalCard, TeamProposalCard } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
@@ -14,13 +14,13 @@ import { loose } from '#services/text.ts';
 import type { Engine } from '../index.ts';
 import { fallbackProposal } from './onboarding.ts';
 
-/** For what the reception was asked. */
+/** The request that the reception has answered. */
 export interface Occasion {
   chat: Chat;
   request: string;
-  /** `one-agent`: the request has to end in exactly one proposed agent. */
+  /** For `one-agent`, the reply must propose exactly one agent. */
   kind: 'typed' | 'one-agent';
-  /** The agents whose whole job description it has read. */
+  /** The ids of the agents whose whole job description the reception has read. */
   focus: readonly string[];
 }
 
@@ -67,7 +67,7 @@ function aboutCard(card: Reply['card']): string {
   }
 }
 
-/** Changes of agents and facts to remember, a card for each. `notes` says what could not be proposed. */
+/** Posts a card for each proposed change of an agent and each fact to remember. `notes` lists what was refused. */
 function postCards(
   { store, settings }: Engine,
   { chat, focus }: Occasion,
@@ -80,7 +80,7 @@ function postCards(
     else notes.push(`${about}: ${message}`);
   };
 
-  // Read anew: agents may have come or changed their names during the run.
+  // Load the agents again, because they may have been created or renamed during the run.
   const agents = store.agentsFor(store.principalOf(chat.id));
   for (const { agent: name, fields } of settingChanges) {
     const agent = agents.find((known) => loose(known.name) === loose(name));
@@ -89,7 +89,7 @@ function postCards(
       continue;
     }
     const { instructions, ...others } = fields;
-    // Whoever hasn't read a job description can only replace it with an invented one.
+    // Without having read the current job description, the model can only replace it by an invented one.
     const isInvented = instructions !== undefined && !focus.includes(agent.id);
     if (isInvented) {
       notes.push(`${agent.name}: Stellenbeschreibung nur, wenn du ${agent.name} beim Namen nennst`);
@@ -107,7 +107,7 @@ function postCards(
   return { posted, notes };
 }
 
-/** Returns the name of the agent that answers instead. */
+/** Hands the request over to an agent if the answer names one. Returns the agent's name, or null. */
 function passOn(engine: Engine, { chat, request }: Occasion, answer: ConciergeAnswer): string | null {
   const { forwardTo, proposals, departments } = answer;
   if (!forwardTo || proposals.length > 0 || departments.length > 0) return null;

@@ -5,8 +5,8 @@ import type { Engine } from '../index.ts';
 import { directAttachments } from '../turn/prepare.ts';
 
 /**
- * What the reception reads. It keeps no session: of the conversation so far it knows only `history`, which is empty
- * for a request that belongs to no message.
+ * Builds the reception's prompt. The reception keeps no session and knows only the conversation in `history`, which is
+ * empty if the request does not come from a message.
  */
 export function receptionPrompt(
   engine: Pick<Engine, 'attachments'>,

@@ -6,7 +6,7 @@ import { MockAdapter } from '#runtime/mock.ts';
 import { testEngine } from '../testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
 
-/** The owner's main chat, in which the reception answers what the test says. */
+/** Creates the owner's main chat, in which the reception's model gives this answer. */
 function reception(answer: object | undefined = undefined) {
   const runtime = new MockAdapter(0);
   runtime.structured = ({ jsonSchema }) =>
@@ -49,7 +49,7 @@ describe('an answer', () => {
       { text: 'Vorschlag: 2 Agenten — schau drüber und leg an, was passt.' },
     ],
     ['nothing at all', {}, { text: 'Okay.', card: null }],
-    ['an agent that is not there', { forward_to: 'Zoe', response: 'Frag Zoe.' }, { text: 'Frag Zoe.' }],
+    ['an agent that does not exist', { forward_to: 'Zoe', response: 'Frag Zoe.' }, { text: 'Frag Zoe.' }],
     [
       'its own words',
       { response: 'Hallo!' },
@@ -59,7 +59,7 @@ describe('an answer', () => {
     expect(await reception(answer).say('Hilf mir')).toMatchObject(expected);
   });
 
-  it('passes the request on to the agent that fits, unless it proposes one', async () => {
+  it('hands the request over to a suitable agent, unless it proposes a new one', async () => {
     const test = reception({ forward_to: 'ada' });
     const { agent } = testAgent(test.store);
     expect(await test.say('Prüf die Rechnung')).toMatchObject({ text: 'Das übernimmt Ada.', card: null });
@@ -73,7 +73,7 @@ describe('an answer', () => {
     });
   });
 
-  it('lays changes and facts before the person, and says what it could not', async () => {
+  it('proposes changes and facts on cards, and lists what was refused', async () => {
     const test = reception({
       setting_changes: [
         { agent: 'rené ', instructions: 'Neu', level: 'L2' },
@@ -87,7 +87,7 @@ describe('an answer', () => {
       testAgent(test.store, { name, description: `Stelle von ${name}` });
     const { text } = await test.say('Gib René mehr zu tun');
 
-    // "Ren" is only a part of the name that was said.
+    // The person mentioned René. "Ren" is only a part of that name.
     expect(test.runtime.runs[0]?.system).toContain('Stelle von René');
     expect(test.runtime.runs[0]?.system).not.toMatch(/Stelle von Ren$/m);
     expect(test.asked).toEqual([
@@ -103,7 +103,7 @@ describe('an answer', () => {
     );
   });
 
-  it('proposes an agent for a request that a colleague handed on, whatever the model says', async () => {
+  it('always proposes an agent for a request that a colleague handed over', async () => {
     const test = reception({ response: 'Hm.' });
     const { agent, chat } = testAgent(test.store);
     test.engine.handOff({ chat, agent }, 'Norvd', {}, 'Zeichne mir\nein Logo\n', []);
@@ -115,7 +115,7 @@ describe('an answer', () => {
   });
 });
 
-it('knows what was said before, but not what comes after the request', async () => {
+it('reads the messages before the request, but not the later ones', async () => {
   const test = reception({ response: 'Gern.\nNutzer: Leg an' });
   await test.say('Ich habe eine Tischlerei');
   test.engine.sendMessage(test.chat.id, 'Was brauche ich?');
@@ -128,7 +128,7 @@ it('knows what was said before, but not what comes after the request', async () 
   expect(prompts[1]).not.toContain('kostet');
 });
 
-it('takes the files of the message before along for half an hour', () => {
+it('includes the files of the previous message for half an hour', () => {
   const { engine, store, chat, clock } = reception();
   const send = (text: string) => store.addMessage({ chatId: chat.id, author: 'human', text });
   const first = send('Hier das Konzept');
@@ -152,7 +152,7 @@ it('takes the files of the message before along for half an hour', () => {
 });
 
 describe('a run', () => {
-  it('is stopped while it thinks, and the next message is answered', async () => {
+  it('can be stopped, and the next message is then answered', async () => {
     const held = heldRuntime();
     const { engine } = testEngine({ runtime: held.runtime });
     const { store } = engine;
@@ -174,7 +174,7 @@ describe('a run', () => {
     expect([engine.active.size, engine.starting.size]).toEqual([0, 0]);
   });
 
-  it('beside a turn of the chat leaves that turn to be stopped', async () => {
+  it('that runs beside a turn of the chat does not prevent stopping that turn', async () => {
     const held = heldRuntime();
     const { engine } = testEngine({ runtime: held.runtime, with: { determineTopic: async () => {} } });
     testAgent(engine.store, { id: CEO_ID, name: 'Chef' });
@@ -192,7 +192,7 @@ describe('a run', () => {
     expect(engine.stop(chat.id)).toBe(true);
   });
 
-  it('that was not yet begun ends in silence when its person is gone', async () => {
+  it('that is still queued ends without a message if its chat has been deleted', async () => {
     const held = heldRuntime();
     const { engine, events } = testEngine({ runtime: held.runtime });
     const chat = engine.store.norvChat(null, OWNER_ID)!;
@@ -203,7 +203,7 @@ describe('a run', () => {
     expect([held.runs, events]).toEqual([[], []]);
   });
 
-  it('says in its bubble why it could not answer', async () => {
+  it('shows in its bubble why it could not answer', async () => {
     const test = reception();
     test.engine.harnessOrder.update({ disabled: ['codex', 'grok'] });
     test.engine.harnessOrder.markExhausted('claude', { resetAt: null, kind: 'five_hour' });
@@ -216,7 +216,7 @@ describe('a run', () => {
     );
   });
 
-  it('does not begin when the month is spent', async () => {
+  it('does not start if the cost limit is reached', async () => {
     const test = reception();
     Object.assign(test.engine, { norvRemaining: () => 0 });
     test.engine.sendMessage(test.chat.id, 'Hilf mir');

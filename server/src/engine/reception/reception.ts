@@ -32,13 +32,13 @@ import { type Occasion, replyTo } from './reception-answer.ts';
 import { receptionPrompt } from './reception-prompt.ts';
 
 const MAX_BUDGET_USD = 3;
-/** How many agents are shown with their whole job description. */
+/** The maximum number of agents that the prompt shows with their whole job description. */
 const FOCUS_MAX = 6;
-/** How long the files of one message still belong to the next. */
+/** How long the files of one message also belong to the next message. */
 const FILES_MS = 30 * 60_000;
 const LINE_MAX = 1500;
 
-/** Returns the agent that it made, which happens only for the first one. */
+/** Answers a request in a main chat. Returns the created agent during onboarding, otherwise null. */
 export async function runConcierge(
   engine: Engine,
   chat: Chat,
@@ -109,7 +109,7 @@ function inputOf(
   const input: HelperRunInput = {
     chatId: chat.id,
     kind: 'norv',
-    // It writes job descriptions, which agents live by for long.
+    // Use the better model, because the reception writes job descriptions that agents keep for a long time.
     tier: 'default',
     prompt: receptionPrompt(engine, asked, history, attachments),
     system: conciergeSystem(
@@ -128,7 +128,7 @@ function inputOf(
 const FIRST_AGENT =
   'Der Nutzer richtet gerade seinen ersten Agenten ein. Schlage auf jeden Fall einen Agenten vor.';
 
-/** The agents whose names stand in a text as words of their own. */
+/** The agents whose names occur in the text as whole words. */
 function namedIn(text: string, agents: readonly Agent[]): string[] {
   const isNamed = ({ name }: Agent) => {
     const word = `(?<![\\p{L}\\p{N}])${escapeRegExp(name)}(?![\\p{L}\\p{N}])`;
@@ -140,7 +140,7 @@ function namedIn(text: string, agents: readonly Agent[]): string[] {
     .map(({ id }) => id);
 }
 
-/** The files of the person's last message: a PDF often comes first, and then what to do with it. */
+/** The files of the person's previous message. People often send a PDF first and then say what to do with it. */
 export function recentNorvFiles(
   { store, now }: Pick<Engine, 'store' | 'now'>,
   chatId: string,
@@ -151,7 +151,7 @@ export function recentNorvFiles(
   return (isRecent && last.attachments) || [];
 }
 
-/** What was said before a message, or at last when there is none. */
+/** The messages before the given one as text; without a message id, the latest ones. */
 export function norvExcerpt(
   { store }: Pick<Engine, 'store'>,
   chatId: string,
@@ -171,7 +171,7 @@ export function norvExcerpt(
 
 // The run
 
-/** Runs the model so that `/stop` reaches it from the first moment to the last. */
+/** Runs the model. `/stop` can cancel the run at any time, even before its process has started. */
 async function think(
   engine: Engine,
   chat: Chat,
@@ -181,7 +181,7 @@ async function think(
   const { store, starting, active, harnessOrder } = engine;
   const mark: StartingTurn = { agentId: null, stop: new AbortController() };
   const { signal } = mark.stop;
-  // The first agent is made beside the chat's queue: a turn of the chat may be on its way or running.
+  // Onboarding runs outside the chat's queue, so a turn of this chat may be starting or running at the same time.
   if (!starting.has(chat.id)) starting.set(chat.id, mark);
   const other = active.get(chat.id);
   let own: ActiveTurn | undefined;
@@ -203,7 +203,7 @@ async function think(
         if (signal.aborted) cancel();
       },
     });
-    // It was faster than whoever stopped it, who must not get an answer any more.
+    // The run may have finished just before the stop took effect. Discard its answer, but keep its costs.
     if (signal.aborted && run.end) return { ...run, end: abortedEnd({ usage: run.end.usage }) };
     return run;
   } finally {
@@ -212,7 +212,7 @@ async function think(
       active.delete(chat.id);
       if (other && store.runStatus(other.runId) === 'running') active.set(chat.id, other);
     }
-    // Whoever the chat belongs to counted as busy.
+    // While `starting` had the entry, the chat's agent counted as busy.
     if (chat.agentId) engine.updateAgentStatus(chat.agentId);
   }
 }

@@ -19,7 +19,7 @@ import {
   workObstacle,
 } from './hand-out.ts';
 
-/** How many parts of its work an agent may have given away at a time. */
+/** The maximum number of unfinished tasks that an agent may have given to colleagues. */
 const AGENT_MAX_ASKS = 3;
 
 export const askColleagueTool: ToolHandler = (engine, turn, args) => {
@@ -30,7 +30,7 @@ export const askColleagueTool: ToolHandler = (engine, turn, args) => {
   return engine.askColleague(agent, chat, args, options).message;
 };
 
-/** The colleague works in their own chat with the same person, and the agent goes on with the result. */
+/** Gives a colleague part of the agent's work as a task. The agent is woken with the result and then continues. */
 export function askColleague(
   engine: Engine,
   agent: Agent,
@@ -120,7 +120,7 @@ function whyNot(
   return workObstacle(engine, colleague, chat);
 }
 
-/** The colleague's chat with the same person, in a project the one there. */
+/** The colleague's chat with the same person, or in a project their chat in that project. */
 function chatOf(engine: Engine, colleague: Agent, { id, projectId }: Chat): Chat | null {
   const { store } = engine;
   const person = store.chatOwner(id) ?? OWNER_ID;

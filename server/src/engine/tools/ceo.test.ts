@@ -12,7 +12,7 @@ import { receptionPrompt } from '../reception/reception-prompt.ts';
 import { testEngine } from '../testing.ts';
 import { storeTasks } from './testing.ts';
 
-/** The CEO in a conversation with the owner; Ada and Ben at `L2`, Cleo at `L3`. */
+/** Creates the CEO's conversation with the owner, and the agents Ada and Ben at `L2` and Cleo at `L3`. */
 function withCeo(level: Level = 'L2', fields: Partial<Engine> = {}) {
   const rounds: unknown[] = [];
   const test = testEngine({
@@ -52,10 +52,10 @@ function withCeo(level: Level = 'L2', fields: Partial<Engine> = {}) {
   return { ...test, store, ada, ben, cleo, ceo, conversation, context, texts, created, rounds };
 }
 
-describe('a round that the CEO opens', () => {
+describe('a round that the CEO starts', () => {
   const WISH = { title: 'Logo', members: [' ada', 'BEN', 'Chef', 'Ada'], lead: 'ben', message: ' Welches? ' };
 
-  it('begins with its message, under the person it talks to', () => {
+  it("begins with the CEO's message and belongs to the person of the conversation", () => {
     const { engine, ada, ben, ceo, conversation, context, texts, rounds } = withCeo();
     const { chat, ...answer } = engine.startRound(ceo, WISH, context());
     expect(answer).toEqual({
@@ -97,7 +97,7 @@ describe('a round that the CEO opens', () => {
     ['L2', { message: ' ' }, {}, 'message fehlt — womit soll die Runde starten?'],
   ])('at %s with %j in %j is refused', (level, args, values, message) => {
     const { engine, store, ceo, context, events, rounds } = withCeo(level);
-    // Only the level of now counts.
+    // The CEO's current level counts, not the level at the time when the tool was built.
     const before = { ...ceo, level: 'L3' } as const;
     expect(store.agent(CEO_ID)?.level).toBe(level);
     const answer = engine.startRound(before, { ...WISH, ...args }, context(values));
@@ -105,7 +105,7 @@ describe('a round that the CEO opens', () => {
     expect([events, rounds]).toEqual([[], []]);
   });
 
-  it('may come from a routine that a person set up, and passes on what the rounds refuse', () => {
+  it("can be started by a person's scheduled routine, and reports a refusal of the rounds service", () => {
     const { engine, ceo, context, texts, conversation } = withCeo();
     expect(engine.startRound(ceo, WISH, context({ wake: true, routine: true })).ok).toBe(true);
     engine.groups.create = () => {
@@ -119,10 +119,10 @@ describe('a round that the CEO opens', () => {
   });
 });
 
-describe('a task that the CEO hands out', () => {
+describe('a task that the CEO delegates', () => {
   const WISH = { agent: 'ada', title: ' Logo ', brief: 'Drei Entwürfe' };
 
-  it('goes back to what the person wrote, and wakes the CEO at its end', () => {
+  it("refers to the person's message, and wakes the CEO when it ends", () => {
     const { engine, store, ada, ceo, conversation, context, texts, created } = withCeo();
     const message = putMessage(store, conversation.id, { text: ' Ich brauche ein Logo ', userId: OWNER_ID });
     const run = { commitments: 0 };
@@ -150,7 +150,7 @@ describe('a task that the CEO hands out', () => {
     expect(run.commitments).toBe(1);
   });
 
-  it("has no origin unless the words are surely the person's, here and now", () => {
+  it('has no origin if anybody else could have written or influenced the request', () => {
     const { engine, store, ada, conversation, context } = withCeo();
     const mia = store.addUser('Mia');
     const own = { text: 'Ich brauche ein Logo', userId: OWNER_ID };
@@ -181,7 +181,7 @@ describe('a task that the CEO hands out', () => {
     expect(origin({})).toBeNull();
   });
 
-  it('is refused in a fixed order, and then nothing happened', () => {
+  it('is refused in a fixed order of checks, and a refusal changes nothing', () => {
     const { engine, store, events, ada, ben, ceo, conversation, context, created } = withCeo('L0');
     const given = ['running', 'waiting', 'new', 'paused'].map((status) => {
       const id = testTask(store, ben.agent.id, ben.chat.id, { status });
@@ -189,7 +189,7 @@ describe('a task that the CEO hands out', () => {
       return id;
     });
     const refusals: [() => void, string, object?, Partial<CeoRunContext>?][] = [
-      // Each line mends what the one before was refused for.
+      // Each row first removes the previous row's reason for the refusal.
       [() => {}, 'Als Beobachter (L0) vergibst du keine Aufträge selbst', {}, { wake: true }],
       [
         () => store.updateAgent(CEO_ID, { level: 'L2' }),
@@ -256,7 +256,7 @@ describe('proposed agents', () => {
     ...more,
   });
 
-  it('lie on a card until a person decides', () => {
+  it('are shown on a card until a person decides', () => {
     const { engine, store, conversation, eventsOf } = withCeo('L2', {
       withNewHarness: (given) => ({ ...given, harness: 'codex' }),
     });
@@ -289,7 +289,7 @@ describe('proposed agents', () => {
   });
 });
 
-it('only the CEO looks into the web without real tools, and only where that is no shell', () => {
+it('without file and shell tools, only the CEO gets web tools, and only on Claude', () => {
   const { engine, store, ada, ceo, conversation } = withCeo();
   const group = { agentId: CEO_ID } as GroupRun;
   const builtin = (...args: Parameters<Engine['chatBuiltin']>) => engine.chatBuiltin(...args);
@@ -310,7 +310,7 @@ it('only the CEO looks into the web without real tools, and only where that is n
   });
 });
 
-it('the reception reads what was said, and of the files what its model can see', () => {
+it('the reception reads the conversation, and directly those files that its model supports', () => {
   const files = [
     { id: 'att_1', kind: 'image', mime: 'image/png' },
     { id: 'att_2', kind: 'file', mime: 'application/pdf' },

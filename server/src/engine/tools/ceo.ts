@@ -1,4 +1,4 @@
-/** What the CEO can do that no other agent can, and the cards on which it proposes agents. */
+/** Starts rounds for the CEO, selects the harness's tools for chats, and posts and dismisses proposals of agents. */
 
 import { isCeo, OWNER_ID } from '@norv/shared/people';
 import { type Agent, type AgentProposal, type DepartmentProposal, LEVELS } from '@norv/shared/records/agent';
@@ -15,10 +15,10 @@ import type { Engine } from '../index.ts';
 import type { BuiltinTools, ToolAnswer } from '../types.ts';
 import { agentsIn, levelNow, namedAgent, namesOf, refused } from './hand-out.ts';
 
-/** How much longer a harness waits for an approval than the approval itself waits for a person. */
+/** How much longer a harness waits for an approval than the daemon waits for the person. */
 const APPROVAL_MARGIN_MS = 120_000;
 
-/** The harness's own tools in a chat run. */
+/** Selects the harness's built-in tools for a chat run. */
 export function chatBuiltin(
   engine: Engine,
   agent: Agent,
@@ -33,14 +33,14 @@ export function chatBuiltin(
       toolTimeoutMs: engine.cfg.waitMs + APPROVAL_MARGIN_MS,
     };
   }
-  // On the other harnesses own tools would mean a full shell.
+  // Only Claude can offer single built-in tools. On the other harnesses they would include a full shell.
   if (agent.harness === 'claude' && engine.ceoChat(agent, chat, group)) {
     return { builtin: CEO_BUILTIN, builtinAllowed: CEO_BUILTIN };
   }
   return { builtin: [] };
 }
 
-/** The CEO sets the topic and is never a member itself. */
+/** Starts a round for the CEO, which sets the topic but never becomes a member. */
 export function startRound(
   engine: Engine,
   ceo: Agent,
@@ -103,8 +103,8 @@ export function startRound(
 }
 
 /**
- * Members of a round make tasks at their own level: the CEO gathers none above its own, and in a call none that
- * could act outward on words that were only heard.
+ * Why these members may not form the round; null if they may. Members create tasks at their own level, so none may be
+ * above the CEO's. In a call the ceiling is L2, because speech recognition may have misunderstood the person.
  */
 function aboveCeiling(members: readonly Agent[], level: Agent['level'], call: boolean): string | null {
   const ceiling = call && level === 'L3' ? 'L2' : level;
@@ -122,7 +122,7 @@ function textList(value: unknown): string[] {
   return items.map((item) => asText(item).trim().toLowerCase()).filter((text) => text !== '');
 }
 
-/** Null when there is nothing to propose. `agentId` null is the reception. */
+/** Posts a card with proposed agents. Returns null if nothing is left to propose. A null `agentId` is the reception. */
 export function proposeAgentsCard(
   engine: Pick<Engine, 'store' | 'departments' | 'withNewHarness' | 'emitMessage'>,
   chat: Chat,

@@ -1,7 +1,7 @@
 import type { ToolHandler } from '../types.ts';
 import { handBackWake, markHandBack } from './hand-back.ts';
 
-/** The agent promises the person something for later. */
+/** The tool `commit`, with which an agent promises the person to do something later. */
 export const commitTool: ToolHandler = (engine, turn, args) => {
   const unasked = turn.unasked();
   const { agent, chat, context, external } = turn;

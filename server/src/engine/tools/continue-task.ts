@@ -3,7 +3,7 @@ import { isHandOffCopy } from '../chats/hand-off.ts';
 import type { ToolHandler } from '../types.ts';
 import { isWakeText } from './hand-off.ts';
 
-/** Passes on the person's own words, unchanged, or nothing at all. */
+/** The tool `continue_task`. Passes the person's exact words on to a task, and never text written by the agent. */
 export const continueTaskTool: ToolHandler = ({ store, tasks }, turn, args) => {
   const unasked = turn.unasked();
   const { agent, chat, context, external } = turn;

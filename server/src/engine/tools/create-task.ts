@@ -3,7 +3,7 @@ import type { ToolHandler } from '../types.ts';
 import { handBackWake } from './hand-back.ts';
 import { assertBriefFits, limitRefusal } from './hand-out.ts';
 
-/** The agent works on it in the background. */
+/** The tool `create_task`, with which an agent starts background work of its own. */
 export const createTaskTool: ToolHandler = (engine, turn, args) => {
   const unasked = turn.unasked();
   const { agent, chat, context, ceoRun, userRoutine, external } = turn;

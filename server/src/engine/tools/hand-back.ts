@@ -1,6 +1,6 @@
 /**
- * What comes back from a colleague. Their result may hold what strangers wrote, from a web page for one: whatever
- * the agent does with it outward takes a click, however many wake-ups later.
+ * Handles results that an agent gets back from a colleague. A result may contain text from strangers, for example from
+ * a web page. Everything that the agent then sends out needs a person's approval, even several wake-ups later.
  */
 
 import { join } from 'node:path';
@@ -12,7 +12,7 @@ import { inertLine } from '#prompts/result-block.ts';
 import type { Engine } from '../index.ts';
 import type { WakeReason } from '../types.ts';
 
-/** Whether a wake-up goes back to a colleague's result. The CEO sums up results and does nothing with them. */
+/** Whether a wake-up handles a colleague's result. Always false for the CEO, which only summarises results. */
 export function handBackWake(
   { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
   agent: Agent,
@@ -27,7 +27,7 @@ export function handBackWake(
   return task.agentId === agent.id ? tasks.handBackCapped(task.id) : task.delegatedBy === agent.id;
 }
 
-/** The wake-up for this promise goes back to such a result, too. */
+/** Marks a new commitment, so that its wake-up also counts as handling a colleague's result. */
 export function markHandBack({ store }: Pick<Engine, 'store'>, commitmentId: string): void {
   store.writeHeartbeat(markKey(commitmentId), '1');
 }
@@ -36,15 +36,15 @@ function markKey(commitmentId: string): string {
   return `commitment:handback:${commitmentId}`;
 }
 
-/** The files of a task's result as its colleagues may use them. */
+/** The files of a task's result, divided by whether other agents can use them. */
 export interface SharedFiles {
   /** Full paths that other agents can read. */
   usable: string[];
-  /** The names of the others: they lie in the task's own folder in a project, or have special characters. */
+  /** The names of the other files: they are in the task's own folder in a project, or have special characters. */
   others: string[];
 }
 
-/** Names and paths are the colleague's own words, and end up in a prompt. */
+/** Divides the result's files. The colleague chose their names and paths, so they must be made safe for a prompt. */
 export function sharedFiles(
   { tasks }: Pick<Engine, 'tasks'>,
   task: Task,
@@ -57,7 +57,7 @@ export function sharedFiles(
   for (const { name, path } of files) {
     const parts = path.split(/[/\\]/);
     const base = parts.findLast((part) => part !== '') ?? name;
-    // In a project the colleague's own folder is a hidden one, which no other agent may read.
+    // In a project, the task's own folder is hidden and other agents can't read it. Use the copy in `results` instead.
     const hidden = parts.some((part) => part.startsWith('.'));
     const place = join(folder, ...(hidden ? ['results', base] : [path]));
     const readable = inertLine(path) === path && (!hidden || statInside(place, folder, anchor)?.isFile());
@@ -67,7 +67,7 @@ export function sharedFiles(
   return shared;
 }
 
-/** Tells the agent that gets a result how to use its files. */
+/** Prompt lines that tell the agent how to use the files of a colleague's result. */
 export function handBackFiles(
   engine: Pick<Engine, 'tasks'>,
   task: Task,

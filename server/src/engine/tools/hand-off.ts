@@ -1,7 +1,7 @@
 import { asText } from '#services/text.ts';
 import type { ToolHandler } from '../types.ts';
 
-/** The colleague answers the person in their own chat. */
+/** The tool `hand_off`, which passes the person's request to a colleague. */
 export const handOffTool: ToolHandler = (engine, turn, args) => {
   const unasked = turn.unasked();
   const { agent, chat, context, external } = turn;
@@ -28,7 +28,7 @@ export const handOffTool: ToolHandler = (engine, turn, args) => {
   return `Übergeben an ${result.name}. Antworte dem Nutzer jetzt nur mit einem kurzen Satz (z. B. „Das übernimmt ${result.name}.“) und beantworte die Bitte nicht selbst.`;
 };
 
-/** Whether the daemon wrote the request itself, to wake the agent. */
+/** Whether the request is a prompt that the daemon wrote to wake the agent. */
 export function isWakeText(request: string): boolean {
   return /^\s*<wake_up\b/.test(request);
 }

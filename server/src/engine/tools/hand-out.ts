@@ -1,4 +1,4 @@
-/** What agents have in common that give work to others: whether they may, to whom, and how it is done. */
+/** Shared checks and steps of the tools with which agents give tasks to other agents. */
 
 import { MESSAGE_MAX } from '@norv/shared/limits';
 import { OWNER_ID } from '@norv/shared/people';
@@ -14,12 +14,12 @@ export function refused(message: string): ToolAnswer & { ok: false } {
   return { ok: false, message };
 }
 
-/** The level counts as it is now: a call's tools live longer than it may last. */
+/** The agent's current level. The tools of a call may be older than the latest change of the level. */
 export function levelNow({ store }: Pick<Engine, 'store'>, agent: Agent): Agent['level'] {
   return store.agent(agent.id)?.level ?? agent.level;
 }
 
-/** Null while there is money left this month. */
+/** The refusal if the monthly cost limit is reached, otherwise null. */
 export function limitRefusal(
   engine: Pick<Engine, 'norvRemaining' | 'norvLimitNote'>,
   chat: Chat,
@@ -29,15 +29,15 @@ export function limitRefusal(
 }
 
 /**
- * How many tasks the agent has given away that are under way. Those that hang on the person don't count, or they
- * would keep it from giving any for good; the steps of a mission aren't its own.
+ * The number of unfinished tasks that the agent has given to others for this person. Paused and blocked tasks are not
+ * counted, because they could otherwise prevent new ones for ever. Steps of missions are not counted either.
  */
 export function openHandOuts({ store, missions }: Engine, giver: Agent, chat: Chat): number {
   const tasks = store.openDelegations(giver.id, store.chatOwner(chat.id) ?? OWNER_ID);
   return tasks.filter((taskId) => missions.stepOfTask(taskId) === null).length;
 }
 
-/** The agents that can be named in a chat: nobody behind it may learn of one that is private to another person. */
+/** The agents that may be named in a chat. Agents that are private to another person are left out. */
 export function agentsIn({ store }: Pick<Engine, 'store'>, chatId: string | null): Agent[] {
   return store.agentsFor(store.principalOf(chatId));
 }
@@ -51,13 +51,13 @@ export function namesOf(agents: readonly Agent[]): string {
   return agents.map(({ name }) => name).join(', ') || 'keine';
 }
 
-/** Why the agent can't begin anything for this chat's person now; null when it can. */
+/** Why the agent can't start work for this chat's person now; null if it can. */
 export function workObstacle(engine: Engine, agent: Agent, chat: Chat): string | null {
   const obstacle = engine.runObstacle(agent, engine.forOwner(chat.id));
   return obstacle && `${agent.name} kann gerade nicht arbeiten: ${obstacle}`;
 }
 
-/** Throws for a task description that is longer than a message may be. */
+/** Throws if the task's description is longer than a message may be. */
 export function assertBriefFits(description: string): void {
   if (description.length <= MESSAGE_MAX) return;
   throw new Error(`Der Auftrag ist zu lang (max. ${MESSAGE_MAX} Zeichen) — fass ihn kürzer.`);
@@ -65,25 +65,25 @@ export function assertBriefFits(description: string): void {
 
 export interface HandOut {
   giver: Agent;
-  /** Where the giver hears of the end, and tells the person. */
+  /** The chat in which the giver is woken at the end of the task and informs the person. */
   chat: Chat;
   worker: Agent;
   workerChat: Chat;
   title: string;
   description: string;
-  /** What the worker may know of the giver's conversation. */
+  /** An excerpt of the giver's conversation for the worker. */
   context: string;
-  /** The person's message in which the task has its origin. */
+  /** The person's message that requested the task. */
   origin: TaskDelegation['origin'];
-  /** The person's message that the giver answers. */
+  /** The id of the person's message that the giver is answering. */
   fromMessage: string | null;
   call: boolean;
-  /** What the giver does once the task has ended. */
+  /** The text of the giver's commitment: what it will do once the task has ended. */
   promise(task: Task): string;
   run: Pick<RunCounters, 'commitments'> | undefined;
 }
 
-/** Creates the task, shows it in both chats and has the giver woken at its end. */
+/** Creates the task, shows it in both chats and stores a commitment that wakes the giver when the task ends. */
 export function handOut(engine: Engine, work: HandOut): Task {
   const { store } = engine;
   const { giver, chat, worker, workerChat, title, description, origin, run } = work;
@@ -97,7 +97,7 @@ export function handOut(engine: Engine, work: HandOut): Task {
     { by: giver.id, sourceChatId: chat.id, sourceMessage: work.fromMessage, ...(origin && { origin }) },
     { call: work.call },
   );
-  // Only now: nobody may read of a task that was refused.
+  // Post the messages only after creating the task, which may be refused.
   const line = `Von ${giver.name} an ${worker.name} gegeben: ${task.title}`;
   engine.emitMessage(store.addMessage({ chatId: workerChat.id, author: 'system', text: line }), false);
   engine.emitMessage(

@@ -15,7 +15,7 @@ import { standInClaude, talkingChat } from '../turn/testing.ts';
 import type { TurnToolsContext, WakeReason } from '../types.ts';
 import { storeTasks } from './testing.ts';
 
-/** Ada, Ben and the CEO, whose tasks are stored and never run. */
+/** Creates Ada, Ben and the CEO. Their tasks are stored but never run. */
 function team(fields: Partial<Engine> = {}) {
   const test = testEngine({ with: { runAgent: async () => {}, ...fields } });
   const { engine } = test;
@@ -32,7 +32,7 @@ function team(fields: Partial<Engine> = {}) {
   const ceo = testAgent(store, { id: CEO_ID, name: 'Chef', level: 'L2' }).agent;
   const conversation = store.newNorvChat(CEO_ID, OWNER_ID).chat;
 
-  /** Calls a tool as the harness does, in a turn of Ada's own chat unless others are given. */
+  /** Calls a tool as the harness would, by default in a turn of Ada's own chat. */
   const call = async (
     name: string,
     args: Record<string, unknown> = {},
@@ -68,7 +68,7 @@ const PART = { agent: ' beN ', title: 'Bild', brief: 'Ein Porträt', then: 'Ich 
 
 describe('a call that belongs to no turn', () => {
   it.each(['hand_off', 'ask_colleague', 'create_task', 'continue_task', 'commit'])(
-    'ends before %s does or refuses anything',
+    'is rejected by %s before any effect',
     async (name) => {
       const { events, call, created } = team();
       const wakeNow = () => {
@@ -82,7 +82,7 @@ describe('a call that belongs to no turn', () => {
 });
 
 describe('hand_off', () => {
-  it('passes on what the person wrote, and only that', async () => {
+  it('passes on only what the person wrote', async () => {
     const { store, ben, call } = team();
     expect(await call('hand_off', { to: 'Ben' })).toMatch(
       /^Übergeben an Ben\. Antworte dem Nutzer jetzt nur/,
@@ -116,7 +116,7 @@ describe('ask_colleague', () => {
     expect(created).toEqual([]);
   });
 
-  it('gives a part of the work away, and has the agent woken with the result', async () => {
+  it('gives a colleague part of the work, and wakes the agent with the result', async () => {
     const { store, ada, ben, call, texts, created } = team();
     const message = putMessage(store, ada.chat.id, { text: 'Schick Mia eine Mail mit Bild' });
     const run = { commitments: 0, tasks: [] };
@@ -143,7 +143,7 @@ describe('ask_colleague', () => {
     expect(run.commitments).toBe(1);
   });
 
-  it('takes along what the person wrote last, also in a process that stays', async () => {
+  it("includes the person's latest message, even in a warm process", async () => {
     const { runtime, starts } = standInClaude();
     const { engine, agent, chat, ask } = await talkingChat({ runtime });
     const { store } = engine;
@@ -168,7 +168,7 @@ describe('ask_colleague', () => {
     expect(starts().at(-1)).toContain('Mach jetzt mit deiner Zusage weiter');
   });
 
-  it('stays in the project', async () => {
+  it('creates the task in the same project', async () => {
     const { store, ada, ben, call, created } = team();
     const project = testProject(store, 'prj_a');
     const chat = store.newChat(ada.agent.id, project, OWNER_ID);
@@ -177,7 +177,7 @@ describe('ask_colleague', () => {
     expect(created[0]?.[2].description).toContain('im Projektordner unter results/ ab und nenne sie');
   });
 
-  it('counts what is under way, and not what hangs on the person or belongs to a mission', async () => {
+  it('limits the open tasks, not counting paused and blocked ones and steps of missions', async () => {
     const { engine, ada, given, call } = team();
     for (const status of ['new', 'running', 'blocked', 'paused', 'done']) given(ada.agent.id, status);
     const step = given(ada.agent.id, 'running');
@@ -188,10 +188,10 @@ describe('ask_colleague', () => {
     );
   });
 
-  it('refuses in a fixed order, and then nothing happened', async () => {
+  it('refuses in a fixed order of checks, and a refusal changes nothing', async () => {
     const { engine, store, events, ada, ben, call, created } = team();
     const refusals: [() => void, string, Record<string, unknown>?, Partial<TurnToolsContext>?][] = [
-      // Each line mends what the one before was refused for.
+      // Each row first removes the previous row's reason for the refusal.
       [
         () => store.updateAgent(ada.agent.id, { level: 'L0' }),
         'Aus einem Lauf von außen',
@@ -243,7 +243,7 @@ describe('ask_colleague', () => {
     expect([events, created]).toEqual([[], []]);
   });
 
-  it('leaves no word of a task that could not be made', async () => {
+  it('posts nothing about a task that could not be created', async () => {
     const { engine, events, call } = team();
     engine.tasks.create = () => {
       throw new Error('Die Platte ist voll');
@@ -256,7 +256,7 @@ describe('ask_colleague', () => {
 describe('create_task', () => {
   const wish = { title: 'Angebote', description: 'Vergleich drei' };
 
-  it('starts work in the background, from outside only once', async () => {
+  it('starts background work, but only one task per external run', async () => {
     const { engine, ada, call, created } = team();
     const noted: string[][] = [];
     engine.rules.noteWakeTask = (...args) => void noted.push(args);
@@ -279,7 +279,7 @@ describe('create_task', () => {
     ]);
   });
 
-  it('waits for money, and with the CEO for a person', async () => {
+  it('is refused when the limit is reached, and for the CEO if no person asked', async () => {
     const { engine, ceo, conversation, call, created } = team();
     const asCeo = { agent: ceo, chat: conversation };
     expect(await call('create_task', wish, { call: true, wakeNow: () => true }, asCeo)).toContain(
@@ -335,7 +335,7 @@ describe('continue_task', () => {
 });
 
 describe("what follows from a colleague's result", () => {
-  it('stays capped, however many promises lie between', async () => {
+  it('stays restricted, even after several further commitments', async () => {
     const { engine, store, ada, ceo, given, call, created } = team();
     const wakeFor = (afterTask: string, agent = ada.agent): WakeReason => {
       const wish = { what: 'Ich mache weiter', after_task: afterTask };
@@ -369,7 +369,7 @@ describe("what follows from a colleague's result", () => {
     expect(created[0]?.[6]).toMatchObject({ handBack: true });
   });
 
-  it('offers the files that another agent may read', () => {
+  it('lists only files that other agents can read', () => {
     const folder = mkdtempSync(join(tmpdir(), 'norv-part-'));
     onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
     mkdirSync(join(folder, 'results'));

@@ -42,7 +42,7 @@ export function askColleagueText(colleagues: readonly string[]): ToolText {
   };
 }
 
-/** `mirrorOnly`: the agent works in the chat itself, and only the files of a mirrored project need a task. */
+/** With `mirrorOnly`, the agent can do everything in the chat except change the files of a mirrored project. */
 export function createTaskText(mirrorOnly: boolean): ToolText {
   return {
     name: 'create_task',

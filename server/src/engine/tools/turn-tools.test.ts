@@ -51,7 +51,7 @@ function withTeam(fields: Partial<Engine> = {}) {
 const HEARTBEAT: WakeReason = { kind: 'heartbeat' };
 
 describe('the tools of a chat turn', () => {
-  it('depend on agent, chat and occasion', () => {
+  it('depend on the agent, the chat and the reason for the turn', () => {
     const { store, ada, ceo, conversation, names } = withTeam();
     const group = { agentId: ada.agent.id } as GroupRun;
     const round = store.chat(testRound(store, OWNER_ID, [], [ada.agent.id]));
@@ -128,7 +128,7 @@ describe('the tools of a chat turn', () => {
     expect(names({ ...ceo, level: 'L0' }, conversation)).toContain('propose_round');
   });
 
-  it('keep the CEO from acting when nobody asked, except for a routine by the clock', () => {
+  it('do not let the CEO act if nobody asked, except in a scheduled routine', () => {
     const { engine, ceo, conversation, names } = withTeam();
     const woken = (trigger: 'time' | 'webhook') => {
       engine.store.routine = () => ({ trigger }) as ReturnType<typeof engine.store.routine>;
@@ -143,7 +143,7 @@ describe('the tools of a chat turn', () => {
     expect(woken('webhook')).not.toContain('propose_round');
   });
 
-  it('with real tools leave tasks to what only they may change', () => {
+  it('include tasks only for mirrored projects if the turn has file and shell tools', () => {
     const { store, ada, build } = withTeam();
     const chatTools = build(ada.agent, ada.chat, { withTools: true });
     const list = chatTools.tools.map(({ name }) => name);
@@ -169,7 +169,7 @@ describe('the tools of a chat turn', () => {
     expect(mirrored.allowed[0]).toBe('create_task');
   });
 
-  it('answer the harness in the two shapes that it takes', async () => {
+  it("return approvals and refusals in the harness's format", async () => {
     const { engine, ada, build } = withTeam();
     const asked: [ChatGate, string, unknown][] = [];
     engine.chatRun.check = async (gate, name, input) => {
@@ -193,7 +193,7 @@ describe('the tools of a chat turn', () => {
     ]);
   });
 
-  it('have the same fingerprint in every turn, also when two colleagues bear one name', () => {
+  it('have the same fingerprint in every turn, even if two colleagues have the same name', () => {
     const { store, ada, build } = withTeam();
     testAgent(store, { name: 'Ben' });
     const { tools } = build(ada.agent, ada.chat);
@@ -206,7 +206,7 @@ describe('the tools of a chat turn', () => {
   });
 });
 
-it('reads as it was written, and no harness cuts it', async () => {
+it('all texts match their snapshot and are short enough for every harness', async () => {
   const { engine, store, ada } = withTeam();
   const place = { chatId: ada.chat.id, taskId: null };
   const members = store.agents().flatMap(({ id }) => (id === CEO_ID ? [] : id));

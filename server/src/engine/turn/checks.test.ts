@@ -42,7 +42,7 @@ async function waiting(...scripts: RunEvent[][]) {
 }
 
 describe('a turn that may not run', () => {
-  it('tells whoever waits for it that nothing is left of the month', async () => {
+  it('reports to each kind of requester that the cost limit is reached', async () => {
     const { engine, agent, chat, call, group, onOutcome, run, lines, runtime } = await waiting();
     const runId = engine.store.startRun({
       agentId: agent.id,
@@ -82,7 +82,7 @@ describe('a turn that may not run', () => {
     }
   });
 
-  it('ends without a word when its chat or its person is gone', async () => {
+  it('ends without a message if its chat was deleted or its person removed', async () => {
     const { engine, agent, chat, run, runtime, call } = await waiting();
     const mia = engine.store.addUser('Mia');
     const hers = engine.store.newChat(agent.id, null, mia);
@@ -101,7 +101,7 @@ describe('a turn that may not run', () => {
 });
 
 describe('a turn without a bubble', () => {
-  it('shows a wake-up only when the agent has something to say', async () => {
+  it("posts a wake-up's answer only if the agent has something to say", async () => {
     const { onOutcome, run, lines, eventsOf } = await waiting([say('STILL'), DONE], [say('Fertig!'), DONE]);
     const wakeCall = { kind: 'heartbeat' } as const;
     expect(await run({ wakeCall, onOutcome })).toMatchObject({ kind: 'silent' });
@@ -111,7 +111,7 @@ describe('a turn without a bubble', () => {
     expect(eventsOf('message.delta')).toEqual([]);
   });
 
-  it('speaks to a call, and writes nothing into its chat', async () => {
+  it('answers in a call and posts nothing in the chat', async () => {
     const { engine, call, run, lines } = await waiting([say('Guten Tag'), DONE]);
     expect(await run({ call })).toEqual({ text: 'Guten Tag' });
     expect(lines()).toEqual([]);
@@ -119,7 +119,7 @@ describe('a turn without a bubble', () => {
   });
 });
 
-it('reports the post of a round with a session of its own', async () => {
+it("reports a round's post to the round, and keeps a separate session for it", async () => {
   const { engine, agent, chat, group, run } = await waiting([
     { type: 'session', sessionRef: 'round-session' },
     say('Ich bin dabei.'),
@@ -135,7 +135,7 @@ it('reports the post of a round with a session of its own', async () => {
   expect(store.sessionRef(chat.id)).toBeNull();
 });
 
-it('lets the next run from outside start when a round’s post may not', async () => {
+it("releases the budget queue for the next external run if a round's post may not run", async () => {
   const { engine, chat, group, run } = await waiting();
   const woken: string[] = [];
   const key = `round:${chat.id}`;
@@ -147,7 +147,7 @@ it('lets the next run from outside start when a round’s post may not', async (
   expect(woken).toEqual([key, 'task:1']);
 });
 
-it('lets no run from outside go on where nobody checks what it does', async () => {
+it('does not continue an external run on a harness whose tool calls the daemon cannot check', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const codex = scripted([say('Ja.'), DONE]);
   const { engine, agent, chat, group, run } = await waiting([NO_QUOTA]);

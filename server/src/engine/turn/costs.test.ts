@@ -26,8 +26,8 @@ const usage = (usd: number): RunUsage => ({
   usdCumulative: true,
 });
 
-describe('what runs cost', () => {
-  it('is booked once for a resumed session, in euros, also when the budget stopped the run', () => {
+describe('the costs of runs', () => {
+  it('are booked in euros and only once for a resumed session, even if the budget stopped the run', () => {
     const { engine, agent, run, warnings, eventsOf } = spending();
     for (const usd of [0.1, 0.25]) {
       engine.bookCosts(run(), agent.id, { usage: usage(usd), sessionRef: 'session' });
@@ -47,7 +47,7 @@ describe('what runs cost', () => {
     expect(warnings).toHaveLength(3);
   });
 
-  it('is capped by what is left, unless there is no limit', () => {
+  it('are capped by the remaining budget, unless there is no limit', () => {
     const { engine } = spending();
     expect([8.6, 0.005, -1].map((eur) => engine.maxBudgetUsd(eur))).toEqual([10, 0.01, 0.01]);
     expect(engine.maxBudgetUsd(Number.POSITIVE_INFINITY)).toBeUndefined();
@@ -55,7 +55,7 @@ describe('what runs cost', () => {
 });
 
 describe('the limit', () => {
-  it('names amounts only where nobody but the owner reads', () => {
+  it('is shown with amounts only in chats that nobody but the owner reads', () => {
     const { engine, agent, chat, run } = spending();
     const { store } = engine;
     engine.bookCosts(run(), agent.id, { usage: usage(20), sessionRef: null });
@@ -97,8 +97,8 @@ describe('the limit', () => {
   });
 });
 
-describe('wake-ups that strangers can cause', () => {
-  it('are those of artifacts and webhooks', () => {
+describe('wake-ups that outsiders can trigger', () => {
+  it('come from artifacts and webhooks', () => {
     const { engine, agent, chat } = spending();
     const routine = (trigger: 'time' | 'webhook') =>
       engine.store.createRoutine({
@@ -120,7 +120,7 @@ describe('wake-ups that strangers can cause', () => {
     expect(engine.externalWake(null)).toBe(false);
   });
 
-  it('are said to have failed once a day', () => {
+  it('post at most one note per day if they cannot run', () => {
     const { engine, chat, clock } = spending();
     engine.externalHarnessNote(chat.id);
     engine.externalHarnessNote(chat.id);

@@ -51,7 +51,7 @@ it.each<Harness>(['codex', 'grok'])(
   },
 );
 
-it('lets the next harness answer where one has no quota left, in the same bubble', async () => {
+it('answers through the next harness in the same bubble if a quota is exhausted', async () => {
   const { engine, chat, ask } = await chatWith('claude');
   const answer = await ask('Hallo\n---\n#fail quota claude\n#fail quota codex\n#say Ich bin da.');
   expect(answer).toMatchObject({ text: 'Ich bin da.', status: 'done' });
@@ -59,12 +59,12 @@ it('lets the next harness answer where one has no quota left, in the same bubble
   expect(engine.store.sessionRef(chat.id)).toMatch(/^grok:/);
 });
 
-it.each<Harness>(['claude', 'codex'])('stores only the second try of an answer of %s', async (harness) => {
+it.each<Harness>(['claude', 'codex'])('stores only the second try of an answer by %s', async (harness) => {
   const { ask } = await chatWith(harness);
   expect((await ask('Preis?\n#half Es sind 50\n#say Es sind 500.')).text).toBe('Es sind 500.');
 });
 
-it('runs Codex cold while a key is stored', async () => {
+it('starts a new Codex process for each turn while an API key is stored', async () => {
   const { engine, ask, starts } = await chatWith('codex');
   await ask('Eins');
   expect(engine.warmChats.size).toBe(1);

@@ -5,7 +5,7 @@ import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { testEngine } from '../testing.ts';
 import { DONE, scripted, standInClaude, talkingChat } from './testing.ts';
 
-it('an agent sees pictures and PDFs, reads tables, and opens the rest with its tools', async () => {
+it('an agent gets pictures, PDFs and tables in its input, and opens other files with its tools', async () => {
   const { runtime, starts } = standInClaude();
   const { engine, chat, ask } = await talkingChat({ runtime });
   const { id: picture } = await upload(engine, chat.id, 'a.png', 'Bild', { mime: 'image/png' });
@@ -35,7 +35,7 @@ it('an agent sees pictures and PDFs, reads tables, and opens the rest with its t
   expect(engine.store.openCards(null)).toEqual([]);
 });
 
-it('Codex is given only pictures that its container sees', async () => {
+it('Codex gets only pictures that are mounted in its container', async () => {
   const claude = { ...scripted([DONE]), name: 'claude-cli' } as const;
   const codex = { ...scripted([DONE]), name: 'codex-cli', attachments: { image: true, pdf: false } } as const;
   const { engine } = testEngine({

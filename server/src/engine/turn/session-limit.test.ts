@@ -34,7 +34,7 @@ test.each<[string, number, Tokens, boolean]>([
   expect(limitChatSession(store, chatId, now)).toBe(false);
 });
 
-test('a chat without a session stays without', () => {
+test('nothing changes in a chat without a session', () => {
   const store = testStore();
   const { chat } = testAgent(store);
   expect(limitChatSession(store, chat.id, now)).toBe(false);

@@ -3,7 +3,7 @@ import { testAgent } from '#db/store/testing.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
 import { testEngine } from '../testing.ts';
 
-it('measures the first of everything, and says what the agent does until it speaks', () => {
+it('records the first event of each kind, and shows activity labels until the text begins', () => {
   const { engine, clock, eventsOf } = testEngine();
   const { agent, chat } = testAgent(engine.store);
   const runId = engine.store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });

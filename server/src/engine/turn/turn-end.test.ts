@@ -45,7 +45,7 @@ describe('the end of a turn', () => {
       undefined,
       'Gestreamt',
     ],
-    ['takes an empty last text for what it is', 'Gestreamt', done, '', ''],
+    ['uses `finalText` even if it is empty', 'Gestreamt', done, '', ''],
   ])('%s', (_case, text, end, finalText, shown) => {
     const { store, events, chat, bubble, finish, run } = answering();
     finish(text, end, finalText);
@@ -88,7 +88,7 @@ describe('the end of a turn', () => {
       overBudget,
     ],
   ] as [string, string, RunEnd | null, string, string, string][])(
-    'says why: %s',
+    'shows and stores the reason: %s',
     (_case, text, end, shown, status, error) => {
       const { store, bubble, finish, run } = answering();
       finish(text, end);
@@ -99,7 +99,7 @@ describe('the end of a turn', () => {
   );
 });
 
-it('books nothing when the answer is not kept: both or neither survive a kill', () => {
+it('stores costs and answer together or not at all', () => {
   const { store, bubble, finish, run } = answering();
   store.updateMessage = () => {
     throw new Error('killed');
@@ -111,7 +111,7 @@ it('books nothing when the answer is not kept: both or neither survive a kill', 
 });
 
 describe('the cost limit', () => {
-  it('warns the owner alone, once for each level that a booking reaches', () => {
+  it('warns only the owner, and once per level', () => {
     const { engine, store, runId, eventsOf } = answering();
     const noticed: Message[] = [];
     engine.push = { notice: (message) => noticed.push(message) } as Partial<PushService> as PushService;

@@ -49,14 +49,14 @@ const titles = (input: string, block: string) => {
   return [...inside.matchAll(/^- .*?„(.*?)“/gm)].map(([, title]) => title);
 };
 
-describe('what an agent reads first', () => {
-  it('is the time and the text when there is nothing else', async () => {
+describe('the input of a turn', () => {
+  it('has only the time and the text if there is nothing else', async () => {
     const { engine, input } = answering({}, {});
     engine.learning.chatBlock = () => '';
     expect(await input()).toBe(`${NOW}\n\nHallo`);
   });
 
-  it('comes in its order, with one blank line between', async () => {
+  it('has its blocks in a fixed order, separated by one blank line', async () => {
     const { engine, task, input } = answering();
     engine.routines.promptText = () => '<routines>\n</routines>';
     engine.live.promptText = () => '<live_artifacts>\n</live_artifacts>';
@@ -77,13 +77,13 @@ describe('what an agent reads first', () => {
     expect(text.endsWith('</memories>\n\nHallo')).toBe(true);
   });
 
-  it('is no memory and no lesson for whom they are not meant', async () => {
+  it('has no memories in wake-ups, and neither memories nor lessons for incognito agents', async () => {
     const { agent, input } = answering();
     expect(await input({ wakeCall: { kind: 'heartbeat' } })).not.toContain('<memories>');
     expect(await input({}, { ...agent, incognito: true })).toBe(`${NOW}\n\nHallo`);
   });
 
-  it('names tasks that ended since the last turn, and then some that were done before', async () => {
+  it('lists the tasks that ended since the last turn, and some earlier ones', async () => {
     const { store, agent, chat, task, input } = answering();
     for (const title of ['1', '2', '3', '4', '5', '6', '7']) task(title, 'done');
     const first = await input();
@@ -99,7 +99,7 @@ describe('what an agent reads first', () => {
     expect(titles(next, 'recently_done')).toEqual(['6', '5', '4']);
   });
 
-  it('shows results with their files, but in a turn with tools none that may hold foreign words', async () => {
+  it('shows results with their files, but no untrusted ones in a turn with tools', async () => {
     const { engine, store, chat, task, input } = answering();
     const outside = task('Anfrage', 'done');
     putMessage(store, chat.id, {
@@ -112,7 +112,7 @@ describe('what an agent reads first', () => {
     expect(withTools).toContain(`ein Teilauftrag (${outside}) ist fertig.`);
   });
 
-  it('leaves out what belongs to others', async () => {
+  it('leaves out the tasks of other people', async () => {
     const { store, agent, chat, task, input } = answering();
     const member = store.addUser('Mia');
     const theirs = store.newChat(agent.id, null, member);
@@ -136,7 +136,7 @@ describe('what an agent reads first', () => {
     expect(await seen({ group: true }, agent, round)).toEqual(['Unser Ende', 'Unser Lauf']);
   });
 
-  it('tells the CEO how the work stands that it gave away here', async () => {
+  it('shows the CEO the status of tasks delegated in this conversation', async () => {
     const { engine, store, agent, task, input } = answering();
     const ceo = testAgent(store, { id: CEO_ID, name: 'CEO' }).agent;
     const conversation = store.newNorvChat(CEO_ID, OWNER_ID).chat;
@@ -157,18 +157,18 @@ describe('what an agent reads first', () => {
 
 describe('changed instructions', () => {
   it.each<[string, Partial<ChatInputOptions>, string | null, boolean]>([
-    ['come along when a session goes on', { sessionRef: 'ses_1' }, 'alt', true],
-    ['come along when nobody knows the old ones', { sessionRef: 'ses_1' }, null, true],
-    ['are none when they are the same', { sessionRef: 'ses_1' }, 'neu', false],
-    ['are known to a new session', {}, 'alt', false],
-    ['are known to a run that begins anew', { sessionRef: 'ses_1', continues: false }, 'alt', false],
+    ['are sent if a session continues', { sessionRef: 'ses_1' }, 'alt', true],
+    ["are sent if the session's old instructions are unknown", { sessionRef: 'ses_1' }, null, true],
+    ['are not sent if they are unchanged', { sessionRef: 'ses_1' }, 'neu', false],
+    ['are not sent to a new session', {}, 'alt', false],
+    ['are not sent if the run starts a new session', { sessionRef: 'ses_1', continues: false }, 'alt', false],
   ])('%s', async (_case, options, stored, told) => {
     const { store, chat, input } = answering();
     store.setSystemHash('chat', chat.id, stored);
     expect((await input(options)).includes('<norv_update>')).toBe(told);
   });
 
-  it('in a round are those of the agent there', async () => {
+  it('are detected separately for each agent in a round', async () => {
     const { store, agent, input } = answering();
     const round = store.chat(testRound(store, OWNER_ID, [], [agent.id]));
     if (!round) throw new Error('unreachable');
@@ -177,7 +177,7 @@ describe('changed instructions', () => {
   });
 });
 
-it('searches for what the session has not read yet, and leaves no failure behind that nobody awaits', async () => {
+it('skips memories that the session has seen, and a failed search causes no unhandled rejection', async () => {
   const { engine, store, agent, chat } = answering();
   const searches: (ReadonlySet<string> | undefined)[] = [];
   engine.memory.applied = (_chat, session) => new Set([`read in ${session}`]);

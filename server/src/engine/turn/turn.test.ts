@@ -12,7 +12,7 @@ const say = (delta: string): RunEvent => ({ type: 'text', delta });
 const call = (name: string, input: unknown = {}): RunEvent => ({ type: 'tool', name, input });
 
 describe('an answer', () => {
-  it('grows word by word, so that whoever comes later misses and repeats nothing', async () => {
+  it('streams in pieces, so that a client that connects later misses and repeats nothing', async () => {
     const { engine, eventsOf, ask, agent } = await talkingChat({ runtime: new MockAdapter(0) });
     const seen: { start: string; at: number }[] = [];
     engine.bus.on('event', (event) => {
@@ -36,7 +36,7 @@ describe('an answer', () => {
     expect(engine.store.agent(agent.id)?.status).toBe('sleeping');
   });
 
-  it('is written down while it grows, but not for every word', async () => {
+  it('is saved while it grows, but not for every word', async () => {
     const clock = { now: new Date('2026-09-23T10:00:00Z') };
     const { engine, ask } = await talkingChat({
       runtime: scripted([...Array.from('abcdefgh', say), DONE]),
@@ -54,7 +54,7 @@ describe('an answer', () => {
     expect(saved).toEqual(['', 'a', 'abcd', 'abcdefg']);
   });
 
-  it('shows the error of a run, with what was said before', async () => {
+  it("shows the run's error below the text so far", async () => {
     const { ask } = await talkingChat({
       runtime: scripted([say('Moment'), { type: 'error', message: 'kaputt' }], []),
     });
@@ -63,7 +63,7 @@ describe('an answer', () => {
   });
 });
 
-it('shows on a live artifact what its agent is doing there, and what it said', async () => {
+it("shows the agent's activity and reply on the live artifact", async () => {
   const runtime = scripted([call('WebSearch'), { ...DONE, text: 'Die Zahlen stimmen.' }]);
   const { engine, agent, chat } = await talkingChat({ runtime });
   engine.store.artifact = () => ({ live: true }) as Artifact;
@@ -79,8 +79,8 @@ it('shows on a live artifact what its agent is doing there, and what it said', a
   ]);
 });
 
-describe('a harness without quota', () => {
-  it('leaves its empty bubble to the next one', async () => {
+describe('a harness with an exhausted quota', () => {
+  it('leaves its empty bubble to the next harness', async () => {
     const { engine, chat, ask } = await talkingChat({ runtime: scripted([NO_QUOTA], [say('Da.'), DONE]) });
     expect(await ask('Hallo')).toMatchObject({ text: 'Da.', status: 'done' });
     const messages = engine.store.messages(chat.id);
@@ -88,7 +88,7 @@ describe('a harness without quota', () => {
     expect(messages.at(-1)?.text).toMatch(/^Claude-Limit bis .* — Ada antwortet über Codex\.$/);
   });
 
-  it('is no news when the agent was woken and has nothing to say', async () => {
+  it('is not mentioned in the chat if a woken agent has nothing to say', async () => {
     const { engine, chat } = await talkingChat({ runtime: scripted([NO_QUOTA], [say('STILL'), DONE]) });
     await engine.runAgent(chat, 'Schau nach Arbeit', { wakeCall: { kind: 'heartbeat' } });
     expect(engine.store.messages(chat.id)).toEqual([]);
@@ -97,28 +97,28 @@ describe('a harness without quota', () => {
   it.each([
     { what: 'a word', first: say('Ich'), text: 'Ich\n\n_Fehler: usage limit reached_' },
     { what: 'a tool call', first: call('WebSearch'), text: 'Fehler: usage limit reached' },
-  ])('is not followed by another one after $what', async ({ first, text }) => {
+  ])('is not replaced by another one after $what', async ({ first, text }) => {
     const runtime = scripted([first, NO_QUOTA], [say('Da.'), DONE]);
     const { ask } = await talkingChat({ runtime });
     expect(await ask('Hallo')).toMatchObject({ text, status: 'error' });
     expect(runtime.runs).toHaveLength(1);
   });
 
-  it('is the end when no other one can answer either', async () => {
+  it('is reported as an error if no other harness is available', async () => {
     const runtime = scripted([NO_QUOTA]);
     const { ask } = await talkingChat({ runtime });
     expect(await ask('Hallo')).toMatchObject({ text: 'Fehler: usage limit reached', status: 'error' });
     expect(runtime.runs).toHaveLength(3);
   });
 
-  it('leaves no open bubble when its last costs have reached the limit', async () => {
+  it('leaves no open bubble if its costs have reached the limit', async () => {
     const usage = { tokensIn: 1, tokensOut: 1, usd: 50, model: null };
     const runtime = scripted([{ ...NO_QUOTA, usage } as RunEvent], [say('Da.'), DONE]);
     const { engine, agent, chat, ask } = await talkingChat({ runtime });
     const answer = await ask('Hallo');
     expect(answer.status).toBe('error');
     expect(answer.text).toMatch(/^Die Kostengrenze ist erreicht/);
-    // Only the question and the answer: no system message repeats the error.
+    // The chat has only the question and the answer, and no system message that repeats the error.
     expect(engine.store.messages(chat.id)).toHaveLength(2);
     expect(runtime.runs).toHaveLength(1);
     expect(engine.store.agent(agent.id)?.status).toBe('sleeping');
@@ -128,14 +128,14 @@ describe('a harness without quota', () => {
 describe('a turn whose computer is starting', () => {
   async function starting() {
     const computer = new FakeComputers();
-    // The mock runtime would need no computer.
+    // Use another name than `mock`, because the mock runtime needs no computer.
     const runtime = Object.assign(scripted([say('Da.'), DONE]), { name: 'claude-cli' as const });
     const chat = await talkingChat({ runtime, cfg: { claudeLocation: 'container' }, with: { computer } });
     const reached = (type: string) => vi.waitFor(() => expect(computer.log.join()).toContain(type));
     return { ...chat, computer, runtime, reached };
   }
 
-  it('can be stopped, and then no harness starts', async () => {
+  it('can be stopped, and then starts no harness', async () => {
     const { engine, agent, chat, computer, runtime, reached } = await starting();
     const open = computer.hold();
     engine.sendMessage(chat.id, 'Hallo');
@@ -156,7 +156,7 @@ describe('a turn whose computer is starting', () => {
     expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Es läuft gerade nichts.');
   });
 
-  it('shows its agent at work, but as waiting to whom it waits for', async () => {
+  it('shows its agent as working, but as waiting to the person whose chat it is waiting for', async () => {
     const { engine, agent, chat, computer, reached } = await starting();
     const { store } = engine;
     const mia = store.addUser('Mia');
@@ -174,7 +174,7 @@ describe('a turn whose computer is starting', () => {
     expect(seen()).toEqual(['sleeping', 'waiting']);
   });
 
-  it('says why the computer was refused', async () => {
+  it('reports why the computer was refused', async () => {
     const { engine, agent, computer, runtime, ask } = await starting();
     computer.refuse('Der Mac ist aus.');
     vi.spyOn(console, 'error').mockImplementationOnce(() => {});
@@ -185,8 +185,8 @@ describe('a turn whose computer is starting', () => {
   });
 });
 
-describe('a harness that has to start anew', () => {
-  it('learns what the person asked for, unless the prompt says it', async () => {
+describe('a harness that has to start a new session', () => {
+  it('gets the earlier messages, but not the one that the prompt contains', async () => {
     const runtime = scripted([say('Ja.'), DONE]);
     const { engine, chat, ask } = await talkingChat({ runtime });
     await ask('Schick Ben die Rechnung');
@@ -211,7 +211,7 @@ it.each([
   ['Bash', { command: 'ls' }, false],
   ['mcp__norv__commit', {}, false],
   ['Read', { file_path: 'a.md' }, false],
-])('%s %o can hold what strangers wrote: %s', async (name, input, foreign) => {
+])('%s %o can return text from outsiders: %s', async (name, input, foreign) => {
   const { engine, chat, ask } = await talkingChat({ runtime: scripted([call(name, input), DONE], [DONE]) });
   await ask('Hallo');
   expect(engine.foreignTurns.has(chat.id)).toBe(foreign);
@@ -219,7 +219,7 @@ it.each([
   expect(engine.foreignTurns.has(chat.id)).toBe(false);
 });
 
-it('registers its tools with progress notifications, without which the harness gives up on a waiting card', async () => {
+it('registers its tools with progress notifications, so that the harness waits for approval cards', async () => {
   const { engine, ask } = await talkingChat({ runtime: scripted([DONE]) });
   const register = vi.spyOn(engine.mcp, 'register');
   await ask('Hallo');

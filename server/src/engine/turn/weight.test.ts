@@ -11,7 +11,7 @@ import { createRuntime } from '#start/runtime.ts';
 import { EventBuffer } from '../events/buffer.ts';
 import { talkingChat } from './testing.ts';
 
-/** Starts counting the column values that list queries return, since converting them to objects dominates the time. */
+/** Counts the column values that list queries return, because converting them to objects takes most of the time. */
 function countValues(): () => number {
   const statements: Database.Statement = Object.getPrototypeOf(new Database(':memory:').prepare('SELECT 1'));
   const all = vi.spyOn(statements, 'all');
@@ -23,7 +23,7 @@ function countValues(): () => number {
   };
 }
 
-test('a turn reads little of each colleague, and no more for a long past', async () => {
+test('a turn reads little data per colleague, and no more in an agent with a long history', async () => {
   const { engine, agent, chat } = await talkingChat();
   const { store } = engine;
   const valuesRead = countValues();
@@ -51,15 +51,15 @@ test('a turn reads little of each colleague, and no more for a long past', async
   const young = await later();
   livePast(500);
   const old = await later();
-  // The state of the agent's last fifty tasks, three times.
+  // Three queries read three values each of the agent's last fifty tasks.
   expect(old - young).toBeLessThanOrEqual(50 * 3 * 3);
 
   for (let i = 0; i < 100; i++) testAgent(store, { name: `Kollege ${i}` });
-  // Id, name and role: once for the tools, once for the instructions.
+  // Two queries, for the tools and for the system prompt, read id, name and role of each colleague.
   expect((await later()) - old).toBeLessThanOrEqual(100 * 3 * 2);
 });
 
-test('turns on the mock runtime of a daemon leave nothing behind in the memory', async () => {
+test('turns on the mock runtime leak no memory', async () => {
   setFlagsFromString('--expose-gc');
   const collect: () => void = runInNewContext('gc');
   const runtime = createRuntime(readSettings({ NORV_RUNTIME: 'mock' }));

@@ -4,7 +4,7 @@ import { testAgent, testTask } from '#db/store/testing.ts';
 import { testEngine } from '../testing.ts';
 import type { CommitmentWish } from '../types.ts';
 
-/** It is 12:00 in Berlin; wake-ups are only noted. */
+/** Creates an agent whose wake-ups are only recorded. The clock shows 12:00 in Berlin. */
 function promising() {
   const woken: string[] = [];
   const test = testEngine({
@@ -25,8 +25,8 @@ function promising() {
 const inMs = (now: Date, ms: number) => new Date(now.getTime() + ms).toISOString();
 const YEAR = 366 * 86_400_000;
 
-describe('a promise', () => {
-  it('shows its card in the chat, and is settled there', () => {
+describe('a commitment', () => {
+  it('is shown and settled on its card in the chat', () => {
     const { engine, store, agent, chat, commit, events, eventsOf } = promising();
     const { message, commitment } = commit({
       what: ' Ich\nerinnere  dich ',
@@ -60,7 +60,7 @@ describe('a promise', () => {
     ['2027-01-05T08:00:30.123456Z', '2027-01-05T08:00:30.123Z'],
     ['2027-01-05T08:00-0530', '2027-01-05T13:30:00.000Z'],
     ['2027-07-05 08:00:15', '2027-07-05T06:00:15.000Z'],
-    // The nights in which the clocks change.
+    // The nights in which daylight saving time begins and ends.
     ['2026-10-25T01:30', '2026-10-24T23:30:00.000Z'],
     ['2027-03-28T01:30', '2027-03-28T00:30:00.000Z'],
     ['2027-03-28T02:30', null],
@@ -76,7 +76,7 @@ describe('a promise', () => {
     if (!due) expect(message).toContain('ist kein gültiger Zeitpunkt — ISO 8601');
   });
 
-  it('takes times of the coming year, and those without a zone as Berlin reads its clocks', () => {
+  it('accepts times within a year, and reads those without a time zone as Berlin time', () => {
     const { commit, clock } = promising();
     const due = (when: unknown) => commit({ when }).commitment?.due ?? null;
     expect(due(inMs(clock.now, -60_000))).not.toBeNull();
@@ -94,7 +94,7 @@ describe('a promise', () => {
     expect(commit({ what: ' \n', when: 'jetzt' }).message).toBe('Was sagst du zu? „what“ fehlt.');
   });
 
-  it('hangs on a task, by id, by title or on the latest that is open', () => {
+  it('can wait for a task, given by id, by title or as the latest open one', () => {
     const { commit, task, woken } = promising();
     const older = task('Logo');
     const blocked = task('Angebot', 'blocked');
@@ -114,7 +114,7 @@ describe('a promise', () => {
     );
   });
 
-  it("never hangs on what another person's chat holds", () => {
+  it("never waits for a task in another person's chat", () => {
     const { store, agent, commit, task } = promising();
     const ben = testAgent(store, { name: 'Ben' });
     const member = store.addUser('Mia');
@@ -128,7 +128,7 @@ describe('a promise', () => {
     expect(commit({ after_task: colleagues }, { anyAgent: true }).commitment?.taskId).toBe(colleagues);
   });
 
-  it('wakes its agent once until that wake-up is through', () => {
+  it('wakes its agent only once while the wake-up is queued or running', () => {
     const { engine, commit, woken } = promising();
     const id = commit({ when: '2026-09-24T08:00:00+02:00' }).commitment?.id ?? '';
     engine.fulfillCommitment(id);
@@ -142,10 +142,10 @@ describe('a promise', () => {
   });
 });
 
-describe('what only sounded like a promise', () => {
+describe('a promise without a call of `commit`', () => {
   const said = 'Die Analyse läuft. Ich stelle sie dir dann\nrein! Bis gleich.';
 
-  it('becomes one on the task that the turn made, or on the latest', () => {
+  it("becomes a commitment on the turn's task, or else on the latest task", () => {
     const { engine, store, agent, chat, task } = promising();
     const older = task('Alt');
     const newer = task('Neu');
@@ -159,7 +159,7 @@ describe('what only sounded like a promise', () => {
     ]);
   });
 
-  it('stays words when it only announces the result, or nothing is under way', () => {
+  it('is ignored if it only announces the result, or if no task is open', () => {
     const { engine, store, agent, chat, task } = promising();
     engine.safetyNet(agent, chat, said, []);
     task('Logo');
@@ -188,10 +188,10 @@ describe('an agent is busy', () => {
         engine.active.set(chat.id, { runId: 'run_1', cancel: () => {} });
       },
     ],
-    ['with a turn that waits', ({ engine, chat }) => engine.enqueue(chat.id, () => new Promise(() => {}))],
+    ['with a queued turn', ({ engine, chat }) => engine.enqueue(chat.id, () => new Promise(() => {}))],
     ['with a running task', ({ task }) => void task('Logo')],
     [
-      'with a task that waits for its run',
+      'with a task whose run is queued',
       ({ engine, task }) => {
         const waiting = task('Logo', 'new');
         engine.tasks.busy = (id) => id === waiting;

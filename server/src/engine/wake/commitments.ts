@@ -1,6 +1,6 @@
 /**
- * What agents promise for later. A promise waits for the end of a task or for a time; then its agent is woken in
- * the chat where it was made, and keeps it there.
+ * Commitments: what agents promise to do later. A commitment waits for a point in time or for the end of a task. Its
+ * agent is then woken to fulfil it in the chat where it was made.
  */
 
 import type { Agent } from '@norv/shared/records/agent';
@@ -19,11 +19,11 @@ import { PROMISE_RE } from '../turn/context-texts.ts';
 import type { CommitmentAnswer, CommitmentWish } from '../types.ts';
 
 const TEXT_MAX = 300;
-/** A time that has just passed while the agent was writing still counts. */
+/** How far in the past a time may lie, since it may pass while the agent is writing. */
 const LATE_MS = 60_000;
 const AHEAD_MAX_MS = 366 * 86_400_000;
 
-/** What a promise waits for, with the words for the agent. */
+/** What a commitment waits for, with a description for the agent. */
 type Trigger =
   | { kind: 'task'; task: Task; words: string }
   | { kind: 'time'; due: Date; words: string }
@@ -43,7 +43,7 @@ export function createCommitment(
   if (trigger.kind === 'refused') return { ok: false, message: trigger.message };
 
   const commitment = save(engine, agent, chat, text, trigger, source);
-  // The wake-up waits behind this answer.
+  // The task has already ended. The wake-up is queued behind the answer that is being written.
   if (trigger.kind === 'task' && isThrough(trigger.task)) engine.fulfillCommitment(commitment.id);
   return {
     ok: true,
@@ -118,12 +118,12 @@ function refused(message: string): Trigger {
   return { kind: 'refused', message };
 }
 
-/** Nothing more will happen in it by itself. */
+/** Whether the task has ended or is stuck, so that it will not change without a person. */
 function isThrough({ status }: Task): boolean {
   return status === 'done' || status === 'blocked';
 }
 
-/** With its card in the chat. */
+/** Stores the commitment together with its card and emits the card. */
 function save(
   engine: Pick<Engine, 'store' | 'emitMessage'>,
   agent: Agent,
@@ -161,7 +161,7 @@ function save(
   return commitment;
 }
 
-/** Wakes the agent, unless its wake-up for this promise waits or runs already. */
+/** Wakes the agent of a due commitment, unless its wake-up is already queued or running. */
 export function fulfillCommitment(
   engine: Pick<Engine, 'store' | 'woken' | 'wake'>,
   commitmentId: string,
@@ -219,8 +219,8 @@ export function settleCommitment(
 }
 
 /**
- * An agent said that it would do something later, and wrote no promise down: this makes one of its sentence, on
- * the task that it surely speaks of. `newTasks` are those that the turn made.
+ * Creates a commitment if the agent's answer promises a follow-up but the agent did not call `commit`. It waits for a
+ * task from `newTasks`, which the turn created, or else for another unfinished task of the agent.
  */
 export function safetyNet(
   engine: Pick<Engine, 'store' | 'createCommitment'>,

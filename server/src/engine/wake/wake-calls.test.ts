@@ -42,7 +42,7 @@ function waking(fields: Partial<Engine> = {}) {
 it.each([
   ['fails', abortedEnd()],
   ['answers', done],
-])('a promise that is cancelled during its wake-up stays cancelled when the run %s', (_, end) => {
+])('a commitment that is cancelled during its wake-up stays cancelled when the run %s', (_, end) => {
   const { engine, store, chat, promise, finish } = waking();
   const commitmentId = promise();
   engine.cancelCommitment(commitmentId);
@@ -51,7 +51,7 @@ it.each([
   expect(store.messages(chat.id)).toEqual([]);
 });
 
-it('a promise that expires writes no line into a deleted chat', () => {
+it('a commitment that expires posts nothing in a deleted chat', () => {
   const { engine, store, chat, promise, eventsOf } = waking();
   const commitmentId = promise();
   store.deleteChat(chat.id);
@@ -59,14 +59,14 @@ it('a promise that expires writes no line into a deleted chat', () => {
   expect(eventsOf('message.new')).toEqual([]);
 });
 
-describe('a promise on a task', () => {
+describe('the prompt for a commitment that waited for a task', () => {
   it.each<[string, { by?: 'ada' | 'ben'; given?: boolean; incognito?: boolean }, string]>([
     ['of its own', {}, 'Anlass: Dein Auftrag „Auftrag“'],
     ['of its own, also for an incognito agent', { incognito: true }, 'Anlass: Dein Auftrag „Auftrag“'],
     ['of a colleague', { by: 'ben' }, 'den du Ben gegeben hast, ist jetzt fertig.\nFass dem Nutzer'],
     ['that is a part of its own', { by: 'ben', given: true }, 'Mach jetzt mit deiner Zusage weiter'],
     ['of an incognito colleague', { by: 'ben', given: true, incognito: true }, 'Ben arbeitet inkognito'],
-  ])('says what ended: a task %s', (_case, { by = 'ada', given = false, incognito = false }, expected) => {
+  ])('describes a task %s', (_case, { by = 'ada', given = false, incognito = false }, expected) => {
     const { engine, store, agent, chat } = waking({ handBackFiles: () => [] });
     const ben = testAgent(store, { name: 'Ben' });
     const worker = by === 'ben' ? ben : { agent, chat };
@@ -104,7 +104,7 @@ describe('the answer of an agent that was woken', () => {
     expect(audited()).toEqual({ action: 'heartbeat.run', data: JSON.stringify({ silent }) });
   });
 
-  it('pauses its heartbeat after two that nobody answered, until somebody writes', () => {
+  it('pauses the heartbeat after two unanswered messages, until somebody writes', () => {
     const { engine, agent, chat, finish } = waking({ runAgent: async () => {} });
     const paused = () => engine.heartbeat.info(agent).paused;
     finish('Die Rechnung ist da.', done, { kind: 'heartbeat' });
@@ -126,14 +126,14 @@ describe('the answer of an agent that was woken', () => {
       'Rest der Kostengrenze erreicht',
     ],
     ['without an end', null, 'expired', 'Lauf ohne Ergebnis beendet'],
-  ])('settles a promise %s', (_case, end, status, hint) => {
+  ])('settles a commitment %s', (_case, end, status, hint) => {
     const { store, promise, finish } = waking();
     const commitmentId = promise();
     finish('STILL', end, { kind: 'commitment', commitmentId });
     expect(store.commitment(commitmentId)).toMatchObject({ status, hint });
   });
 
-  it('only logs what failed otherwise', () => {
+  it("is not posted if a routine's run fails", () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const { store, chat, finish } = waking();
     const outcome = finish('Halb', abortedEnd(), { kind: 'routine', routineId: 'rtn_1' });
@@ -147,7 +147,7 @@ describe('the answer of an agent that was woken', () => {
 describe('in a round', () => {
   const said: GroupPostResult = { messageId: 'msg_1', text: 'Da', passed: null, ok: true, runId: 'run_1' };
 
-  /** A round whose answer and result the test decides. */
+  /** Creates a round with this answer to a wake-up. The test ends the turns itself. */
   function inRound(answer: 'gone' | 'busy' | 'queued') {
     const turns: ((result?: GroupPostResult) => void)[] = [];
     const outcomes: RunOutcome[] = [];
@@ -169,7 +169,7 @@ describe('in a round', () => {
     ['said', said, 'fulfilled', null],
     ['passed over', { ...said, passed: '' }, 'fulfilled', null],
     ['that failed', { ...said, ok: false, error: 'Kaputt' }, 'expired', 'Kaputt'],
-  ])('a promise %s is settled once its turn is over', (_case, result, status, hint) => {
+  ])('a commitment %s is settled at the end of its turn', (_case, result, status, hint) => {
     const { engine, store, round, turns, promise } = inRound('queued');
     const id = promise(round.id);
     engine.fulfillCommitment(id);
@@ -186,7 +186,7 @@ describe('in a round', () => {
     expect(engine.rules.wokenBy('tsk_1')).toBe('art_1');
   });
 
-  it('a promise whose turn was dropped is asked for again at the next tick', () => {
+  it('a commitment whose turn was dropped is tried again at the next tick', () => {
     const { engine, store, round, turns, promise } = inRound('queued');
     const id = promise(round.id);
     engine.heartbeat.tick();
@@ -198,7 +198,7 @@ describe('in a round', () => {
     expect(turns).toHaveLength(2);
   });
 
-  it('a promise called off meanwhile stays that', () => {
+  it('a commitment that is cancelled during its turn stays cancelled', () => {
     const { engine, store, round, turns, promise } = inRound('queued');
     const id = promise(round.id);
     engine.fulfillCommitment(id);
@@ -207,7 +207,7 @@ describe('in a round', () => {
     expect(store.commitment(id)?.status).toBe('cancelled');
   });
 
-  it('a promise waits while the round is paused, and ends with the membership', () => {
+  it('a commitment waits while the round is paused, and expires if the agent has left', () => {
     const busy = inRound('busy');
     const waits = busy.promise(busy.round.id);
     busy.engine.fulfillCommitment(waits);
@@ -220,7 +220,7 @@ describe('in a round', () => {
     expect(gone.store.commitment(ends)).toMatchObject({ status: 'expired', hint: 'Nicht mehr in der Runde' });
   });
 
-  it('a routine hears how its turn went', () => {
+  it('a routine gets the outcome of its turn', () => {
     const { engine, agent, turns, outcomes } = inRound('queued');
     engine.wake(agent.id, { kind: 'routine', routineId: 'rtn_1' });
     turns[0]?.();

@@ -1,4 +1,4 @@
-/** Turns that nobody wrote for: what the agent reads, its turn in a round, and what comes of its answer. */
+/** Runs wake-ups: builds the prompt, passes them to rounds, and handles the agent's answer. */
 
 import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
@@ -15,7 +15,7 @@ import type { WakeReason } from '../types.ts';
 import { settleCommitment } from './commitments.ts';
 import { APP_REQUEST_GONE, commitmentText, heartbeatText, type Occasion } from './wake-texts.ts';
 
-/** Null when there is nothing to do any more: then nothing runs. */
+/** Builds the prompt of a wake-up. Null if there is nothing left to do, in which case no turn runs. */
 export function wakeCallText(engine: Engine, agentId: string, reason: WakeReason): string | null {
   const { store, routines, live, requests } = engine;
   switch (reason.kind) {
@@ -57,7 +57,7 @@ function occasionOf(engine: Engine, { agentId, taskId, trigger }: Commitment): O
   };
 }
 
-/** The round decides when the agent's turn comes, and may drop it again when people write. */
+/** Passes the wake-up to the round, which schedules the turn and may drop it when people write. */
 export function wakeInRound(engine: Engine, chat: Chat, agentId: string, reason: WakeReason): void {
   const text = engine.wakeCallText(agentId, reason);
   if (text === null) {
@@ -100,7 +100,7 @@ export function wakeInRound(engine: Engine, chat: Chat, agentId: string, reason:
   }
 }
 
-/** Without this, the end of a task that an artifact's wake-up created would wake the artifact again. */
+/** Notes the tasks that an artifact's wake-up created. Otherwise their end would wake the artifact again. */
 function noteTasks({ rules }: Engine, reason: WakeReason, result: GroupPostResult | undefined): void {
   if (reason.kind !== 'artifact') return;
   for (const taskId of result?.tasks ?? []) rules.noteWakeTask(taskId, reason.artifactId);
@@ -115,7 +115,7 @@ function outcomeOf(result: GroupPostResult | undefined): RunOutcome {
   return { kind: passed === null ? 'ok' : 'silent', runId };
 }
 
-/** A promise that was never said stays open: the next heartbeat asks for it again. */
+/** Reports the outcome to the routine or commitment. A commitment that never got its turn is tried again later. */
 function settleInRound(engine: Engine, reason: WakeReason, outcome: RunOutcome): void {
   if (reason.kind === 'routine') engine.routines.runEnd(reason.routineId, outcome);
   if (reason.kind !== 'commitment') return;
@@ -129,7 +129,7 @@ function settleInRound(engine: Engine, reason: WakeReason, outcome: RunOutcome):
   }
 }
 
-/** Everybody in the chat reads why a promise was not kept: a harness's own words would name amounts. */
+/** The reason for an expired commitment. Everybody in the chat can read it, so budget errors are replaced. */
 function expiryHint(error: string): string {
   return /budget/i.test(error) ? CLI_BUDGET_STOP : error;
 }
@@ -142,7 +142,7 @@ interface WakeRun {
   commitmentId: string | null;
 }
 
-/** Only now does it show whether the agent has anything to say. A failure is never shown as a message. */
+/** Closes the run of a wake-up and posts the agent's answer, if there is one. Failures are not posted as messages. */
 export function finishWakeCall(
   engine: Engine,
   runId: string,
@@ -164,7 +164,7 @@ function answered(engine: Engine, run: WakeRun, text: string, end: RunDone): Run
   const { runId, agent, chat, reason, commitmentId } = run;
   const { store } = engine;
   const silent = isSilent(text);
-  // Whoever has spoken must not be woken for the same again, wherever the daemon is stopped.
+  // Store the answer and the settled commitment together. After a crash in between, the agent would be woken again.
   const { message, card } = closeRun(engine, runId, agent.id, end, () => {
     const card = commitmentId ? settleCommitment(store, commitmentId, 'fulfilled').card : null;
     if (reason.kind === 'heartbeat' && !silent) countUnanswered(engine, agent.id);
@@ -182,7 +182,7 @@ function answered(engine: Engine, run: WakeRun, text: string, end: RunDone): Run
   return { kind: silent ? 'silent' : 'ok', runId };
 }
 
-/** Models add a full stop or a short remark to the word they were asked for. */
+/** Whether the agent has nothing to say. Models may add a full stop or a short remark to the requested word. */
 export function isSilent(text: string): boolean {
   return text === '' || /^still[.!]?$/i.test(text) || (text.length < 40 && /^STILL\b/.test(text));
 }

@@ -1,4 +1,4 @@
-/** What an agent reads when nobody wrote: why it was woken, what to do, and how to stay silent. */
+/** The prompts of wake-ups. They say why the agent was woken, what to do, and how to stay silent. */
 
 import { isCeo } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
@@ -16,10 +16,10 @@ import type { WakeReason } from '../types.ts';
 const NOTHING_TO_SAY =
   'Gibt es nichts zu tun oder zu sagen, antworte exakt: STILL (dann sieht der Nutzer nichts).';
 
-/** The request for an app that woke the agent is gone. */
+/** The prompt if the app request that woke the agent no longer exists. */
 export const APP_REQUEST_GONE = `<wake_up kind="app">Die App-Anfrage gibt es nicht mehr. ${NOTHING_TO_SAY}</wake_up>`;
 
-/** `live` is what the agent's live artifacts ask of it. */
+/** The heartbeat's prompt. `live` has the instructions for the agent's live artifacts. */
 export function heartbeatText(agent: Pick<Agent, 'id' | 'level' | 'heartbeat'>, live: string): string {
   const schedule = agent.heartbeat ?? 'off';
   if (isCeo(agent.id)) return wakeUp('heartbeat', `Wochencheck (${schedule}). ${WEEKLY_CHECK}`);
@@ -43,18 +43,18 @@ const WEEKLY_CHECK = `Der Nutzer hat nichts geschrieben — du schaust als CEO v
 - Keine Statusberichte ohne Befund, keine Wiederholungen.
 Gibt es nichts Konkretes, antworte nur mit dem Wort STILL — ohne weiteren Text (dann sieht der Nutzer nichts).`;
 
-/** Why a promise is due now. */
+/** Why a commitment is due. */
 export type Occasion = { kind: 'time'; now: Date } | { kind: 'task'; task: null } | TaskOccasion;
 
 export interface TaskOccasion {
   kind: 'task';
   task: Pick<Task, 'id' | 'title' | 'status' | 'hint'>;
-  /** Who worked on it; null is the agent itself. */
+  /** The agent that worked on the task; null if the woken agent did so itself. */
   colleague: Pick<Agent, 'name' | 'incognito'> | null;
-  /** The colleague did a part of the agent's own work, with which the agent now goes on. */
+  /** The task was part of the agent's own work, which the agent now continues. */
   handBack: boolean;
   result: Pick<ResultCard, 'content' | 'files'> | null;
-  /** Lines on how to use the files of a colleague's part. */
+  /** Lines that explain how to use the files of the colleague's result. */
   handBackFiles: string[];
   artifacts: Pick<Artifact, 'id' | 'title' | 'version'>[];
 }
@@ -93,7 +93,7 @@ function occasionText(occasion: Occasion): string {
 
 type EndedTask = TaskOccasion['task'];
 
-/** What such an agent does stays between it and the person. */
+/** The text about an incognito agent's task, which must not reveal the task's title or result. */
 function incognitoText({ status }: EndedTask, by: string): string {
   const state = status === 'done' ? 'erledigt' : 'sich gemeldet';
   return `Anlass: Ein Auftrag, den du ${by} gegeben hast, ist jetzt ${TASK_STATUS_TEXT[status]}. ${by} arbeitet inkognito: Nenn weder Titel noch Ergebnis — sag dem Nutzer nur, dass es ${state} ist und dass er direkt mit ${by} sprechen kann.`;

@@ -12,7 +12,7 @@ import { testEngine } from '../testing.ts';
 import { DONE, scripted, talkingChat } from '../turn/testing.ts';
 import type { CallWakeResult, RunAgentOptions, WakeReason } from '../types.ts';
 
-/** Ada and Mia, a member; turns only note where they run. */
+/** Creates an agent, the member Mia, and turns that only record where they would run. */
 function waking(fields: Partial<Engine> = {}) {
   const turns: { chat: string; prompt: string; options: RunAgentOptions }[] = [];
   const routineEnds: RunOutcome[] = [];
@@ -89,7 +89,7 @@ function waking(fields: Partial<Engine> = {}) {
 }
 
 describe('an agent is woken', () => {
-  it("where the occasion belongs, and never in the owner's chat for a member", async () => {
+  it("in the chat of the cause, and never in the owner's chat for a member", async () => {
     const { store, agent, chat, mia, miasChat, promise, routine, artifact, woken } = waking();
     const ben = testAgent(store, { name: 'Ben' }).agent;
     const bensWithMia = store.chatForAgent(ben.id, mia)!;
@@ -100,7 +100,7 @@ describe('an agent is woken', () => {
       [{ kind: 'app', messageId: asked }, agent.id, miasChat.id],
       [routine(miasChat.id), agent.id, miasChat.id],
       [artifact(miasChat.id), agent.id, miasChat.id],
-      // Of a colleague's chat only its person counts.
+      // The artifact belongs to Mia's chat with Ben, so Ada is woken in her own chat with Mia.
       [artifact(bensWithMia.id), agent.id, miasChat.id],
       [{ kind: 'heartbeat' }, agent.id, chat.id],
       [{ kind: 'heartbeat' }, own.agent.id, own.chat.id],
@@ -110,7 +110,7 @@ describe('an agent is woken', () => {
     }
   });
 
-  it('nowhere when its chat is gone, which a routine and a promise hear', async () => {
+  it('nowhere if its chat is gone, which is reported to the routine or commitment', async () => {
     const { store, mia, agent, miasChat, promise, routine, artifact, woken, routineEnds } = waking();
     const asked = putMessage(store, miasChat.id, { author: 'agent' });
     const commitmentId = promise(miasChat);
@@ -129,7 +129,7 @@ describe('an agent is woken', () => {
     expect(store.commitment(commitmentId)).toMatchObject({ status: 'expired', hint: 'Chat nicht gefunden' });
   });
 
-  it('in the round to which the occasion belongs', async () => {
+  it('in the round of the cause', async () => {
     const asked: string[] = [];
     const { engine, store, agent, promise, woken } = waking();
     engine.groups.wake = (chatId) => {
@@ -141,7 +141,7 @@ describe('an agent is woken', () => {
     expect(asked).toEqual([round]);
   });
 
-  it('as the CEO always in the conversation for its weekly check', async () => {
+  it('as the CEO, always in the conversation for the weekly check', async () => {
     const { engine, store, woken } = waking();
     testAgent(store, { id: CEO_ID, name: 'Chef' });
     store.newNorvChat(CEO_ID, OWNER_ID);
@@ -149,11 +149,11 @@ describe('an agent is woken', () => {
   });
 });
 
-describe('a promise', () => {
-  it('expires when its computer refuses, and the next one works', async () => {
+describe('a commitment', () => {
+  it('expires if the computer is refused, and the next one is fulfilled', async () => {
     const log = vi.spyOn(console, 'error').mockImplementation(() => {});
     const computer = new FakeComputers();
-    // The mock runtime would need no computer.
+    // Use another name than `mock`, because the mock runtime needs no computer.
     const runtime = Object.assign(scripted([{ type: 'text', delta: 'Erinnert.' }, DONE]), {
       name: 'claude-cli' as const,
     });
@@ -186,7 +186,7 @@ describe('a promise', () => {
   });
 
   it.each(['in the chat', 'in a call', 'in a round'])(
-    'expires when nobody can say what it is about: %s',
+    'expires if building its prompt fails: %s',
     async (where) => {
       const log = vi.spyOn(console, 'error').mockImplementation(() => {});
       const { engine, store, chat, agent, promise, woken } = waking({
@@ -219,7 +219,7 @@ describe('a promise', () => {
       'expired',
       'Rest der Kostengrenze erreicht',
     ],
-  ])('due in a call is said there: %j', async (result, status, hint) => {
+  ])('that is due during a call is announced there: %j', async (result, status, hint) => {
     const { engine, store, chat, promise, turns } = waking();
     const commitmentId = promise(chat);
     engine.callWakeCalls.set(chat.id, (text, done) => {
@@ -233,7 +233,7 @@ describe('a promise', () => {
     expect([turns, engine.woken.size]).toEqual([[], 0]);
   });
 
-  it('that a call gave back is kept in the chat, unless somebody called it off', async () => {
+  it('that a call returned is fulfilled in the chat, unless a person cancelled it', async () => {
     const { engine, chat, promise, turns } = waking();
     const givenBack: (() => void)[] = [];
     engine.callWakeCalls.set(chat.id, (_text, done) => givenBack.push(() => done({ kind: 'returned' })));
@@ -249,7 +249,7 @@ describe('a promise', () => {
     ]);
   });
 
-  it('is called off once', () => {
+  it('can be cancelled once', () => {
     const { engine, store, chat, promise } = waking();
     const id = promise(chat);
     expect(engine.cancelCommitment(id)).toMatchObject({ status: 'cancelled', hint: null });
@@ -260,11 +260,11 @@ describe('a promise', () => {
   });
 });
 
-describe('what strangers cause', () => {
-  /** With so little left, one runs at a time. */
+describe('a wake-up that outsiders can trigger', () => {
+  /** With one euro left, only one external run can run at a time. */
   const lastEuro = () => new ExternalBudget(() => 1);
 
-  it('waits for its share under one key, and gives it back', async () => {
+  it('waits for its share of the budget under one key, and releases it', async () => {
     const externalBudget = lastEuro();
     const { chat, artifact, routine, woken, turns, engine, routineEnds } = waking({ externalBudget });
     externalBudget.reserve('round:1');
@@ -272,7 +272,7 @@ describe('what strangers cause', () => {
     expect(await woken(reason)).toEqual([]);
     expect(await woken(routine(chat.id, 'webhook'))).toEqual([]);
     expect(routineEnds).toEqual([{ kind: 'none' }]);
-    // The routine asks again by itself.
+    // Only the artifact waits, because a routine tries again by itself.
     expect(externalBudget.waiting).toBe(1);
 
     externalBudget.release('round:1');
@@ -292,7 +292,7 @@ describe('what strangers cause', () => {
     externalBudget.reserve('round:1');
     await woken(artifact(chat.id));
     engine.enqueue(chat.id, () => new Promise((resolve) => setTimeout(resolve, busyMs)));
-    // Runs that came later and take ten minutes each.
+    // These runs are queued later and take ten minutes each.
     const turnsBefore: number[] = [];
     for (const key of ['task:1', 'task:2']) {
       externalBudget.whenFree(key, () => {
@@ -303,11 +303,11 @@ describe('what strangers cause', () => {
     }
     externalBudget.release('round:1');
     await vi.advanceTimersByTimeAsync(3_600_000);
-    // A chat that is busy for long does not hold up the others, and is next as soon as it is free.
+    // A chat that is busy for long does not hold up the other runs, and gets the next share once it is free.
     expect(turnsBefore).toEqual(busyMs === 5_000 ? [1, 1] : [0, 1]);
   });
 
-  it('leaves the line when its chat is deleted', async () => {
+  it('leaves the budget queue if its chat is deleted', async () => {
     const externalBudget = lastEuro();
     const { chat, artifact, woken, store } = waking({ externalBudget });
     externalBudget.reserve('round:1');
@@ -317,7 +317,7 @@ describe('what strangers cause', () => {
     await vi.waitFor(() => expect(externalBudget.waiting).toBe(0));
   });
 
-  it('gives its share back also when there is nothing to do or the run fails', async () => {
+  it('releases its share even if there is nothing to do or the run fails', async () => {
     const log = vi.spyOn(console, 'error').mockImplementation(() => {});
     const externalBudget = lastEuro();
     const texts = [null, 'Los'];
@@ -338,7 +338,7 @@ describe('what strangers cause', () => {
   });
 });
 
-it('a routine hears what its run told last', async () => {
+it('a routine gets the last reported outcome of its run', async () => {
   const started: string[] = [];
   const { chat, engine, routine, woken, routineEnds } = waking({
     runAgent: async (_chat, _prompt, { onStart, onOutcome } = {}) => {
@@ -352,7 +352,7 @@ it('a routine hears what its run told last', async () => {
   expect([started, routineEnds]).toEqual([['run_1'], [{ kind: 'silent', runId: 'run_1' }]]);
 });
 
-it('the end of a task reaches whoever waited for it', async () => {
+it('the end of a task is reported to commitments, rounds and missions', async () => {
   const told: string[] = [];
   const { engine, store, agent, chat, turns } = waking();
   engine.groups.taskEnded = ({ id }) => void told.push(`round ${id}`);

@@ -17,7 +17,7 @@ import type { CallWakeResult, WakeReason } from '../types.ts';
 
 const CHAT_GONE = 'Chat nicht gefunden';
 
-/** Never throws: what goes wrong ends in what woke the agent, and in the log. */
+/** Wakes an agent. Never throws: a failure is logged and reported to the routine or commitment that is the cause. */
 export function wake(
   engine: Engine,
   agentId: string,
@@ -56,7 +56,7 @@ interface WakeUp {
   outcome: RunOutcome;
 }
 
-/** Null when the chat of the occasion is gone, or the agent has none with its person. */
+/** The chat for the wake-up. Null if the cause's chat is gone, or the agent has no chat with that person. */
 function targetChat(engine: Engine, agentId: string, reason: WakeReason): Chat | null {
   const { store } = engine;
   if (reason.kind === 'heartbeat') {
@@ -87,7 +87,7 @@ function occasionChat(
       if (!artifact) return null;
       const person = store.chatOwner(artifact.chatId) ?? OWNER_ID;
       const chatId = engine.live.targetChatId(artifact, agentId, person);
-      // What belongs to a round stays in it, also for those who left.
+      // An artifact of a round wakes only agents that are still in the round, and never in another chat.
       if (store.isRound(artifact.chatId)) return chatId === artifact.chatId ? chatId : null;
       return chatId ?? store.chatForAgent(agentId, person)?.id;
     }
@@ -102,8 +102,8 @@ function dropped(engine: Engine, reason: WakeReason): void {
 }
 
 /**
- * Keeps a promise in the call that runs in the chat: it holds the chat's queue, where the promise would wait until
- * somebody hangs up. False where there is no call, or nothing to say.
+ * Passes a due commitment to the call that is running in the chat. The call occupies the chat's queue, so the
+ * commitment would otherwise wait until hang-up. Returns false if there is no call or nothing to say.
  */
 function saysInCall(engine: Engine, agentId: string, reason: WakeReason, chat: Chat): boolean {
   const say = engine.callWakeCalls.get(chat.id);
@@ -130,12 +130,12 @@ function saidInCall(engine: Engine, commitmentId: string, result: CallWakeResult
       engine.fulfillCommitment(commitmentId);
       return;
     case 'error':
-      // Once more would fail once more.
+      // Do not try again, because the announcement would fail again.
       engine.finishCommitment(commitmentId, 'expired', shownRunError(result.message || 'Fehler im Anruf'));
   }
 }
 
-/** The job in the chat's queue. Its failure goes on into the log. */
+/** The wake-up's job in the chat's queue. It rethrows errors, which the queue logs. */
 async function run(
   engine: Engine,
   wakeUp: WakeUp,
@@ -148,10 +148,10 @@ async function run(
   try {
     const hold = engine.externalWake(reason) ? (externalHold ?? newHold(engine, reason)) : undefined;
     if (hold && externalBudget.reserve(hold) === null) {
-      // A routine asks again by itself. The key keeps the artifact's place in the line.
+      // Routines try again by themselves. For an artifact, the key keeps its place in the budget queue.
       if (reason.kind === 'artifact') {
         externalBudget.whenFree(hold, () => {
-          // Asking claims the turn. Without that, the place would be lost while the chat is busy.
+          // `wouldWait` also prolongs the wake-up's turn, which it would otherwise lose while the chat is busy.
           if (!externalBudget.wouldWait(hold)) engine.wake(agentId, reason, { externalHold: hold });
         });
       }
@@ -203,7 +203,7 @@ async function runTurn(
   });
 }
 
-/** A promise that stayed open would count as being kept, and nobody would ever be woken for it again. */
+/** Records the failure. Also expires the commitment, because one that stayed open would never wake the agent again. */
 function failed(engine: Engine, wakeUp: WakeUp, error: unknown): void {
   const { kind } = wakeUp.outcome;
   const started = kind !== 'none' && kind !== 'blocked';
@@ -216,7 +216,7 @@ function expire(engine: Engine, reason: WakeReason, hint: string): void {
   if (reason.kind === 'commitment') engine.finishCommitment(reason.commitmentId, 'expired', hint);
 }
 
-/** A task is done, stuck or cancelled: whoever waited for its end goes on. */
+/** Informs everything that waits for the task: commitments, rounds and missions. */
 export function taskEnded(engine: Engine, taskId: string): void {
   const { store, groups, missions } = engine;
   for (const { id } of store.commitments({ taskId, status: 'open' })) engine.fulfillCommitment(id);

@@ -2,7 +2,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { ChatWarm } from '../types.ts';
 import { closeAllWarm, closeWarm, closeWarmForAgent } from './warm-close.ts';
 
-/** Chats with a process whose end the test decides. */
+/** Creates chats with warm processes that end when the test says so. */
 function warmChats(...agents: string[]) {
   const engine = { warmChats: new Map<string, ChatWarm>(), closingWarm: new Map<string, Promise<void>>() };
   const log: string[] = [];
@@ -25,7 +25,7 @@ function warmChats(...agents: string[]) {
 describe('closing the process of a chat', () => {
   afterEach(() => void vi.useRealTimers());
 
-  it('happens once, and everybody waits until it is gone', async () => {
+  it('happens once, and all callers wait for its end', async () => {
     const { engine, log, gone } = warmChats('a');
     const settled: number[] = [];
     const waiting = [1, 2].map((n) => closeWarm(engine, 'chat_a').then(() => settled.push(n)));
@@ -39,7 +39,7 @@ describe('closing the process of a chat', () => {
     expect(engine.closingWarm.size).toBe(0);
   });
 
-  it('waits five seconds at most, and gives free what a failed end held', async () => {
+  it('takes five seconds at most, and releases the resources even if it fails', async () => {
     vi.useFakeTimers();
     const error = vi.spyOn(console, 'error').mockImplementation(() => {});
     const { engine, log, gone } = warmChats('stubborn', 'failing');
@@ -54,7 +54,7 @@ describe('closing the process of a chat', () => {
     error.mockRestore();
   });
 
-  it('reaches all of one agent, or simply all', () => {
+  it('can include all processes of one agent, or all processes', () => {
     const { engine, log } = warmChats('a', 'b', 'c');
     void closeWarmForAgent(engine, 'b');
     expect(log).toEqual(['close b']);

@@ -1,6 +1,6 @@
 /**
- * The end of the harness processes that chats keep between their turns. Such a process owns the chat's session:
- * whoever wants to go on with it waits here until the process is really gone.
+ * Closes warm processes. Such a process owns the chat's session, so wait for its end before continuing the session in
+ * another process.
  */
 
 import type { Engine } from '../index.ts';
@@ -10,11 +10,11 @@ const CLOSE_TIMEOUT_MS = 5000;
 
 type WarmProcesses = Pick<Engine, 'warmChats' | 'closingWarm'>;
 
-/** Several callers wait for the same end. Never fails, and never waits longer than five seconds. */
+/** Closes the chat's warm process. Simultaneous calls share one promise, which resolves within five seconds. */
 export function closeWarm({ warmChats, closingWarm }: WarmProcesses, chatId: string): Promise<void> {
   const warm = warmChats.get(chatId);
   if (!warm) return closingWarm.get(chatId) ?? Promise.resolve();
-  // First of all, so that no turn takes it any more.
+  // Remove the process first, so that no new turn can use it.
   warmChats.delete(chatId);
   if (warm.timer) clearTimeout(warm.timer);
 
@@ -49,7 +49,7 @@ export async function closeWarmForAgent(engine: WarmProcesses, agentId: string):
   await Promise.all(chats.map((chatId) => closeWarm(engine, chatId)));
 }
 
-/** For the end of the daemon, which waits for none of them. */
+/** Closes all warm processes at shutdown, without waiting for them. */
 export function closeAllWarm(engine: WarmProcesses): void {
   for (const chatId of [...engine.warmChats.keys()]) void closeWarm(engine, chatId);
 }

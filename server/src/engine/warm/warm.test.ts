@@ -4,7 +4,7 @@ import { MockAdapter } from '#runtime/mock.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { standInClaude, talkingChat } from '../turn/testing.ts';
 
-it('answers the second message in the process of the first, until the model changes', async () => {
+it('answers the second message in the same process, and replaces the process when the model changes', async () => {
   const { runtime, starts } = standInClaude();
   const { engine, chat, agent, ask } = await talkingChat({ runtime });
   expect(await ask('Eins')).toMatchObject({ text: 'Du schreibst „Eins“.', status: 'done' });
@@ -18,7 +18,7 @@ it('answers the second message in the process of the first, until the model chan
   expect(engine.warmChats.get(chat.id)?.turns).toBe(1);
 });
 
-it('begins anew in the same bubble when the session is lost', async () => {
+it('starts a new session in the same bubble if the old one is lost', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { runtime } = standInClaude();
   const { engine, chat, ask } = await talkingChat({ runtime });
@@ -29,7 +29,7 @@ it('begins anew in the same bubble when the session is lost', async () => {
 });
 
 it.each([0, 600_000])(
-  'knows what stands in a chat without a session (idle for %i ms)',
+  'includes the earlier messages of a chat that has no session (idle for %i ms)',
   async (warmChatIdleMs) => {
     const { runtime } = standInClaude();
     const { engine, agent, chat, ask } = await talkingChat({ runtime, cfg: { warmChatIdleMs } });
@@ -40,7 +40,7 @@ it.each([0, 600_000])(
   },
 );
 
-it('does nothing twice when the process dies after a tool call', async () => {
+it('does not repeat a turn if the process dies after a tool call', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { runtime, starts } = standInClaude();
   const { engine, chat, ask } = await talkingChat({ runtime });
@@ -60,14 +60,14 @@ it('does nothing twice when the process dies after a tool call', async () => {
   expect(engine.warmChats.get(chat.id)?.session.open).toBe(true);
 });
 
-it('keeps no more idle processes than three, those used last', async () => {
+it('keeps at most three processes, and closes those that have been idle longest', async () => {
   const { engine, clock } = await talkingChat({ runtime: new MockAdapter(0) });
   const chats = Array.from({ length: 5 }, () => testAgent(engine.store).chat.id);
   for (const id of chats) {
     clock.now = new Date(clock.now.getTime() + 1000);
     engine.sendMessage(id, 'Hallo');
     await engine.idle();
-    // This one is at work all the time.
+    // Keep the first chat's process busy, so that it cannot be closed.
     const first = engine.warmChats.get(chats[0] ?? '');
     if (first) first.busy = true;
   }
@@ -75,7 +75,7 @@ it('keeps no more idle processes than three, those used last', async () => {
 });
 
 it('starts no process for a turn that was stopped while its computer started', async () => {
-  // The mock runtime would need no computer.
+  // Use another name than `mock`, because the mock runtime needs no computer.
   const runtime = Object.assign(new MockAdapter(0), { name: 'claude-cli' as const });
   const started = [vi.spyOn(runtime, 'warm'), vi.spyOn(runtime, 'start')];
   const computer = new FakeComputers();
@@ -93,7 +93,7 @@ it('starts no process for a turn that was stopped while its computer started', a
   expect(await ask('Zwei')).toMatchObject({ status: 'done' });
 });
 
-it('answers in a new process when the message meets one that has just died', async () => {
+it('answers in a new process if the warm one has just died', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { runtime } = standInClaude();
   const launch = vi.spyOn(runtime, 'launch');
@@ -108,7 +108,7 @@ it('answers in a new process when the message meets one that has just died', asy
   expect(await ask('Zwei')).toMatchObject({ text: 'Du schreibst „Zwei“, davor „Eins“.', status: 'done' });
 });
 
-it('replaces the process when the token changes, and closes it when the login is refused', async () => {
+it('replaces the process when the token changes, and closes it if the login is refused', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { runtime, starts } = standInClaude();
   const { engine, ask } = await talkingChat({ runtime });
@@ -124,7 +124,7 @@ it('replaces the process when the token changes, and closes it when the login is
   expect(engine.warmChats.size).toBe(0);
 });
 
-it('tells the chat and the log that the computer did not start, and keeps no process on the host', async () => {
+it('reports in chat and log that the computer did not start, and keeps no process on the host', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const computer = new FakeComputers();
   computer.failure = new Error('kein Platz');

@@ -19,10 +19,10 @@ import { equip } from '../turn/equipment.ts';
 import { beforeText, EXCERPT_MESSAGES } from '../turn/prepare.ts';
 import type { ChatWarm, RunCounters, SpawnedWarm, TurnTools } from '../types.ts';
 
-/** Idle ones beyond these are closed whenever a chat starts another. */
+/** The number of warm processes to keep. When another one starts, those that have been idle longest are closed. */
 const MAX_WARM_CHATS = 3;
 
-/** Belongs into the chat's queue. `exclude` is the message that the turn's prompt holds itself. */
+/** Returns the chat's warm process or starts one. Call only from the chat's queue. For `exclude`, see `spawnWarm`. */
 export async function warmChat(
   engine: Engine,
   agent: Agent,
@@ -78,7 +78,7 @@ export async function warmChat(
   return warm;
 }
 
-/** Everything that a process is started with and can't change later. */
+/** Fingerprint of the start options, which a running process can't change. */
 function restartKey(
   engine: Engine,
   agent: Agent,
@@ -94,7 +94,7 @@ function restartKey(
     hash,
     allowed,
     enabled,
-    // With a raised limit the next process may spend more.
+    // After the limit was raised, a new process can get a higher spending cap.
     monthlyEur,
     gate !== null,
     ...(gate ? placeKey(engine, agent, gate) : ['', [], false]),
@@ -114,7 +114,7 @@ function closeSurplus(engine: Engine, chatId: string): void {
   for (const [id] of idle.slice(0, Math.max(0, warmChats.size - MAX_WARM_CHATS))) void engine.closeWarm(id);
 }
 
-/** The process was used: from now on it may stay idle for the full time again. */
+/** Call after each use of the process. Restarts its idle timeout. */
 export function touchWarm(engine: Engine, chatId: string, warm: ChatWarm): void {
   warm.lastUsed = engine.now().getTime();
   if (warm.timer) clearTimeout(warm.timer);

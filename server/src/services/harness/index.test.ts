@@ -8,7 +8,7 @@ import { MockAdapter } from '#runtime/mock.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { computersFinding, containersWithClis, SIGNED_IN } from '../../../../test/fakes/logins.ts';
 
-// The command lines are real processes.
+// The tests start real processes, which take longer on a busy machine.
 vi.setConfig({ testTimeout: 30_000 });
 
 beforeEach(() => {
@@ -20,7 +20,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** A daemon whose containers have both command lines. */
+/** Starts an engine whose containers have the command lines of Codex and Grok, both signed out. */
 function signedOut() {
   const clis = containersWithClis();
   const { engine } = testEngine({ with: { computer: clis.computers } });
@@ -38,7 +38,7 @@ function nextChange({ bus }: Engine): Promise<void> {
 }
 
 describe('the sign-in with a code', () => {
-  it('shows link and code, and ends when somebody has confirmed it', async () => {
+  it('shows link and code, and ends when the code has been confirmed', async () => {
     const { harness, started, confirm, changed } = signedOut();
     const asked = await harness.signIn('codex');
     expect(asked.signIn).toEqual({
@@ -70,7 +70,7 @@ describe('the sign-in with a code', () => {
     });
   });
 
-  it('signs nobody in once it was cancelled', async () => {
+  it('does not sign in after it was cancelled', async () => {
     const { harness, started, confirm, changed } = signedOut();
     await harness.signIn('grok');
     const [{ process } = expect.fail()] = started;
@@ -105,7 +105,7 @@ describe('the sign-in with a code', () => {
     expect((await harness.status())[1]).toMatchObject({ installed: true, login: null });
   });
 
-  it('says in the words of the command line, or of Docker, why it failed', async () => {
+  it('reports a failure with the message of the command line or of Docker', async () => {
     const { engine, harness, computers, changed } = signedOut();
     const { oneTime } = computers;
     const failed = changed();
@@ -129,7 +129,7 @@ describe('the sign-in with a code', () => {
 });
 
 describe('signing out', () => {
-  it('takes away key and login, each also when the other fails', async () => {
+  it('removes the key and the login, each even if removing the other fails', async () => {
     const { engine, harness, confirm, changed } = signedOut();
     confirm();
     const done = changed();
@@ -150,7 +150,7 @@ describe('signing out', () => {
 });
 
 describe('an API key', () => {
-  it('is kept in the vault and handed to runs, with a note who used it', () => {
+  it('is stored in the vault and handed to runs, with an entry in the access log', () => {
     const { engine } = testEngine();
     const { harness, vault } = engine;
     expect(() => harness.setApiKey('codex', 'xai-123456')).toThrow(
@@ -175,7 +175,7 @@ describe('the status', () => {
   const codexWith = async (options: TestEngineOptions['with']) =>
     (await testEngine({ with: options }).engine.harness.status())[1];
 
-  it('says what Codex lacks', async () => {
+  it('names what is missing for Codex', async () => {
     const off = Object.assign(new FakeComputers(), { available: false });
     const hints = [
       await codexWith({}),
@@ -217,7 +217,7 @@ describe('the status', () => {
     });
   });
 
-  it('is known without waiting, and a failed check keeps what was known', async () => {
+  it('can be read without waiting, and stays the same after a failed check', async () => {
     const computer = computersFinding(...SIGNED_IN);
     const { engine, clock } = testEngine({ with: { computer } });
     const { harness } = engine;
@@ -237,7 +237,7 @@ describe('the status', () => {
     expect(console.warn).toHaveBeenCalledWith('[norvd] Harness-Prüfung fehlgeschlagen: weg');
   });
 
-  it('does not wait for a check that hangs', async () => {
+  it('ends a check that hangs', async () => {
     const { harness, computers, started } = signedOut();
     const { oneTime } = computers;
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

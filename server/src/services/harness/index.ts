@@ -16,13 +16,13 @@ import type { Engine } from '#engine/index.ts';
 import { outputOf } from './one-time.ts';
 import { SignIn } from './sign-in.ts';
 
-/** They run in containers only, which share one login. */
+/** The harnesses that run only in containers. All containers share one login for each. */
 type ContainerHarness = Exclude<Harness, 'claude'>;
 
 const FRESH_MS = 5 * 60_000;
 const CHECK_LIMIT_MS = 60_000;
 const SIGN_OUT_LIMIT_MS = 30_000;
-/** How long a check that came to nothing rests before it is started again by the way. */
+/** How long `known` waits after a failed check before it starts another one. */
 const REST_MS = 30_000;
 
 const DEVICE_LOGIN: Record<ContainerHarness, string[]> = {
@@ -43,13 +43,12 @@ const CHECK = [
   'true',
 ].join('; ');
 
-/** What only a container can tell of a harness. */
+/** The facts about a harness that only a check in a container can find out. */
 interface Found {
   version: string | null;
   subscription: boolean;
 }
 
-/** How the harnesses are signed in, and the sign-in of those that run in containers. */
 export class HarnessService {
   readonly #engine: Engine;
   #found: Record<ContainerHarness, Found> | null = null;
@@ -62,19 +61,25 @@ export class HarnessService {
     this.#engine = engine;
   }
 
-  // How they stand
+  // Status
 
-  /** Claude, Codex and Grok. Looks anew when that is asked for or was long ago. */
+  /**
+   * The statuses of Claude, Codex and Grok, in this order. Repeats the check first if `refresh` is set or the last
+   * one is older than `FRESH_MS`.
+   */
   async status(refresh = false): Promise<HarnessStatus[]> {
     if (refresh || this.#now() - this.#checkedAt > FRESH_MS) await this.#look();
     return [this.#claude(), this.#inContainer('codex'), this.#inContainer('grok')];
   }
 
-  /** As it was at the last check; null for Claude, and as long as there was none: then the first one begins. */
+  /**
+   * The status at the last check, without waiting. Null for Claude, and before the first successful check, which this
+   * call starts.
+   */
   known(harness: Harness): HarnessStatus | null {
     if (harness === 'claude') return null;
     if (this.#found) return this.#inContainer(harness);
-    // Asked before each run and for each snapshot, also while checks fail.
+    // This runs before each run and for each snapshot, so failed checks must not be repeated each time.
     if (this.#now() - this.#triedAt > REST_MS) void this.#look();
     return null;
   }
@@ -85,12 +90,12 @@ export class HarnessService {
     return harness !== 'claude' && this.#engine.vault.systemSet(target(harness), keyName(harness));
   }
 
-  /** Changes whenever the stored key does. Null without one. */
+  /** A value that changes whenever the stored key changes; null without a key. */
   apiKeyVersion(harness: Harness): string | null {
     return harness === 'claude' ? null : this.#engine.vault.systemVersion(target(harness), keyName(harness));
   }
 
-  /** Null or blanks take it away. */
+  /** Stores the API key; null or a blank text removes it. */
   setApiKey(harness: Harness, key: string | null): void {
     if (harness === 'claude') {
       throw new HttpError(400, 'Den Claude-Login setzt du unter Einstellungen (claude setup-token).');
@@ -104,8 +109,8 @@ export class HarnessService {
   }
 
   /**
-   * The variables with which the harness signs in inside a container: none when it uses the login that lies
-   * there. `agentId` is null for a helper run.
+   * The environment variables with which the harness signs in inside a container. Empty without an API key, because
+   * the harness then uses the login that is stored there. `agentId` is null for a helper run.
    */
   loginEnv(harness: Harness, agentId: string | null): Record<string, string> {
     if (harness === 'claude') return {};
@@ -136,7 +141,9 @@ export class HarnessService {
     this.#signIns.delete(harness);
   }
 
-  /** Takes every login away that it can; the answer shows what is left. */
+  /**
+   * Removes the API key and the login. A step that fails is only logged, so the returned statuses show what is left.
+   */
   async signOut(harness: Harness): Promise<HarnessStatus[]> {
     if (harness === 'claude') throw new HttpError(400, 'Claude-Login entfernst du unter Einstellungen.');
     const { computer } = this.#engine;
@@ -156,7 +163,7 @@ export class HarnessService {
         console.warn(`[norvd] ${HARNESSES[harness].name} abmelden: ${errorText(error)}`);
       }
     }
-    // One that runs already may have seen the login still there.
+    // A check that is already running may have seen the removed login, so wait for it and then check again.
     await this.#check;
     return this.status(true);
   }
@@ -170,7 +177,7 @@ export class HarnessService {
 
   // The check in a container
 
-  /** One at a time. It never fails: what was known before stays. */
+  /** Checks Codex and Grok, or joins the running check. Never fails: after an error the previous result stays. */
   #look(): Promise<void> {
     this.#check ??= this.#lookInside().finally(() => {
       this.#check = null;
@@ -183,7 +190,7 @@ export class HarnessService {
     if (!computer?.available) return;
     this.#triedAt = this.#now();
     try {
-      // The computers build a missing one without being asked.
+      // A missing image is built by the computer manager, so there is nothing to start here.
       if (!(await computer.imagePresent())) return;
       const output = await outputOf(await computer.oneTime(['sh', '-c', CHECK]), CHECK_LIMIT_MS);
       this.#found = { codex: found(output, 'CODEX'), grok: found(output, 'GROK') };
@@ -230,7 +237,7 @@ export class HarnessService {
     };
   }
 
-  /** What is missing, with what to do about it. */
+  /** A German sentence that says what is missing and what to do about it; null when the harness is ready. */
   #hint(harness: ContainerHarness, installed: boolean, signedIn: boolean): string | null {
     const { computer } = this.#engine;
     if (!computer) return `Läuft nur im Computer des Agenten — ${DOCKER_NAME} einschalten (NORV_COMPUTER).`;
@@ -256,7 +263,7 @@ export class HarnessService {
   }
 }
 
-/** Under which name the vault keeps the harness's API key. */
+/** The target under which the vault stores the harness's API key. */
 const target = (harness: ContainerHarness): string => `${harness}-login`;
 
 const keyName = (harness: ContainerHarness): string => HARNESSES[harness].login.apiKeyName;

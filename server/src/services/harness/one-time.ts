@@ -1,8 +1,8 @@
 import type { RuntimeProcess } from '#runtime/adapter.ts';
 
-/** The exit code of a process that gets no input; fails when it couldn't start. */
+/** Closes the process's input and waits for its exit code. Rejects if the process could not be started. */
 export function closed(process: RuntimeProcess): Promise<number | null> {
-  // One that has gone already doesn't take the end of its input.
+  // Closing the input of a process that has already ended raises an error.
   process.stdin.on('error', () => {});
   process.stdin.end();
   return new Promise((resolve, reject) => {
@@ -11,7 +11,7 @@ export function closed(process: RuntimeProcess): Promise<number | null> {
   });
 }
 
-/** Everything that a process puts out until its end. It gets this long, and is gone when it takes longer. */
+/** Collects the output of a process until its end. After `limitMs` it cancels the process and rejects. */
 export async function outputOf(process: RuntimeProcess, limitMs: number): Promise<string> {
   const end = closed(process);
   let output = '';

@@ -10,7 +10,7 @@ const OUTPUT_KEPT = 8_000;
 const STEP_MS = 250;
 const STEPS = 40;
 
-/** One sign-in with a code that the owner confirms in the browser, while the command line waits for it. */
+/** One device login: the command line shows a code and waits until the owner has confirmed it in the browser. */
 export class SignIn {
   #status: HarnessSignIn['status'] = 'running';
   #message: string | null = 'startet…';
@@ -18,10 +18,10 @@ export class SignIn {
   #code: string | null = null;
   #output = '';
   #process: RuntimeProcess | null = null;
-  /** Resolves when it is over; true when the command line ran. */
+  /** Resolves when the sign-in is over, with false if the command line could not be started. */
   readonly ended: Promise<boolean>;
 
-  /** `name` is the harness, `start` starts its command line. */
+  /** `name` is that of the harness, and `start` starts its command line. */
   constructor(name: string, start: () => Promise<RuntimeProcess>) {
     this.ended = this.#run(name, start);
   }
@@ -34,18 +34,18 @@ export class SignIn {
     return this.#status === 'running';
   }
 
-  /** Nobody can confirm the code afterwards. */
+  /** Ends the command line, so that the code can no longer be confirmed. */
   cancel(): void {
     if (!this.running) return;
     this.#end('error', 'Abgebrochen.');
     this.#process?.cancel();
   }
 
-  /** Waits for link and code, but not for long: whoever asks again gets them later. */
+  /** Waits for link and code, at most ten seconds. Clients that ask for the status later get them then. */
   async firstAnswer(): Promise<void> {
     let seen = '';
     for (let step = 0; step < STEPS && this.running; step++) {
-      // The output comes in pieces: only what has stood for a moment is whole.
+      // The output arrives in pieces, so link and code are complete only when it has not changed for one step.
       if (this.#url && this.#code && this.#output === seen) return;
       seen = this.#output;
       await Promise.race([sleep(STEP_MS), this.ended]);
@@ -67,7 +67,7 @@ export class SignIn {
         overdue = true;
         process.cancel();
       }, DEADLINE_MS).unref();
-      // Called off while the container was on its way.
+      // The sign-in was cancelled while the container was starting.
       if (!this.running) process.cancel();
 
       const code = await end;
@@ -94,7 +94,7 @@ export class SignIn {
     if (this.running && (this.#url || this.#code)) this.#message = null;
   }
 
-  /** The command line's own words. */
+  /** The last two lines that the command line printed. */
   #lastLines(): string {
     const lines = this.#output.split('\n').map((line) => line.trim());
     return lines.filter(Boolean).slice(-2).join(' ');

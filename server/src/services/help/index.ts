@@ -1,7 +1,7 @@
 /**
  * Search in the German documentation that ships with the daemon. The CEO answers questions about Norvd from it. Each
- * question reads all pages anew, so there is no index that an update could leave behind. The answer is always a text
- * for the agent, also when the documentation is missing or says nothing on the subject.
+ * question reads all pages again, so there is no index that could be outdated after an update. The answer is always a
+ * text for the agent, even if the documentation is missing or has nothing on the subject.
  */
 
 import { DOCS_URL } from '@norv/shared/makers';
@@ -13,14 +13,14 @@ import { docSections } from './sections.ts';
 export const DOCS_DIR = rootPath('docs');
 
 const MAX_HITS = 3;
-/** Of one section's text. */
+/** The most characters of one section's text in an answer. */
 const MAX_CHARS = 1_200;
-/** The least score of a further section, as a share of the best one's. */
+/** The lowest score of a further section, as a share of the best section's score. */
 const MIN_RELATIVE = 0.3;
 /** A longer question is cut: each of its words is looked up in every section. */
 const MAX_QUESTION = 1_000;
 
-/** The sections that answer a question best, with their source, as a text for the CEO. */
+/** Finds the sections that answer a question best, and returns them with their sources as a text for the CEO. */
 export async function norvHelp(text: string, folder = DOCS_DIR): Promise<string> {
   const question = cut(text.trim(), MAX_QUESTION);
   if (!question) return 'Gib eine Frage oder Stichworte an, z. B. „Backup wiederherstellen“.';
@@ -41,7 +41,7 @@ export async function norvHelp(text: string, folder = DOCS_DIR): Promise<string>
   return `${intro}\n\n${bestOf(ranked).map(describe).join('\n\n---\n\n')}`;
 }
 
-/** The sections that an answer shows. */
+/** The best sections, which the answer contains. */
 export function bestOf(ranked: readonly RankedSection[]): RankedSection[] {
   const least = (ranked[0]?.score ?? 0) * MIN_RELATIVE;
   return ranked.filter(({ score }) => score >= least).slice(0, MAX_HITS);

@@ -12,13 +12,16 @@ const PAGE_TITLE_WEIGHT = 0.1;
 /** A term inside a longer word, such as "backup" in "backupziel". Shorter terms would be found everywhere. */
 const PART_WEIGHT = 0.5;
 const SHORTEST_PART = 5;
-/** How soon further matches in the text stop to count, and how much the length of the text matters. */
+/**
+ * The parameters k1 and b of BM25: how quickly further matches in the text count less, and how much a long text
+ * lowers the score.
+ */
 const SATURATION = 1.2;
 const LENGTH_SHARE = 0.75;
 
 interface Indexed {
   section: DocSection;
-  /** Heading and file name: these are English, and found by questions in technical words. */
+  /** The terms of the heading and of the file name, which is English and so matches technical words. */
   head: string[];
   page: string[];
   body: string[];

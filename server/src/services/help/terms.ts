@@ -11,7 +11,7 @@ const STOPWORDS = new Set(
     'unter vom von vor wann war warum was weil wenn wer werden wie wieso wir wird wo wozu zu zum zur ' +
     // asking and wanting
     'geht gehe machen mache macht funktioniert bitte brauche brauchst möchte will würde klappt ' +
-    // the product, and verbs that stand in many headings and would draw a match away from the subject
+    // the product's name, and verbs that are in many headings and would outweigh the subject
     'norv einrichten richte nutzen benutzen verwenden ' +
     'the and for how what can with does setup use'
   ).split(' '),
@@ -30,7 +30,7 @@ export function terms(text: string): string[] {
   return found;
 }
 
-/** Removes up to two endings, so that "Server" and "Servers" meet. */
+/** Removes up to two endings, so that "Server" and "Servers" give the same term. */
 function stem(word: string): string {
   return withoutEnding(withoutEnding(word));
 }

@@ -8,7 +8,7 @@ import { readPersonal, writePersonal } from './personal-settings.ts';
 const KEY = 'ui:card-display';
 const LEVELS = CARD_DENSITIES.join(', ');
 
-/** How large a person wants finished cards: of all agents, and of single ones. */
+/** The density in which a person sees finished cards, for all agents and for single ones. */
 export function readCardDisplay(store: Store, person: string): CardDisplay {
   const stored = readPersonal(store, KEY, person);
   const agents = fields(stored.agents);
@@ -20,7 +20,10 @@ export function readCardDisplay(store: Store, person: string): CardDisplay {
   };
 }
 
-/** Changes what the body carries; an agent's density null lets it follow the others again. */
+/**
+ * Stores the fields that the body contains. A density of null removes an agent's own setting, so that the general one
+ * applies.
+ */
 export function updateCardDisplay(
   store: Store,
   person: string,

@@ -4,7 +4,7 @@ import { testAgent, testStore } from '#db/store/testing.ts';
 import { readCardDisplay, updateCardDisplay } from './card-display.ts';
 import { readViewSettings, updateViewSettings } from './view-settings.ts';
 
-test('cards are as large as each person wants them', () => {
+test('each person has their own card density', () => {
   const store = testStore();
   const mia = store.addUser('Mia');
   const { id } = testAgent(store).agent;
@@ -38,7 +38,7 @@ test('cards are as large as each person wants them', () => {
   expect(readCardDisplay(store, OWNER_ID)).toEqual(nothing);
 });
 
-test('areas and amounts are there as each person wants them', () => {
+test('each person decides whether they see the tasks area and costs', () => {
   const store = testStore();
   const mia = store.addUser('Mia');
   expect(readViewSettings(store, mia)).toEqual({ tasks: false, costs: true });

@@ -2,7 +2,7 @@ import { type Fields, fields, parseJson } from '@norv/shared/json';
 import { isOwner } from '@norv/shared/people';
 import type { Store } from '#db/store/index.ts';
 
-/** What a person has set under this name; empty when there is nothing or it can't be read. */
+/** A person's settings of this name; empty if there are none or they cannot be read. */
 export function readPersonal(store: Store, name: string, person: string): Fields {
   return fields(parseJson(store.readHeartbeat(keyOf(name, person))?.value));
 }
@@ -11,7 +11,7 @@ export function writePersonal(store: Store, name: string, person: string, value:
   store.writeHeartbeat(keyOf(name, person), JSON.stringify(value));
 }
 
-/** The owner's is the one from before there were several people. */
+/** The owner's key has no suffix, because it is older than the support for several people. */
 function keyOf(name: string, person: string): string {
   return isOwner(person) ? name : `${name}:${person}`;
 }

@@ -32,7 +32,7 @@ test('a member has a name until they are removed', () => {
   expect(userName(store, mia)).toBeNull();
 });
 
-test('people change their own names, and an empty one brings back the neutral address', () => {
+test('people change their own names, and an empty name removes the stored one', () => {
   const store = testStore();
   const mia = store.addUser('Mia');
   for (const person of [OWNER_ID, mia]) {
@@ -69,7 +69,7 @@ test.each([
 test.each([
   [` ${'x'.repeat(40)} `, 'x'.repeat(40)],
   ['Sys tem', 'Sys tem'],
-  // One character that normalising turns into several, and one of two units at the limit.
+  // A character that normalising turns into several, and one of two UTF-16 units at the length limit.
   ['ﷺ'.repeat(3), 'ﷺ'.repeat(3).normalize('NFKC').slice(0, 40)],
   [`${'x'.repeat(37)}ﬀ😀`, `${'x'.repeat(37)}ff`],
 ])('a person may be called %j', (name, stored) => {

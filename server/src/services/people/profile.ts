@@ -2,8 +2,10 @@
  * A person's name (this file) and display preferences (`view-settings.ts`, `card-display.ts`).
  *
  * An update validates the request and then stores the fields that it contains; other fields keep their values.
- * Preferences are stored per person, and missing or unreadable ones fall back to the defaults. Names are validated
- * because they appear verbatim in system prompts.
+ * Preferences are stored per person, and missing or unreadable ones fall back to the defaults.
+ *
+ * Names are validated because they appear verbatim in system prompts. People and agents must not share a name:
+ * transcripts, prompts and the history of files identify who spoke or changed something by the name alone.
  */
 
 import { isCeo, isOwner, OWNER_ID, OWNER_NAME_MAX } from '@norv/shared/people';
@@ -17,20 +19,18 @@ import { tx } from '#db/tx.ts';
 
 export { ownerName, userName };
 
-/*
- * Names of people, and how they and the names of agents stay apart: transcripts, prompts and the history of files
- * tell who spoke or changed something by the name alone.
- */
-
-/** Speakers in transcripts and in the history of files. */
+/** Names that the system itself uses in transcripts and in the history of files. */
 const RESERVED = new Set(['norv', 'norvd', 'editor', 'system', 'agent', 'nutzer']);
 
-/** The profile that a person sees and changes as their own. */
+/** A person's own profile. */
 export function readUserProfile(store: Store, person: string): OwnerProfile {
   return { name: userName(store, person) };
 }
 
-/** Changes what the body carries; null or an empty name brings back the neutral address. */
+/**
+ * Stores the fields that the body contains. Null or an empty name removes the stored one, and texts then address the
+ * person without a name.
+ */
 export function updateUserProfile(store: Store, person: string, body: { name?: unknown }): OwnerProfile {
   return tx(store.db, () => {
     if (isOwner(person)) {
@@ -49,12 +49,12 @@ export function updateUserProfile(store: Store, person: string, body: { name?: u
   });
 }
 
-/** The person as a speaker in transcripts. */
+/** The person's name in transcripts, or "Nutzer" without one. */
 export function userLabel(store: Store, person: string | null): string {
   return userName(store, person) ?? 'Nutzer';
 }
 
-/** A typed name in the form to store; null when it is empty. Two people may share a name. */
+/** Validates a name and returns the form to store; null for an empty one. Two people may have the same name. */
 export function validUserName(store: Store, raw: unknown): string | null {
   if (raw !== null && typeof raw !== 'string') throw new HttpError(400, 'name muss Text oder null sein');
   if (raw !== null && raw.trim().length > OWNER_NAME_MAX) {
@@ -66,7 +66,7 @@ export function validUserName(store: Store, raw: unknown): string | null {
   if (RESERVED.has(key)) {
     throw new HttpError(400, `„${name}“ ist für Norvd reserviert — nimm deinen Vornamen`);
   }
-  // Also agents that this person doesn't see: names are the same for everybody.
+  // This includes agents that the person does not see, because transcripts and histories are shared.
   const agent = store.agents().find((other) => compareKey(other.name) === key);
   if (agent) {
     throw new HttpError(
@@ -77,7 +77,10 @@ export function validUserName(store: Store, raw: unknown): string | null {
   return name;
 }
 
-/** Refuses an agent's name that stands for somebody else; `agentId` is missing for a new agent. */
+/**
+ * Refuses an agent's name that belongs to a person, to the reception or to the system. `agentId` is missing for a new
+ * agent.
+ */
 export function assertNotOwner(store: Store, agentName: string, agentId?: string | null): string {
   const name = agentName.trim();
   if (isReservedAgentName(name, agentId)) {
@@ -104,12 +107,15 @@ export function assertNotOwner(store: Store, agentName: string, agentId?: string
   return agentName;
 }
 
-/** Hand-overs to the reception's name go to the reception, or to the CEO, who may therefore carry it. */
+/**
+ * Whether the name is reserved for the reception. Messages handed over to that name go to the reception or to the
+ * CEO, so only the CEO may have it.
+ */
 export function isReservedAgentName(name: string, agentId?: string | null): boolean {
   return !isCeo(agentId) && (isReceptionName(name) || isReceptionName(compareKey(name)));
 }
 
-/** Two names are the same when they are equal in this form, however they are written. */
+/** The form in which names are compared. Two names count as the same if it is equal. */
 export function compareKey(name: string): string {
   return (displayName(name) ?? '')
     .replace(INVISIBLE, '')

@@ -5,13 +5,16 @@ import { readPersonal, writePersonal } from './personal-settings.ts';
 
 const KEY = 'view:settings';
 
-/** People work in their chats, where tasks stand as cards: the areas of their own are for who wants them. */
+/**
+ * Which optional areas a person sees. The tasks area is hidden by default, because tasks also appear as cards in the
+ * chats. Costs are shown by default.
+ */
 export function readViewSettings(store: Store, person: string): ViewSettings {
   const { tasks, costs } = readPersonal(store, KEY, person);
   return { tasks: tasks === true, costs: costs !== false };
 }
 
-/** Changes what the body carries. */
+/** Stores the fields that the body contains. */
 export function updateViewSettings(
   store: Store,
   person: string,

@@ -7,7 +7,10 @@ import {
 import { request as overHttps } from 'node:https';
 import { pipeline } from 'node:stream';
 
-/** The login of whoever asks, what belongs to one connection only, and what tells who stands behind the daemon. */
+/**
+ * Request headers that are not forwarded: the container's login, headers for a single connection, and headers that
+ * reveal who uses the daemon.
+ */
 const NOT_UP =
   /^(authorization|x-api-key|cookie|host|connection|keep-alive|proxy-.*|te|trailer|transfer-encoding|upgrade|forwarded|x-forwarded-.*|x-real-ip|via|x-norv-.*)$/;
 const NOT_DOWN =
@@ -17,20 +20,20 @@ export interface Forwarding {
   url: URL;
   /** The real login. */
   login: Record<string, string>;
-  /** Missing: the request's own, as it comes in. */
+  /** The changed body. Without one, the request's own body is streamed. */
   body?: Buffer;
   bodyMax: number;
-  /** How long the other side may say nothing. */
+  /** How long the vendor's server may be silent. */
   idleMs: number;
 }
 
-/** Sends a request on and its answer back, each part as it comes. */
+/** Forwards a request to the vendor and streams the answer back. */
 export function forward(request: IncomingMessage, response: ServerResponse, to: Forwarding): void {
   const { url, login, body, bodyMax, idleMs } = to;
   const { method } = request;
   const headers = { ...without(request.headers, NOT_UP), ...login };
   if (body) headers['content-length'] = String(body.length);
-  // Node would send it without saying where it ends.
+  // Only POST requests have a body here. For other methods Node would send one without its length.
   const bodiless = method !== 'POST';
   if (bodiless) delete headers['content-length'];
 
@@ -40,7 +43,7 @@ export function forward(request: IncomingMessage, response: ServerResponse, to: 
   upstream.on('response', (answer) => {
     response.writeHead(answer.statusCode ?? 502, without(answer.headers, NOT_DOWN));
     response.flushHeaders();
-    // Cuts the answer when the other side breaks off.
+    // `pipeline` also breaks the answer off when the vendor's connection breaks.
     pipeline(answer, response, () => {});
   });
   upstream.on('error', ({ message }) => {
@@ -48,7 +51,7 @@ export function forward(request: IncomingMessage, response: ServerResponse, to: 
     if (message === IDLE) refuse(response, 504, 'Norvd: Anthropic hat zu lange nicht geantwortet.');
     else refuse(response, 502, 'Norvd: Anthropic ist von diesem Computer aus nicht erreichbar.');
   });
-  // The person has cancelled, or the process has gone: the request alone wouldn't tell.
+  // When the run was cancelled or its process has ended, only the response is closed, not the request.
   response.on('close', () => {
     if (!response.writableFinished) upstream.destroy();
   });
@@ -60,7 +63,7 @@ export function forward(request: IncomingMessage, response: ServerResponse, to: 
   let size = 0;
   request.on('data', (piece: Buffer) => {
     size += piece.length;
-    // What still comes after the refusal would cut it off.
+    // Ignore data that arrives after the refusal: a second refusal would destroy the first.
     if (size <= bodyMax || response.writableEnded) return;
     refuseSize(request, response);
     upstream.destroy();
@@ -75,7 +78,7 @@ function without(headers: IncomingHttpHeaders, dropped: RegExp): IncomingHttpHea
   return Object.fromEntries(Object.entries(headers).filter(([name]) => !dropped.test(name)));
 }
 
-/** An error in the form of the model vendor, whose message the command line shows. */
+/** Answers with an error in the vendor's format, so that the command line shows the message. */
 export function refuse(
   response: ServerResponse,
   status: number,

@@ -33,7 +33,7 @@ interface Seen {
   body: Buffer;
 }
 
-/** A proxy before a model vendor who answers each request like this. */
+/** Starts a proxy and a stand-in for the vendor, which answers each request with `answer`. */
 async function proxied(
   answer: (response: ServerResponse, seen: Seen) => void = (response) => response.end('{}'),
   { hidden = false, ...options }: LlmProxyOptions & { hidden?: boolean } = {},
@@ -56,7 +56,7 @@ async function proxied(
     return { secret, release, url: env.ANTHROPIC_BASE_URL ?? '' };
   };
   const { url } = lease();
-  /** The answer as soon as its head is there. */
+  /** Sends a request and returns the response once its headers have arrived. */
   const ask = async (path: string, { body, ...more }: RequestOptions & { body?: string | Buffer } = {}) => {
     const call = request(`${url}${path}`, { method: body === undefined ? 'GET' : 'POST', ...more });
     call.end(body);
@@ -100,7 +100,7 @@ describe('a request', () => {
     expect(length).toBe('9');
   });
 
-  it('tells the model none of the secrets that its tools have read, and is otherwise left as it is', async () => {
+  it('is forwarded with masked secrets in tool calls and results, and otherwise unchanged', async () => {
     const redact = vi.fn((said: string, person: string | null) => said.replaceAll(`geheim-${person}`, '•••'));
     const { status, lease, seen } = await proxied(undefined, { redact });
     const { secret } = lease({ userId: 'usr_1' });
@@ -146,7 +146,7 @@ describe('a request', () => {
     expect(seen.at(-1)!.body).toEqual(bytes);
   });
 
-  it('is answered piece by piece, and ends at the vendor when the asker goes', async () => {
+  it('is answered as a stream, and ends at the vendor when the client disconnects', async () => {
     let gone = Promise.resolve<unknown>(null);
     const { ask, lease } = await proxied((response) => {
       gone = once(response, 'close');
@@ -162,7 +162,7 @@ describe('a request', () => {
 });
 
 describe('a refusal', () => {
-  it('tells strangers nothing of the vendor, and nothing at all on a hidden server', async () => {
+  it('without a valid secret comes from the daemon, and on a hidden server does not reveal the proxy', async () => {
     const { status, ask, lease } = await proxied();
     const { secret, release } = lease();
     expect(await status('/v1/messages', { ...by(secret), body: '{}' })).toBe(200);
@@ -182,7 +182,7 @@ describe('a refusal', () => {
     expect([silent.statusCode, await text(silent)]).toEqual([404, '']);
   });
 
-  it('lets nothing pass but what a run needs', async () => {
+  it('meets all paths and methods that a run does not need', async () => {
     const { status, lease, seen } = await proxied();
     const { secret } = lease();
     for (const path of [
@@ -199,7 +199,7 @@ describe('a refusal', () => {
     expect(await status('/api/hello', { ...by(secret), method: 'HEAD' })).toBe(200);
   });
 
-  it('of a large request comes before the login is asked for', async () => {
+  it('of a large request comes before the login is read', async () => {
     const credential = vi.fn(() => 'ECHT');
     const { ask, status, lease } = await proxied(undefined, { bodyMax: 10, redact: (said) => said });
     const { secret } = lease({ credential });
@@ -215,7 +215,7 @@ describe('a refusal', () => {
     expect(await streaming.status('/v1/messages', { headers, body: 'x'.repeat(11) })).toBe(413);
   });
 
-  it('comes late for whoever guesses, and never for a valid secret', async () => {
+  it('is delayed after ten failures, but a valid secret still works at once', async () => {
     const { status, lease } = await proxied(undefined, { failDelayMs: 60_000 });
     for (let n = 1; n <= 10; n++) expect(await status('/v1/messages')).toBe(401);
     const eleventh = vi.fn();
@@ -224,7 +224,7 @@ describe('a refusal', () => {
     expect(eleventh).not.toHaveBeenCalled();
   });
 
-  it('says what is wrong with the vendor', async () => {
+  it('says why the vendor did not answer', async () => {
     const idle = await proxied(() => {}, { idleMs: 20 });
     expect(await idle.status('/api/hello', by(idle.lease().secret))).toBe(504);
     const dead = await proxied((response) => response.destroy());
@@ -250,7 +250,7 @@ describe('a secret', () => {
     expect(proxy.active).toBe(active - 2);
   });
 
-  it('stands for the login as it is a minute later, or for none', async () => {
+  it('uses a changed login after a minute, and is refused when there is none any more', async () => {
     let now = 0;
     let login: string | null = 'alt';
     const { ask, status, lease, seen } = await proxied(undefined, { now: () => now });
@@ -270,7 +270,7 @@ describe('a secret', () => {
     expect([refused.statusCode, refused.headers['x-should-retry']]).toEqual([503, 'false']);
   });
 
-  it('lives as long as its process, and only Claude gets one', async () => {
+  it('is valid as long as its process runs, and only Claude gets one', async () => {
     const proxy = new LlmProxy();
     const info = { agentId: null, kind: 'oauth', baseUrl: 'http://norv', credential: () => 'ECHT' } as const;
     const host = hostPlace();

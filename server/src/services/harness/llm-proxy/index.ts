@@ -15,48 +15,44 @@ import { redactMessagesBody } from './mask.ts';
 
 export type { LlmLeaseInfo, LlmLoginKind } from './leases.ts';
 
-/** Below it the daemon answers like the model vendor. */
+/** The path below which the daemon offers the vendor's interface. */
 export const LLM_ROUTE = '/llm/anthropic';
 
 /**
- * Variables that never pass into a container whose login is forwarded: logins, and whatever leads the command line to
- * another one.
+ * Variables that are never passed into a container that uses the proxy: logins, and settings that make the command
+ * line use another server or login.
  */
 export const LLM_ENV_PATTERN = /^(ANTHROPIC_|CLAUDE_CODE_OAUTH|CLAUDE_CODE_API|CLAUDE_CODE_USE_)/;
 
 const UPSTREAM = 'https://api.anthropic.com';
 
-/** All that a run needs. Whatever else the login could do, a container can't. */
+/** The only paths and methods that are forwarded. A container cannot use the login for anything else. */
 const ALLOWED: Record<string, readonly string[]> = {
   '/v1/messages': ['POST'],
   '/v1/messages/count_tokens': ['POST'],
   '/api/hello': ['GET', 'HEAD'],
 };
 
-/** Of each source, so many failures a minute are answered at once. */
+/** The number of failures per minute and address that are answered without a delay. */
 const FREE_FAILURES = 10;
 const FAILURE_WINDOW_MS = 60_000;
 const SOURCES_MAX = 1000;
 const LOGGED_PATHS_MAX = 100;
 
 export interface LlmProxyOptions {
-  /** Where requests go; nothing: to the model vendor. */
+  /** The address to which requests are forwarded; undefined for the model vendor's. */
   upstream?: () => string | undefined;
   now?: () => number;
-  /** How long the model vendor may say nothing. */
+  /** How long the model vendor may be silent. */
   idleMs?: number;
   /** The largest request, in bytes. */
   bodyMax?: number;
-  /** How long a source with many failures waits for the next one. */
+  /** The delay of each further refusal for an address with many failures. */
   failDelayMs?: number;
-  /** Masks vault values in a text for a person. */
+  /** Masks the vault values of a person and of the whole workforce in a text. */
   redact?: (text: string, userId: string | null) => string;
 }
 
-/**
- * Forwards the model requests of Claude in containers. The real login stays here: each process gets a secret of its
- * own in its place, which is worth nothing once the process has ended.
- */
 export class LlmProxy {
   readonly #upstream: () => string | undefined;
   readonly #now: () => number;
@@ -65,7 +61,7 @@ export class LlmProxy {
   readonly #failDelayMs: number;
   readonly #redact: LlmProxyOptions['redact'];
   readonly #leases: Leases;
-  /** By address. */
+  /** The recent failures by IP address. */
   readonly #failures = new Map<string, { since: number; count: number }>();
   readonly #loggedPaths = new Set<string>();
 
@@ -86,12 +82,15 @@ export class LlmProxy {
     this.#leases = new Leases(now);
   }
 
-  /** How many secrets are valid. */
+  /** The number of secrets that are in use. */
   get active(): number {
     return this.#leases.size;
   }
 
-  /** A secret for one process, as its variables. */
+  /**
+   * Issues a secret for one process and returns it as environment variables. Call `release` when the process has
+   * ended.
+   */
   issue(info: LlmLeaseInfo): { env: Record<string, string>; release: () => void } {
     const { placeholder, variable } = this.#leases.add(info);
     const release = () => {
@@ -106,7 +105,9 @@ export class LlmProxy {
     return { env: { ANTHROPIC_BASE_URL: baseUrl, [variable]: placeholder }, release };
   }
 
-  /** The same place, where each Claude process gets a secret for as long as it lives. */
+  /**
+   * Returns the same execution, except that each Claude process gets a secret, which is valid until the process ends.
+   */
   wrap(execution: Execution, info: LlmLeaseInfo): Execution {
     return {
       ...execution,
@@ -126,7 +127,10 @@ export class LlmProxy {
     };
   }
 
-  /** `hidden`: nobody without a secret may learn that there is a proxy. */
+  /**
+   * Handles a request below `LLM_ROUTE`. With `hidden`, requests without a valid secret get an empty 404, so that
+   * strangers cannot detect the proxy.
+   */
   async handle(
     request: IncomingMessage,
     response: ServerResponse,
@@ -165,7 +169,10 @@ export class LlmProxy {
     });
   }
 
-  /** Answers in the daemon's name: after an error of the vendor's login the command line would ask for a new one. */
+  /**
+   * Refuses a request without a valid secret. The error names the daemon as its sender and is no login error of the
+   * vendor, for which the command line would ask for a new login.
+   */
   async #refuseStranger(request: IncomingMessage, response: ServerResponse, hidden: boolean): Promise<void> {
     const failures = this.#countFailure(request.socket.remoteAddress ?? '?');
     if (failures > FREE_FAILURES) await sleep(this.#failDelayMs);
@@ -174,14 +181,14 @@ export class LlmProxy {
       response.writeHead(404).end();
       return;
     }
-    // With an API key the command line would repeat a 401 for more than a minute.
+    // The command line would repeat a request with an API key for more than a minute after a 401.
     const status = byApiKey(request.headers) ? 403 : 401;
     const message =
       'Norvd: Das Geheimnis dieses Laufs ist ungültig oder abgelaufen (Lauf beendet oder Norvd neu gestartet).';
     refuse(response, status, message);
   }
 
-  /** Returns how many the source has had within a minute. */
+  /** Counts a failure, and returns the number of this address within the last minute. */
   #countFailure(source: string): number {
     const now = this.#now();
     const isOver = ({ since }: { since: number }) => now - since >= FAILURE_WINDOW_MS;
@@ -203,12 +210,12 @@ export class LlmProxy {
   }
 }
 
-/** The whole body; null when it is too large or breaks off. */
+/** Reads the whole body. Null if it is too large or the connection breaks. */
 async function readBody(request: IncomingMessage, max: number): Promise<Buffer | null> {
   const pieces: Buffer[] = [];
   let size = 0;
   try {
-    // The connection has to stay for the refusal.
+    // Keep the connection open, because the refusal is sent on it.
     for await (const piece of request.iterator({ destroyOnReturn: false })) {
       size += piece.length;
       if (size > max) return null;
@@ -220,7 +227,7 @@ async function readBody(request: IncomingMessage, max: number): Promise<Buffer |
   }
 }
 
-/** The same bytes where nothing had to be masked, whatever they are. */
+/** Masks the body. If there is nothing to mask, returns the original bytes, which need not be valid text. */
 function masked(body: Buffer, mask: (text: string) => string): Buffer {
   const text = body.toString('utf8');
   const clean = redactMessagesBody(text, mask);

@@ -3,29 +3,32 @@ import type { IncomingHttpHeaders } from 'node:http';
 
 export type LlmLoginKind = 'oauth' | 'api-key';
 
-/** What a process in a container gets a stand-in for. */
+/** Describes the process that gets a placeholder, and the login that the placeholder stands for. */
 export interface LlmLeaseInfo {
-  /** For the log. */
+  /** The agent that the log names; null for a helper run. */
   agentId: string | null;
-  /** Whose vault values are masked in what the tools say; without anybody only those of the whole workforce. */
+  /**
+   * The person whose vault values are masked in tool calls and results. Without a person, only the values of the
+   * whole workforce are masked.
+   */
   userId?: string | null;
-  /** Which login stands behind it. */
+  /** The kind of the real login. */
   kind: LlmLoginKind;
   /** The daemon's address as the container sees it. */
   baseUrl: string;
-  /** The real login as it is now; null when there is none any more. */
+  /** Reads the current login; null if there is none any more. */
   credential(): string | null;
 }
 
 export interface Lease extends Pick<LlmLeaseInfo, 'agentId' | 'userId' | 'kind' | 'credential'> {
   created: number;
   lastUsed: number;
-  /** How many requests it has forwarded. */
+  /** The number of requests that were forwarded. */
   requests: number;
   login: { value: string; read: number } | null;
 }
 
-/** A stand-in has the form of what it stands for, since the command line looks at it. */
+/** The command line checks the form of a login, so placeholders begin like the real ones. */
 const PLACEHOLDER = {
   oauth: { prefix: 'sk-ant-oat01-', variable: 'CLAUDE_CODE_OAUTH_TOKEN' },
   'api-key': { prefix: 'sk-ant-api03-', variable: 'ANTHROPIC_API_KEY' },
@@ -33,10 +36,16 @@ const PLACEHOLDER = {
 
 const UNUSED_MS = 24 * 60 * 60_000;
 const LONGEST_MS = 7 * UNUSED_MS;
-/** A changed login takes effect after this time, and the vault isn't asked for every request. */
+/**
+ * How long a login is cached, so that the vault is not read for every request. A changed login takes effect after
+ * this time.
+ */
 const LOGIN_MS = 60_000;
 
-/** The stand-ins that processes hold instead of a login. They live in memory only, as their processes do. */
+/**
+ * The placeholders that processes get instead of a login. They are kept in memory only, because their processes end
+ * with the daemon.
+ */
 export class Leases {
   readonly #now: () => number;
   readonly #byPlaceholder = new Map<string, Lease>();
@@ -49,7 +58,7 @@ export class Leases {
     return this.#byPlaceholder.size;
   }
 
-  /** `variable` is the one in which the placeholder travels. */
+  /** Creates a placeholder. `variable` is the environment variable that passes it to the process. */
   add({ agentId, userId, kind, credential }: LlmLeaseInfo): { placeholder: string; variable: string } {
     const { prefix, variable } = PLACEHOLDER[kind];
     const placeholder = `${prefix}norvd-${randomBytes(32).toString('base64url')}`;
@@ -61,14 +70,14 @@ export class Leases {
     return { placeholder, variable };
   }
 
-  /** Null when it has gone already. */
+  /** Removes a placeholder. Null if it was already removed. */
   remove(placeholder: string): Lease | null {
     const lease = this.#byPlaceholder.get(placeholder) ?? null;
     this.#byPlaceholder.delete(placeholder);
     return lease;
   }
 
-  /** Whose request it is; null without a valid placeholder. */
+  /** Finds the lease of a request; null without a valid placeholder. */
   find(headers: IncomingHttpHeaders): Lease | null {
     for (const candidate of [bearer(headers), headers['x-api-key']]) {
       const lease = this.#byPlaceholder.get(String(candidate));
@@ -84,7 +93,7 @@ export class Leases {
     return null;
   }
 
-  /** The real login, or null when there is none any more. */
+  /** The real login; null if there is none any more. */
   login(lease: Lease): string | null {
     const now = this.#now();
     if (!lease.login || now - lease.login.read > LOGIN_MS) {
@@ -95,7 +104,7 @@ export class Leases {
   }
 }
 
-/** Whether a request would prove itself with an API key rather than with the token of a subscription. */
+/** Whether the request authenticates with an API key instead of a subscription's token. */
 export function byApiKey(headers: IncomingHttpHeaders): boolean {
   return (
     headers['x-api-key'] !== undefined || bearer(headers)?.startsWith(PLACEHOLDER['api-key'].prefix) === true

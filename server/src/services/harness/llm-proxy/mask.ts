@@ -2,8 +2,8 @@ import { isRecord, parseJson } from '@norv/shared/json';
 import { maskTexts } from '#base/masking.ts';
 
 /**
- * Masks what tools were given and what they said in the body of a model request. The rest of the conversation stays
- * as it is, since thinking is signed, and a body without anything to mask stays the same text.
+ * Masks the inputs and results of tools in the body of a model request. All other parts stay the same, because
+ * thinking blocks are signed. A body without anything to mask is returned unchanged.
  */
 export function redactMessagesBody(raw: string, mask: (text: string) => string): string {
   const body = parseJson(raw);
@@ -16,7 +16,8 @@ export function redactMessagesBody(raw: string, mask: (text: string) => string):
       changed ||= text !== original;
       return text;
     });
-  // The data of a file is no text. Only a block of a result can be a file, whatever a tool's input calls itself.
+  // File data is not masked. Only a part of a tool result can be a file: the input of a tool may have the same `type`
+  // field, but is always masked.
   const resultPart = (part: unknown) =>
     isRecord(part) && (part.type === 'image' || part.type === 'document') ? part : masked(part);
   const block = (value: unknown): unknown => {

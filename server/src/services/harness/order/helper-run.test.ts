@@ -44,11 +44,11 @@ const limit: RunEnd = {
   limit: { resetAt: null, kind: 'weekly' },
 };
 
-/** A harness that answers each run with the next of these events, and then always with success. */
+/** A runtime that answers each run with the next entry of `answers`, and afterwards always with success. */
 class Scripted implements RuntimeAdapter {
   readonly runs: RunInput[] = [];
   readonly answers: RunEvent[][] = [];
-  /** Looks around while the run goes on. */
+  /** Called during each run. */
   during: (input: RunInput) => void = () => {};
 
   constructor(
@@ -111,7 +111,7 @@ async function workforce() {
 }
 
 describe('a job without an agent', () => {
-  it('chooses its harness only when the computers are ready', async () => {
+  it('waits for the computers before it chooses a harness', async () => {
     const { engine, run, exhaust } = await workforce();
     exhaust('claude');
     const computer = computersFinding(...SIGNED_IN);
@@ -123,7 +123,7 @@ describe('a job without an agent', () => {
     expect(await run()).toMatchObject({ harness: 'codex', skipped: null });
   });
 
-  it('runs on Claude on this machine, with its row and its costs', async () => {
+  it('runs on Claude on this machine, and stores its run and costs', async () => {
     const { engine, runtimes, run, rows } = await workforce();
     const jsonSchema = { type: 'object' };
     expect(await run({ tier: 'default', jsonSchema, maxBudgetUsd: 0.05 })).toMatchObject({
@@ -145,7 +145,7 @@ describe('a job without an agent', () => {
     expect(rows()).toEqual([{ runtime: 'claude-cli', status: 'done', error: null, costs: 1 }]);
   });
 
-  it('runs on Codex in a folder of its own that is gone afterwards', async () => {
+  it('runs on Codex in its own folder, which is removed afterwards', async () => {
     const { runtimes, run, exhaust, folders } = await workforce();
     exhaust('claude');
     let seen: string[] = [];
@@ -162,7 +162,7 @@ describe('a job without an agent', () => {
     expect(readdirSync(folders)).toEqual([]);
   });
 
-  it('never takes what others wrote to a harness with the logins of the owner', async () => {
+  it('never sends other people’s content to a harness that uses the owner’s login', async () => {
     const { engine, runtimes, run, exhaust } = await workforce();
     exhaust('claude');
     const waits = {
@@ -184,28 +184,28 @@ describe('a job without an agent', () => {
 });
 
 describe('a harness that runs out of quota', () => {
-  it('is followed by the next one, with a row for each', async () => {
+  it('is replaced by the next one, and each run is stored', async () => {
     const { engine, runtimes, run, rows } = await workforce();
     runtimes.claude.answers.push([limit]);
     const onRun = vi.fn();
     expect(await run({ onRun, settle: 'caller' })).toMatchObject({ end: done, harness: 'codex' });
     expect(onRun.mock.calls.map(([{ runtime }]) => runtime.name)).toEqual(['claude-cli', 'codex-cli']);
     expect(engine.harnessOrder.exhaustedUntil('claude')).not.toBeNull();
-    // The last one is the caller's to end.
+    // With `settle: 'caller'`, the caller ends the last run.
     expect(rows()).toEqual([
       { runtime: 'claude-cli', status: 'error', error: 'usage limit', costs: 1 },
       { runtime: 'codex-cli', status: 'running', error: null, costs: 0 },
     ]);
   });
 
-  it('is not followed once the model has done something, but marked all the same', async () => {
+  it('is marked, but not replaced if the model has already done something', async () => {
     const { engine, runtimes, run } = await workforce();
     runtimes.claude.answers.push([{ type: 'tool', name: 'Read', input: {} }, limit]);
     expect(await run()).toMatchObject({ end: limit, harness: 'claude', skipped: null });
     expect(engine.harnessOrder.exhaustedUntil('claude')).not.toBeNull();
   });
 
-  it('leaves the reasons when no other is left, and its run to whoever wanted to end it', async () => {
+  it('gives the reasons when no other one is left, and leaves the last run to the caller', async () => {
     const { runtimes, run, rows } = await workforce();
     for (const runtime of Object.values(runtimes)) runtime.answers.push([limit]);
     expect(await run({ settle: 'caller' })).toMatchObject({
@@ -229,7 +229,7 @@ describe('a job that fails', () => {
     expect(rows()).toEqual([{ runtime: 'claude-cli', status, error, costs }]);
   });
 
-  it('before it starts leaves neither a run nor a folder', async () => {
+  it('before its start leaves neither a run nor a folder', async () => {
     const { engine, runtimes, run, rows, exhaust, folders } = await workforce();
     exhaust('claude');
     const broken = () => {
@@ -246,7 +246,7 @@ describe('a job that fails', () => {
 });
 
 describe('attachments', () => {
-  /** The work folder of another agent, beside a file that it must not reach. */
+  /** Creates the work folder of another agent, with a link to a file outside it that no run may read. */
   function workFolder() {
     const root = mkdtempSync(join(tmpdir(), 'norv-work-'));
     onTestFinished(() => rmSync(root, { recursive: true, force: true }));
@@ -261,7 +261,7 @@ describe('attachments', () => {
     };
   }
 
-  it('go to the model as far as it can look at them, copied to where its container sees them', async () => {
+  it('are passed on if the model can read them, and copied into the folder of its container', async () => {
     const { runtimes, run, exhaust } = await workforce();
     const file = workFolder();
     const attachments = [file('a.png'), file('b.png'), file('c.pdf', { kind: 'file' })];
@@ -287,8 +287,8 @@ describe('attachments', () => {
   });
 });
 
-describe('what a killed daemon left behind', () => {
-  it('is gone after the next start, and nothing that a link in it leads to', () => {
+describe('folders of a killed daemon', () => {
+  it('are removed at the next start, without following links', () => {
     const dataDir = mkdtempSync(join(tmpdir(), 'norv-killed-'));
     onTestFinished(() => rmSync(dataDir, { recursive: true, force: true }));
     const marked = join(dataDir, 'marked');

@@ -24,24 +24,24 @@ import type { HarnessOrder } from './index.ts';
 
 /** A small model job that belongs to no agent: one prompt, no tools, no session. */
 export interface HelperRunInput {
-  /** The chat that the run and its costs belong to; null: nothing is recorded. */
+  /** The chat to which the run and its costs belong; with null nothing is recorded. */
   chatId: string | null;
-  /** Whose content the prompt carries, where that isn't the chat's person. */
+  /** The person whose content is in the prompt, if that is not the chat's person. */
   forUser?: string;
-  /** The content is the owner's alone, or (false) also other people's. Goes before the chat and the person. */
+  /** Whether the prompt has only content of the owner. By default, the chat and `forUser` determine this. */
   forOwner?: boolean;
   kind: 'short' | 'norv';
-  /** As a function it learns first what the harness can look at itself. */
+  /** The prompt, or a function that builds it for the file types that the harness can read itself. */
   prompt: string | ((capabilities: HelperCapabilities) => HelperPrompt);
   system: string;
   /** "small" is the model of background jobs, "default" that of new agents. */
   tier: 'small' | 'default';
   jsonSchema?: Record<string, unknown>;
-  /** The most that the run may cost. */
+  /** The cost limit of the run, in US dollars. */
   maxBudgetUsd?: number;
-  /** Told of each run as soon as it has started. A run that falls back to another harness starts again. */
+  /** Called after the start of each run. When the job falls back to another harness, that is a new run. */
   onRun?(run: { runId: string | null; runtime: RuntimeAdapter; cancel(): void }): void;
-  /** "caller": whoever called books and ends the last run. */
+  /** With `caller`, the caller books the costs of the last run and ends it. */
   settle?: 'self' | 'caller';
 }
 
@@ -55,17 +55,17 @@ export interface HelperPrompt {
   attachments?: RunAttachment[];
 }
 
-/** What came of it. A run that failed is no exception but an end of type `error`. */
+/** The outcome of a job. A failed run throws nothing: its `end` has the type `error`. */
 export interface HelperRunResult {
   end: RunEnd | null;
   runId: string | null;
-  /** On which the last try ran. */
+  /** The harness of the last attempt. */
   harness: Harness | null;
-  /** Why no harness could run, or none was left after the last try. */
+  /** The reasons why no harness could run, or why none was left after the last attempt; null otherwise. */
   skipped: string | null;
 }
 
-/** What a job with a schema answered, whatever fields it has; null when it failed or can't be read. */
+/** The answer of a job with a schema. Null if the job failed or its answer is no JSON. The fields are not validated. */
 export function answerOf(result: Pick<HelperRunResult, 'end'> | null): Record<string, unknown> | null {
   const end = result?.end;
   if (end?.type !== 'done') return null;
@@ -77,17 +77,19 @@ export function answerOf(result: Pick<HelperRunResult, 'end'> | null): Record<st
   }
 }
 
-/** Runs of Codex and Grok get a folder each in here, the only one that their container sees. */
+/**
+ * The folder in which each run of Codex or Grok gets its own folder, the only one that is mounted into its container.
+ */
 const HELPER_RUNS = 'helper-runs';
 const ATTACHMENTS = '.norv-attachments';
 const MAX_TRIES = 3;
 
-/** Runs the job on the first free harness, and again on the next when one has no quota left for it. */
+/** Runs the job on the first available harness. If that has no quota left, tries the next one. */
 export async function helperRun(engine: Engine, input: HelperRunInput): Promise<HelperRunResult> {
   // Codex and Grok count as unavailable until the computers are ready.
   if (engine.computer) await engine.computer.ready;
   const order = engine.harnessOrder;
-  // Content of others must not get into a container that holds the owner's logins.
+  // Other people's content must not get into a container that has the owner's logins.
   const forOwner = input.forOwner ?? engine.forOwner(input.chatId, input.forUser);
   let last: HelperRunResult = { end: null, runId: null, harness: null, skipped: null };
   for (let tries = 0; ; tries++) {
@@ -114,7 +116,7 @@ function whyNone(order: HarnessOrder, forOwner: boolean): string {
 interface Attempt {
   end: RunEnd | null;
   runId: string | null;
-  /** The model has said or done something: repeating the run would do it twice. */
+  /** Whether the model has already written something or used a tool. Repeating such a run would do that twice. */
   active: boolean;
 }
 
@@ -127,7 +129,7 @@ async function runOn(engine: Engine, harness: Harness, input: HelperRunInput): P
     const runtime = engine.runtimeFor({ harness });
     place = await helperPlace(engine, harness, runtime);
     const { prompt, attachments } = await promptFor(input, runtime, place);
-    // What fails before here leaves no open run behind.
+    // Store the run only now, so that an earlier failure leaves no open run behind.
     if (input.chatId !== null) {
       const { chatId, kind } = input;
       attempt.runId = store.startRun({ agentId: null, chatId, kind, runtime: runtime.name });
@@ -158,7 +160,7 @@ async function runOn(engine: Engine, harness: Harness, input: HelperRunInput): P
   return attempt;
 }
 
-/** Books and closes a run. */
+/** Books the costs of a run and ends it. */
 function settle(engine: Engine, runId: string, end: RunEnd | null): void {
   if (end?.type === 'done') {
     engine.bookCosts(runId, null, end);
@@ -170,11 +172,11 @@ function settle(engine: Engine, runId: string, end: RunEnd | null): void {
   engine.store.endRun(runId, status, { error: end?.message ?? 'kein Ergebnis' });
 }
 
-// Where it runs
+// The place of a run
 
 interface Place {
   folder: string;
-  /** Missing: on this machine. */
+  /** The container; missing on this machine. */
   execution?: Execution;
   free(): void;
 }
@@ -205,7 +207,7 @@ async function helperPlace(engine: Engine, harness: Harness, runtime: RuntimeAda
   }
 }
 
-/** By way of the trash: the container may have put links in place of anything in the folder. */
+/** Removes the folder of a run through the trash, because its container may have replaced anything in it with links. */
 function putAway(folder: string, root: string, trash: string): void {
   try {
     const { status } = removeInside(folder, root, trash);
@@ -216,8 +218,8 @@ function putAway(folder: string, root: string, trash: string): void {
 }
 
 /**
- * Puts away the folders of runs that ended with the last daemon. One of their containers may still run, so
- * nothing in them is reached by its path.
+ * Removes the folders of runs that were interrupted by the daemon's end. Their containers may still be running and
+ * replace files with links, so the whole folder is moved to the trash first.
  */
 export function removeLeftovers(dataDir: string): void {
   const folder = join(dataDir, HELPER_RUNS);
@@ -233,7 +235,7 @@ export function removeLeftovers(dataDir: string): void {
   }
 }
 
-// What it reads
+// Prompt and attachments
 
 async function promptFor(
   { prompt }: HelperRunInput,
@@ -252,7 +254,7 @@ async function promptFor(
   }
 }
 
-/** Copies attachments to where the container sees them. One that is no readable file (any more) is left out. */
+/** Copies attachments into the folder of the container. Those that are no readable files are left out. */
 export async function stageAttachments(
   attachments: readonly RunAttachment[],
   folder: string,
@@ -261,7 +263,7 @@ export async function stageAttachments(
   await mkdir(target, { recursive: true });
   const staged: RunAttachment[] = [];
   for (const attachment of attachments) {
-    // Another agent's container may have put a link there, to a file that this one must not get.
+    // Another agent's container may have replaced the file with a link to a file that this run must not read.
     const anchor = attachment.anchor ?? dirname(attachment.path);
     const fd = openFileInside(attachment.path, anchor, anchor);
     if (fd === null) continue;

@@ -16,7 +16,7 @@ const HOUR = 3_600_000;
 const named = (name: RuntimeAdapter['name'], ownLogin = true) =>
   Object.assign(new MockAdapter(0), { name, hasOwnLogin: () => ownLogin }) as RuntimeAdapter;
 
-/** All three harnesses are there and signed in; `login` false takes Claude's away. */
+/** Starts an engine with all three harnesses signed in. With `login: false`, Claude is not. */
 async function workforce({ login = true } = {}) {
   const made = testEngine({
     runtime: named('claude-cli', login),
@@ -76,7 +76,7 @@ describe('the stored order', () => {
     expect(engine.harnessOrder.settings()).toEqual({ order, disabled });
   });
 
-  it('takes over what was sent, and refuses an incomplete order as a whole', () => {
+  it('changes the fields that were sent, and refuses invalid ones as a whole', () => {
     const { engine, eventsOf } = testEngine();
     const { harnessOrder } = engine;
     expect(harnessOrder.update({ order: ['grok', 'claude', 'codex'] })).toMatchObject({ first: 'grok' });
@@ -118,7 +118,7 @@ describe('an exhausted quota', () => {
     expect(order.exhaustedUntil('claude', now + lasts)).toBeNull();
   });
 
-  it('is marked once when two runs report it at the same moment, and never for less time', async () => {
+  it('is marked once when two runs report it together, and is never shortened', async () => {
     const { order, now, clock, exhaust, audited, eventsOf } = await workforce();
     exhaust('codex', null);
     clock.now = new Date(now + 40);
@@ -136,7 +136,7 @@ describe('an exhausted quota', () => {
     expect(order.exhaustedUntil('codex')).toBe(now + 2 * HOUR);
   });
 
-  it('survives a restart, and ends when the owner wants to try again', async () => {
+  it('survives a restart, and ends when the owner clears it', async () => {
     const { engine, now, exhaust, eventsOf } = await workforce();
     exhaust('claude');
     const restarted = new HarnessOrder(engine);
@@ -152,7 +152,7 @@ describe('an exhausted quota', () => {
     expect(eventsOf('harness.updated')).toHaveLength(2);
   });
 
-  it('tells the clients when it is back, and lets the jobs run that waited for it', async () => {
+  it('is reported to clients when it ends, and then starts the waiting jobs', async () => {
     const { engine, order, clock, now, exhaust, eventsOf } = await workforce();
     vi.useFakeTimers();
     order.update({ disabled: ['codex', 'grok'] });
@@ -180,7 +180,7 @@ describe('an exhausted quota', () => {
     expect(eventsOf('harness.updated')).toHaveLength(before + 1);
   });
 
-  it('lets what waits run as soon as somebody has signed in elsewhere', async () => {
+  it('no longer stops waiting jobs after a sign-in to another harness', async () => {
     const { engine, order, exhaust } = await workforce();
     order.update({ disabled: ['grok'] });
     engine.computer = computersFinding('CODEX_VERSION=1.2.3');
@@ -193,7 +193,7 @@ describe('an exhausted quota', () => {
     expect(job).toHaveBeenCalledOnce();
   });
 
-  it('lets only so many jobs wait', () => {
+  it('keeps at most 200 waiting jobs', () => {
     const { harnessOrder } = testEngine().engine;
     for (let i = 0; i < 201; i++) harnessOrder.later(`topic:${i}`, () => {});
     harnessOrder.later('topic:0', () => {});
@@ -202,7 +202,7 @@ describe('an exhausted quota', () => {
 });
 
 describe('the harness of a run', () => {
-  it('is the next of the order, with the models of the same tier, and only for the owner', async () => {
+  it('is the next one in the order, with models of the same tier, but only for the owner', async () => {
     const { order, now, exhaust, agent } = await workforce();
     const ada = agent({ model: 'opus', chatModel: 'haiku' });
     expect(order.effective(ada, true)).toBe(ada);
@@ -244,7 +244,7 @@ describe('the harness of a run', () => {
     expect(order.resolve(claude, true).harness).toBeNull();
   });
 
-  it('needs what it runs in', async () => {
+  it('has to be built in, installed and signed in', async () => {
     const { engine, order } = await workforce();
     const codex = () => order.reason('codex');
     expect(codex()).toBeNull();
@@ -266,7 +266,7 @@ describe('the harness of a run', () => {
 });
 
 describe('the line on a change of harness', () => {
-  it('stands once in each chat, and once more when the first choice is back', async () => {
+  it('appears once in each chat, and again when the first choice is back', async () => {
     const { order, now, exhaust, agent } = await workforce();
     const ada = agent({ connectors: ['Gmail', 'Notion'] });
     const note = (chat = 'chat_a') => order.switchNote(chat, ada, order.effective(ada, true), true);

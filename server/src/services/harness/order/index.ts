@@ -22,32 +22,28 @@ import { clearMark, exhaustedHarnesses, markExhausted } from './marks.ts';
 import { OWNER_ONLY_HARNESSES, readHarnessOrder, updateHarnessOrder } from './settings.ts';
 import { switchNote } from './switch-note.ts';
 
-/** What an agent runs on now. */
+/** The harness and the models that an agent uses now. */
 export interface Resolved {
-  /** Null: none of its choices can run. */
+  /** Null if no harness can run for the agent. */
   harness: Harness | null;
   model: string;
   chatModel: string | null;
-  /** Why the first choice doesn't run, when another one does. */
+  /** Why the agent's own harness cannot run; null unless another one replaces it. */
   reason: string | null;
 }
 
 const MAX_WAITING = 200;
 const MAX_TIMER_MS = 2 ** 31 - 1;
 
-/**
- * Decides which harness a run uses. An agent names its first choice; when that one can't run, the next of the
- * workforce's order takes over. Nothing of it is stored with the agent.
- */
 export class HarnessOrder {
   readonly #engine: Engine;
-  /** Wakes when the first exhausted quota is back. */
+  /** Fires when the first exhausted quota is available again. */
   #timer: NodeJS.Timeout | undefined;
   readonly #waiting = new Map<string, () => unknown>();
 
   constructor(engine: Engine) {
     this.#engine = engine;
-    // Also a sign-in may have made room for what waits.
+    // Waiting jobs may be able to run after a sign-in, which also emits this event.
     engine.bus.on('event', ({ type }) => {
       if (type === 'harness.updated') this.#handOut();
     });
@@ -66,7 +62,7 @@ export class HarnessOrder {
 
   // Exhausted quotas
 
-  /** In milliseconds since 1970; null while there is quota left. */
+  /** The time at which the quota is available again, in milliseconds since 1970; null if it is not exhausted. */
   exhaustedUntil(harness: Harness, now = this.#now()): number | null {
     return exhaustedHarnesses(this.#engine.store, now)[harness] ?? null;
   }
@@ -81,14 +77,14 @@ export class HarnessOrder {
     this.#changed();
   }
 
-  /** The owner wants to try it again now. */
+  /** Removes the mark of an exhausted quota, because the owner wants to try the harness again. */
   clear(harness: Harness): void {
     if (clearMark(this.#engine.store, harness)) this.#changed();
   }
 
   // Jobs that found no harness
 
-  /** Starts the job again when a harness may be free. Each key waits once, with its latest job. */
+  /** Starts the job when a harness may be available again. Each key has one waiting job, the latest. */
   later(key: string, job: () => unknown): void {
     if (this.#waiting.size < MAX_WAITING || this.#waiting.has(key)) this.#waiting.set(key, job);
   }
@@ -97,7 +93,7 @@ export class HarnessOrder {
     return this.#waiting.size;
   }
 
-  // What can run
+  // Availability
 
   /** A short German sentence why the harness can't run now; null when it can. */
   reason(harness: Harness, settings = this.settings(), forOwner = true): string | null {
@@ -112,7 +108,10 @@ export class HarnessOrder {
     return this.notReady(harness);
   }
 
-  /** What the harness itself lacks. One that was never checked counts as ready. */
+  /**
+   * A German sentence that says what the harness lacks, whatever its quota and settings are; null if it is ready. A
+   * harness that was never checked counts as ready.
+   */
   notReady(harness: Harness): string | null {
     const { runtime, moreRuntimes, computer } = this.#engine;
     const { name } = HARNESSES[harness];
@@ -155,20 +154,20 @@ export class HarnessOrder {
     };
   }
 
-  /** What new agents and jobs without an agent run on. */
+  /** The harness for new agents and for jobs without an agent; null if none can run. */
   first(forOwner = true): Harness | null {
     const settings = this.settings();
     return this.#pick(settings.order, settings, true, forOwner);
   }
 
-  /** Everything that keeps an agent with this first choice from running. */
+  /** All reasons why an agent with this first choice cannot run, in one text. */
   chainReason(preferred: Harness, forOwner: boolean): string {
     const settings = this.settings();
     const reasons = chain(preferred, settings).map((harness) => this.reason(harness, settings, forOwner));
     return reasons.filter((reason) => reason !== null).join('; ');
   }
 
-  // What an agent runs on
+  // The harness of an agent
 
   resolve(agent: Pick<Agent, 'harness' | 'model' | 'chatModel'>, forOwner: boolean): Resolved {
     const settings = this.settings();
@@ -185,13 +184,16 @@ export class HarnessOrder {
     };
   }
 
-  /** The agent for one run, with the harness and the models that run now. */
+  /** A copy of the agent for one run, with the harness and the models that are available now. */
   effective(agent: Agent, forOwner: boolean): Agent {
     const { harness, model, chatModel } = this.resolve(agent, forOwner);
     return harness === null || harness === agent.harness ? agent : { ...agent, harness, model, chatModel };
   }
 
-  /** The line for the chat when the agent has changed its harness there or is back on its first choice. */
+  /**
+   * The line that tells a chat that the agent has changed its harness or has returned to its own; null if nothing
+   * changed.
+   */
   switchNote(chatId: string, stored: Agent, running: Agent, forOwner: boolean): string | null {
     const reason = () => this.reason(stored.harness, this.settings(), forOwner);
     return switchNote(this.#engine.store, { chatId, stored, running, forOwner, reason });
@@ -199,19 +201,19 @@ export class HarnessOrder {
 
   // Jobs without an agent
 
-  /** Runs a small model job. It never fails: its result says what came of it. */
+  /** Runs a small model job. Never rejects: the result describes a failure. */
   helperRun(input: HelperRunInput): Promise<HelperRunResult> {
     return helperRun(this.#engine, input);
   }
 
-  /** Puts away what interrupted helper runs left behind. */
+  /** Removes the folders of interrupted helper runs. Call at start-up. */
   removeLeftovers(): void {
     removeLeftovers(this.#engine.cfg.dataDir);
   }
 
   /**
-   * The first of them that can run. The check of Claude's login can be wrong, so with `resort` Claude runs when
-   * nobody else can, and says itself what it lacks.
+   * The first of these harnesses that can run. With `resort`, Claude is tried as a last resort even if it seems
+   * signed out, because that check can be wrong. The run then reports what is missing.
    */
   #pick(
     harnesses: Harness[],
@@ -246,7 +248,7 @@ export class HarnessOrder {
   #handOut(): void {
     if (this.#waiting.size === 0 || this.first() === null) return;
     const jobs = [...this.#waiting.values()];
-    // Before the first one runs: a job that still finds no harness queues itself again.
+    // Clear the list before starting the jobs: one that still finds no harness adds itself again.
     this.#waiting.clear();
     for (const job of jobs) {
       start(job).catch((error) => console.warn('[norvd] Nachholen nach Harness-Wechsel:', error));
@@ -258,7 +260,7 @@ function chain(preferred: Harness, { order }: HarnessOrderSettings): Harness[] {
   return [preferred, ...order.filter((harness) => harness !== preferred)];
 }
 
-/** Also a job that throws at once ends as a failed promise. */
+/** Turns a job's synchronous error into a rejected promise. */
 async function start(job: () => unknown): Promise<void> {
   await job();
 }

@@ -8,20 +8,23 @@ const KEY = 'harness:limits';
 const MINUTE_MS = 60_000;
 const LAST_DATE = 8.64e15;
 
-/** How long a quota counts as exhausted when the harness doesn't say. */
+/** How long a quota counts as exhausted if the harness does not say when it is available again. */
 const LIMIT_FALLBACK_MS = 60 * MINUTE_MS;
 
-/** A weekly limit with some room: a broken time must not lock a harness for good. */
+/** The longest mark: a weekly limit and one day. A wrong time from the harness must not disable it forever. */
 const LONGEST_MS = 8 * 24 * 60 * MINUTE_MS;
 
-/** The ends of the marks that hold at this moment, in milliseconds since 1970. */
+/** The harnesses whose quota is exhausted now, each with the end of its mark in milliseconds since 1970. */
 export function exhaustedHarnesses(store: Store, now: number): Partial<Record<Harness, number>> {
   const marks = storedObject(store, KEY);
   const current = HARNESS_IDS.map((harness) => [harness, endOf(marks.get(harness))] as const);
   return Object.fromEntries(current.filter(([, until]) => until > now));
 }
 
-/** Marks a harness until its quota is back, or lengthens the mark. The new end; null when nothing changed. */
+/**
+ * Marks a harness as exhausted until its quota is available again, or extends the mark. Returns the new end; null if
+ * nothing changed.
+ */
 export function markExhausted(
   store: Store,
   harness: Harness,
@@ -31,7 +34,8 @@ export function markExhausted(
   const told = resetAt !== null && resetAt > now;
   const until = told ? Math.min(resetAt, now + LONGEST_MS) : now + LIMIT_FALLBACK_MS;
   const marks = storedObject(store, KEY);
-  // Runs that meet the same limit side by side report it moments apart, and a guess is no more exact than that.
+  // Several runs may report the same limit within moments. Without a time from the harness, extend the mark only by a
+  // minute or more, so that these reports count once.
   if (endOf(marks.get(harness)) >= (told ? until : until - MINUTE_MS)) return null;
   marks.set(harness, { until, since: now, kind });
   store.transaction(() => {
@@ -41,7 +45,7 @@ export function markExhausted(
   return until;
 }
 
-/** False when there was no mark, not even one that is over. */
+/** Removes the mark of a harness, even an expired one. Returns false if there was none. */
 export function clearMark(store: Store, harness: Harness): boolean {
   const marks = storedObject(store, KEY);
   if (!marks.delete(harness)) return false;
@@ -54,6 +58,6 @@ export function clearMark(store: Store, harness: Harness): boolean {
 
 function endOf(mark: unknown): number {
   const { until } = fields(mark);
-  // Nobody could show a later one.
+  // A later time is not a valid date, and formatting it would throw.
   return typeof until === 'number' && until <= LAST_DATE ? until : 0;
 }

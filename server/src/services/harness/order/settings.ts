@@ -6,19 +6,22 @@ import { storedObject } from './stored.ts';
 
 const KEY = 'harness:order';
 
-/** Codex and Grok have one login, the owner's: nobody else's runs may use it. */
+/** Codex and Grok each have only the owner's login, which runs for other people must not use. */
 export const OWNER_ONLY_HARNESSES: readonly Harness[] = ['codex', 'grok'];
 
-/** The order of the whole workforce. It is always complete, whatever was stored. */
+/**
+ * Reads the harness order of the workforce. Invalid or missing entries are corrected, so the order always has every
+ * harness.
+ */
 export function readHarnessOrder(store: Store): HarnessOrderSettings {
   const stored = storedObject(store, KEY);
   const order = distinct([...known(stored.get('order')), ...DEFAULT_HARNESS_ORDER]);
   const disabled = distinct(known(stored.get('disabled')));
-  // Somebody has to be able to answer.
+  // At least one harness has to stay enabled.
   return { order, disabled: allOf(disabled) ? disabled.filter((harness) => harness !== order[0]) : disabled };
 }
 
-/** Takes over the fields that were sent, or refuses them all. */
+/** Stores the fields that the body contains. If one is invalid, throws `HttpError` 400 and stores nothing. */
 export function updateHarnessOrder(
   store: Store,
   body: { order?: unknown; disabled?: unknown },

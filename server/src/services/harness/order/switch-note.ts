@@ -11,14 +11,17 @@ export interface Switch {
   chatId: string;
   /** The agent as it is stored, with its first choice. */
   stored: Agent;
-  /** The same agent with what it runs on now. */
+  /** The same agent with the harness and the models that it uses now. */
   running: Agent;
   forOwner: boolean;
   /** Why the first choice can't run now. */
   reason(): string | null;
 }
 
-/** What the chat has to hear of an agent's harness: once when it changes, and once when it is back. */
+/**
+ * The line that tells a chat about a change of an agent's harness: once when another one takes over, and once when
+ * its own is back. Null if the chat already has it.
+ */
 export function switchNote(
   store: Store,
   { chatId, stored, running, forOwner, reason }: Switch,
@@ -33,7 +36,7 @@ export function switchNote(
     return `${stored.name} arbeitet wieder mit ${name}.`;
   }
 
-  // For everybody but the owner that is how the CEO always works: the line would stand in each conversation.
+  // For members, the CEO never runs on these harnesses, so the line would appear in every conversation.
   if (!forOwner && isCeo(stored.id) && OWNER_ONLY_HARNESSES.includes(stored.harness)) return null;
   if (switched.get(key) === running.harness) return null;
   switched.set(key, running.harness);

@@ -33,7 +33,7 @@ import type { MemoryEngine, SearchOptions } from './types.ts';
 export const MEASURED_KEY = 'memory:goldset';
 
 const HITS = 20;
-/** A shorter expected text counts only as an id. */
+/** A shorter expected text is compared only with ids, because many hits would contain it by chance. */
 const TEXT_MIN = 13;
 const TASKS_READ = 20;
 const SOURCES_PER_KIND = 15;
@@ -71,7 +71,7 @@ export async function measure(engine: MemoryEngine, memory: Memory): Promise<Mem
         userId: OWNER_ID,
         ...options,
       });
-      // A search may have waited for nothing, and a measurement runs hundreds of them.
+      // A search can finish without ever yielding to the event loop, and a measurement runs hundreds of them.
       await setImmediate();
       const index = hits.findIndex((hit) => isExpected(hit, expected, ids.get(expected)));
       const rank = index < 0 ? null : index + 1;
@@ -133,7 +133,7 @@ export async function generateGoldset(
   }
   const result = await modelJob(engine, {
     chatId: store.chats(OWNER_ID).find(({ type }) => type === 'norv')?.id ?? null,
-    // Rounds with other people are among the sources.
+    // The sources include rounds with other people, so the harnesses that only the owner may use are excluded.
     forOwner: false,
     maxBudgetUsd: BUDGET_USD,
     schema: ANSWER_SCHEMA,
@@ -158,7 +158,7 @@ export async function generateGoldset(
   return { count: questions.length, path };
 }
 
-/** The number of questions; null without a file, 0 if it can't be read. */
+/** Returns the number of questions in the goldset: null if there is no file, and 0 if it cannot be read. */
 export function goldsetCount(root: string): number | null {
   const path = goldsetPath(root);
   if (!isThere(path)) return null;
@@ -198,7 +198,7 @@ function isThere(path: string): boolean {
   return statSync(path, { throwIfNoEntry: false }) !== undefined;
 }
 
-/** By id: the latest finished tasks of the owner that the search can find. */
+/** Returns the ids and texts of the latest finished tasks that the owner can see and a search can find. */
 function taskSources({ store, workspaceId }: MemoryEngine): [string, string][] {
   const hasChunk = valueStatement(
     store.db,
@@ -231,7 +231,10 @@ function isExpected(hit: MemoryHit, expected: string, ids: ReadonlySet<string> |
   return expected.length >= TEXT_MIN && hit.text.toLowerCase().includes(expected.toLowerCase());
 }
 
-/** A fact and the turn that it was taken from answer the same question. So do the versions of a fact. */
+/**
+ * Returns the ids that count as the expected answer: for a fact its other versions and the turn that it was taken from,
+ * and for a turn the facts taken from it.
+ */
 function equivalentIds({ store }: MemoryEngine, memory: Memory, expected: string): ReadonlySet<string> {
   const ids = new Set([expected]);
   const fact = memory.fact(expected);
@@ -258,7 +261,7 @@ const LAST_QUESTION = `SELECT q.id FROM messages a JOIN messages q
   ON q.chat_id = a.chat_id AND (q.created, q.rowid) <= (a.created, a.rowid) AND q.author = 'human'
   WHERE a.id = ? ORDER BY q.created DESC, q.rowid DESC LIMIT 1`;
 
-/** The expected source in words; the id alone if the owner may not see it. */
+/** Returns the text of the expected source, or only its id if the owner may not see the source. */
 function textOf({ store }: MemoryEngine, memory: Memory, expected: string): string {
   const fact = memory.fact(expected);
   if (fact) return memory.factVisible(fact.userId ?? null, OWNER_ID) ? fact.text : expected;

@@ -10,13 +10,13 @@ function importing() {
   return { ...test, memory, config, mia: test.engine.inviteUser('Mia') };
 }
 
-/** An engine with a model that gives this answer. */
+/** Creates an engine whose model always gives this answer. */
 function withModel(answer: unknown) {
   const runtime = Object.assign(new MockAdapter(0), { name: 'claude-cli', structured: () => answer });
   return { ...testEngine({ runtime: runtime as never }), runs: runtime.runs };
 }
 
-it('a pasted list is offered line by line and stores nothing', async () => {
+it('without a model, a pasted list is proposed line by line and nothing is stored', async () => {
   const { memory, mia } = importing();
   const lines = Array.from({ length: 30 }, (_, i) => `${i % 2 ? '-' : `${i}.`} Erinnerung ${i}`);
   const { facts, fromModel } = await memory.imports.extract(lines.join('\r\n'), mia);
@@ -54,7 +54,7 @@ it.each([
   expect(splitImport(text)).toEqual(facts);
 });
 
-it('a model’s facts are cleaned, and the pasted text stays in its block', async () => {
+it('the model’s facts are cleaned, and pasted text cannot close its block in the prompt', async () => {
   const facts = [
     { text: ' Mag\nTee. ', always: true },
     { text: 'mag tee.' },
@@ -83,7 +83,7 @@ it('a model’s facts are cleaned, and the pasted text stays in its block', asyn
   expect(runs).toHaveLength(1);
 });
 
-it('ticked facts are added once, and the important ones reach only that person’s prompts', () => {
+it('selected facts are added once, and those for the memory file reach only that person’s prompts', () => {
   const { memory, config, mia } = importing();
   memory.createFact({ scope: 'norv', kind: 'fact', text: 'Mag Tee', sourceType: 'pelko' });
   const ticked = [
@@ -109,7 +109,7 @@ it('ticked facts are added once, and the important ones reach only that person�
   expect(() => memory.imports.apply(Array(81).fill('x'), mia)).toThrow('Höchstens 80 Fakten auf einmal');
 });
 
-it('a fact too long for the memory file stays a fact, and a shorter one still fits', () => {
+it('a fact that is too long for the memory file is still stored, and shorter ones are added to the file', () => {
   const { memory, config } = importing();
   config.writePersonMemory(OWNER_ID, `## Sonstiges\n- ${'x'.repeat(3900)}\n`);
   const always = ['y'.repeat(200), '<!-- Kurz'].map((text) => ({ text, always: true }));

@@ -81,7 +81,8 @@ export class MemoryImport {
         scope: 'norv',
         kind: 'fact',
         text,
-        // More would soon propose each fact for the memory file.
+        // Facts with a higher importance are proposed for the memory file after some use, which would flood the person
+        // with cards.
         importance: 3,
         sourceType: 'pelko',
         sourceRef: IMPORT_SOURCE_REF,
@@ -124,7 +125,7 @@ export class MemoryImport {
     return { always: written.length, alwaysTooLong };
   }
 
-  /** Null when no model gave a usable answer. */
+  /** Asks a small model for the facts in the text. Returns null if there is no usable answer. */
   async #ask(text: string, userId: string): Promise<Proposal[] | null> {
     const { store, config } = this.#engine;
     try {
@@ -158,7 +159,7 @@ function proposalsIn(facts: readonly unknown[]): Proposal[] {
   return [...found.values()];
 }
 
-/** Raw facts without a model: the strings of a JSON export, or the lines of a text. */
+/** Splits the text into raw facts without a model: the strings of a JSON export, or the lines of any other text. */
 export function splitImport(text: string): string[] {
   const found = new Map<string, string>();
   for (const candidate of candidatesIn(text)) {
@@ -181,7 +182,10 @@ function candidatesIn(text: string): Iterable<string> {
 
 const TEXT_FIELDS = ['text', 'content', 'memory', 'value'];
 
-/** The texts of a JSON value in their order. An export can be nested deeper than the call stack allows. */
+/**
+ * Yields the texts of a JSON value in their order. Works without recursion, because an export may be nested deeper than
+ * the call stack allows.
+ */
 function* stringsIn(root: unknown): Generator<string> {
   const open = [root];
   while (open.length > 0) {

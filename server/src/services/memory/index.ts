@@ -64,10 +64,10 @@ const TICK_MS = 5000;
 /** Facts are taken from turns of the last days when the archive is filled for the first time. */
 const HARVEST_DAYS = 30;
 
-/** Present since the first start of the memory on this database. */
+/** Exists once the memory has started on this database, so that the archive is filled only once. */
 const BACKFILL_KEY = 'memory:backfill';
 
-/** Holds until when the agent was incognito. */
+/** Key of the time until which an agent was incognito. */
 const incognitoKey = (agentId: string): string => `memory:incognito:${agentId}`;
 
 export class Memory {
@@ -84,7 +84,7 @@ export class Memory {
   readonly #archive: Archive;
   readonly #backfill: Backfill;
   readonly #facts: Facts;
-  /** Runs that have not ended yet. */
+  /** Background work that has not ended yet. See `inBackground`. */
   readonly #background = new Set<Promise<void>>();
   #loading: Promise<void> | null = null;
   #rebuilding: Promise<void> | null = null;
@@ -124,7 +124,7 @@ export class Memory {
     return this.#loading;
   }
 
-  /** Writes what has to be in the facts file. Background work ends at its next step. */
+  /** Writes pending changes to the facts file. Background work ends at its next step. */
   stop(): void {
     this.#isStopped = true;
     clearInterval(this.#tick ?? undefined);
@@ -135,7 +135,7 @@ export class Memory {
     this.harvest.stop();
   }
 
-  /** Resolves when the background work is done, or keeps starting anew. */
+  /** Waits for the background work. Gives up after 50 rounds if new work keeps arriving. */
   async idle(): Promise<void> {
     await this.loaded();
     for (let pass = 0; pass < 50; pass++) {
@@ -152,7 +152,7 @@ export class Memory {
     return memoryStatus(this.#engine, this, userId);
   }
 
-  /** The owner's settings. Throws 400 for a value that is none; what was stored before it stays. */
+  /** Stores the owner's settings. Throws 400 for an invalid value; the valid ones before it are stored nevertheless. */
   configure(settings: MemorySettings): MemoryStatus {
     configure(this.#engine, this, settings);
     return this.status();
@@ -175,12 +175,12 @@ export class Memory {
 
   // Recall
 
-  /** The search scope of an agent's run in this chat. */
+  /** Returns the search scope for an agent's run in this chat. */
   scopeFor(agentId: string, chat: Chat | null, projectId?: string | null): MemoryScope {
     return scopeFor(this.#engine, agentId, { chat, projectId });
   }
 
-  /** The block `<memories>` for a run; null when nothing fits. */
+  /** Returns the block `<memories>` for the prompt of a run, or null when nothing fits. */
   block(
     query: string,
     scope: MemoryScope,
@@ -189,7 +189,7 @@ export class Memory {
     return recallBlock(this, query, scope, alreadyApplied);
   }
 
-  /** The chunks that this session of the chat has read already. */
+  /** Returns the ids of the chunks that this session of the chat has already read. */
   applied(chatId: string, sessionRef: string | null): Set<string> {
     return appliedChunks(this.#engine, chatId, sessionRef);
   }
@@ -203,7 +203,7 @@ export class Memory {
     return recallTool(this.#engine, this, agent, where);
   }
 
-  /** The best hits for a question among what the searcher may see. */
+  /** Returns the best hits for a question among the chunks that the searcher may see. */
   search(question: string, options: SearchOptions): Promise<MemoryHit[]> {
     return this.finder.find(question, options);
   }
@@ -215,23 +215,23 @@ export class Memory {
 
   // The archive
 
-  /** Keeps a chat turn. With `harvest` false no facts are taken from it. */
+  /** Adds a chat turn to the archive. With `harvest` false no facts are taken from it. */
   indexPass(chat: Chat, question: Message | null, answer: Message, { harvest = true } = {}): void {
     const turn = { chat, question, answer, harvest };
     this.#keep(() => indexPass(this.#engine, this, this.#archive, turn));
   }
 
-  /** Keeps a finished task. */
+  /** Adds a finished task to the archive. */
   indexTask(taskId: string): void {
     this.#keep(() => indexTask(this.#engine, this, this.#archive, taskId));
   }
 
-  /** Keeps the current version of an artifact, in place of an earlier one. Never throws. */
+  /** Adds the current version of an artifact to the archive, in place of an earlier one. Never throws. */
   indexArtifact(artifactId: string): void {
     this.#keep(() => indexArtifact(this.#engine, this, this.#archive, artifactId));
   }
 
-  /** Removes what is kept of a source; returns how many chunks. */
+  /** Removes all chunks of a source; returns how many. */
   removeSource(type: ChunkSource, sourceId: string): number {
     return this.#archive.removeSource(type, sourceId);
   }
@@ -248,13 +248,15 @@ export class Memory {
     this.#archive.move(({ projectId }) => projectId === fromProjectId, toProjectId);
   }
 
-  /** Removes the turns of a deleted chat, not its facts; returns how many chunks. */
+  /**
+   * Removes the turns of a deleted chat from the archive, but keeps its facts. Returns the number of removed chunks.
+   */
   forgetChat(chatId: string): number {
     this.harvest.dismiss(chatId);
     return this.#archive.removeWhere((source) => source.sourceType === 'message' && source.chatId === chatId);
   }
 
-  /** Removes all that an agent left, except for facts; returns how many chunks. */
+  /** Removes everything of an agent from the archive, but keeps its facts. Returns the number of removed chunks. */
   forgetAgentChats(agentId: string): number {
     const chats = new Set<string>();
     const removed = this.#archive.removeWhere((source) => {
@@ -266,7 +268,7 @@ export class Memory {
     return removed;
   }
 
-  /** Builds the archive anew from its sources, without a gap. A second call joins a running one. */
+  /** Rebuilds the archive from its sources. Searches keep working meanwhile. A second call joins a running rebuild. */
   async rebuild(): Promise<MemoryStatus> {
     this.#rebuilding ??= this.inBackground(this.#rebuild()).finally(() => {
       this.#rebuilding = null;
@@ -301,7 +303,7 @@ export class Memory {
     return { ok: true };
   }
 
-  /** Whether the agent leaves nothing in the archive. */
+  /** Whether the agent is incognito, so that its work is not archived. */
   incognito(agentId: string | null): boolean {
     return agentId !== null && this.#engine.store.agent(agentId)?.incognito === true;
   }
@@ -344,7 +346,7 @@ export class Memory {
     return this.#facts.create(fact);
   }
 
-  /** A fact no longer holds. A correction takes its place. */
+  /** Marks a fact as no longer valid. The correction, if there is one, becomes a new fact that supersedes it. */
   markWrong(factId: string, correction?: string): { old: MemoryEntry; added: MemoryEntry | null } {
     return this.#facts.markWrong(factId, correction);
   }
@@ -359,22 +361,22 @@ export class Memory {
     return this.#facts.forget(factId);
   }
 
-  /** Null makes the facts shared knowledge. */
+  /** Changes the owner of facts. Null makes them shared knowledge. */
   setFactOwner(factIds: readonly string[], owner: string | null): void {
     this.#facts.setOwner(factIds, owner);
   }
 
-  /** The fact is not proposed for a memory file again. */
+  /** Prevents that the fact is proposed for a memory file again. */
   markPromoted(factId: string): void {
     markPromoted(this.#engine, factId);
   }
 
-  /** Writes the fact into a memory file. */
+  /** Writes the fact into the memory file of the people or the agent for whom it holds. */
   inMemory(factId: string): { commit: string | null } {
     return this.#facts.toMemoryFile(factId);
   }
 
-  /** A person accepted a fact for a memory file. Never throws. */
+  /** Call when a person has accepted a fact for a memory file, so that it also becomes a fact here. Never throws. */
   fromRemember(
     scope: 'agent' | 'norv',
     agent: Agent | null,
@@ -385,7 +387,7 @@ export class Memory {
     this.#facts.fromRemember(scope, agent, fact, messageId, owner);
   }
 
-  /** A person had a fact forgotten. */
+  /** Call when a person has removed a fact from a memory file. Equal facts of this owner become invalid. */
   fromForget(fact: string, owner: string | null): void {
     this.#facts.fromForget(fact, owner);
   }
@@ -397,7 +399,7 @@ export class Memory {
 
   // Measuring and repairing
 
-  /** Tries the vectors again that were given up. */
+  /** Retries the vectors that were given up after repeated failures. */
   retryDead(): MemoryStatus {
     this.vectors.retry();
     return this.status();
@@ -442,7 +444,7 @@ export class Memory {
     }
   }
 
-  /** A failed step is tried again by the next tick. */
+  /** Runs on every tick. A step that fails is repeated by the next tick. */
   #maintain(): void {
     void this.loaded();
     if (this.chunks.isComplete) attempt('Gedächtnis pflegen', () => this.vectors.tick());
@@ -459,7 +461,7 @@ export class Memory {
     if (this.#backfill.isScheduled()) void this.inBackground(this.#backfill.run());
   }
 
-  /** On a new database there is nothing to take in. */
+  /** Schedules filling the archive at the memory's first start, unless the database has no messages yet. */
   #scheduleBackfill(): void {
     const { store, now } = this.#engine;
     if (store.readHeartbeat(BACKFILL_KEY)) return;

@@ -30,14 +30,14 @@ it.each<[string, RunEnd | null, object]>([
   expect(await ask()).toMatchObject(expected);
 });
 
-it('starts nothing when the month’s money is spent', async () => {
+it('starts no run when the monthly cost limit is reached', async () => {
   const { engine, run, ask } = answering(() => Promise.reject(new Error('zu teuer')));
   engine.norvRemaining = () => 0;
   expect((await ask()).status).toBe('limit');
   expect(run).not.toHaveBeenCalled();
 });
 
-it('gives up after three minutes, and ends the run however late it starts', async () => {
+it('times out after three minutes, and also cancels a run that starts later', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const cancel = vi.fn();
@@ -53,7 +53,7 @@ it('gives up after three minutes, and ends the run however late it starts', asyn
   expect(cancel).toHaveBeenCalledTimes(2);
 });
 
-it('a value of an answer becomes one line, whatever it is', () => {
+it('converts any value of an answer to a text of one line', () => {
   const values = [' a\n b ', 7, null, ['a'], { text: 'a' }, 'x🙂'];
   expect(values.map((value) => clean(value, 2))).toEqual(['a', '7', '', '', '', 'x']);
 });

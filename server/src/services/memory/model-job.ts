@@ -23,7 +23,7 @@ export interface ModelJob extends Pick<HelperRunInput, 'chatId' | 'forUser' | 'f
 
 export type ModelResult =
   | { status: 'answered'; answer: Fields }
-  /** `no-harness`: the job may be repeated when a harness is free. `limit`: the month's money is spent. */
+  /** `no-harness`: repeat the job when a harness is available. `limit`: the monthly cost limit is reached. */
   | { status: 'no-harness' | 'limit' | 'failed'; reason: string };
 
 /** Runs the job on the small background model. Never rejects. */

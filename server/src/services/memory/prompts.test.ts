@@ -3,7 +3,7 @@ import { harvestSystem } from './harvest/prompt.ts';
 import { importSystem } from './import.ts';
 import { CHECK_SYSTEM, retroSystem, SKILL_SYSTEM } from './learning/prompts.ts';
 
-/** No model runs in tests, so these texts are judged by reading them as a whole. */
+/** Tests run no model. The snapshots show every change of a prompt, so that it is reviewed as a whole. */
 test.each([
   ['harvest', harvestSystem('Jonas', null)],
   ['harvest-without-a-name', harvestSystem(null, null)],

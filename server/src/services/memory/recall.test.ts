@@ -19,7 +19,7 @@ function withAda() {
   return { ...scene, agent, chat, other, fact, scope, recall };
 }
 
-test('the block holds what is relevant, once per session, and no text can close it', async () => {
+test('the block holds each relevant chunk once per session, and no text can close it', async () => {
   const { memory, store, chat, other, turn, fact, scope } = withAda();
   fact('Die Druckerei heißt Farbwerk.');
   fact('Druckerei immer zuerst anrufen.', { kind: 'lesson', scope: 'agent', agentId: scope.agentId });
@@ -46,7 +46,7 @@ test('the block holds what is relevant, once per session, and no text can close 
   expect(memory.applied(chat.id, 'session-1').size).toBe(0);
 });
 
-test('the tool finds parts of words, and says what it cannot do', async () => {
+test('the recall tool finds parts of words, and explains why a search is impossible', async () => {
   const { store, other, turn, fact, recall } = withAda();
   const mia = store.addUser('Mia');
   testAgent(store, { name: 'Geheim', visibility: 'private' }, mia);
@@ -65,7 +65,7 @@ test('the tool finds parts of words, and says what it cannot do', async () => {
   }
 });
 
-test('the goldset and its measurement hold nothing of other people', async () => {
+test('the goldset and its measurement contain no data of other people', async () => {
   const { engine, store, memory, agent, chat, fact } = withAda();
   const mia = store.addUser('Mia');
   const hers = testAgent(store, { name: 'Ben', visibility: 'private' }, mia);

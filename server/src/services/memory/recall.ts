@@ -24,7 +24,7 @@ const BLOCK_TOKENS = 1500;
 const BLOCK_TEXT_MAX = 500;
 const USED_TEXT_MAX = 300;
 const TOOL_TOKENS = 3000;
-/** How many chunks a session is remembered to have read. */
+/** The most chunks that are remembered as read by a session. */
 const APPLIED_MAX = 500;
 
 const OPENING =
@@ -49,7 +49,7 @@ export function scopeFor(
   return { agentId, projectIds, chatId, userId: store.principalOf(chatId) };
 }
 
-/** The memories for a run's prompt. Null if nothing fits, and also if the search fails. */
+/** Returns the block of memories for a run's prompt. Null if nothing fits, and also if the search fails. */
 export async function recallBlock(
   memory: Memory,
   query: string,
@@ -72,7 +72,8 @@ export async function recallBlock(
     console.warn('[norvd] Gedächtnis: Suche', errorText(error));
     return null;
   }
-  // The chat's own messages stand in the conversation, and lessons reach the run in a block of their own.
+  // Leave out messages of this chat, which the conversation contains anyway, and lessons, which have their own block in
+  // the prompt.
   const used = hits.filter(
     ({ sourceType, chatId, memoryEntry }) =>
       !(sourceType === 'message' && chatId === scope.chatId) && memoryEntry?.kind !== 'lesson',
@@ -81,7 +82,7 @@ export async function recallBlock(
   return { text: [OPENING, ...used.map(blockLine), CLOSING].join('\n'), used: used.map(recalled) };
 }
 
-/** A text from outside must neither close the block nor begin a line of its own. */
+/** Formats a hit as one line. A text from outside must neither close the block nor begin a line of its own. */
 function blockLine(hit: MemoryHit): string {
   const text = hit.memoryEntry ? singleLine(hit.text) : shorten(hit.text, BLOCK_TEXT_MAX);
   return fenced(`- [${singleLine(sourceText(hit))}] ${text}`, 'memories');
@@ -107,7 +108,7 @@ function recalled({
   };
 }
 
-/** Says when and where a hit comes from. */
+/** Returns the date and the origin of a hit. */
 function sourceText({ memoryEntry, sourceType, heading, time }: MemoryHit): string {
   const parts = heading.split(' · ');
   if (memoryEntry) {
@@ -126,7 +127,7 @@ function sourceText({ memoryEntry, sourceType, heading, time }: MemoryHit): stri
   return [formatDateDe(time), type, ...places].join(' · ');
 }
 
-/** The chunks that this session of the chat has read already. */
+/** Returns the ids of the chunks that this session of the chat has already read. */
 export function appliedChunks(
   { store }: MemoryEngine,
   chatId: string,
@@ -137,7 +138,7 @@ export function appliedChunks(
   return new Set(ids.filter((id) => typeof id === 'string'));
 }
 
-/** Only the session that was written last is kept. */
+/** Stores which chunks a session has read. Only the latest session of a chat is kept. */
 export function rememberApplied(
   engine: MemoryEngine,
   chatId: string,

@@ -22,11 +22,11 @@ const WEIGHT_MAX = 2;
 export interface MemorySettings {
   model?: string;
   harvest?: boolean;
-  /** Comes as it was sent. Null brings back the default weights. */
+  /** The unchecked value from the request. Null restores the default weights. */
   weights?: unknown;
 }
 
-/** Settings before a refused one are stored all the same. */
+/** Stores the given settings one after another. If one is refused, those before it are stored nevertheless. */
 export function configure(engine: MemoryEngine, memory: Memory, settings: MemorySettings): void {
   const { store } = engine;
   const { model, harvest, weights } = settings;
@@ -56,7 +56,7 @@ export function storedChoice({ store }: MemoryEngine): string {
   return store.readHeartbeat(MODEL_KEY)?.value ?? 'auto';
 }
 
-/** Without a decision, facts are taken from conversations unless the mock runtime answers. */
+/** Whether facts are taken from conversations. The default is on, except with the mock runtime. */
 export function harvestOn({ store, runtime }: MemoryEngine, byDefault: boolean | undefined): boolean {
   const value = store.readHeartbeat(HARVEST_KEY)?.value;
   if (value === 'on' || value === 'off') return value === 'on';

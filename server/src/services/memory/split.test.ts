@@ -4,7 +4,7 @@ import { statement } from '#db/statements.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 import { initMemorySplit } from './split.ts';
 
-test('the owner says once what of the former memory is for everybody', async () => {
+test('the owner decides once which parts of the former memory are for everybody', async () => {
   const { engine, store, owner, mia } = await (async () => {
     const test = await startWithPeople();
     return { ...test, store: test.engine.store };

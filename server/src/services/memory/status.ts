@@ -1,4 +1,4 @@
-/** How the memory is doing, for the settings page. Every person may poll it, so it counts no long tables. */
+/** The memory's status for the settings page. Every person may poll it, so it never counts the rows of long tables. */
 
 import { fields, parseJson } from '@norv/shared/json';
 import type { MemoryStatus } from '@norv/shared/records/memory';
@@ -99,7 +99,7 @@ function percentile(values: readonly number[], share: number): number | null {
   return sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * share))] ?? null;
 }
 
-/** With `steps` per millisecond. */
+/** Rounds a duration to a fraction of a millisecond; 10 `steps` give one decimal place. */
 function rounded(ms: number | null, steps: number): number | null {
   return ms === null ? null : Math.round(ms * steps) / steps;
 }

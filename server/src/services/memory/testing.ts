@@ -2,7 +2,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
 import type { SearchOptions } from './types.ts';
 
-/** An engine whose memory takes in turns and answers searches. */
+/** A test engine with helpers to archive turns and to search. */
 export function memoryScene(options: TestEngineOptions = {}) {
   const test = testEngine(options);
   const { engine } = test;
@@ -11,7 +11,7 @@ export function memoryScene(options: TestEngineOptions = {}) {
     ...test,
     store,
     memory,
-    /** A finished turn, as the engine stores it and hands it over. */
+    /** Stores a finished turn and archives it, as the engine does. */
     turn(chat: Chat, question: string | null, answer: string, agentId = chat.agentId) {
       const asked =
         question === null ? null : store.addMessage({ chatId: chat.id, author: 'human', text: question });
@@ -19,7 +19,7 @@ export function memoryScene(options: TestEngineOptions = {}) {
       memory.indexPass(chat, asked, answered);
       return answered;
     },
-    /** The texts that a search by a person finds by their words. */
+    /** Returns the texts that a person finds with a search by words. */
     async find(question: string, userId: string, more: SearchOptions = {}): Promise<string[]> {
       const hits = await memory.search(question, { userId, k: 20, mode: 'keyword', ...more });
       return hits.map(({ text }) => text);

@@ -26,7 +26,7 @@ test.each([
   expect([ftsQuery(question), trigramQuery(question)]).toEqual([byWords, bySubstrings]);
 });
 
-test('bounds the terms of a question that is made to be slow', () => {
+test('limits the search terms of a hostile question', () => {
   const joined = Array.from({ length: 4000 }, (_, number) => `w${number}`).join('-');
   expect(ftsTerms(joined)).toHaveLength(48);
   expect(ftsTerms(joined)).not.toContain(`"${joined}"`);
@@ -34,7 +34,7 @@ test('bounds the terms of a question that is made to be slow', () => {
   expect(contentWords('eins zwei drei '.repeat(100_000))).toEqual(['eins', 'zwei', 'drei']);
 });
 
-test('cuts texts into pieces at headings, paragraphs and sentences, and repeats the end of the one before', () => {
+test('splits texts at headings, paragraphs and sentences, and each piece repeats the end of the previous one', () => {
   expect([chunk(' \n '), chunk('a'.repeat(1800)).length]).toEqual([[], 1]);
   expect(chunk('a'.repeat(5000)).map((piece) => piece.length)).toEqual([1800, 1800, 1400]);
   expect(chunk('Eins.\r\n# Zwei\nText', 12)).toEqual(['Eins.', '# Zwei\nText']);
@@ -44,13 +44,13 @@ test('cuts texts into pieces at headings, paragraphs and sentences, and repeats 
   expect(pieces[1]).toMatch(/^2\.\n\nSatz Nummer 3\./);
 });
 
-test('never leaves half a character', () => {
+test('never splits a surrogate pair', () => {
   const faces = `a${'😀'.repeat(2000)}`;
   expect([...chunk(faces), shorten(faces, 10)].every((piece) => piece.isWellFormed())).toBe(true);
   expect(chunk(faces).join('')).toBe(faces);
 });
 
-test('reads a page, and one that is broken in linear time', () => {
+test('extracts the text of a page, in linear time even if the page is broken', () => {
   expect(
     htmlToText(
       '<style>p{}</style><h2 class="x">Preise</h2><ul><li>A &amp; B</li></ul><table><td>1<td>2</table><script>x()',
@@ -61,7 +61,7 @@ test('reads a page, and one that is broken in linear time', () => {
   expect(performance.now() - start).toBeLessThan(2000);
 });
 
-test('gives no vector to scraps and raw data', () => {
+test('excludes very short texts and raw data from vectors', () => {
   expect(['x'.repeat(24), 'QUJD'.repeat(75), 'a | b\n'.repeat(201)].map(keywordOnly)).toEqual([
     true,
     true,
@@ -70,6 +70,6 @@ test('gives no vector to scraps and raw data', () => {
   expect(keywordOnly('Die Firma sitzt in Köln und hat Mitarbeiter.')).toBe(false);
 });
 
-test('dates are those of Berlin', () => {
+test('formats dates in the time zone of Berlin', () => {
   expect(formatDateDe('2026-07-11T23:30:00Z')).toBe('12.07.2026');
 });

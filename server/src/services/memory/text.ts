@@ -40,7 +40,7 @@ export function words(text: string): string[] {
   return [...eachWord(text)];
 }
 
-/** The first 16 different words that carry meaning. None means that there is nothing to search for. */
+/** Returns the first 16 different words that carry meaning. Without any, there is nothing to search for. */
 export function contentWords(text: string): string[] {
   const found = new Set<string>();
   for (const word of eachWord(text)) {
@@ -155,7 +155,7 @@ export function formatDateDe(iso: string): string {
   return `${padded(day)}.${padded(month)}.${year}`;
 }
 
-/** Whether a text gets no vector: there is hardly anything in it, or it is raw data such as Base64 or a long log. */
+/** Whether a text should get no vector, because it is very short or raw data such as Base64 or a long log. */
 export function keywordOnly(text: string): boolean {
   const trimmed = text.trim();
   if (trimmed.length < EMBED_MIN) return true;
@@ -164,7 +164,9 @@ export function keywordOnly(text: string): boolean {
   return lines.length > 200 && lines.filter((line) => line.includes('|')).length > 200;
 }
 
-/** In this order: `&amp;lt;` becomes `<`, as in the pages that were escaped twice. */
+/**
+ * The HTML entities to replace, in this order. `&amp;lt;` therefore becomes `<`, because some pages are escaped twice.
+ */
 const ENTITIES = [
   ['&nbsp;', ' '],
   ['&amp;', '&'],
@@ -183,7 +185,7 @@ function quoted(word: string): string {
   return `"${word}"`;
 }
 
-/** Paragraphs, and sentences or slices of those that are too long. */
+/** Splits a text into paragraphs. Those that are too long are split into sentences, and long sentences into slices. */
 function partsOf(text: string, max: number): string[] {
   const blocks = text.split(/\n(?=#{1,6}\s)|\n{2,}/).map((block) => block.trim());
   return blocks.filter(Boolean).flatMap((block) => {

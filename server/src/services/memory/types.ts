@@ -39,17 +39,17 @@ export interface MemoryConfig {
   embedder?: Embedder | null;
   /** How long an agent's conversation must be quiet before facts are taken from it. */
   harvestQuietMs?: number;
-  /** Whether facts are taken from conversations as long as the person has not decided. */
+  /** Whether facts are taken from conversations if the owner has not decided. */
   harvest?: boolean;
   /** How long a search waits for the vector of its question. */
   requestTimeoutMs?: number;
-  /** How long no fresh chunk may have arrived before older ones get their vectors. */
+  /** How long the archive must have received no new chunk before older ones get their vectors. */
   backfillAfterMs?: number;
 }
 
 /**
- * The record of a chunk that is kept in memory, so that a search can filter thousands of chunks without the database.
- * Don't change one: `ChunkMap` does.
+ * The in-memory record of a chunk, with which a search filters thousands of chunks without the database. Only
+ * `ChunkMap` may change it.
  */
 export interface ChunkMeta {
   id: string;
@@ -78,7 +78,7 @@ export interface FactMeta {
   userId: string | null;
 }
 
-/** Who searches for a run. */
+/** The agent, projects and chat for which a run searches. */
 export interface MemoryScope {
   agentId: string;
   /** The run's project and all above it, the topmost first. */
@@ -118,7 +118,10 @@ export interface SearchOptions extends ChunkFilter {
   relevantOnly?: boolean;
 }
 
-/** The fresh chunks get their vectors first, then facts, then what is indexed afterwards. */
+/**
+ * The order in which chunks get their vectors: 1 for new turns, tasks and artifacts, 2 for facts, 3 for sources that a
+ * back-fill adds.
+ */
 export type ChunkPriority = 1 | 2 | 3;
 
 export interface FactFilter {

@@ -18,7 +18,7 @@ export function chunkFilter(
   const projectIds = new Set(scope ? scope.projectIds : projectId ? [projectId] : []);
 
   const inContext = onceEach((chatId: string) => viewer !== null && store.inContext(chatId || null, viewer));
-  /** A round's facts are seen by its people, and nobody's own by others. */
+  /** The facts of a round are visible to its people. The facts of a person are visible only to that person. */
   const ownsFact = onceEach((owner: string) => {
     if (owner === viewer) return true;
     return viewer !== null && isUserId(viewer) && !isUserId(owner) && store.canSee(owner, viewer);
@@ -26,7 +26,7 @@ export function chunkFilter(
   const wasMember = roundMembership({ store }, scope);
 
   const isVisible = ({ fact, sourceType, chatId }: ChunkMeta): boolean => {
-    // The chunk of a fact that is gone.
+    // The fact of this chunk has been deleted.
     if (!fact && sourceType === 'memory_entry') return false;
     if (fact && !fact.valid && !withOld) return false;
     if (viewer === null) return true;

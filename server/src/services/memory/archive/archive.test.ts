@@ -15,7 +15,7 @@ function withAda(person: string | null = null) {
   return { ...scene, agent, chat, rows };
 }
 
-test('a turn is found by who may see its chat, with names and without vault values', async () => {
+test('a turn is found only by people who may see its chat, with names and masked vault values', async () => {
   const { store, chat, turn, find } = withAda();
   store.secretMask = (text) => text.replaceAll('geheim42', '•••');
   const mia = store.addUser('Mia');
@@ -26,7 +26,7 @@ test('a turn is found by who may see its chat, with names and without vault valu
   expect(await find('Druckerpatrone', mia)).toEqual([]);
 });
 
-test('a round finds only its own turns, and its people find them as long as they belong to it', async () => {
+test('a round finds only its own turns, and its people find them only while they are members', async () => {
   const { store, agent, chat, turn, find } = withAda();
   const mia = store.addUser('Mia');
   const round = store.chat(testRound(store, OWNER_ID, [mia], [agent.id]))!;
@@ -42,7 +42,7 @@ test('a round finds only its own turns, and its people find them as long as they
   expect(await find('Steuerbescheid', mia)).toEqual([]);
 });
 
-test('a deleted chat and an incognito agent leave nothing, also when the removal was cut off', async () => {
+test('turns of deleted chats and incognito agents are removed, even after an interrupted removal', async () => {
   const { engine, store, agent, chat, turn, find, memory, rows } = withAda();
   const other = testAgent(store, { name: 'Ben' });
   for (let number = 0; number < 30; number++) turn(chat, `Angebot ${number}`, BODY);
@@ -59,7 +59,7 @@ test('a deleted chat and an incognito agent leave nothing, also when the removal
   store.deleteChat(chat.id);
   expect(memory.forgetChat(chat.id)).toBe(30);
   expect(await find('Angebot', OWNER_ID)).toHaveLength(2);
-  // A hung-up call comes in late.
+  // A call that ended after the deletion of its chat is not archived.
   turn(chat, 'Angebot danach', BODY);
   expect(await find('Angebot', OWNER_ID)).toHaveLength(2);
 
@@ -79,7 +79,7 @@ test('a deleted chat and an incognito agent leave nothing, also when the removal
   expect(agent.incognito).toBe(false);
 });
 
-test('a long source is written in slices that a newer version and a restart replace', async () => {
+test('a newer version or a restart replaces a long source that is only partly written', async () => {
   const { engine, store, agent, chat, memory, find, rows } = withAda();
   const page = (word: string) =>
     Array.from({ length: 400 }, (_, part) => `${word} Absatz ${part}. ${BODY} `.repeat(5)).join('\n\n');
@@ -116,7 +116,7 @@ test('a long source is written in slices that a newer version and a restart repl
   next.stop();
 });
 
-test('a rebuild takes in all that exists, keeps what is unchanged, and removes what has no source', async () => {
+test('a rebuild adds missing sources, keeps unchanged chunks, and removes chunks without a source', async () => {
   const { engine, store, agent, chat, turn, memory, find, rows } = withAda();
   const ceo = testAgent(store, { name: 'Chef' }).agent;
   const main = store.newNorvChat(ceo.id, OWNER_ID).chat;
@@ -159,7 +159,7 @@ test('a rebuild takes in all that exists, keeps what is unchanged, and removes w
   expect(rows()).toBe(before);
 });
 
-test('what a person deletes from the archive does not come back with a rebuild', async () => {
+test('a rebuild does not restore chunks that a person has deleted', async () => {
   const { store, agent, chat, turn, memory, find } = withAda();
   turn(chat, 'Zu welchem Arzt gehe ich?', `Zu Doktor Pflaume. ${BODY}`);
   const taskId = testTask(store, agent.id, chat.id, { status: 'done' });
@@ -179,7 +179,7 @@ test('what a person deletes from the archive does not come back with a rebuild',
   expect(await find('Kirsche', OWNER_ID)).not.toEqual([]);
 });
 
-test('a rebuild leaves out what an agent did until it was no longer incognito', async () => {
+test('a rebuild leaves out the work of an agent from the time when it was incognito', async () => {
   const { engine, clock, agent, chat, turn, memory, find } = withAda();
   const set = (incognito: boolean) => engine.setAgentPrivacy(agent.id, { incognito }, OWNER_ID);
   turn(chat, 'Birnbaum vorher', BODY);
@@ -193,7 +193,7 @@ test('a rebuild leaves out what an agent did until it was no longer incognito', 
   expect(await find('Birnbaum', OWNER_ID)).toEqual([expect.stringContaining('danach')]);
 });
 
-test('a source that cannot be read does not end a rebuild', async () => {
+test('a rebuild skips a source that cannot be read', async () => {
   const { engine, store, agent, chat, memory, find } = withAda();
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   for (const id of ['art_a', 'art_b']) {
@@ -211,7 +211,7 @@ test('a source that cannot be read does not end a rebuild', async () => {
   expect(warn).toHaveBeenCalledWith('[norvd] Gedächtnis: art_a nicht übernommen', 'weg');
 });
 
-test('a finished task is kept once, and found in the project that it moves to', async () => {
+test('a finished task is archived once, and found in its new project after a move', async () => {
   const { store, agent, chat, memory, find, rows } = withAda();
   const [from, to] = [
     testProject(store, 'prj_a', { name: 'Alt' }),
@@ -241,7 +241,7 @@ test('a finished task is kept once, and found in the project that it moves to', 
   expect(await find('Quittenernte', OWNER_ID, { area: 'project', projectId: from })).toHaveLength(1);
 });
 
-test('a turn that a full disk refuses is kept as soon as there is room', async () => {
+test('a turn that could not be stored on a full disk is archived as soon as there is space', async () => {
   const { store, chat, turn, memory, find } = withAda();
   vi.spyOn(console, 'error').mockReturnValue();
   const write = vi.spyOn(store, 'transaction').mockImplementationOnce(() => {

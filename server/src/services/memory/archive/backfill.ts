@@ -1,10 +1,11 @@
 /**
- * Takes all that exists into the archive: once for a database that has none, and again when the owner rebuilds it.
+ * Fills the archive from all existing chats, tasks and artifacts: once for a database that has no archive yet, and
+ * again when the owner rebuilds it.
  *
- * Nothing is removed beforehand. Each source replaces its own chunks, one that fails is logged and passed over, and
- * chunks whose source is gone are removed at the end. The position is stored after each chat, so that the next start
- * goes on where a stop of the daemon cut in. Deleted chats and incognito agents are asked for before each write,
- * because both may change in a pause.
+ * Nothing is removed beforehand. Each source replaces its own chunks, a source that fails is logged and skipped, and
+ * chunks without a source are removed at the end. The position is stored after each chat, so that the next start
+ * continues an interrupted run. Whether a chat was deleted or its agent is incognito is checked before each write,
+ * because both may change during a pause.
  */
 
 import { errorText } from '@norv/shared/errors';
@@ -21,7 +22,7 @@ import type { ChunkMeta, MemoryEngine } from '../types.ts';
 import type { Archive } from './index.ts';
 import { artifactSource, type SourceText, taskSource, turnSource } from './sources.ts';
 
-/** Present while a back-fill is under way. */
+/** Holds the progress of a back-fill that has not finished. */
 const PROGRESS_KEY = 'memory:backfilling';
 
 const MESSAGES_PER_PAGE = 50;
@@ -32,7 +33,7 @@ const DAY_MS = 86_400_000;
 interface Progress {
   /** Facts are taken from turns that are at most this old. */
   harvestDays: number;
-  /** The row of the last chat that is done. */
+  /** The row id of the last chat that was processed. */
   chat: number;
 }
 
@@ -49,7 +50,7 @@ export class Backfill {
     this.#archive = archive;
   }
 
-  /** Notes that everything has to be taken in. `run` does it. */
+  /** Stores that a back-fill is needed. `run` carries it out. */
   schedule(harvestDays: number): void {
     this.#save({ harvestDays, chat: 0 });
   }
@@ -58,7 +59,7 @@ export class Backfill {
     return this.#engine.store.readHeartbeat(PROGRESS_KEY) !== null;
   }
 
-  /** Does what is left of the scheduled back-fill, or joins the run that does it. */
+  /** Carries out the rest of the scheduled back-fill, or joins the run that is doing so. */
   run(): Promise<void> {
     this.#running ??= this.#run().finally(() => {
       this.#running = null;
@@ -111,7 +112,10 @@ export class Backfill {
     return sources;
   }
 
-  /** Each answer with the question before it, unless an earlier answer has had that one. */
+  /**
+   * Archives each answer of a chat together with the question before it. A question belongs only to the first answer
+   * after it.
+   */
   async #turns(chat: Chat, harvestSince: string, slices: Slices): Promise<number> {
     const { store } = this.#engine;
     const passes: Pass[] = [];
@@ -177,14 +181,16 @@ export class Backfill {
     });
   }
 
-  /** Returns false when there is nothing to keep, and after a failure. Waits while nothing can be stored. */
+  /**
+   * Archives one source, and waits while the disk is full. Returns false if the source has no text, or after a failure.
+   */
   async #write(sourceId: string, read: () => SourceText | null): Promise<boolean> {
     try {
       const source = read();
       if (!source) return false;
       const priority = source.sourceType === 'message' ? 3 : source.priority;
       await untilStored(() => this.#archive.write({ ...source, priority }, { onlyChanged: true }));
-      // A large source is written before the next one, or all of them would be in memory at the same time.
+      // Finish writing this source before reading the next one, so that not all of them are in memory at the same time.
       await this.#archive.idle();
       return true;
     } catch (error) {
@@ -230,7 +236,9 @@ const IDS = {
   artifacts: 'SELECT id FROM artifacts WHERE deleted IS NULL ORDER BY rowid',
 };
 
-/** Cards are no conversation, except for a call, whose text is the transcript. */
+/**
+ * Whether a message belongs to the conversation. Cards do not, except for that of a call, whose text is the transcript.
+ */
 function isKept({ card, text, status }: Message): boolean {
   return status === 'done' && text.trim() !== '' && (card === null || card.type === 'call');
 }

@@ -6,18 +6,18 @@ import type { ChunkMeta, FactMeta } from '../types.ts';
 const PAGE = 500;
 
 /**
- * The records of all chunks, by id and by row id. Row ids are used again after a deletion, so one that was noted
- * before an `await` may name another chunk afterwards.
+ * The records of all chunks, by id and by row id. SQLite reuses row ids after a deletion, so a row id that was read
+ * before an `await` may belong to another chunk afterwards.
  *
- * The records are loaded page by page. Chunks that are written, moved or removed meanwhile need no care: a page reads
- * what the table holds by then. Only who looks for all chunks of a kind has to call `complete` first.
+ * The records are loaded page by page. Chunks may be written, moved or removed meanwhile, because each page reads the
+ * current state of the table. Call `complete` before looking for all chunks of a kind.
  */
 export class ChunkMap {
   readonly #byId = new Map<string, ChunkMeta>();
   readonly #byRow = new Map<number, ChunkMeta>();
   #lastSerial = 0;
   #embedCount = 0;
-  /** Null after the removal of the latest chunk, until somebody asks. */
+  /** Null after the latest chunk was removed, until `latestTime` is read again. */
   #latestTime: string | null = '';
   readonly #store: Store;
   readonly #workspaceId: string;

@@ -18,14 +18,14 @@ export interface HeadingParts {
   agentId?: string | null;
   projectId?: string | null;
   chat?: Pick<Chat, 'type' | 'title' | 'topic'> | null;
-  /** Titles. */
+  /** The titles of the task and the artifact from which the chunk comes. */
   task?: string;
   artifact?: string;
   kind?: MemoryEntryKind;
   time: string;
 }
 
-/** The line above a chunk, which says whose it is, where it comes from, and of which day. */
+/** Returns the heading of a chunk: the agent, the origin and the day. */
 export function heading({ store }: Pick<MemoryEngine, 'store'>, parts: HeadingParts): string {
   const { agentId, projectId, kind, time } = parts;
   const project = projectId && store.projectName(projectId);

@@ -21,16 +21,21 @@ import type { Vectors } from '../vectors/index.ts';
 import type { ChunkMap } from './chunk-map.ts';
 import type { SourceText } from './sources.ts';
 
-/** Up to this many chunks are written or removed at once. */
+/** Up to this many chunks are written or removed at once. More are processed in slices. */
 const AT_ONCE = 12;
 const SLICE_MS = 8;
 
 /** Prefix of the keys under which texts wait to be written. */
 const UNFINISHED = 'memory:unfinished:';
 
-/** Prefix of the keys that name what people have deleted of a source: hashes of texts, or `WHOLE_TURN`. */
+/**
+ * Prefix of the keys that record which parts of a source people have deleted. The value holds hashes of texts, or
+ * `WHOLE_TURN`.
+ */
 const DELETED = 'memory:deleted:';
-/** A turn never changes, but the names in its text do. */
+/**
+ * Stands for a whole chat turn. A hash would not find the turn again after a rename, because its text contains names.
+ */
 const WHOLE_TURN = 'turn';
 
 /** A source that is being written in slices. */
@@ -45,7 +50,7 @@ export class Archive {
   readonly #engine: MemoryEngine;
   readonly #vectors: Vectors;
   readonly #unfinished = new Map<string, Unfinished>();
-  /** Chunks that no search finds any more, but whose rows still exist. */
+  /** Removed chunks whose rows still have to be deleted. */
   readonly #removed = new Set<string>();
   #work: Promise<void> | null = null;
   #isStopped = false;
@@ -56,7 +61,7 @@ export class Archive {
     this.map = map;
   }
 
-  /** Loads the records in slices, and takes up what the last process left. */
+  /** Loads the records in slices, and continues the work that the last process did not finish. */
   async load(): Promise<void> {
     while (this.map.loadPage()) await setImmediate();
     const isGone = this.#goneSources();
@@ -64,7 +69,9 @@ export class Archive {
     for (const key of this.#engine.store.heartbeatKeys(UNFINISHED)) this.#resume(key, isGone);
   }
 
-  /** Replaces what is kept of a source. `onlyChanged` leaves equal chunks as they are, with their ids. */
+  /**
+   * Replaces all chunks of a source. With `onlyChanged`, does nothing if the archive already holds exactly this text.
+   */
   write(source: SourceText, { onlyChanged = false } = {}): void {
     const { store } = this.#engine;
     const pieces =
@@ -86,7 +93,7 @@ export class Archive {
     });
   }
 
-  /** Removes a chunk that a person deleted. It stays away when its source is taken in again. */
+  /** Removes a chunk that a person deleted. A rebuild does not restore it. */
   delete({ id, sourceType, sourceId }: ChunkMeta): void {
     const { store } = this.#engine;
     const source = { sourceType, sourceId };
@@ -99,12 +106,12 @@ export class Archive {
     });
   }
 
-  /** Removes all chunks of a source, and ends its slices. Returns how many there were. */
+  /** Removes all chunks of a source, and stops writing it. Returns how many there were. */
   removeSource(sourceType: ChunkSource, sourceId: string): number {
     return this.#engine.store.transaction(() => this.#removeSource(sourceType, sourceId)).length;
   }
 
-  /** Removes all chunks for which the condition holds, and ends the slices of such sources. */
+  /** Removes all chunks for which the condition holds, and stops writing such sources. */
   removeWhere(isMeant: (source: SourceText | ChunkMeta) => boolean): number {
     this.map.complete();
     return this.#engine.store.transaction(() => {
@@ -180,7 +187,7 @@ export class Archive {
     }
   }
 
-  /** Removals go first, because an old chunk may hold the hash of a new one. */
+  /** Does one slice of the work. Removals go first, because an old chunk may hold the hash of a new one. */
   #slice(): void {
     const { store } = this.#engine;
     const end = performance.now() + SLICE_MS;
@@ -228,7 +235,7 @@ export class Archive {
     store.afterCommit(() => this.#unfinished.delete(key));
   }
 
-  /** Writes a source anew that a stop of the daemon cut off. Chunks that are there already are skipped. */
+  /** Writes a source again that was interrupted when the daemon stopped. Chunks that already exist are skipped. */
   #resume(key: string, isGone: (source: SourceText) => boolean): void {
     if (this.#unfinished.has(key)) return;
     const { store } = this.#engine;
@@ -255,8 +262,8 @@ export class Archive {
   }
 
   /**
-   * Writes one chunk. A piece whose heading and text some other source has already gets none of its own. `old` are the
-   * chunks that this version of the source replaces.
+   * Writes one chunk, unless another source already has a chunk with the same heading and text. `old` are the chunks
+   * that this version of the source replaces.
    */
   #insert(source: SourceText, text: string, old: ReadonlySet<string> = NO_IDS): void {
     const { store, workspaceId } = this.#engine;
@@ -357,7 +364,10 @@ export class Archive {
     return row ? { ...row, valid: row.valid === 1 } : null;
   }
 
-  /** Tells which chunks nobody may find any more, in case a stop cut off their removal. */
+  /**
+   * Returns a test for chunks whose chat or artifact was deleted or whose agent is incognito. Their removal may have
+   * been interrupted.
+   */
   #goneSources(): (source: ChunkMeta | SourceText) => boolean {
     const ids = (sql: string) => new Set(valueStatement<string>(this.#engine.store.db, sql).all());
     const chats = ids('SELECT id FROM chats WHERE deleted IS NOT NULL');
@@ -389,7 +399,10 @@ function deletedKey({ sourceType, sourceId }: SourceId): string {
   return `${DELETED}${sourceType}:${sourceId}`;
 }
 
-/** Facts are never merged: two people may enter the same sentence, and each has to find their own. */
+/**
+ * The hash by which equal chunks are stored only once. That of a fact includes its id, because two people may enter the
+ * same sentence, and each has to find their own.
+ */
 function hashOf({ sourceType, sourceId, heading }: SourceText, text: string): string {
   const content = `${heading}\n${text}`;
   return sha256(sourceType === 'memory_entry' ? `${content}\n${sourceId}` : content);

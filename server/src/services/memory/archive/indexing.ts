@@ -1,4 +1,4 @@
-/** Takes turns, tasks and artifacts into the archive as they happen, and hands them to the harvest. */
+/** Adds turns, tasks and artifacts to the archive when they happen, and passes them to the harvest. */
 
 import { errorText } from '@norv/shared/errors';
 import type { Chat } from '@norv/shared/records/chat';
@@ -9,7 +9,7 @@ import type { MemoryEngine } from '../types.ts';
 import type { Archive } from './index.ts';
 import { artifactSource, taskSource, turnSource } from './sources.ts';
 
-/** A call may end after its chat was deleted, and a deleted chat leaves no words behind. */
+/** Archives a turn. A call may end after its chat was deleted, and is then not archived. */
 export function indexPass(
   engine: MemoryEngine,
   memory: Memory,
@@ -26,7 +26,7 @@ export function indexPass(
   if (harvest && agent && question?.text.trim()) memory.harvest.pass(chat, agent, question, answer);
 }
 
-/** A task from outside can be found like any other, but no facts are taken from it. */
+/** Archives a finished task. No facts are taken from a task that outsiders triggered. */
 export function indexTask(engine: MemoryEngine, memory: Memory, archive: Archive, taskId: string): void {
   const finished = taskSource(engine, taskId);
   if (!finished || memory.incognito(finished.task.agentId)) return;

@@ -12,13 +12,13 @@ import { EMBED_MIN, htmlToText } from '../text.ts';
 import type { ChunkPriority, MemoryEngine } from '../types.ts';
 import { heading } from './heading.ts';
 
-/** An answer from this length on gets a vector, also after a short question. */
+/** Answers of at least this length get a vector even if the question was short. */
 const ANSWER_EMBED_MIN = 80;
 
-/** A text for the archive, with all that its chunks are filtered by. */
+/** A text for the archive, with the fields by which searches filter its chunks. */
 export interface SourceText {
   sourceType: ChunkSource;
-  /** The fact, the agent's answer, the task or the artifact. */
+  /** The id of the fact, the agent's answer, the task or the artifact. */
   sourceId: string;
   agentId: string | null;
   projectId: string | null;
@@ -32,7 +32,7 @@ export interface SourceText {
   embed?: boolean;
 }
 
-/** Null when there is nothing in it. A call stands alone, without a question. */
+/** Builds the text of a chat turn. Null if the turn has no text. A call has no question. */
 export function turnSource(
   engine: MemoryEngine,
   chat: Chat,

@@ -14,7 +14,10 @@ export function mustFact(store: Store, factId: string): MemoryEntry {
   return fact;
 }
 
-/** The fact with all before and after it, oldest first. Ends at a fact that was there already. */
+/**
+ * Returns the fact with all that it superseded and all that superseded it, oldest first. Stops if the stored links form
+ * a circle.
+ */
 export function chainOf(store: Store, factId: string): MemoryEntry[] {
   const fact = mustFact(store, factId);
   const known = new Set([fact.id]);
@@ -41,7 +44,7 @@ export function chainOf(store: Store, factId: string): MemoryEntry[] {
   return [...before.reverse(), fact, ...after];
 }
 
-/** Deletes a fact. What it had superseded points to its successor then, so that the chain stays connected. */
+/** Deletes a fact. Facts that it had superseded then point to its successor, so that the chain stays connected. */
 export function unlink(store: Store, { id, replacedBy }: MemoryEntry): void {
   statement(store.db, 'UPDATE memory_entries SET replaced_by = ? WHERE replaced_by = ?').run(replacedBy, id);
   statement(store.db, 'DELETE FROM memory_entries WHERE id = ?').run(id);

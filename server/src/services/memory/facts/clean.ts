@@ -8,7 +8,7 @@ export function cleanFactText(text: string): string {
   return cut(singleLine(text), TEXT_MAX).trimEnd();
 }
 
-/** A whole number from 1 to 5. */
+/** Rounds an importance to a whole number from 1 to 5. */
 export function cleanImportance(value: number | undefined): number {
   const rounded = Math.round(value ?? IMPORTANCE.usual);
   if (Number.isNaN(rounded)) return IMPORTANCE.usual;

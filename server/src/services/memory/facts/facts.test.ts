@@ -20,7 +20,7 @@ function withPeople() {
   return { ...scene, mia, tom, add };
 }
 
-test('two people enter the same sentence, and each finds their own, also after a correction', async () => {
+test('two people who enter the same sentence each find their own fact, even after a correction', async () => {
   const { memory, mia, tom, add, find, events } = withPeople();
   const [own, mias] = [add(COLOGNE), add(COLOGNE, mia)];
   expect([add(' die  Firma sitzt in Köln.').id, mias.id === own.id]).toEqual([own.id, false]);
@@ -40,7 +40,7 @@ test('two people enter the same sentence, and each finds their own, also after a
   expect(() => memory.markWrong(mias.id)).toThrow(expect.objectContaining({ status: 409 }));
 });
 
-test('a round’s facts are seen by its people, and a round finds no fact of a person', async () => {
+test('the facts of a round are visible to its people, and a round finds no personal facts', async () => {
   const { store, memory, mia, tom, add, find } = withPeople();
   const { agent } = testAgent(store);
   const round = testRound(store, OWNER_ID, [mia], [agent.id]);
@@ -64,7 +64,7 @@ test('a round’s facts are seen by its people, and a round finds no fact of a p
   ]);
 });
 
-test('each agent learns a lesson of its own, and undoing one brings back the one before', () => {
+test('agents have separate lessons, and undoing one restores the lesson that it superseded', () => {
   const { store, memory, add } = withPeople();
   const [ada, ben] = [testAgent(store).agent.id, testAgent(store, { name: 'Ben' }).agent.id];
   const learn = (agentId: string, text: string, more: Partial<NewFact> = {}) =>
@@ -81,7 +81,7 @@ test('each agent learns a lesson of its own, and undoing one brings back the one
   expect([memory.fact(second.id), memory.undoLesson(second.id)]).toEqual([null, null]);
 });
 
-test('a forgotten fact leaves a whole chain and no chunk', async () => {
+test('deleting a fact keeps its chain connected and removes its chunk', async () => {
   const { memory, add, find, mia } = withPeople();
   const first = add('Preis 10');
   const { added: second } = memory.markWrong(first.id, 'Preis 20');
@@ -95,7 +95,7 @@ test('a forgotten fact leaves a whole chain and no chunk', async () => {
   expect(memory.fact(third!.id)).toBeNull();
 });
 
-test('a refused transaction leaves no trace in the search', async () => {
+test('facts from a transaction that was rolled back are not found', async () => {
   const { store, add, find, events } = withPeople();
   expect(() =>
     store.transaction(() => {
@@ -106,7 +106,7 @@ test('a refused transaction leaves no trace in the search', async () => {
   expect([await find('Köln', OWNER_ID), events]).toEqual([[], []]);
 });
 
-test('facts come back from their file when the database is lost, except for broken lines', async () => {
+test('a new database restores all facts from the facts file, except for broken lines', async () => {
   const { engine, memory, mia, add } = withPeople();
   const old = add(COLOGNE, mia);
   memory.markWrong(old.id, 'Die Firma sitzt in Bonn.');
@@ -142,7 +142,7 @@ test('facts come back from their file when the database is lost, except for brok
   next.stop();
 });
 
-test('a fact that is needed often is proposed once, in the chat of its owner only', () => {
+test('a fact that is often used is proposed once, and only in a chat of its owner', () => {
   const { engine, store, memory, clock, mia, add } = withPeople();
   const { agent, chat } = testAgent(store);
   const fact = add(COLOGNE, OWNER_ID, { importance: 4 });

@@ -1,6 +1,7 @@
 /**
- * The facts file `memory/facts.jsonl`: one JSON object per line for each fact, superseded ones too. From it the facts
- * come back when the database is lost. People may edit it, so every line is checked before it is stored.
+ * The facts file `memory/facts.jsonl`, with one JSON object per line for each fact, including superseded ones. The
+ * facts are restored from it when the database is lost. People may edit it, so every line is checked before it is
+ * stored.
  */
 
 import { join } from 'node:path';
@@ -22,10 +23,10 @@ import { insertFact, type StoredFact, selectFacts } from './rows.ts';
 
 const FILE = 'facts.jsonl';
 
-/** Present while the database holds changes that the file lacks. */
+/** Exists while the facts file lacks changes of the database. */
 const OUTDATED_KEY = 'memory:facts-file-outdated';
 
-/** Longer ids and references are no ids. */
+/** Longer ids and references are invalid. */
 const ID_MAX = 200;
 
 export function markFileOutdated({ store, now }: MemoryEngine): void {
@@ -55,7 +56,7 @@ export function exportFacts(engine: MemoryEngine, root: string): string | null {
   }
 }
 
-/** Restores the facts of a database that has none. Their chunks are missing afterwards. */
+/** Restores the facts of a database that has none. Their chunks have to be written afterwards. */
 export function importFacts(engine: MemoryEngine, root: string): void {
   const { store, workspaceId } = engine;
   const any = valueStatement(store.db, 'SELECT 1 FROM memory_entries WHERE workspace_id = ? LIMIT 1');
@@ -94,7 +95,9 @@ function toLine(fact: MemoryEntry): StoredFact {
   };
 }
 
-/** Null for a line that is no fact. Older files name no owner, which makes their facts shared. */
+/**
+ * Reads one line of the file; null if it is not a fact. Lines of older files name no owner, so their facts are shared.
+ */
 function readLine(line: unknown): StoredFact | null {
   const given = fields(line);
   const known = <T extends string>(values: readonly T[], name: string) =>

@@ -84,7 +84,9 @@ export class Facts {
     });
   }
 
-  /** Whether a person sees the facts of this owner: shared ones, their own, and those of their rounds. */
+  /**
+   * Whether a person may see the facts of this owner. People see shared facts, their own, and those of their rounds.
+   */
   isVisible(owner: string | null, userId: string): boolean {
     if (owner === null || owner === userId) return true;
     return !isUserId(owner) && this.#engine.store.canSee(owner, userId);
@@ -171,7 +173,10 @@ export class Facts {
     return { ok: true };
   }
 
-  /** Null makes the facts shared knowledge. They are also no longer under review. */
+  /**
+   * Changes the owner of facts; null makes them shared knowledge. Facts from before the memory was split then count as
+   * decided.
+   */
   setOwner(factIds: readonly string[], owner: string | null): void {
     const { store } = this.#engine;
     store.transaction(() => {
@@ -184,7 +189,7 @@ export class Facts {
     });
   }
 
-  /** Writes the fact into the memory file of those for whom it holds. */
+  /** Writes the fact into the memory file of the people or the agent for whom it holds. */
   toMemoryFile(factId: string): { commit: string | null } {
     const { store } = this.#engine;
     const fact = mustFact(store, factId);
@@ -197,7 +202,7 @@ export class Facts {
     return { commit };
   }
 
-  /** A person accepted a card: the fact stands in a memory file already. */
+  /** Call when a person has accepted a fact for a memory file. Stores it as a fact that is not proposed again. */
   fromRemember(
     scope: 'agent' | 'norv',
     agent: Agent | null,
@@ -222,7 +227,7 @@ export class Facts {
     }
   }
 
-  /** A person had a line of a memory file forgotten: equal facts of the same owner no longer hold. */
+  /** Call when a person has removed a line from a memory file. Equal facts of the same owner become invalid. */
   fromForget(text: string, owner: string | null): void {
     const { store, workspaceId } = this.#engine;
     store.transaction(() => {
@@ -251,7 +256,7 @@ export class Facts {
     return exportFacts(this.#engine, this.#root);
   }
 
-  /** Writes what a timer would have written later. */
+  /** Writes the facts file now if its timer is still running. */
   stop(): void {
     if (this.#exportTimer) this.export();
   }
@@ -293,7 +298,10 @@ export class Facts {
     };
   }
 
-  /** An agent's own facts are compared with that agent's only, and lessons with lessons. */
+  /**
+   * Finds a valid fact with the same text. Facts of an agent are compared only with those of the same agent, and
+   * lessons only with lessons.
+   */
   #equalFact({ text, scope, projectId, userId, agentId, kind }: StoredFact): MemoryEntry | null {
     const { store, workspaceId } = this.#engine;
     const id = valueStatement<string>(

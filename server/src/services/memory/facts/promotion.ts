@@ -13,7 +13,10 @@ const USES_MIN = 5;
 const IMPORTANCE_MIN = 4;
 const LOG_MAX = 20;
 
-/** A full disk must not take the memories from a turn, so nothing is counted then. */
+/**
+ * Counts a use of the found facts, and proposes those that are used often. Counts nothing on a full disk, because the
+ * turn must still get its memories.
+ */
 export function countRetrievals(
   engine: MemoryEngine,
   hits: readonly MemoryHit[],
@@ -38,7 +41,7 @@ export function markPromoted({ store, now }: MemoryEngine, factId: string): void
   statement(store.db, sql).run(now().toISOString(), factId);
 }
 
-/** Returns how often the fact was used in the last 14 days, this use included. */
+/** Stores a use of the fact, and returns the number of uses in the last 14 days. */
 function countUse({ store, now }: MemoryEngine, factId: string): number {
   const time = now();
   const since = new Date(time.getTime() - WINDOW_MS).toISOString();
@@ -54,7 +57,10 @@ function countUse({ store, now }: MemoryEngine, factId: string): number {
   return recent.length;
 }
 
-/** Returns whether a card was laid before the person. A person's fact rises only in their own chats. */
+/**
+ * Proposes the fact for a memory file. Returns whether a card was posted. A personal fact is proposed only in chats of
+ * that person.
+ */
 function propose(
   { store, settings }: MemoryEngine,
   fact: MemoryEntry,

@@ -25,7 +25,7 @@ export function selectFacts(store: Store, conditions: string, ...params: SqlPara
     .map((row) => ({ ...row, review: row.review === 1 }));
 }
 
-/** Newest first. */
+/** Returns the facts that pass the filter, newest first. */
 export function listFacts({ store, workspaceId }: MemoryEngine, filter: FactFilter): MemoryEntry[] {
   const { agentId, userId, owner, projectId, kind, scope, withOld = false, limit = LIMIT } = filter;
   if (agentId && userId && !store.seesAgent(agentId, userId)) return [];
@@ -74,7 +74,7 @@ export function countFacts({ store, workspaceId }: MemoryEngine, userId: string,
 /** Everything that the facts file keeps. How often a fact was used is not part of it. */
 export type StoredFact = Omit<MemoryEntry, 'retrievals' | 'lastRetrieved'>;
 
-/** Returns false when a fact with this id is there already. */
+/** Inserts a fact. Returns false if one with this id already exists. */
 export function insertFact({ store, workspaceId }: MemoryEngine, fact: StoredFact): boolean {
   const { changes } = statement(
     store.db,

@@ -1,9 +1,9 @@
 /**
- * Takes lasting facts from conversations and results, in the background.
+ * Extracts lasting facts from conversations and results, in the background.
  *
- * The turns of an agent in a chat wait until the conversation has been quiet for a while, and are then read together.
- * A finished task is read at once. One run follows another (`run.ts`), so that a back-fill never starts dozens of
- * harness processes. Nothing of this is stored: what waits when the daemon ends is not harvested.
+ * The turns of an agent in a chat wait until the conversation has been quiet for a while, and are then read together. A
+ * finished task is read at once. The runs (`run.ts`) are queued, so that a back-fill never starts dozens of harness
+ * processes. Waiting turns are only in memory, and are lost when the daemon ends.
  */
 
 import { errorText } from '@norv/shared/errors';
@@ -51,7 +51,7 @@ export class Harvest {
 
   /** Schedules the harvest of a turn, for when the conversation has become quiet. */
   pass(chat: Chat, agent: Agent, question: Message, answer: Message): void {
-    // While the index catches up, only tasks are harvested.
+    // Skip chat turns while too many chunks wait for their vectors. Tasks are still harvested.
     if (!this.#memory.harvestOn || this.#memory.vectors.backpressure()) return;
     const key = `${chat.id}\n${agent.id}`;
     const bundle = this.#pending.get(key) ?? { chat, agent, passes: [], timer: null };
@@ -68,13 +68,13 @@ export class Harvest {
     this.#start(taskInput(this.#engine, { ...task, chatId: task.chatId }, agent, result));
   }
 
-  /** Starts one run over several earlier turns of a chat. The caller has asked for the switch. */
+  /** Starts one run over several earlier turns of a chat. The caller has to check `harvestOn`. */
   backfill(chat: Chat, agent: Agent, passes: Pass[]): void {
     const input = chatInput(this.#engine, chat, agent, passes);
     if (input) this.#start(input);
   }
 
-  /** Drops what waits for this chat. */
+  /** Drops the waiting turns of this chat. */
   dismiss(chatId: string): void {
     for (const [key, { chat, timer }] of this.#pending) {
       if (chat.id !== chatId) continue;
@@ -87,7 +87,7 @@ export class Harvest {
     for (const { timer } of this.#pending.values()) clearTimeout(timer ?? undefined);
   }
 
-  /** Starts what waits, and resolves when no run is left. */
+  /** Starts the harvest of all waiting turns, and resolves when no run is left. */
   async idle(): Promise<void> {
     while (this.busy()) {
       for (const key of [...this.#pending.keys()]) this.#due(key);
@@ -107,7 +107,7 @@ export class Harvest {
     this.backfill(bundle.chat, bundle.agent, bundle.passes);
   }
 
-  /** Appends a run to the queue. Without a free harness it is parked, and queued again when there is one. */
+  /** Appends a run to the queue. If no harness is available, the run is queued again as soon as there is one. */
   #start(input: HarvestInput): void {
     const run = this.#queue
       .then(() => harvest(this.#engine, this.#memory, input))

@@ -15,19 +15,19 @@ const RESULT_MAX = 4000;
 export interface HarvestInput {
   /** Null when the task's chat no longer exists. */
   chat: Chat | null;
-  /** The run is booked to this chat, and the facts come from it. */
+  /** The chat to which the costs of the run and the new facts are attributed. */
   chatId: string;
   agent: Agent;
   projectId: string | null;
   conversation: string;
-  /** A result may quote anybody, so the model gets it as content from outside. */
+  /** The result of a task. It may quote anybody, so the prompt marks it as content from outside. */
   foreign?: string;
-  /** The last question or the task, as the facts name their source. */
+  /** The id of the last question or of the task, which the facts name as their source. */
   sourceRef: string;
   origin: 'chat' | 'task';
 }
 
-/** Null without turns. */
+/** Builds the input from turns of a chat. Null if there are none. */
 export function chatInput(
   engine: MemoryEngine,
   chat: Chat,

@@ -30,7 +30,10 @@ export function harvestPrompt(
   );
 }
 
-/** `owner` is the person's name. `round` names the people of a round, and takes its place there. */
+/**
+ * Returns the system prompt. `owner` is the person's name. In a round, `round` names its people and `owner` is not
+ * used.
+ */
 export function harvestSystem(owner: string | null, round: string | null): string {
   return sections(ROLE, speakers(owner, round), WORTH_KEEPING, NOT_WORTH_KEEPING, RULES);
 }

@@ -15,10 +15,10 @@ const BUDGET_USD = 0.05;
 const QUERY_MAX = 3000;
 const SIMILAR_FACTS = 10;
 const DECISIONS_MAX = 8;
-/** A result may quote strangers, so facts from it never weigh more. */
+/** The highest importance of a fact from a task's result, because the result may quote strangers. */
 const TASK_IMPORTANCE_MAX = 3;
 
-/** Lessons are missing: they come from the learning loop alone. */
+/** The kinds of facts that a harvest may create. Lessons come only from the learning service. */
 const KINDS = ['fact', 'preference', 'decision', 'event', 'commitment', 'person'] as const;
 /** Kinds of facts that only the person can state and take back. */
 const PERSONAL_KINDS: readonly MemoryEntryKind[] = ['preference', 'commitment'];
@@ -37,7 +37,7 @@ export async function harvest(
     area: 'facts',
     k: SIMILAR_FACTS,
   });
-  // Shared knowledge and the facts of anybody else are neither shown nor replaced.
+  // The model sees and replaces only facts of this person or round, neither shared ones nor those of others.
   const principal = store.principalOf(chatId);
   const known = hits.flatMap(({ memoryEntry }) => (memoryEntry?.userId === principal ? [memoryEntry] : []));
   const replaceable = known.filter(({ kind }) => kind !== 'lesson');
@@ -70,7 +70,7 @@ export async function harvest(
   return 'done';
 }
 
-/** A run may have waited for hours. What was decided in the meantime counts. */
+/** Whether the run is still wanted. It may have waited for hours, and settings, chat or agent may have changed. */
 function isWanted({ store }: MemoryEngine, memory: Memory, { chatId, agent, origin }: HarvestInput): boolean {
   const principal = store.principalOf(chatId);
   if (!memory.harvestOn || memory.incognito(agent.id)) return false;
@@ -78,7 +78,7 @@ function isWanted({ store }: MemoryEngine, memory: Memory, { chatId, agent, orig
   return origin === 'task' || !store.chatDeleted(chatId);
 }
 
-/** Returns whether the decision was carried out. */
+/** Applies one decision of the model. Returns whether it changed anything. */
 function apply(
   memory: Memory,
   { agent, projectId, chatId, sourceRef, origin }: HarvestInput,
@@ -93,7 +93,7 @@ function apply(
 
   const values = origin === 'task' ? soberValues(rest, projectId) : chatValues(rest, projectId);
   const replaced = isChange ? replaceable.find(({ id }) => id === replaces) : undefined;
-  // A result may quote anybody. What a person wants ends only by their own word.
+  // A result may quote anybody, so it cannot end a preference or commitment of the person.
   const isProtected = origin === 'task' && replaced && PERSONAL_KINDS.includes(replaced.kind);
   const older = isProtected ? undefined : replaced;
   if (older?.text.toLowerCase() === text.toLowerCase()) return false;
@@ -123,7 +123,10 @@ function chatValues(decision: Record<string, unknown>, projectId: string | null)
   };
 }
 
-/** A result is content from outside: it holds events and facts, and neither wishes nor promises of the person. */
+/**
+ * The values of a fact from a task's result. The result is content from outside, so a preference or commitment in it is
+ * only stored as an event.
+ */
 function soberValues(decision: Record<string, unknown>, projectId: string | null): Values {
   const { kind, scope, importance } = chatValues(decision, projectId);
   return {

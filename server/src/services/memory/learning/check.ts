@@ -48,7 +48,7 @@ export async function beforeResult(
         schema: CHECK_SCHEMA,
         maxBudgetUsd: LEARNING_BUDGET_USD,
       });
-  // Another result of this task may have been checked in the meantime. Only one is sent back.
+  // Another result of this task may have been checked in the meantime. Only one is returned.
   const check = store.task(taskId)?.check;
   if (check) return afterCheck(engine, taskId, check);
   if (result?.status !== 'answered') {
@@ -73,7 +73,10 @@ export async function beforeResult(
   return { result: 'returned', note, message: returnMessage(issues) };
 }
 
-/** A result that follows a returned one is delivered whatever it holds, and later ones are not checked at all. */
+/**
+ * Decides about a later result of the same task. The one after a returned result is delivered with any content, and
+ * further ones are not checked.
+ */
 function afterCheck(
   { store }: LearningEngine,
   taskId: string,

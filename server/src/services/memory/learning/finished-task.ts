@@ -9,7 +9,7 @@ export interface Finished {
   agent: Agent;
 }
 
-/** Null when the agent may not learn from the task, or nobody is left in its chat. */
+/** Returns the task if the agent may learn from it. Null if not, or if its chat has no people left. */
 export function finishedTask({ store, learning }: LearningEngine, taskId: string): Finished | null {
   const task = store.task(taskId);
   if (!task?.chatId || !task.agentId || task.status !== 'done' || !learning.retroOn) return null;

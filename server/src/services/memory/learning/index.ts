@@ -33,9 +33,9 @@ const CHECK_KEY = 'learning:check';
 const RETRO_KEY = 'learning:retro';
 
 export interface LearningConfig {
-  /** Whether both switches are on as long as nobody has decided. */
+  /** Whether both switches are on if the owner has not decided. */
   enabled?: boolean;
-  /** How long a retrospective waits for a message. With 0 it waits until there is one. */
+  /** How long a retrospective waits for the person's next message. With 0 it waits without a limit. */
   quietMs?: number;
 }
 
@@ -57,7 +57,7 @@ interface Job {
   taskId: string;
   /** The person's next message in the chat, which may be about the result. */
   next: Message | null;
-  /** Found no free harness before. */
+  /** Whether an earlier attempt found no available harness. */
   isRetry?: boolean;
 }
 
@@ -79,7 +79,7 @@ export class Learning {
     return this.#isOn(CHECK_KEY);
   }
 
-  /** The switch of retrospectives, and with them of lessons and the skill workshop. */
+  /** Whether agents learn from finished tasks. Also switches lessons and the skill workshop. */
   get retroOn(): boolean {
     return this.#isOn(RETRO_KEY);
   }
@@ -123,7 +123,10 @@ export class Learning {
     this.#pending.set(taskId, { taskId, chatId: task.chatId, finished, timer });
   }
 
-  /** Takes up the tasks of the last day that had no retrospective, once the server listens. Returns how many. */
+  /**
+   * Call once the server listens. Schedules the retrospectives of the last day that are still missing, and returns how
+   * many.
+   */
   resume(): number {
     if (!this.retroOn) return 0;
     const { store, now } = this.#engine;
@@ -140,7 +143,10 @@ export class Learning {
     return tasks.length;
   }
 
-  /** A person wrote in the chat, which may correct the latest task. Returns before any retrospective begins. */
+  /**
+   * Call when a person has written in the chat, because the message may correct the latest task. Returns before any
+   * retrospective begins.
+   */
   humanMessage(chatId: string, message: Message): void {
     const waiting = this.#pendingOf(chatId);
     for (const { taskId } of waiting) {
@@ -162,7 +168,7 @@ export class Learning {
     await this.idle();
   }
 
-  /** Forgets the waiting retrospectives. The next start takes them up again. */
+  /** Drops the waiting retrospectives. The next start schedules them again. */
   stop(): void {
     for (const { timer } of this.#pending.values()) clearTimeout(timer ?? undefined);
     this.#pending.clear();
@@ -194,7 +200,7 @@ export class Learning {
     return lessons.topicState(this.#engine, agentId, principal, topic);
   }
 
-  /** Takes back the lesson of a card. The one that it had refined holds again. */
+  /** Deletes the lesson of a card. The lesson that it had refined becomes valid again. */
   undo(messageId: string): Message {
     return lessons.undoLesson(this.#engine, messageId);
   }
@@ -224,7 +230,7 @@ export class Learning {
     return this.#config.enabled ?? this.#engine.runtime.name !== 'mock';
   }
 
-  /** The waiting retrospectives of a chat, the task that finished last at the end. */
+  /** Returns the waiting retrospectives of a chat, in the order in which their tasks finished. */
   #pendingOf(chatId: string): Pending[] {
     return [...this.#pending.values()]
       .filter((pending) => pending.chatId === chatId)
@@ -239,7 +245,10 @@ export class Learning {
     this.#enqueue({ taskId, next });
   }
 
-  /** Begins only after the caller has returned, who may be taking in a person's message. */
+  /**
+   * Queues a retrospective. It starts only after the caller has returned, because the caller may still be storing a
+   * person's message.
+   */
   #enqueue(job: Job): void {
     this.#queue.push(job);
     setImmediate(() => this.#startNext());

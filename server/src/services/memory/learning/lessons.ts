@@ -19,7 +19,7 @@ const MAX_LESSONS_IN_RUN = 6;
 const IMPORTANCE = 4;
 
 const TOPIC_STATES = ['open', 'accepted', 'rejected'] as const;
-/** A card asks about the topic, or a person has accepted or declined a lesson on it. */
+/** The state of a topic: a card with a lesson on it is `open`, or a person has accepted or rejected one. */
 export type TopicState = (typeof TOPIC_STATES)[number];
 
 const TOPIC_WORDS = 4;
@@ -78,7 +78,7 @@ export function topicState(
   return TOPIC_STATES.find((state) => state === value) ?? null;
 }
 
-/** The same for all topics with the same words, whatever their order. */
+/** Returns a key that is equal for topics with the same words, in any order. */
 export function topicKey(topic: string): string {
   const words = contentWords(topic).slice(0, TOPIC_WORDS).sort();
   return words.join(' ') || cut(topic.trim().toLowerCase(), TOPIC_KEY_MAX);
@@ -107,7 +107,7 @@ export function undoLesson(engine: LearningEngine, messageId: string): Message {
 
 // In prompts
 
-/** The tags that a lesson could otherwise close or open in the prompt around its block. */
+/** The tags of the prompt around the block. They are removed from lessons, so that no lesson can open or close one. */
 const TAGS = [
   'lessons',
   'memories',
@@ -142,7 +142,7 @@ export function lessonsBlock(
   return [`<lessons note="${note}">`, ...lines, '</lessons>'].join('\n');
 }
 
-/** Newest first, and with too many of them those that share the most words with the query. */
+/** Returns the lessons, newest first. If there are too many, those that share the most words with the query. */
 function bestLessons(lessons: readonly MemoryEntry[], query: string): readonly MemoryEntry[] {
   if (lessons.length <= MAX_LESSONS_IN_RUN) return lessons;
   const wanted = new Set(contentWords(query));
@@ -155,8 +155,9 @@ function bestLessons(lessons: readonly MemoryEntry[], query: string): readonly M
 }
 
 /**
- * The block for a chat turn, unless the session that the turn continues has read the same lessons. Only a run that ended
- * well is known to have read them. A new session has no name yet, so the run alone stands for it.
+ * Returns the block for a chat turn, or an empty text if the session has already read these lessons. A session has read
+ * them only if that run ended successfully. The first run of a session has no session id yet, so its run id is stored
+ * instead.
  */
 export function chatBlock(
   engine: LearningEngine,
@@ -175,7 +176,7 @@ export function chatBlock(
   const stored = store.readHeartbeat(key)?.value;
   const isRead = sessionRef !== null && hasRead(engine, fields(parseJson(stored)), sessionRef, hash);
   const state = JSON.stringify({ session: sessionRef ?? '', hash, ...(!isRead && { runId }) });
-  // On a full disk the next turn reads the lessons once more.
+  // If the disk is full, the next turn just gets the lessons again.
   if (state !== stored) ifStorable(() => store.writeHeartbeat(key, state));
   return isRead ? '' : text;
 }

@@ -26,8 +26,8 @@ const SUMMARY_MAX = 300;
 const TAGS = ['result', 'signals', 'existing_lessons'];
 
 /**
- * Looks back at a task. `next` is the person's next message in the chat. A task without the mark `learned` is taken up
- * again by the next start: this is how it ends when the agent may not learn or when no model could be asked.
+ * Runs the retrospective of a task. `next` is the person's next message in the chat. Without an available model, or if
+ * the agent may not learn now, the task gets no mark `learned`, and the next start tries again.
  */
 export async function retrospective(
   engine: LearningEngine,
@@ -105,7 +105,7 @@ function learn(engine: LearningEngine, { task, agent }: Finished, principal: str
   const { learning, settings, store, tasks } = engine;
   const { from_human: isFromHuman, ...rest } = fields(lesson);
   const text = clean(rest.text, LESSON_MAX).replace(/^[-*] /, '');
-  // Read anew: one may have been taken back while the model was thinking, or come from the same answer.
+  // Read the lessons again: one may have been undone while the model was thinking, or added by the same answer.
   const existing = learning.lessons(agent.id, principal, EXISTING_LESSONS);
   if (!text || existing.some((known) => known.text.toLowerCase() === text.toLowerCase())) return;
   const topic = clean(rest.topic, TOPIC_MAX) || text;

@@ -8,14 +8,14 @@ import { contentWords, shorten } from '../text.ts';
 import type { LearningEngine } from '../types.ts';
 
 export interface Signals {
-  /** One line each. Empty: there is nothing to learn from. */
+  /** One line per signal. Without any there is nothing to learn. */
   lines: string[];
   /** A person wrote into the task after its result. */
   humanCorrected: boolean;
 }
 
 const RECENT_MESSAGES = 200;
-/** These say how a person decided in a call, and not why. */
+/** The standard reasons of decisions in a call. They only say that the person decided in a call, not why. */
 const NO_REASONS: readonly string[] = Object.values(CALL_RATIONALE);
 
 /** `next` is the person's next message in the chat after the result. */
@@ -60,7 +60,7 @@ function cardLine(card: Message['card']): string | null {
   if (card?.type === 'question' && card.status === 'answered' && card.answer) {
     return `Rückfrage des Agenten: „${shorten(card.question, 300)}“ — Antwort des Nutzers: „${shorten(card.answer, 400)}“`;
   }
-  // A decision of the CEO says nothing about the person's wishes.
+  // Ignore decisions of the CEO, because they say nothing about the person's wishes.
   if (card?.type !== 'approval' || card.decidedBy?.kind === 'ceo') return null;
   const title = shorten(card.title, 200);
   const reason = card.rationale?.trim();
@@ -70,7 +70,7 @@ function cardLine(card: Message['card']): string | null {
   return card.status === 'approved' && card.changed ? `Nutzer hat vor der Freigabe geändert: ${title}` : null;
 }
 
-/** A fact that the person edited or declined. Proposed lessons are none. */
+/** Returns the signal of a card whose fact the person edited or rejected. Cards with a lesson give no signal. */
 function rememberLine({ kind, lesson, title, fact = '', status, changed }: CardOf<'setting'>): string | null {
   if (kind !== 'remember' || lesson) return null;
   const colon = title.indexOf(': ');

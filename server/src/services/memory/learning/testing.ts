@@ -3,7 +3,7 @@ import { testAgent } from '#db/store/testing.ts';
 import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
 import { MockAdapter } from '#runtime/mock.ts';
 
-/** An engine that learns, with the agent Ada. Retrospectives wait for a message or for `flush`. */
+/** Creates an engine with learning switched on and the agent Ada. Retrospectives wait for a message or for `flush`. */
 export function learningScene({ cfg, ...options }: TestEngineOptions = {}) {
   const runtime = new MockAdapter(0);
   const test = testEngine({
@@ -13,7 +13,7 @@ export function learningScene({ cfg, ...options }: TestEngineOptions = {}) {
   });
   const { engine, clock } = test;
   const { store, learning } = engine;
-  // The store writes the real time.
+  // The store uses the real time, so the test clock has to start there.
   clock.now = new Date();
   const { agent, chat } = testAgent(store);
 
@@ -32,11 +32,11 @@ export function learningScene({ cfg, ...options }: TestEngineOptions = {}) {
     learning,
     agent,
     chat,
-    /** Each run of a model, whose answers can be replaced with `runtime.structured`. */
+    /** All runs of the model. Set `runtime.structured` to replace its answers. */
     runs: runtime.runs,
     runtime,
     begin,
-    /** A task with a result. Its retrospective waits. */
+    /** Creates a task with a result, whose retrospective is then waiting. */
     finish(
       title?: string,
       { content = 'Steht im Anhang.', description = '', chatId = chat.id } = {},
@@ -56,12 +56,12 @@ export function learningScene({ cfg, ...options }: TestEngineOptions = {}) {
       learning.taskDone(id);
       return id;
     },
-    /** A person writes, and the retrospectives end that wait for it. */
+    /** Adds a person's message, and waits for the retrospectives that it triggers. */
     async say(text: string, chatId = chat.id): Promise<void> {
       learning.humanMessage(chatId, store.addMessage({ chatId, author: 'human', text }));
       await learning.idle();
     },
-    /** The cards of this type in a chat, oldest first. */
+    /** Returns the cards of this type in a chat, oldest first. */
     cards<T extends Card['type']>(type: T, chatId = chat.id) {
       return store.messages(chatId).flatMap(({ id, card }) => {
         return card?.type === type ? [{ id, card: card as Extract<Card, { type: T }> }] : [];

@@ -34,12 +34,15 @@ const TAGS = ['tasks', 'lessons'];
 
 type TaskText = Pick<Task, 'id' | 'title' | 'description'>;
 
-/** Offers a task that went well. Posts a card when it is the third of its kind, and only once for a topic. */
+/**
+ * Call for a task that went well. Posts a card with a proposed skill if it is the third of its kind, and only once per
+ * topic.
+ */
 export async function skillWorkshop(engine: LearningEngine, { task, agent }: Finished): Promise<void> {
   const { store, learning } = engine;
   const person = store.principalOf(task.chatId);
   if (!isUserId(person) || !learning.retroOn) return;
-  // The library refuses a member's first skill on an agent, because the agent would get a shell with it.
+  // The skill library refuses to give a member's agent its first skill, because the agent would get a shell with it.
   if (!isOwner(person) && engine.skills.pluginCalls(agent.id, person).length === 0) return;
   const cluster = similarTasks(engine, task, agent, person);
   if (cluster.length < SKILL_MIN_TASKS) return;
@@ -101,7 +104,7 @@ export function taskWords({ title, description }: TaskText): string[] {
   return contentWords(`${title} ${cut(withoutDeliveryNote(description ?? ''), 300)}`);
 }
 
-/** The complete file of a skill, whatever stands in its name. */
+/** Returns the complete file of a skill. The name and the description may contain any characters. */
 export function skillMd(name: string, description: string, body: string): string {
   const slug = cut(
     contentWords(name)
@@ -116,7 +119,7 @@ export function skillMd(name: string, description: string, body: string): string
   });
 }
 
-/** The task with up to four earlier ones like it that the person did not correct. */
+/** Returns the task and up to four similar earlier ones that the person did not correct. */
 function similarTasks(
   { store, now }: LearningEngine,
   task: Finished['task'],
@@ -138,7 +141,7 @@ function similarTasks(
   return [task, ...others].slice(0, CLUSTER_MAX);
 }
 
-/** The words that two thirds of the tasks have in common. */
+/** Returns a key from the words that two thirds of the tasks have in common. */
 function clusterKey(cluster: readonly TaskText[]): string {
   const counts = new Map<string, number>();
   for (const word of cluster.flatMap(taskWords)) counts.set(word, (counts.get(word) ?? 0) + 1);
@@ -147,7 +150,10 @@ function clusterKey(cluster: readonly TaskText[]): string {
   return common.sort().slice(0, KEY_WORDS).join(' ') || (cluster[0]?.id ?? '');
 }
 
-/** Returns false for a topic that was offered before. A proposal that fails afterwards is not tried again. */
+/**
+ * Records that a skill is proposed for these tasks. Returns false if there was such a proposal before. The record stays
+ * even if posting the card fails.
+ */
 function noteOffer(
   { store }: LearningEngine,
   agent: Agent,

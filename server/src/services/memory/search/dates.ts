@@ -1,4 +1,6 @@
-/** The first moment of a day in the daemon's time zone, or a given time. What can't be read sets no bound. */
+/**
+ * Converts a day to its first moment in the daemon's time zone, and a time to ISO form. Undefined for an invalid text.
+ */
 export function dayStart(value: string | null): string | undefined {
   return moment(value, '00:00:00.000');
 }

@@ -25,7 +25,7 @@ function manyFacts({ memory, store }: ReturnType<typeof memoryScene>, count: num
   });
 }
 
-test('asking term by term ranks like the whole query', async () => {
+test('scoring each term separately gives the same ranking as one query', async () => {
   const scene = memoryScene();
   manyFacts(scene, 600, OWNER_ID);
   const { db } = scene.store;
@@ -51,7 +51,7 @@ test('asking term by term ranks like the whole query', async () => {
   }
 });
 
-test('the chunks of others never displace those of the searcher, with and without a model', async () => {
+test('chunks of other people never displace those of the searcher, with and without an embedding model', async () => {
   for (const embedder of [undefined, null]) {
     const scene = memoryScene({ cfg: { memory: { embedder, backfillAfterMs: 0 } } });
     const { store, memory, find } = scene;
@@ -67,7 +67,7 @@ test('the chunks of others never displace those of the searcher, with and withou
   }
 });
 
-test('a chunk that is written during a search gets none of the scores of its row', async () => {
+test('a chunk written during a search does not inherit the scores of its reused row', async () => {
   const { store, memory, turn, find } = memoryScene({ cfg: { memory: { embedder: null } } });
   const { chat } = testAgent(store);
   await memory.loaded();
@@ -79,7 +79,7 @@ test('a chunk that is written during a search gets none of the scores of its row
   expect(await search).toEqual([]);
 });
 
-test('hits are different texts that fit into the budget', () => {
+test('the hits have different texts and fit into the budget', () => {
   const text = (word: string, tokens: number) => `${word} `.repeat(tokens * 4).slice(0, tokens * 4);
   const choose = (texts: string[], k = 8, budget = 1500) =>
     chooseHits(

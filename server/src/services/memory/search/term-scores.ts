@@ -8,9 +8,9 @@ export type TextIndex = 'words' | 'substrings';
 /** The score of each row that holds one of the terms, by row id. Higher is better, and 0 stands for no match. */
 export type RowScores = Float64Array;
 
-/** How long one query should hold the event loop. */
+/** The target duration of one query, during which it blocks the event loop. */
 const QUERY_MS = 20;
-/** The event loop needs no turn after a shorter query. */
+/** After a shorter query there is no pause for the event loop. */
 const UNNOTICED_MS = 0.5;
 /** How many matching rows the first query for a term may have. Its duration tells how many the next one may have. */
 const FIRST_MATCHES = 12_000;
@@ -76,7 +76,7 @@ export class TermScores {
 
 const QUOTES = '""';
 
-/** No row passes the last condition, which is there for its side effect. */
+/** The last condition never holds. Evaluating it collects the score of each row as a side effect. */
 const QUERIES: Record<TextIndex, string> = {
   words: `SELECT 1 FROM chunks_fts WHERE chunks_fts MATCH ? AND rowid BETWEEN ? AND ?
     AND memory_score(rowid, bm25(chunks_fts, 0.4, 1.0))`,

@@ -10,7 +10,7 @@ const PAGE = 500;
 /** Counting the rows takes some milliseconds, so not every tick does it. */
 const TICKS_PER_COUNT = 12;
 
-/** Bounds the cache of vectors, by which the same text is never embedded twice. */
+/** Limits the size of the stored cache of vectors. The cache avoids embedding the same text twice. */
 export class VectorCache {
   readonly #engine: MemoryEngine;
   readonly #memory: Memory;

@@ -14,7 +14,7 @@ import { MISSING_HINT, OllamaEmbedder } from './embedders/ollama.ts';
 import { OpenAiEmbedder } from './embedders/openai.ts';
 import type { Models } from './models.ts';
 
-/** Services and key are tested at most this often. */
+/** The embedding services and the API key are checked at most this often. */
 const CHECK_EVERY_MS = 60_000;
 
 export class ModelChoice {
@@ -26,7 +26,7 @@ export class ModelChoice {
   readonly #memory: Memory;
   readonly #models: Models;
   #choosing: Promise<void> | null = null;
-  /** Ends the download of the choice before. */
+  /** Cancels the download for the previous choice. */
   #preparing: AbortController | null = null;
   #lastChoiceMs = 0;
   #lastOllamaCheckMs = 0;
@@ -56,7 +56,10 @@ export class ModelChoice {
     this.#maintainBuild();
   }
 
-  /** The owner has chosen. A model that differs from the active one is built beside it. */
+  /**
+   * Call when the owner has chosen a model. One that differs from the active model is prepared in the background until
+   * it can take over.
+   */
   choose(choice: string): void {
     this.#preparing?.abort();
     this.loading = null;
@@ -71,7 +74,10 @@ export class ModelChoice {
     if (this.#isUnsettled()) this.#chooseModel();
   }
 
-  /** The hashing model of the mock runtime doesn't count once there is a real runtime. */
+  /**
+   * Whether a model still has to be chosen. The hashing model of the mock runtime does not count as a choice once there
+   * is a real runtime.
+   */
   #isUnsettled(): boolean {
     const { active } = this.#models;
     return (
@@ -104,12 +110,12 @@ export class ModelChoice {
     const candidates = choice === 'auto' ? [this.#ollama(), openAi()] : chosen ? [chosen] : [];
     for (const embedder of candidates) {
       const { ok, hint } = await embedder.check();
-      // The owner has chosen something else during the check.
+      // The owner has made another choice during the check.
       if (this.#memory.choice !== choice || !this.#isUnsettled()) return;
       if (ok) {
         this.#models.deploy(embedder, { immediate: true });
         this.hint = null;
-        // The service was off when the owner chose, and is there now.
+        // The service was off when the owner chose it, and is available now.
         if (this.loading?.error) this.loading = null;
         console.log(`[norvd] Gedächtnis: Einbetten mit ${embedder.id}`);
         return;
@@ -118,7 +124,7 @@ export class ModelChoice {
     }
   }
 
-  /** With "auto" the local model takes over as soon as its service is there. */
+  /** With "auto", switches to the local model as soon as its service is available. */
   #preferOllama(): void {
     const { active, building } = this.#models;
     if (this.#memory.config.embedder !== undefined || this.#isMock || this.#memory.choice !== 'auto') return;
@@ -135,7 +141,7 @@ export class ModelChoice {
     void this.#memory.inBackground(check());
   }
 
-  /** Discards a construction that nobody wants any more, and downloads a model that its service lacks. */
+  /** Discards a model in preparation that is no longer chosen, and downloads a model that its service lacks. */
   #maintainBuild(): void {
     const { building } = this.#models;
     if (!building || this.#memory.config.embedder !== undefined || this.loading || this.#preparing) return;
@@ -165,7 +171,10 @@ export class ModelChoice {
     this.#memory.changed();
   }
 
-  /** Downloads a missing model. False if that fails, or if the service isn't there. */
+  /**
+   * Checks that the service has the model, and downloads a missing one. Returns false if that fails or the service is
+   * not available.
+   */
   async #isReady(embedder: OllamaEmbedder, signal: AbortSignal): Promise<boolean> {
     const { name } = embedder;
     const report = (loading: MemoryStatus['loading']) => {
@@ -193,7 +202,7 @@ export class ModelChoice {
     return true;
   }
 
-  /** The embedder of the owner's choice; with "auto" the local one. */
+  /** Returns the embedder of the owner's choice; with "auto" the local one. */
   #chosen(): Embedder | null {
     const { choice } = this.#memory;
     return choice === 'auto' ? this.#ollama() : embedderFrom(choice, this.#models.services);

@@ -5,7 +5,7 @@ export interface Embedder {
   readonly provider: 'ollama' | 'openai' | 'test';
   readonly name: string;
   readonly dim: number;
-  /** Put in front of every question or document by `embed` itself. */
+  /** `embed` adds these texts in front of every question or document. */
   readonly queryPrefix: string;
   readonly documentPrefix: string;
   /** The cosine from which a hit counts as relevant. */

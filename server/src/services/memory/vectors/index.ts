@@ -44,14 +44,14 @@ export class Vectors {
     this.#models.onSwitch = () => this.queries.clear();
   }
 
-  /** Called once per start, when all chunks are in the map. Resolves when searches can use the vectors. */
+  /** Call once per start, when all chunks are in the map. Resolves when searches can use the vectors. */
   async load(): Promise<void> {
     await this.#models.load(this.#memory.config.embedder ?? null);
     this.#isLoaded = true;
     this.#choice.maintain();
   }
 
-  /** Called every five seconds. Does nothing until the models are loaded. */
+  /** Call every five seconds. Does nothing until the models are loaded. */
   tick(): void {
     if (!this.#isLoaded) return;
     this.#models.cleanUp();
@@ -60,7 +60,7 @@ export class Vectors {
     this.#pump.trigger();
   }
 
-  /** Throws 400 for a choice that names no model. Called before `choose`. */
+  /** Throws 400 for a choice that names no model. Call it before `choose`. */
   assertChoice(choice: string): void {
     const isOffered = choice === 'auto' || MODEL_CHOICE.some((option) => option.choice === choice);
     if (!isOffered && !/^(?:ollama|openai):[\w.:/-]+$/.test(choice)) {
@@ -68,7 +68,7 @@ export class Vectors {
     }
   }
 
-  /** The owner has chosen a model, or "auto". The choice is stored already. */
+  /** Applies the choice of a model, or of "auto", that the owner has made. The caller has already stored it. */
   choose(choice: string): void {
     if (this.#isLoaded) {
       this.#choice.choose(choice);
@@ -81,7 +81,7 @@ export class Vectors {
     void this.#memory.inBackground(later());
   }
 
-  /** Queues the jobs for new chunks. Called inside the transaction that writes them. */
+  /** Queues the jobs for new chunks. Call it in the transaction that writes them. */
   queueJobs(chunks: readonly ChunkMeta[], priority: ChunkPriority): void {
     const { store, now } = this.#engine;
     for (const { id } of this.#models.inUse()) {
@@ -89,7 +89,7 @@ export class Vectors {
     }
   }
 
-  /** Called after the commit, when the chunks are in the map. */
+  /** Call after the commit, when the chunks are in the map. */
   written(chunks: readonly ChunkMeta[], priority: ChunkPriority): void {
     if (priority === 1) this.#pump.noteFreshChunk();
     for (const { work } of this.#models.inUse()) {
@@ -100,7 +100,7 @@ export class Vectors {
     this.#pump.trigger();
   }
 
-  /** Called after the commit, when the chunks are no longer in the map. Their rows may go a little later. */
+  /** Call after the commit, when the chunks are no longer in the map. Their rows may be deleted a little later. */
   removed(ids: readonly string[]): void {
     for (const { work } of this.#models.inUse()) {
       for (const id of ids) {
@@ -121,14 +121,14 @@ export class Vectors {
     this.#pump.trigger();
   }
 
-  /** Tries the given-up jobs and the unreachable services again at once. */
+  /** Immediately retries the jobs that were given up and the services that were unreachable. */
   retry(): void {
     this.#choice.hint = null;
     this.#models.endPauses();
     this.revive({ deadOnly: true });
   }
 
-  /** More jobs are waiting than the harvest of chats may add to. */
+  /** Whether so many jobs are waiting that the harvest of chats should not add more. */
   backpressure(): boolean {
     return this.#count('open') > BACKPRESSURE;
   }

@@ -14,8 +14,8 @@ const URGENT = [1, 2] as const;
 const BACKFILL = 3;
 
 /**
- * The jobs of one embedding model in memory, as they stand in the table. Choosing the next ones from there would sort
- * all of them each time.
+ * The jobs of one embedding model, kept in memory like the table has them. Selecting the next jobs from the table would
+ * sort all of them each time.
  */
 export class JobList {
   /** Jobs that have never failed, by priority and in the order of their arrival. */
@@ -23,7 +23,7 @@ export class JobList {
   readonly #failed = new Map<string, Job>();
   readonly #dead = new Map<string, Job>();
 
-  /** Without those that were given up. */
+  /** The number of jobs, without those that were given up. */
   get open(): number {
     return this.#fresh[1].size + this.#fresh[2].size + this.#fresh[3].size + this.#failed.size;
   }
@@ -42,7 +42,7 @@ export class JobList {
     (job.attempts > 0 ? this.#failed : this.#fresh[job.priority]).set(job.chunkId, job);
   }
 
-  /** The job is kept, but not tried again. */
+  /** Keeps the job, but does not return it again until `revive`. */
   giveUp(job: Job): void {
     this.remove(job.chunkId);
     this.#dead.set(job.chunkId, job);
@@ -60,8 +60,8 @@ export class JobList {
   }
 
   /**
-   * Up to `count` jobs for the next request. A job that has failed before comes alone: if its text is at fault, it must
-   * not take others with it. Those of the back-fill come last, and only with `withBackfill`.
+   * Returns up to `count` jobs for the next request. A job that has failed before comes alone, so that its text cannot
+   * make others fail with it. Jobs of the back-fill come last, and only with `withBackfill`.
    */
   next(nowMs: number, count: number, { withBackfill }: { withBackfill: boolean }): Job[] {
     const jobs = URGENT.flatMap((priority) => first(this.#fresh[priority], count)).slice(0, count);

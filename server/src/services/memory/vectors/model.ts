@@ -3,7 +3,7 @@ import type { Embedder } from './embedder.ts';
 import { JobList } from './job-list.ts';
 import { RamIndex } from './ram-index.ts';
 
-/** An embedding model with its row in the table, and with what is kept in memory for it. */
+/** An embedding model, with the values of its row and its vectors and jobs in memory. */
 export class Model {
   readonly id: string;
   readonly provider: string;
@@ -42,7 +42,7 @@ export interface ModelRow {
 export class ModelWork {
   readonly index: RamIndex;
   readonly jobs = new JobList();
-  /** Vectors and jobs are loaded, and each chunk without a vector has a job. Nothing is embedded before. */
+  /** Whether vectors and jobs are loaded and each chunk without a vector has a job. Nothing is embedded before. */
   isComplete = false;
 
   constructor(dim: number) {

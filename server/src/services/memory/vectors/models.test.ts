@@ -9,7 +9,7 @@ import { memoryScene } from '../testing.ts';
 const GEMMA = 'ollama:embeddinggemma';
 const QWEN = 'ollama:qwen3-embedding:0.6b';
 
-/** A memory that takes itself for that of a real daemon, beside an embedding service. */
+/** Creates a memory that behaves as with a real runtime, and a fake embedding service. */
 async function withService(prepare: (fake: FakeEmbeddings) => void = () => {}) {
   const fake = await new FakeEmbeddings().start();
   onTestFinished(() => fake.stop());
@@ -32,7 +32,7 @@ async function withService(prepare: (fake: FakeEmbeddings) => void = () => {}) {
     chat,
     facts,
     reasons,
-    /** Moves the clock and lets the memory do what is due by then. */
+    /** Advances the clock, and lets the memory do the work that is due by then. */
     async later(seconds: number) {
       clock.now = new Date(clock.now.getTime() + seconds * 1000);
       memory.vectors.tick();
@@ -42,7 +42,7 @@ async function withService(prepare: (fake: FakeEmbeddings) => void = () => {}) {
   };
 }
 
-test('a stopped service spends no attempt, and its queue empties by itself when it is back', async () => {
+test('jobs wait without failed attempts while the service is stopped, and continue when it is back', async () => {
   const { memory, store, fake, facts, reasons, later } = await withService();
   facts(['Mia fährt einen blauen Wagen.']);
   await memory.idle();
@@ -63,7 +63,7 @@ test('a stopped service spends no attempt, and its queue empties by itself when 
   expect((await reasons('Welches Arbeitszimmer?'))[0]).toEqual(['vector']);
 });
 
-test('a refused text neither takes others with it nor keeps a new model from taking over', async () => {
+test('a refused text neither makes others fail nor prevents the switch to a new model', async () => {
   const { memory, fake, facts, reasons, later, models, chat, turn } = await withService();
   facts(Array.from({ length: 999 }, (_, i) => `Der Vorgang ${i} betrifft einen Wagen der Firma.`));
   facts(['Dieser Text ist für den Dienst unlesbar.']);
@@ -88,7 +88,7 @@ test('a refused text neither takes others with it nor keeps a new model from tak
   expect(memory.status().vectors).toBe(1001);
 });
 
-test('a choice right after the start counts once the models are loaded', async () => {
+test('a choice right after the start is applied once the models are loaded', async () => {
   const { memory, models } = await withService();
   memory.configure({ model: GEMMA });
   memory.vectors.tick();
@@ -96,7 +96,7 @@ test('a choice right after the start counts once the models are loaded', async (
   expect(models()).toEqual(['embeddinggemma active']);
 });
 
-test('a missing model is downloaded, and an old error goes with the next choice', async () => {
+test('a missing model is downloaded, and the next choice clears an old error', async () => {
   const { memory, fake, models } = await withService();
   await memory.idle();
   await fake.stop();
@@ -128,7 +128,7 @@ test('a missing model is downloaded, and an old error goes with the next choice'
   expect(models()).toEqual(['qwen3-embedding:0.6b active']);
 });
 
-test('the model of the mock runtime gives way to a real one, and old models go after a week', async () => {
+test('a real model replaces that of the mock runtime, and old models are deleted after a week', async () => {
   const { store, memory, models, later, fake } = await withService((service) => {
     service.models = [];
   });

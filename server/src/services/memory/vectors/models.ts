@@ -1,10 +1,10 @@
 /**
- * The embedding models and their states. At most one is `active`: its vectors serve searches. A newly chosen one is
- * `building` until all chunks have its vectors, and then takes over. The one before stays `old` for a week, so that
- * going back costs nothing.
+ * The embedding models and their states. At most one is `active`: its vectors serve searches. A newly chosen model is
+ * `building` until all chunks have its vectors, and then becomes active. The previous model stays `old` for a week, so
+ * that switching back needs no new vectors.
  *
- * Vectors and jobs of models in use are kept in memory. They are loaded, queued and deleted in slices, since there may be
- * a hundred thousand of them.
+ * Vectors and jobs of models in use are kept in memory. They are loaded, queued and deleted in slices, since there may
+ * be a hundred thousand of them.
  */
 
 import { setImmediate } from 'node:timers/promises';
@@ -22,9 +22,12 @@ import { blobBin } from './quantize.ts';
 const PAGE = 500;
 const PAUSE_MS = 30_000;
 const OLD_MS = 7 * 86_400_000;
-/** A construction may lack this share of its vectors if their texts are refused for good. */
+/** A new model may take over although this share of the texts was permanently refused by its service. */
 const REFUSED_SHARE = 0.01;
-/** The time of change of a discarded model. It is long past, so the clean-up after a restart finishes its removal. */
+/**
+ * The stored time of change of a discarded model. It is long past, so that the clean-up deletes the model even after a
+ * restart.
+ */
 const DISCARDED = new Date(0).toISOString();
 
 const BACKFILL: ChunkPriority = 3;
@@ -32,7 +35,7 @@ const BACKFILL: ChunkPriority = 3;
 export class Models {
   /** Called when a model has new jobs. */
   onJobs: () => void = () => {};
-  /** Called when another model serves the searches. */
+  /** Called when another model becomes active. */
   onSwitch: () => void = () => {};
 
   readonly #engine: MemoryEngine;
@@ -113,7 +116,10 @@ export class Models {
 
   // Start and changes of state
 
-  /** Reads the models, and loads the vectors of those in use. `fixed` replaces the embedder of its own model. */
+  /**
+   * Reads the models, and loads the vectors of those in use. `fixed` is the embedder from the configuration, used for
+   * the model with its id.
+   */
   async load(fixed: Embedder | null): Promise<void> {
     const rows = statement<ModelRow>(
       this.#engine.store.db,
@@ -127,8 +133,8 @@ export class Models {
   }
 
   /**
-   * Puts a model into use: as the active one if there is none or with `immediate`, and otherwise as a construction
-   * beside the active one. Discards any other construction.
+   * Starts using a model. It becomes active if there is no active one or with `immediate`, and is otherwise built
+   * beside the active one. Any other model that is being built is discarded.
    */
   deploy(embedder: Embedder, { immediate = false } = {}): void {
     const { store, now } = this.#engine;
@@ -161,7 +167,7 @@ export class Models {
     if (!model.work) void this.#memory.inBackground(this.#startWork(model));
   }
 
-  /** Discards a construction, except for that of this model. */
+  /** Discards the model that is being built, unless it has this id. */
   dismissBuild(exceptId?: string): void {
     const { building } = this;
     if (!building || building.id === exceptId) return;
@@ -176,8 +182,8 @@ export class Models {
   }
 
   /**
-   * Switches to the construction once all chunks have its vectors. It need not be all: texts that its service refuses
-   * for good must not keep it from ever being used. Called after each batch.
+   * Call after each batch. Makes the new model active once all chunks have its vectors. A few may be missing, because
+   * texts that its service always refuses must not block the switch.
    */
   checkBuild(): void {
     const { active, building } = this;
@@ -209,7 +215,7 @@ export class Models {
     }
   }
 
-  /** Ends what is loading or being deleted at its next step. */
+  /** Stops loading and deleting at the next step. */
   stop(): void {
     this.#isStopped = true;
   }
@@ -231,11 +237,14 @@ export class Models {
     );
   }
 
-  /** Resolves when searches can use the vectors. The jobs follow in the background. */
+  /**
+   * Loads the vectors of a model. Resolves when searches can use them. The jobs are loaded afterwards in the
+   * background.
+   */
   async #startWork(model: Model): Promise<void> {
     const work = new ModelWork(model.dim);
     model.work = work;
-    /** False once the model is retired or the daemon stops, which ends the loading. */
+    /** False once the model is no longer in use or the daemon stops. Loading then ends. */
     const isCurrent = () => model.work === work && !this.#isStopped;
     await this.#eachPage<{ rowid: number; chunkId: string; bin: Buffer }>(
       `SELECT rowid, chunk_id AS chunkId, bin FROM chunk_vectors
@@ -310,7 +319,7 @@ export class Models {
     }
   }
 
-  /** Deletes a model with its vectors and jobs, unless it is put into use again meanwhile. */
+  /** Deletes a model with its vectors and jobs, unless it is used again in the meantime. */
   async #delete(model: Model): Promise<void> {
     const { db } = this.#engine.store;
     const { id, changed } = model;
@@ -348,7 +357,7 @@ interface JobRow {
   dead: number;
 }
 
-/** An existing job stays as it is. */
+/** Adds a job for a chunk. An existing job stays unchanged. */
 export function insertJob(
   db: MemoryEngine['store']['db'],
   chunkId: string,

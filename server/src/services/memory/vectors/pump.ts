@@ -19,7 +19,7 @@ import { binBlob, blobBin, blobInt8, int8Blob, type Quantized, quantize } from '
 
 const BATCH = 64;
 const BATCH_TOKENS = 16_000;
-/** Of this many jobs the shortest texts go into a batch. */
+/** The number of jobs from which the shortest texts are chosen for a batch. */
 const CANDIDATES = 2 * BATCH;
 const MAX_ATTEMPTS = 6;
 const RETRY_MS = 10_000;
@@ -28,7 +28,7 @@ const ERROR_MAX = 300;
 const RECORDS_MAX = 200;
 
 export class Pump {
-  /** When which number of vectors was computed, for the last batches. */
+  /** The time and size of the last batches, for the rate in the status. */
   readonly batches: { timeMs: number; count: number }[] = [];
   lastError: string | null = null;
   readonly #engine: MemoryEngine;
@@ -38,7 +38,7 @@ export class Pump {
   #run: Promise<void> | null = null;
   #again = false;
   #lastFreshMs = 0;
-  /** The last request failed, and not because the service was unreachable. */
+  /** Whether the last request failed for another reason than an unreachable service. */
   #hasFailed = false;
 
   constructor(engine: MemoryEngine, memory: Memory, models: Models) {
@@ -47,7 +47,7 @@ export class Pump {
     this.#models = models;
   }
 
-  /** Makes sure that the pump looks for work once more. Doesn't wait for it. */
+  /** Starts the work, or makes a running pass look for new jobs again. Returns at once. */
   trigger(): void {
     this.#again = true;
     this.#run ??= this.#work()
@@ -59,7 +59,7 @@ export class Pump {
       });
   }
 
-  /** Holds the back-fill for a while, so that it never slows the live work. */
+  /** Pauses the back-fill for a while, so that new chunks never wait for it. */
   noteFreshChunk(): void {
     this.#lastFreshMs = this.#engine.now().getTime();
   }
@@ -85,9 +85,9 @@ export class Pump {
       while (next && !this.#stop.signal.aborted) {
         const failedBefore = this.#hasFailed;
         await this.#batch(next.model, next.work, next.jobs);
-        // With a cache hit nothing above has really waited.
+        // If all vectors came from the cache, nothing above has yielded to the event loop.
         await setImmediate();
-        // A service that refuses everything is asked again at the next tick, and not without pause.
+        // After two failures in a row, wait for the next tick instead of repeating requests without a pause.
         if (failedBefore && this.#hasFailed) return;
         next = this.#next();
       }
@@ -118,7 +118,7 @@ export class Pump {
     if (pending.length > 0) {
       const result = await this.#embed(model, pending);
       if (result === 'unreachable') return;
-      // The model may have been retired or discarded during the request.
+      // The model may have been replaced or discarded during the request.
       if (model.work !== work) return;
       this.#hasFailed = result instanceof Error;
       if (result instanceof Error) await this.#storeFailure(model, work, pending, result);
@@ -131,7 +131,7 @@ export class Pump {
     this.#models.checkBuild();
   }
 
-  /** Returns an error that counts against the texts. */
+  /** Embeds the texts. A returned error counts as a failed attempt of these jobs, unlike `unreachable`. */
   async #embed(model: Model, pending: readonly ChunkText[]): Promise<Found[] | Error | 'unreachable'> {
     try {
       const texts = pending.map(({ heading, text }) => `${heading}\n${text}`);
@@ -152,7 +152,7 @@ export class Pump {
     }
   }
 
-  /** Jobs whose chunk is gone are dropped. */
+  /** Reads the texts of jobs. Jobs whose chunk was deleted are dropped. */
   #texts({ jobs: list }: ModelWork, jobs: readonly Job[]): ChunkText[] {
     const rows = statement<Omit<ChunkText, 'job'>>(
       this.#engine.store.db,
@@ -178,7 +178,9 @@ export class Pump {
     );
   }
 
-  /** Keeps trying while the disk is full, or the same texts would be paid for again. */
+  /**
+   * Stores the vectors. Repeats this while the disk is full, because the same texts would otherwise be paid for again.
+   */
   async #store(model: Model, work: ModelWork, found: readonly Found[]): Promise<void> {
     const { store, now } = this.#engine;
     const isCurrent = ({ id }: Found) => this.#memory.chunks.get(id) !== undefined;
@@ -246,11 +248,14 @@ interface ChunkText {
 
 interface Found extends ChunkText {
   vector: Quantized;
-  /** Computed now, and not taken from the cache. */
+  /** Whether the vector was computed now instead of taken from the cache. */
   isNew: boolean;
 }
 
-/** The texts for one request: fresh ones first, then short ones. The first one goes in however long it is. */
+/**
+ * Chooses the texts for one request: new ones first, then short ones. The first text is always included, even if it is
+ * too long.
+ */
 function fitting(texts: readonly ChunkText[]): ChunkText[] {
   const sorted = texts.toSorted((a, b) => a.job.priority - b.job.priority || a.text.length - b.text.length);
   let sum = 0;

@@ -9,17 +9,17 @@ export interface QueryVector {
   vector: Float32Array;
   /** The cosine from which a hit counts as relevant. */
   threshold: number;
-  /** The vectors to compare with. A search keeps them if another model takes over meanwhile. */
+  /** The vectors to compare with. A search keeps using them even if another model becomes active meanwhile. */
   index: RamIndex;
 }
 
 const TIMEOUT_MS = 1500;
 const CACHE_MAX = 1000;
 const TIMES_MAX = 500;
-/** More of a question than any model reads. */
+/** The most characters of a question that are embedded. No model reads more. */
 const QUESTION_MAX = 8000;
 
-/** Embeds the questions of searches while they wait, within a time limit. */
+/** Embeds the questions of searches within a time limit. */
 export class QueryVectors {
   /** The durations of the last successful requests in milliseconds. */
   readonly times: number[] = [];
@@ -34,7 +34,9 @@ export class QueryVectors {
     this.timeoutMs = memory.config.requestTimeoutMs ?? TIMEOUT_MS;
   }
 
-  /** Null without a model, or if its service fails or takes too long. Never rejects. */
+  /**
+   * Returns the vector of a question. Null without a model, or if its service fails or takes too long. Never rejects.
+   */
   async request(question: string): Promise<QueryVector | null> {
     const model = this.#models.active;
     if (!model?.embedder || !model.work) return null;
@@ -52,7 +54,7 @@ export class QueryVectors {
     return { modelId: model.id, vector, threshold: model.embedder.threshold, index };
   }
 
-  /** Call when another model serves the searches. */
+  /** Call when another model becomes active. */
   clear(): void {
     this.#cache.clear();
   }

@@ -8,7 +8,10 @@ export interface Neighbour {
 
 const MIN_CAPACITY = 1024;
 const MAX_TOMBSTONES = 64;
-/** Sort keys hold the distance above the row, so that the earlier of two equally distant rows comes first. */
+/**
+ * A sort key is the distance times this number plus the row, so that of two equally distant rows the earlier one comes
+ * first.
+ */
 const ROWS = 2 ** 32;
 
 /**
@@ -147,7 +150,7 @@ class SmallestKeys {
     return [...this.#heap.subarray(0, this.#count).sort()];
   }
 
-  /** Puts the key into the free place, or above it as far as its parents are smaller. */
+  /** Inserts the key at the free position, and moves it up past smaller parents. */
   #rise(free: number, key: number): void {
     let place = free;
     for (let parent = (place - 1) >> 1; place > 0 && this.#at(parent) < key; parent = (place - 1) >> 1) {
@@ -157,7 +160,7 @@ class SmallestKeys {
     this.#heap[place] = key;
   }
 
-  /** Replaces the root by the key, which goes below all children that are larger. */
+  /** Replaces the root with the key, and moves it down past larger children. */
   #sink(key: number): void {
     let place = 0;
     for (;;) {

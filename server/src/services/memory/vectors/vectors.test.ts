@@ -17,7 +17,7 @@ import {
 } from './quantize.ts';
 import { RamIndex } from './ram-index.ts';
 
-test('quantised vectors keep their direction, and their stored form is the same everywhere', () => {
+test('quantised vectors keep their direction, and are stored in the same format on every machine', () => {
   const vector = normalizeVector([3, -4, 0, 0.01, ...Array(29).fill(0), 9], 33);
   const { int8, scale, bin } = quantize(vector);
   expect([...int8.slice(0, 4)]).toEqual([95, -127, 0, 0]);
@@ -35,7 +35,7 @@ test('quantised vectors keep their direction, and their stored form is the same 
   expect([...normalizeVector([2], 3)]).toEqual([1, 0, 0]);
 });
 
-test('the index finds what a full comparison finds, while chunks come and go', () => {
+test('the index finds the same as a full comparison while chunks are added and removed', () => {
   const index = new RamIndex(96, 4);
   const vectors = new Map<string, Uint32Array>();
   let seed = 1;
@@ -77,7 +77,7 @@ test('the hashing embedder gives the same vectors on every machine', async () =>
   ]);
 });
 
-test('embedders tell an unreachable service from a refused text, and never repeat the key', async () => {
+test('embedders distinguish an unreachable service from a refused text, and never reveal the API key', async () => {
   const fake = await new FakeEmbeddings().start();
   const key = 'sk-0123456789abcdefghijklmnop';
   const access = { baseUrl: fake.openAiUrl, openAiKey: () => key, status: () => ({ ready: true }) };

@@ -7,8 +7,8 @@ import { normalizeVector } from '../quantize.ts';
 const TRIGRAM_WEIGHT = 0.35;
 
 /**
- * Derives vectors from the words and trigrams of a text, the same ones on every machine. Finds only similar spellings,
- * which is enough for tests and for the mock runtime.
+ * Derives vectors from the words and trigrams of a text, with the same result on every machine. It finds only similar
+ * spellings, which is enough for tests and the mock runtime.
  */
 export class HashEmbedder implements Embedder {
   readonly id: string;
@@ -58,7 +58,7 @@ export class HashEmbedder implements Embedder {
   }
 }
 
-/** Adds a feature at the place, and with the sign, that its digest gives. */
+/** Adds a feature to the vector. The digest of the feature decides the position and the sign. */
 function bump(vector: Float64Array, feature: string, weight: number): void {
   const digest = createHash('md5').update(feature).digest();
   const place = digest.readUInt32LE(0) % vector.length;

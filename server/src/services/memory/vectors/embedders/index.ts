@@ -28,7 +28,7 @@ export interface ModelRef {
   dim?: number;
 }
 
-/** Null for an unknown provider. */
+/** Creates the embedder of a stored model. Null for an unknown provider. */
 export function embedderOf(
   { provider, name, dim }: ModelRef,
   { ollamaUrl, openAi }: EmbeddingServices,

@@ -7,7 +7,7 @@ import { answerFields, checkedVectors, errorBody, post } from './answers.ts';
 
 export const OLLAMA_MODEL = 'qwen3-embedding:0.6b';
 const CHECK_TIMEOUT_MS = 1500;
-/** A line of the progress of a download is short. */
+/** The most characters of one line in the progress of a download. Real ones are much shorter. */
 const LINE_MAX = 100_000;
 
 export interface OllamaOptions {
@@ -42,7 +42,7 @@ export class OllamaEmbedder implements Embedder {
     const prefix = kind === 'query' ? this.queryPrefix : this.documentPrefix;
     const request = {
       url: `${this.#url}/api/embed`,
-      // The model stays loaded, or each request would wait until it is loaded anew.
+      // Keep the model loaded. Otherwise many requests would have to wait until it is loaded again.
       body: { model: this.name, input: texts.map((text) => prefix + text), truncate: true, keep_alive: -1 },
       signal,
       unreachable: this.#unreachable,
@@ -98,21 +98,24 @@ export class OllamaEmbedder implements Embedder {
     return `Ollama nicht erreichbar (${this.#url})`;
   }
 
-  /** The service may add the tag `latest` to a name, and leaves it out of others. */
+  /**
+   * Whether an entry of the service's list is this model. The service adds the tag `latest` to some names and omits it
+   * from others.
+   */
   #isNamed(listed: unknown): boolean {
     if (typeof listed !== 'string') return false;
     return [listed, listed.split(':latest')[0]].includes(this.name) || listed === `${this.name}:latest`;
   }
 }
 
-/** Begins the hint of `check` when only the model is missing, so that a download would help. */
+/** The beginning of the hint that `check` returns if only the model is missing and a download would help. */
 export const MISSING_HINT = 'Modell fehlt';
 
 function baseAddress(url = '127.0.0.1:11434'): string {
   return trimTrailing(/^https?:\/\//i.test(url) ? url : `http://${url}`, '/');
 }
 
-/** The models were trained with these texts in front of questions and documents. */
+/** Returns the texts with which the model was trained in front of questions and documents. */
 function prefixesOf(name: string): { query: string; document: string } {
   if (/gemma/i.test(name)) {
     return { query: 'task: search result | query: ', document: 'title: none | text: ' };

@@ -5,7 +5,7 @@ import { answerFields, checkedVectors, errorBody, post } from './answers.ts';
 
 export const OPENAI_MODEL = 'text-embedding-3-small';
 
-/** The speech service, which knows address and key of everything from OpenAI. */
+/** The part of the speech service that provides the address and the API key for all uses of OpenAI. */
 export interface OpenAiAccess {
   readonly baseUrl: string;
   openAiKey(): string | null;
@@ -19,7 +19,7 @@ export interface OpenAiOptions {
   access: OpenAiAccess;
 }
 
-/** Embeds with the hosted interface of OpenAI. */
+/** Embeds with the OpenAI API. */
 export class OpenAiEmbedder implements Embedder {
   readonly id: string;
   readonly provider = 'openai';
@@ -38,7 +38,7 @@ export class OpenAiEmbedder implements Embedder {
   }
 
   async embed(texts: string[], _kind: 'query' | 'document', signal?: AbortSignal): Promise<Float32Array[]> {
-    // Read for each request, so that a key counts as soon as it is entered.
+    // Read the key for each request, so that a new one is used at once.
     const key = this.#access.openAiKey();
     if (!key) throw new Unreachable('Kein OpenAI-API-Key hinterlegt');
     const request = {

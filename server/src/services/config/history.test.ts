@@ -68,19 +68,16 @@ describe('an earlier state', () => {
   it.each<[string, (config: Configuration, agentId: string, hash: string) => unknown]>([
     ['an earlier state', (config, agentId, hash) => config.reset(agentId, hash)],
     ['a whole new text', (config, agentId) => config.writeFile(agentId, 'MEMORY.md', 'Neu', 'human')],
-  ])(
-    '%s replaces nothing that was just written with another program before it has a version',
-    (_, replace) => {
-      const { config, edit, agent } = testFolders({ git: true });
-      const ada = agent('Ada');
-      const [first] = config.history(ada.id);
-      edit('agents/ada/MEMORY.md', (text) => `${text}- Von Hand\n`);
-      replace(config, ada.id, first!.hash);
-      const [, byHand] = config.history(ada.id);
-      expect(byHand?.author).toBe('Editor');
-      expect(config.diff(ada.id, byHand!.hash)).toContain('+- Von Hand');
-    },
-  );
+  ])('%s first commits what was just written with another program', (_, replace) => {
+    const { config, edit, agent } = testFolders({ git: true });
+    const ada = agent('Ada');
+    const [first] = config.history(ada.id);
+    edit('agents/ada/MEMORY.md', (text) => `${text}- Von Hand\n`);
+    replace(config, ada.id, first!.hash);
+    const [, byHand] = config.history(ada.id);
+    expect(byHand?.author).toBe('Editor');
+    expect(config.diff(ada.id, byHand!.hash)).toContain('+- Von Hand');
+  });
 
   it('of the shared files is restored from their own history', () => {
     const { config, agent, read } = testFolders({ git: true });

@@ -1,4 +1,4 @@
-/** The events and quiet lines of rounds. */
+/** Emits the events of rounds and writes their notes: small system lines in the chat, such as "Paula ist dran". */
 
 import type { GroupNoteCard } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
@@ -8,7 +8,7 @@ import type { RoundsEngine } from './types.ts';
 
 type Announcer = Pick<RoundsEngine, 'store' | 'emit' | 'groups'>;
 
-/** Emits a round's new state in the chat lists and to its open pages. Returns the round, or null if it is missing. */
+/** Emits a round's new state to all clients that show it. Returns the round, or null if it is missing. */
 export function emitChat(engine: Announcer, chatId: string): Chat | null {
   const chat = engine.store.chat(chatId);
   if (!chat) return null;
@@ -44,7 +44,7 @@ export interface Note {
   cycleId?: string | null;
 }
 
-/** Stores a quiet line without announcing it, so that it can be part of a transaction. */
+/** Stores a note without emitting an event, so that this can be part of a transaction. */
 export function storeNote({ store }: Pick<RoundsEngine, 'store'>, chatId: string, note: Note): Message {
   const { kind, text, agentId = null, cycleId = null } = note;
   const card = { type: 'group-note', kind, agentId, text } as const;
@@ -53,7 +53,7 @@ export function storeNote({ store }: Pick<RoundsEngine, 'store'>, chatId: string
   return message;
 }
 
-/** Writes a quiet line that says who speaks next, why a round rests, or who joined or left. */
+/** Stores and emits a note that says who speaks next, why a round rests, or who joined or left. */
 export function postNote(
   engine: Pick<RoundsEngine, 'store' | 'emitMessage'>,
   chatId: string,

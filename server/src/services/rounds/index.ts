@@ -39,7 +39,7 @@ export class Groups {
     this.#engine = engine;
   }
 
-  /** Settles what the last process left running. Call once at start-up, before clients connect. */
+  /** Ends the passes that were running when the daemon last stopped. Call once at start-up, before clients connect. */
   init(): void {
     settleInterrupted(this.#engine);
     work.settleWaiting(this.#engine);
@@ -47,7 +47,7 @@ export class Groups {
 
   // Rounds and direct messages
 
-  /** Makes a round from unvalidated values. `actor` is the agent that asked for it, if one did. */
+  /** Creates a round from unvalidated values. `actor` is the agent that asked for it, if one did. */
   create(values: NewRound, userId: string, actor = 'human'): Chat {
     return setup.create(this.#engine, values, userId, actor);
   }
@@ -57,7 +57,7 @@ export class Groups {
     return setup.openDm(this.#engine, userId, otherId);
   }
 
-  /** Makes a round of a direct chat and a second agent. */
+  /** Creates a round from a direct chat and a second agent. */
   fromDirect(chatId: string, agentId: unknown, userId: string): Promise<Chat> {
     return setup.fromDirect(this.#engine, chatId, agentId, userId);
   }
@@ -72,7 +72,7 @@ export class Groups {
     return chat && liveInfo(this.#engine, chat);
   }
 
-  /** Whether the round works towards a goal by itself. Without a lead it runs like a conversation. */
+  /** Whether this is a work round, which continues towards its goal without people. This needs a lead. */
   workMode(chatId: string): boolean {
     const { store } = this.#engine;
     return (
@@ -81,7 +81,7 @@ export class Groups {
     );
   }
 
-  // Agents and people in them
+  // Members
 
   addMember(chatId: string, agentId: string): Chat {
     return members.addMember(this.#engine, chatId, agentId);
@@ -91,7 +91,7 @@ export class Groups {
     return members.removeMember(this.#engine, chatId, agentId);
   }
 
-  /** Takes a deleted agent out of all rounds. */
+  /** Removes a deleted agent from all rounds. */
   agentArchived(agentId: string): void {
     members.agentArchived(this.#engine, agentId);
   }
@@ -112,7 +112,7 @@ export class Groups {
     return members.typing(this.#engine, chatId, userId, on);
   }
 
-  /** The names of a round's people for a sentence. */
+  /** The names of a round's people as part of a sentence. */
   humanNames(chatId: string): string {
     return humanNames(this.#engine, chatId);
   }
@@ -135,7 +135,7 @@ export class Groups {
     return starts.kickoff(this.#engine, chat, text, agentId, external);
   }
 
-  /** A person wrote: the next pass begins. */
+  /** Starts a new pass for a person's message. */
   humanMessage(chat: Chat, message: Message): void {
     starts.humanMessage(this.#engine, chat, message);
   }
@@ -145,8 +145,9 @@ export class Groups {
   }
 
   /**
-   * Wakes an agent in a round. `onDone` hears exactly once how its post went, or nothing when the turn was dropped.
-   * "busy": the round is paused or waits for a person. "gone": the agent is no member.
+   * Queues a turn for an agent in a round. Calls `onDone` exactly once: with the result of the agent's post, or
+   * without one if the turn was dropped. Returns "busy" if the round is paused or waits for a person, and "gone" if
+   * the agent is not a member.
    */
   wake(
     chatId: string,
@@ -163,12 +164,12 @@ export class Groups {
     return step(this.#engine, chatId, live);
   }
 
-  /** Ends posts that run or are planned. Returns false when there were none. */
+  /** Cancels the running post and drops all planned ones. Returns false if there were none. */
   stop(chatId: string): boolean {
     return controls.stop(this.#engine, chatId);
   }
 
-  /** The same for a round that is being deleted. */
+  /** Does the same for a round that is being deleted. */
   forget(chatId: string): void {
     controls.forget(this.#engine, chatId);
   }
@@ -185,29 +186,29 @@ export class Groups {
     return controls.continueWithoutMe(this.#engine, chatId, userId);
   }
 
-  /** The person passes over the question for which the round waits. */
+  /** Ends the wait for an answer without giving one. The round rests. */
   dismiss(chatId: string, userId: string): Chat {
     return controls.dismiss(this.#engine, chatId, userId);
   }
 
   // Work rounds and summaries
 
-  /** Plans the lead of a work round in which nobody is planned. Returns whether it did. */
+  /** In a work round without a planned turn, plans one for the lead. Returns whether it did. */
   drive(chatId: string, live: Live): boolean {
     return work.drive(this.#engine, chatId, live);
   }
 
-  /** The lead passed (`error` is null) or failed when it was to drive a work round. */
+  /** Handles a lead that passed (`error` is null) or failed on such a turn. */
   drivePassed(chatId: string, live: Live, turn: Turn, error: string | null): void {
     work.drivePassed(this.#engine, chatId, live, turn, error);
   }
 
-  /** A person has seen the result of a work round. */
+  /** Marks the result of a work round as seen by a person. */
   resultSeen(messageId: string): Message {
     return work.resultSeen(this.#engine, messageId);
   }
 
-  /** Offers a resting round for a summary. */
+  /** Writes a summary in the background if the resting round needs one. */
   summarizeSoon(chatId: string): void {
     summaries.summarizeSoon(this.#engine, chatId);
   }

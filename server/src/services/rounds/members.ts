@@ -29,7 +29,7 @@ export function addMember(engine: RoundsEngine, chatId: string, agentId: string)
   return mustGroup(engine, chatId);
 }
 
-/** A post that the agent is speaking may finish. */
+/** Removes an agent from the round. If it is speaking now, it may finish its post. */
 export function removeMember(engine: RoundsEngine, chatId: string, agentId: string): Chat {
   mustRound(engine, chatId);
   const { store } = engine;
@@ -50,7 +50,7 @@ export function removeMember(engine: RoundsEngine, chatId: string, agentId: stri
   return mustGroup(engine, chatId);
 }
 
-/** Takes a deleted agent out of all its rounds. */
+/** Removes a deleted agent from all its rounds. */
 export function agentArchived(engine: RoundsEngine, agentId: string): void {
   const { store } = engine;
   for (const chatId of store.groupIdsForAgent(agentId)) {
@@ -60,7 +60,7 @@ export function agentArchived(engine: RoundsEngine, agentId: string): void {
   }
 }
 
-/** Drops the planned turns and wake-ups of an agent that has left, also those kept for after a pause. */
+/** Drops the planned turns and wake-ups of an agent that has left, including those of a paused pass. */
 function dropTurns({ groups }: RoundsEngine, chatId: string, agentId: string): void {
   const { passes } = groups;
   for (const plan of [passes.live.get(chatId), passes.kept.get(chatId)]) {
@@ -86,10 +86,11 @@ export function addPerson(engine: RoundsEngine, chatId: string, userId: string):
   if (userId !== store.chatOwner(chatId) && !people.has(userId)) {
     assertNoPrivateAgents(engine, chatId);
     const isFirst = people.size === 0;
-    // The running post was made for the owner alone, whichever pass it belongs to.
+    // Stop the running post: its prompt has the owner's private context, which the new person must not see.
     if (isFirst && engine.starting.has(chatId)) groups.stop(chatId);
     store.transaction(() => {
-      // The agents' sessions know the owner's memory and tasks. With new ones they read the round's history anew.
+      // The agents' sessions contain the owner's memory and tasks. In new sessions, they read the round's history
+      // again.
       if (isFirst) store.resetGroupSessions(chatId);
       store.setRoundPerson(chatId, userId, true);
       store.audit('human', 'group.person_added', chatId, { user: userId, freshSessions: isFirst });
@@ -114,7 +115,7 @@ function assertNoPrivateAgents({ store }: RoundsEngine, chatId: string): void {
   );
 }
 
-/** From now on the person sees neither the round nor its events. */
+/** Removes a person, who then no longer sees the round or its events. */
 export function removePerson(engine: RoundsEngine, chatId: string, userId: string): Chat {
   mustRound(engine, chatId, 'Eine Direktnachricht kann man noch nicht verlassen.');
   const { store } = engine;
@@ -136,7 +137,7 @@ function postMembership(engine: RoundsEngine, chatId: string, text: string): voi
   postNote(engine, chatId, { kind: 'rest', text });
 }
 
-/** Tells the other people that somebody is writing. Agents don't hear of it. */
+/** Emits that a person is typing to the other people. Agents are not told. */
 export function typing(engine: RoundsEngine, chatId: string, userId: string, on: boolean): { ok: true } {
   const { store } = engine;
   if (!store.isRound(chatId) || store.chatDeleted(chatId)) mustGroup(engine, chatId);

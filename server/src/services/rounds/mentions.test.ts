@@ -21,7 +21,7 @@ it.each<[string, string | null, string[]]>([
   expect(parseMentions(text, agents, author, people)).toEqual(expected);
 });
 
-it('finds the people who are marked or asked by name', () => {
+it('finds the people who are mentioned or asked a question by name', () => {
   expect(mentionedHumans('@Olga, @Paula und @[Olga](human)', people, agents)).toEqual(['usr_owner', 'human']);
   const asked = [
     'Passt das, Max (Berlin)?',

@@ -23,8 +23,8 @@ export interface RoundAgent {
 }
 
 /**
- * The agents that a text mentions, in order and each once, without its author. "@alle" stands for all that are not
- * muted; a muted agent counts only when it is mentioned itself.
+ * Returns the agents that a text mentions, in order and without duplicates or the author. "@alle" means all agents
+ * that are not muted; a muted agent must be mentioned by name.
  */
 export function parseMentions(
   text: string,
@@ -45,7 +45,10 @@ export function parseMentions(
   return [...new Set(mentioned)].filter((id) => id !== authorId);
 }
 
-/** The people whom a text mentions. The older id of the round's owner is returned as it stands. */
+/**
+ * Returns the ids of the people whom a text mentions. For the round's owner, this may be an older id; `humanIds`
+ * replaces it.
+ */
 export function mentionedHumans(
   text: string,
   people: readonly MentionPerson[],
@@ -55,7 +58,7 @@ export function mentionedHumans(
   return mentionedIds(text, [...asPeople(agents), ...people]).filter((id) => ids.has(id));
 }
 
-/** The first of the people whom a question names, with or without "@"; null when no question does. */
+/** Returns the first person who is named in a question of the text, with or without "@". Null if there is none. */
 export function askedHuman(text: string, people: readonly MentionPerson[]): string | null {
   const questions = plainMentions(text)
     .split(/(?<=[.!?])\s+/)
@@ -67,7 +70,7 @@ export function askedHuman(text: string, people: readonly MentionPerson[]): stri
   return asked?.id ?? null;
 }
 
-/** A tool's argument as people read it on a card: mentions are names without ids. */
+/** Converts a tool argument for display on a card: mentions become names without ids. */
 export function readableText(value: unknown): string {
   return plainMentions(asText(value));
 }

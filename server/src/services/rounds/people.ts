@@ -1,4 +1,4 @@
-/** The people and agents of a round, as texts and mentions name them. */
+/** Lists the people and agents of a round, with their names for texts and mentions. */
 
 import { type MentionPerson, OWNER_MENTION_ID } from '@norv/shared/mentions';
 import { isUserId, OWNER_ID } from '@norv/shared/people';
@@ -10,7 +10,7 @@ import type { RoundsEngine } from './types.ts';
 
 type WithStore = Pick<RoundsEngine, 'store'>;
 
-/** How many messages of people are searched for the last writer who is still in the round. */
+/** The number of people's messages in which `addressee` looks for the last writer who is still in the round. */
 const RECENT_WRITERS = 50;
 
 export function agentName({ store }: WithStore, agentId: string): string {
@@ -44,13 +44,19 @@ function joinedNames(names: readonly string[]): string {
   return names.length > 1 ? `${names.slice(0, -1).join(', ')} und ${last}` : last;
 }
 
-/** The people among these ids, each once. The older id of the round's owner becomes the owner's own. */
+/**
+ * Returns the ids that belong to people, without duplicates. The older id of the round's owner is replaced by the
+ * current one.
+ */
 export function humanIds({ store }: WithStore, chatId: string, ids: readonly string[]): string[] {
   const owner = store.chatOwner(chatId) ?? OWNER_ID;
   return [...new Set(ids.map((id) => (id === OWNER_MENTION_ID ? owner : id)))].filter(isUserId);
 }
 
-/** The person that a question without a name is for: the last writer who is still in the round, else its owner. */
+/**
+ * Returns the person to whom a question without a name goes: the last writer who is still in the round, or else its
+ * owner.
+ */
 export function addressee({ store }: WithStore, chatId: string): string {
   const owner = store.chatOwner(chatId) ?? OWNER_ID;
   const others = store.roundPeople(chatId);

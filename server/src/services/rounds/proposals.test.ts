@@ -45,7 +45,7 @@ function proposing() {
   };
 }
 
-it('becomes a card, whatever the agent calls its colleagues', async () => {
+it('becomes a card, also when colleagues are given by name, mention or id', async () => {
   const { store, propose, card, paula, emil, ida } = scene;
   const projectId = testProject(store, 'prj_messe');
   const args = {
@@ -85,7 +85,7 @@ it.each([
   expect(scene.card().card).toBeUndefined();
 });
 
-it('of the CEO needs two others', async () => {
+it('by the CEO needs two other agents', async () => {
   const { ceo, conversation, propose } = scene;
   const proposeAsCeo = (args: object) => propose(args, ceo, conversation);
   expect(await proposeAsCeo({})).toBe('Eine Runde braucht mindestens zwei Agenten (ohne dich).');
@@ -93,7 +93,7 @@ it('of the CEO needs two others', async () => {
   expect(await proposeAsCeo({ members: ['Paula', 'Emil'] })).toMatch(/^Vorschlag liegt/);
 });
 
-it('makes one round, which the agent opens with its topic', async () => {
+it("creates one round, in which the agent's topic is the first message", async () => {
   const { engine, store, propose, decide, card, rounds, paula, emil, ida } = scene;
   await propose({});
   const decided = decide({ decision: 'create', title: '  ' });
@@ -128,7 +128,7 @@ it('stays open when the round cannot be created, and can be rejected', async () 
   expect(decide({ decision: 'reject' }).card).toMatchObject({ status: 'rejected' });
 });
 
-it('is described with the agents at its end, where a harness may cut them', () => {
+it('has a tool description that lists the agents last, where a harness may cut it', () => {
   const { store, tool } = scene;
   for (let i = 0; i < 80; i++) testAgent(store, { name: `Agent ${i}`, role: 'Rolle <b> „x“' });
   const { description } = tool();

@@ -26,7 +26,7 @@ const TITLE_MAX = 80;
 const REASON_MAX = 300;
 const KICKOFF_MAX = 2000;
 const PROJECT_MAX = 120;
-/** How much of unknown names an answer repeats. */
+/** The largest number of characters of unknown names that an answer repeats. */
 const ECHO_MAX = 500;
 
 const PROPOSED =
@@ -42,7 +42,7 @@ export interface RoundDecision {
   decision: 'create' | 'reject';
   title?: string;
   members?: string[];
-  /** Null is a round without a lead. */
+  /** Null creates a round without a lead. */
   leadId?: string | null;
   kickoff?: string;
 }
@@ -54,7 +54,7 @@ export class RoundProposals {
     this.#engine = engine;
   }
 
-  /** The agents that can be proposed in this chat, the proposing one among them. */
+  /** The agents that can be proposed in this chat, including the one that proposes. */
   colleagues(chat: Chat): Agent[] {
     const { store } = this.#engine;
     return store.agentsFor(store.principalOf(chat.id)).filter(({ id }) => !isCeo(id));
@@ -98,9 +98,9 @@ export class RoundProposals {
   }
 
   /**
-   * Creates the proposed round or rejects the proposal. The caller checks that the person sees the card's chat. If the
-   * round cannot be created, the card stays open. Nothing waits between reading the card and storing it, so that two
-   * clicks make one round.
+   * Creates the proposed round or rejects the proposal. The caller checks that the person may see the card's chat. If
+   * the round cannot be created, the card stays open. There is no `await` between reading and storing the card, so
+   * that a double click creates only one round.
    */
   decide(messageId: string, decision: RoundDecision): Message {
     const { store } = this.#engine;
@@ -151,7 +151,7 @@ export class RoundProposals {
     const before = { title, members: proposed, leadId: proposedLead, kickoff };
     const isChanged = JSON.stringify(values) !== JSON.stringify(before);
 
-    // Round and card are stored together: a card that stayed open could make a second round.
+    // Store round and card in one transaction. If the card stayed open, it could create a second round.
     const round = store.transaction(() => {
       const created = groups.create(
         {
@@ -181,7 +181,7 @@ export class RoundProposals {
     if (!decided) throw new Error('The message of the card is missing');
     this.#engine.emit({ type: 'message.updated', message: decided });
 
-    // The round exists whatever happens now, and the card still has the text.
+    // The round exists even if this fails, and the card still has the text.
     if (values.kickoff && isThere(card.agentId)) {
       attempt('Auftakt der Runde', () =>
         groups.kickoff(round, values.kickoff, card.agentId, { external: card.external === true }),
@@ -191,7 +191,7 @@ export class RoundProposals {
   }
 }
 
-/** The project's id, or null when it is gone or archived. */
+/** Returns the project's id, or null if the project is missing or archived. */
 function activeProject(
   { store }: Pick<Engine, 'store'>,
   projectId: string | null | undefined,
@@ -200,7 +200,10 @@ function activeProject(
   return isActive ? projectId : null;
 }
 
-/** The agents come last: a harness cuts long descriptions, and a few names are what can be done without. */
+/**
+ * Builds the tool's description. The agents come last, because a harness cuts long descriptions, and a few missing
+ * names do the least harm.
+ */
 function describe(agent: Agent, team: readonly Colleague[], projectName: string | null): string {
   const colleagues = team.filter(({ id }) => !isCeo(id));
   const list = colleagues.map(({ name, role }) => inertLine(`${name} (${role})`)).join(', ');
@@ -219,7 +222,7 @@ function describe(agent: Agent, team: readonly Colleague[], projectName: string 
   );
 }
 
-/** The card for a proposal, or a German sentence that says why there is none. */
+/** Returns the card for a proposal, or a German sentence with the reason why it is refused. */
 function proposedCard(
   engine: ProposalsEngine,
   agentId: string,
@@ -266,7 +269,10 @@ function proposedCard(
   };
 }
 
-/** The agents of the proposed round, the proposing one first, or a German sentence that says why they make none. */
+/**
+ * Returns the agents of the proposed round, the proposing one first, or a German sentence with the reason why it is
+ * refused.
+ */
 function proposedMembers(
   agentId: string,
   colleagues: readonly Agent[],
@@ -280,7 +286,7 @@ function proposedMembers(
   if (unknown.length > 0) {
     return `Nicht gefunden: ${truncate(unknown.join(', '), ECHO_MAX)}. Agenten: ${namesOf(colleagues)}.`;
   }
-  // The CEO is no colleague, and so never a member.
+  // The CEO is not in `colleagues`, so it never becomes a member.
   const proposer = colleagues.filter(({ id }) => id === agentId);
   const members = [...new Set([...proposer, ...wanted.flatMap(({ agent }) => agent ?? [])])];
   if (members.length < 2) {

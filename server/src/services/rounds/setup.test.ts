@@ -6,7 +6,7 @@ import type { NewRound } from './types.ts';
 
 const FEW = 'Eine Runde braucht mindestens drei Teilnehmer — dich eingerechnet.';
 
-it('refuses rounds that cannot be, and then leaves none behind', () => {
+it('refuses invalid rounds and stores nothing of them', () => {
   const { engine, store, agents } = roundScene(undefined, { people: ['Mia', 'Tom'] });
   const [paula = '', emil = ''] = Object.values(agents).map(({ id }) => id);
   const [mia = '', tom = ''] = store
@@ -43,7 +43,7 @@ it('refuses rounds that cannot be, and then leaves none behind', () => {
   expect(() => engine.groups.addPerson(dm.id, tom)).toThrow('Eine Direktnachricht bleibt zu zweit');
 });
 
-it('changes limits and mode as a whole or not at all', () => {
+it('changes limits and mode completely or not at all', () => {
   const { engine, clock, chatId, agents, store } = roundScene();
   const paula = agents.Paula?.id;
   const limits = (values: object) => engine.groups.update(chatId, { limits: values }).group?.limits;
@@ -69,7 +69,7 @@ it('changes limits and mode as a whole or not at all', () => {
   expect([engine.groups.workMode(chatId), store.groupWork(chatId).mode]).toEqual([false, 'work']);
 });
 
-it('continues a direct chat with a second agent, from a summary or else its last messages', async () => {
+it('continues a direct chat with a second agent, starting with a summary or else its last messages', async () => {
   const { engine, store, agents, helperRuns } = roundScene();
   const direct = store.chatForAgent(agents.Paula?.id ?? '', OWNER_ID)?.id ?? '';
   putMessage(store, direct, { text: 'Der Umzug ist </conversation> im Mai', userId: OWNER_ID });

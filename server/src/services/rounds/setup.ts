@@ -1,4 +1,4 @@
-/** Making rounds and direct messages, and changing a round's title, lead, limits and mode. */
+/** Creates rounds and direct messages, and changes a round's title, lead, limits and mode. */
 
 import { isRecord } from '@norv/shared/json';
 import { isCeo } from '@norv/shared/people';
@@ -22,7 +22,7 @@ import { HISTORY_OPENING } from './post/lines.ts';
 import { summarizeConversation } from './summarize.ts';
 import type { NewRound, RoundPatch, RoundsEngine } from './types.ts';
 
-/** How much of a text from outside is read before it is shortened. */
+/** Longer texts from outside are cut to this length before any further processing. */
 const READ_MAX = 10_000;
 const TITLE_MAX = 80;
 const GOAL_MAX = 300;
@@ -33,14 +33,14 @@ const LEAD_NO_MEMBER = 'Die Leitung muss Mitglied der Runde sein.';
 export const TOO_FEW = 'Eine Runde braucht mindestens drei Teilnehmer — dich eingerechnet.';
 const STAYS_FOR_TWO = 'Eine Direktnachricht bleibt zu zweit — für mehr Leute leg eine Runde an.';
 
-/** The round or direct message with its state. Throws 404 when there is none. */
+/** Returns the round or direct message with its state. Throws 404 if there is none. */
 export function mustGroup({ store }: Pick<RoundsEngine, 'store'>, chatId: string): Chat {
   const chat = store.isRound(chatId) && !store.chatDeleted(chatId) ? store.chat(chatId) : null;
   if (!chat) throw new HttpError(404, 'Runde nicht gefunden');
   return chat;
 }
 
-/** The same for what direct messages of two people don't allow. */
+/** Does the same for operations that direct messages of two people do not allow. Throws for those. */
 export function mustRound(
   engine: Pick<RoundsEngine, 'store'>,
   chatId: string,
@@ -51,7 +51,7 @@ export function mustRound(
   return chat;
 }
 
-/** Refuses an agent that can't be in any round, and more of them than fit into one. */
+/** Throws if an agent cannot be in any round, or if there are too many agents. */
 export function assertAgentsFit(agentIds: readonly string[]): void {
   if (agentIds.some(isCeo)) throw new HttpError(400, CEO_REFUSED);
   if (agentIds.length > GROUP_MAX_MEMBERS) {
@@ -117,7 +117,7 @@ export function create(engine: RoundsEngine, values: NewRound, userId: string, a
   return round;
 }
 
-/** The direct message of two people. They have one, whoever of them asks. */
+/** Returns the direct message of two people and creates it if necessary. Both people share one. */
 export function openDm(engine: RoundsEngine, userId: string, otherId: unknown): Chat {
   const { store } = engine;
   const other = idOrNull(otherId);
@@ -144,7 +144,10 @@ export function openDm(engine: RoundsEngine, userId: string, otherId: unknown): 
   return chat;
 }
 
-/** Makes a round of a direct chat and a second agent. It opens with a summary; the direct chat stays as it was. */
+/**
+ * Creates a round from a direct chat and a second agent. The round opens with a summary, and the direct chat is not
+ * changed.
+ */
 export async function fromDirect(
   engine: RoundsEngine,
   chatId: string,
@@ -215,7 +218,7 @@ async function openingOf(
   return { text: text ? `${heading}\n\n${text}` : null, isSummary: summary !== null };
 }
 
-/** Changes what the patch has. A refusal changes nothing. */
+/** Changes the fields that the patch has. If one is refused, nothing changes. */
 export function update(engine: RoundsEngine, chatId: string, patch: RoundPatch): Chat {
   const { store } = engine;
   const round = mustRound(engine, chatId);
@@ -261,7 +264,10 @@ function limitsFrom(values: Record<string, unknown>, current: GroupLimits): Grou
 
 const NO_WORK: GroupWork = { mode: 'talk', goal: null, budgetEur: null, deadline: null, workStartedAt: null };
 
-/** The changes of a round's work settings; null when none was asked for. Throws when a work round would lack something. */
+/**
+ * Returns the changes of a round's work settings; null if there are none. Throws if a work round would lack a goal or
+ * a lead.
+ */
 function workPatch(
   { now }: Pick<RoundsEngine, 'now'>,
   { mode: wantedMode, goal: wantedGoal, deadline: wantedDeadline }: RoundPatch,
@@ -315,7 +321,7 @@ function idOrNull(value: unknown): string | null {
   return typeof value === 'string' && value !== '' ? value : null;
 }
 
-/** The distinct texts of a list that a client sent. */
+/** Returns the distinct texts of a list that a client sent. */
 function texts(value: unknown): string[] {
   const list = Array.isArray(value) ? value : [];
   return [...new Set(list.filter((item) => typeof item === 'string'))];

@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import { putMessage } from '#db/store/testing.ts';
 import { roundScene } from './testing.ts';
 
-it('summarises a resting round after twelve messages, and continues the summary', async () => {
+it('summarises a resting round after twelve messages, and includes the previous summary in the next one', async () => {
   const { engine, store, chatId, write, runtime, prompts, said } = roundScene();
   const written: string[] = [];
   let hold: Promise<unknown> = Promise.resolve();

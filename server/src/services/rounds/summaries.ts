@@ -1,7 +1,7 @@
 /**
- * The running summary of a long round. Whenever a pass stops running and enough has been said since the last summary, a
- * small model run writes the next one, which continues it. Agents that are new to the round read it before the newest
- * messages, and people in the round's panel.
+ * Maintains the running summary of a long round. Whenever a pass stops running and there are enough new messages, a
+ * small model run writes a new summary from the last one and these messages. Agents that are new to the round read it
+ * before the newest messages, and people see it in the round's panel.
  */
 
 import { clockFormat } from '@norv/shared/format';
@@ -14,18 +14,18 @@ import { quoted, visible } from './post/lines.ts';
 import { summarizeConversation } from './summarize.ts';
 import type { RoundsEngine } from './types.ts';
 
-/** The most messages since the last summary that are read. */
+/** The largest number of messages since the last summary that are read. */
 const MAX_MESSAGES = 200;
 const LINE_MAX = 600;
 
-/** Offers a resting round for a summary, which is then written in the background. */
+/** Writes a summary in the background if the resting round has enough new messages. */
 export function summarizeSoon(engine: RoundsEngine, chatId: string): void {
   const { store, groups } = engine;
   const { summarizing } = groups.passes;
   if (summarizing.has(chatId) || store.groupMembers(chatId).length === 0) return;
   if (sinceSummary(engine, chatId).messages.length < GROUP_SUMMARY_EVERY) return;
   summarizing.add(chatId);
-  // In the chat's own queue, a person's next message would have to wait for the summary.
+  // Use a separate queue. In the chat's own one, a person's next message would have to wait for the summary.
   engine.enqueue(`group-summary:${chatId}`, async () => {
     try {
       await summarize(engine, chatId);
@@ -51,7 +51,7 @@ async function summarize(engine: RoundsEngine, chatId: string): Promise<void> {
     previous,
   });
   if (!text) return;
-  // Messages that came during the run count for the next summary, so this one ends with the last message that it read.
+  // The next summary covers messages that arrived during the run, so store the last message that this one has read.
   const card = { type: 'group-summary', text, untilId: last.id, posts: messages.length } as const;
   const message = await untilStored(() =>
     store.chatDeleted(chatId) ? null : store.addMessage({ chatId, author: 'system', card }),
@@ -61,7 +61,7 @@ async function summarize(engine: RoundsEngine, chatId: string): Promise<void> {
   emitChat(engine, chatId);
 }
 
-/** The conversation since the last summary, oldest first, and that summary. */
+/** Returns the last summary and the conversation since then, oldest first. */
 function sinceSummary(
   engine: RoundsEngine,
   chatId: string,
@@ -70,7 +70,7 @@ function sinceSummary(
   const card = store.lastGroupSummary(chatId)?.card;
   const last = card?.type === 'group-summary' ? card : null;
   const messages = store.messagesAfter(chatId, last?.untilId ?? null, MAX_MESSAGES);
-  // A post that is still being written belongs to the next summary, with all that follows it.
+  // Leave a post that is still being written, and everything after it, to the next summary.
   const unfinished = messages.findIndex(({ status }) => status === 'streaming');
   const finished = unfinished < 0 ? messages : messages.slice(0, unfinished);
   return {

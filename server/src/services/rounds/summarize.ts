@@ -1,4 +1,4 @@
-/** A short summary of a conversation, for somebody who joins it or continues it later. */
+/** Writes a short summary of a conversation, for an agent that joins it or continues it later. */
 
 import { errorText } from '@norv/shared/errors';
 import { cut, singleLine } from '@norv/shared/text';
@@ -8,13 +8,13 @@ import { answerOf } from '#services/harness/order/helper-run.ts';
 import type { RoundsEngine } from './types.ts';
 
 export interface SummaryInput {
-  /** The chat that pays for the run; null books nothing. */
+  /** The chat to which the cost of the run is charged; null charges none. */
   chatId: string | null;
   /** The heading, such as "Chat mit Ada". */
   title: string;
-  /** "Name: text", the oldest first. Only the newest 80 are used. */
+  /** The messages as "Name: text", the oldest first. Only the newest 80 are used. */
   lines: readonly string[];
-  /** The summary that the new one continues. */
+  /** The previous summary, which the new one includes. */
   previous?: string | null;
 }
 
@@ -34,7 +34,10 @@ const SUMMARY_SCHEMA = {
   additionalProperties: false,
 };
 
-/** Returns null when there is nothing to summarise, no money left this month, or no usable answer. Never rejects. */
+/**
+ * Returns null if there is nothing to summarise, if the monthly budget is used up, or if no answer was usable. Never
+ * rejects.
+ */
 export async function summarizeConversation(
   engine: Pick<RoundsEngine, 'harnessOrder' | 'norvRemaining'>,
   input: SummaryInput,

@@ -20,31 +20,33 @@ export interface RoundScene extends TestEngine {
   store: TestEngine['engine']['store'];
   runtime: MockAdapter;
   chatId: string;
-  /** By name. */
+  /** The agents by name. */
   agents: Record<string, Agent>;
   people: Record<string, string>;
-  /** Mentions for texts of people: "@[Paula](agt_…)". */
+  /** The mention token for a name, such as "@[Paula](agt_…)". */
   at(name: string): string;
   write(text: string, person?: string, threadId?: string): Message;
   /** The messages of people and agents so far, such as "Paula: Gern". Cards are left out. */
   said(): string[];
-  /** The quiet lines and pause cards. */
+  /** The notes and pause cards so far. */
   notes(): string[];
   /** The prompts that an agent got. */
   prompts(name: string): string[];
   /** The runs of the moderator and of summaries. */
   helperRuns(): RunInput[];
-  /** Answers of the moderator, in order; it picks nobody when there are no more. */
+  /** The moderator's answers, in order. Without a further one, it picks nobody. */
   picks: Picks[];
 }
 
-/** Calls one of the daemon's tools that the running post has, and returns its answer. */
+/** Calls a daemon tool of the running post and returns its answer. */
 export type UseTool = (name: string, args?: object) => Promise<string>;
 
-/** Plays the agents: gets the name of the one that speaks and its prompt. An answer that is a promise holds the post. */
+/**
+ * Plays the agents: receives the speaker's name and prompt, and returns its answer. A promise keeps the post running.
+ */
 export type Say = (name: string, prompt: string, use: UseTool) => string | Promise<string>;
 
-/** A round of agents and of further people besides its owner. */
+/** Creates a round with agents, and with people besides its owner. */
 export function roundScene(
   say: Say = (name) => `${name} hier`,
   {
@@ -124,7 +126,7 @@ export function roundScene(
   };
 }
 
-/** Posts that the test ends: `say` for the scene, and the answers it waits for. */
+/** Posts that run until the test answers them. Pass `say` to the scene, and wait for each post with `next`. */
 export function heldPosts() {
   const waiting: { name: string; answer(text: string): void }[] = [];
   const arrivals: (() => void)[] = [];
@@ -134,7 +136,7 @@ export function heldPosts() {
         waiting.push({ name, answer });
         for (const arrived of arrivals.splice(0)) arrived();
       }),
-    /** Waits until somebody speaks. */
+    /** Waits until an agent speaks. */
     next: async (): Promise<{ name: string; answer(text: string): void }> => {
       while (waiting.length === 0) await new Promise<void>((arrived) => arrivals.push(arrived));
       const [post] = waiting.splice(0, 1);

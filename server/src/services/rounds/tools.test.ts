@@ -6,7 +6,7 @@ import { roundScene, type UseTool } from './testing.ts';
 
 const REQUEST = { to: 'Emil', title: 'Angebote', description: 'Drei Angebote', reason: 'Emil kennt Firmen' };
 
-/** A round in which Paula uses her tools once, and everybody else only answers. */
+/** A round in which Paula uses her tools once. All other agents only answer. */
 function askingScene(use: (tool: UseTool) => Promise<unknown>, levels: Record<string, Level> = {}) {
   let used = false;
   const scene = roundScene(
@@ -26,10 +26,10 @@ function askingScene(use: (tool: UseTool) => Promise<unknown>, levels: Record<st
   return { ...scene, created: storeTasks(scene.engine) };
 }
 
-it('starts the task of a trusted colleague for the asking agent, at the levels of now', async () => {
+it("starts a trusted colleague's task for the asking agent, using the current levels", async () => {
   let answer = '';
   const { engine, store, chatId, agents, write, notes, created } = askingScene(async (use) => {
-    // The round's tools were made before this.
+    // The level changes after the round's tools were created.
     store.updateAgent(agents.Emil?.id ?? '', { level: 'L2' });
     answer = await use('request_task', { ...REQUEST, to: ' @eMIL ', title: `Ein  ${'x'.repeat(150)}` });
   });
@@ -51,7 +51,7 @@ it('starts the task of a trusted colleague for the asking agent, at the levels o
   expect(store.task(taskId ?? '')?.delegatedBy).toBe(agents.Paula?.id);
 });
 
-it('asks any other colleague, who reads the whole description next', async () => {
+it('asks any other colleague, whose next prompt has the whole description', async () => {
   const description = `Anfang ${'Zeile mit Inhalt. '.repeat(300)}`;
   const answers: string[] = [];
   const { engine, write, prompts, created, said, store, chatId } = askingScene(async (use) => {
@@ -71,7 +71,7 @@ it('asks any other colleague, who reads the whole description next', async () =>
   expect(said().at(-1)).toBe('Emil: Emil hier');
 });
 
-it('writes names instead of mentions on what people read', async () => {
+it('replaces mentions by names in texts for people', async () => {
   const scene = askingScene(async (use) => {
     const ida = scene.at('Ida');
     const request = { title: `Für ${ida}`, description: `Frag ${ida}`, reason: `${ida} fehlt` };
@@ -94,7 +94,7 @@ it('writes names instead of mentions on what people read', async () => {
   expect(notes()).toContain('Paula passt: warte auf @Ida');
 });
 
-it('starts nothing from a wake-up, whatever the level', async () => {
+it('starts no task from a wake-up, whatever the level', async () => {
   let answer = '';
   const { engine, chatId, agents, created, prompts } = askingScene(
     async (use) => {
@@ -109,7 +109,7 @@ it('starts nothing from a wake-up, whatever the level', async () => {
   expect(prompts('Emil')).toHaveLength(1);
 });
 
-it('answers whatever a model sends, and writes nothing into the round then', async () => {
+it('answers malformed calls with a reason and writes nothing into the round', async () => {
   const answers: string[] = [];
   const { engine, agents, store, chatId, write } = askingScene(async (use) => {
     const ask = async (args: object) => answers.push(await use('request_task', { ...REQUEST, ...args }));

@@ -1,4 +1,4 @@
-/** The tools that a member has only in a round: to pass, to ask a colleague for a task, and to close a work round. */
+/** The additional tools of an agent in a round: pass, ask a colleague to do a task, and close a work round. */
 
 import { mentionTokens } from '@norv/shared/mentions';
 import type { Agent } from '@norv/shared/records/agent';
@@ -18,12 +18,12 @@ import { closeRound } from './work.ts';
 
 const PASS_REASON_MAX = 120;
 const TITLE_MAX = 120;
-/** How much of a title notes and reasons quote. */
+/** The largest number of characters of a title that notes and reasons quote. */
 const QUOTED_TITLE_MAX = 80;
 const DESCRIPTION_MAX = 4000;
 const REASON_MAX = 300;
 
-/** The agent has nothing to add: its post becomes a quiet line. */
+/** The tool with which an agent says that it has nothing to add. Its post becomes a note. */
 export function passTool(run: RunCounters): McpToolDef {
   return {
     name: 'group_pass',
@@ -37,7 +37,7 @@ export function passTool(run: RunCounters): McpToolDef {
   };
 }
 
-/** The tools of a member for this post, besides `group_pass`. */
+/** The agent's other tools for this post. */
 export function roundTools(
   engine: RoundsEngine,
   agent: Agent,
@@ -104,7 +104,7 @@ function closeRoundTool(
   };
 }
 
-/** A task that one member would like another to do. */
+/** A task that one agent asks another one to do. */
 interface TaskRequest {
   chatId: string;
   asker: Agent;
@@ -116,8 +116,9 @@ interface TaskRequest {
 }
 
 /**
- * Asks a colleague for a task and returns the answer for the asking agent. A trusted colleague's task starts at once.
- * Any other colleague gets a turn and decides, and so does everybody when no person's request is behind the post.
+ * Asks a colleague to do a task, and returns the answer for the asking agent. A trusted colleague's task starts at
+ * once. Any other colleague gets a turn and decides. If a wake-up or an outsider caused the post, trusted colleagues
+ * are asked first, too.
  */
 function requestTask(
   engine: RoundsEngine,
@@ -150,7 +151,7 @@ function requestTask(
     : ask(engine, request, `${target.name} steht auf ${target.level}, da startet nichts direkt`);
 }
 
-/** The member that an agent means, by id, mention or name, or a German sentence that says why there is none. */
+/** Finds the colleague by id, mention or name. Returns a German sentence with the reason if there is none. */
 function findColleague(
   engine: RoundsEngine,
   chatId: string,
@@ -197,7 +198,7 @@ function startTask(engine: RoundsEngine, request: TaskRequest, run: RunCounters)
   return `Auftrag „${task.title}“ für ${target.name} gestartet (id ${task.id}). ${target.name} arbeitet ihn mit seinen Rechten ab, Freigaben höchstens mit deiner Stufe (${asker.level}); das Ergebnis erscheint in der Runde. Schreib jetzt nur noch 1–2 Sätze.`;
 }
 
-/** Writes the request into the round, and plans the colleague's turn if the post's pass still counts. */
+/** Writes the request into the round, and plans the colleague's turn if the post's pass is still current. */
 function ask(engine: RoundsEngine, request: TaskRequest, why: string): string {
   const { store, groups } = engine;
   const { chatId, asker, target, title, description, reason, group } = request;
@@ -222,7 +223,7 @@ function ask(engine: RoundsEngine, request: TaskRequest, why: string): string {
       reason: `${inertLine(asker.name)} bittet dich um einen Auftrag: „${quoted}“. Entscheide selbst: übernimm ihn mit create_task — oder sag kurz, warum nicht.`,
       threadId: null,
       messageIds: [message.id],
-      // Two agents that pass and ask each other would otherwise never reach a limit.
+      // Count this turn in any case. Two agents that pass and ask each other would otherwise never reach a limit.
       again: true,
     };
     plan.queue.push(turn);

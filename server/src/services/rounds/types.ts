@@ -26,39 +26,39 @@ export type RoundsEngine = Pick<
   | 'workspaceId'
 >;
 
-/** One post of an agent in a round, as the engine gets it. */
+/** The engine's input for one post of an agent in a round. */
 export interface GroupRun {
   agentId: string;
   cycleId: string;
-  /** The message to which the post answers; null when the agent was woken. */
+  /** The message that the post answers; null for a wake-up. */
   fromMessage: string | null;
-  /** A wake-up planned the post, so it may end in silence. */
+  /** Whether a wake-up caused the post. The agent may then say nothing. */
   wake?: boolean;
   external?: boolean;
-  /** Follows the agent's own system prompt. */
+  /** The text that is appended to the agent's own system prompt. */
   system: string;
   /** The query of the memory search. */
   searchText: string;
   threadId?: string;
-  /** Called while the end is being stored. After a storage outage the call may be missing. */
+  /** Called while the end of the post is being stored. The call can be missing after a storage outage. */
   onEnd(result: GroupPostResult): void;
 }
 
 export interface GroupPostResult {
-  /** Null when the run was refused before there was a message. */
+  /** Null if the run was refused before there was a message. */
   messageId: string | null;
   text: string;
-  /** Why the agent had nothing to add, possibly empty; null when it said something. */
+  /** The reason why the agent had nothing to add, which may be empty; null if it wrote something. */
   passed: string | null;
   ok: boolean;
   error?: string;
-  /** Only when a run really started. */
+  /** Set only if a run has started. */
   runId?: string;
-  /** The tasks that the post made. */
+  /** The tasks that the post created. */
   tasks?: string[];
 }
 
-/** The values of a new round, as a client or an agent sent them. */
+/** The values of a new round, as a client or an agent sent them. They are not validated yet. */
 export interface NewRound {
   title?: unknown;
   memberIds?: unknown;
@@ -70,7 +70,7 @@ export interface NewRound {
   deadline?: unknown;
 }
 
-/** Changes of a round, as a client sent them. A missing field keeps its value. */
+/** Changes to a round, as a client sent them. A missing field keeps its value. */
 export interface RoundPatch {
   title?: unknown;
   leadId?: unknown;
@@ -82,7 +82,7 @@ export interface RoundPatch {
 
 /** Options of a wake-up in a round. */
 export interface RoundWakeOptions {
-  /** Outsiders may have caused it. */
+  /** Whether outsiders may have caused the wake-up. */
   external?: boolean;
   /** Called when the run of the woken agent starts, and again if it is repeated on another harness. */
   onStart?(runId: string): void;

@@ -19,7 +19,7 @@ const WAITS = 'Arbeitsrunde wartet auf einen Auftrag — sie geht weiter, sobald
 const results = ({ store, chatId }: RoundScene) =>
   store.messages(chatId).flatMap(({ id, card }) => (card?.type === 'round-result' ? { id, card } : []));
 
-it('waits for a task, puts on the lead once when it fails, and ends with a card', async () => {
+it('waits for a task, gives the lead one turn after a failed one, and ends with a result card', async () => {
   const scene = workScene(async (name, _prompt, use) => {
     if (name !== 'Paula') return 'Ich suche Angebote.';
     const answer = await use('close_round', {
@@ -68,7 +68,7 @@ it('waits for a task, puts on the lead once when it fails, and ends with a card'
 it.each([
   ['archived', 'cancelled', 'abgebrochen'],
   ['taken out of the round', 'done', 'fertig'],
-] as const)('goes on when the agent of its last task is %s', async (how, status, state) => {
+] as const)('continues when the agent of its last task is %s', async (how, status, state) => {
   const { engine, store, chatId, agents, write, prompts, notes } = workScene(async (name, prompt, use) => {
     if (name === 'Paula' && prompt.includes('entscheide')) await use('close_round', { summary: 'Ende' });
     return 'Gut.';
@@ -87,7 +87,7 @@ it.each([
   expect(notes()).toContain(`Auftrag ${state} → Paula ist dran`);
 });
 
-describe('a lead that does not lead', () => {
+describe('a lead that fails to lead', () => {
   const cases: Record<string, { say: Say; muted?: true; runs: number; card: RegExp }> = {
     'passes twice': {
       say: async (name, _prompt, use) => (name === 'Paula' ? use('group_pass', { reason: 5 }) : 'Gut'),
@@ -119,7 +119,7 @@ describe('a lead that does not lead', () => {
     },
   );
 
-  it('because it failed on the newest message is not asked again', async () => {
+  it('is not asked again after it has failed on the newest message', async () => {
     const { engine, write, prompts, notes } = workScene(() => Promise.reject(new Error('kein Netz')));
     write('@Paula los');
     await engine.idle();
@@ -130,7 +130,7 @@ describe('a lead that does not lead', () => {
   });
 });
 
-it('takes a lead that passes after it has asked a colleague as waiting', async () => {
+it('treats a lead that passes after asking a colleague as waiting for that colleague', async () => {
   let asked = 0;
   const { engine, write, prompts, notes } = workScene(async (name, _prompt, use) => {
     if (name !== 'Paula') return 'Mache ich.';
@@ -149,7 +149,7 @@ it('takes a lead that passes after it has asked a colleague as waiting', async (
   expect(notes().at(-1)).toBe('Arbeitsrunde abgeschlossen — die Runde ruht.');
 });
 
-it('lets only the present lead close it, and only once', async () => {
+it('can be closed only by the current lead, and only once', async () => {
   const answers: string[] = [];
   const scene = workScene(async (name, _prompt, use) => {
     if (name !== 'Paula') return 'Gut';
@@ -158,7 +158,7 @@ it('lets only the present lead close it, and only once', async () => {
     answers.push(await use('close_round', { summary: 'Ende' }));
     engine.groups.update(chatId, { leadId: agents.Paula?.id });
     answers.push(await use('close_round', { results: 'x' }), await use('close_round', { summary: 'Ende' }));
-    // A task that ends now belongs to the conversation that follows.
+    // The round is closed, so a task that ends now belongs to the conversation after it.
     engine.taskEnded(testTask(engine.store, agents.Emil?.id ?? '', chatId, { status: 'done' }));
     answers.push(await use('close_round', { summary: 'Ende' }));
     return 'Das war’s.';
@@ -199,7 +199,7 @@ it.each([
   expect(store.lastCycle(chatId)?.status).toBe('idle');
 });
 
-it('asks a person after a restart in which the end of its task was lost', async () => {
+it('asks a person after a restart if the end of its task was missed', async () => {
   const { engine, store, chatId, agents, write, notes } = workScene(() => 'Gut');
   const taskId = testTask(store, agents.Emil?.id ?? '', chatId);
   write('@Emil los');

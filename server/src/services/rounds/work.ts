@@ -1,6 +1,6 @@
 /**
- * Work rounds: a round with a goal, whose lead goes on while nobody writes. When nobody is planned, the round waits for
- * its tasks, or else the lead is next: it closes the round or sets the next step going.
+ * Work rounds have a goal, and their lead continues without people. If no turn is planned, the round waits for its
+ * open tasks. If it has none, the lead gets a turn and either closes the round or starts the next step.
  */
 
 import type { Message } from '@norv/shared/records/message';
@@ -20,12 +20,12 @@ import type { RoundsEngine } from './types.ts';
 const SUMMARY_MAX = 6000;
 const RESULTS_MAX = 20;
 const RESULT_MAX = 300;
-/** How many messages are searched for the posts of a work round. */
+/** The number of messages in which a work round's posts are counted. */
 const COUNTED_MESSAGES = 500;
 
 const WAITS_FOR_TASKS = 'Arbeitsrunde wartet auf ';
 
-/** Why it is the lead's turn when nobody else is planned. */
+/** The reason in the lead's prompt for a turn that nobody else caused. */
 export function driveReason({ store }: Pick<RoundsEngine, 'store'>, chatId: string): string {
   const goal = inertLine(truncate(store.groupWork(chatId).goal ?? '', 200));
   return `Arbeitsrunde mit dem Ziel „${goal}“ — keiner ist gerade dran. Ist das Ziel erreicht, schließ die Runde mit \`close_round\` ab. Sonst bring den nächsten Schritt in Gang: Kollegen per @ ansprechen, mit \`request_task\` um einen Auftrag bitten oder selbst einen anlegen.`;
@@ -35,7 +35,7 @@ function leadOf({ store }: Pick<RoundsEngine, 'store'>, chatId: string) {
   return store.groupMembers(chatId).find(({ role }) => role === 'lead');
 }
 
-/** Plans the lead of a work round in which nobody is planned. Returns false when the pass rests or pauses instead. */
+/** Plans a turn for the lead if no turn is planned. Returns false if the pass rests or pauses instead. */
 export function drive(engine: RoundsEngine, chatId: string, live: Live): boolean {
   if (restForTasks(engine, chatId, live)) return false;
   const lead = leadOf(engine, chatId);
@@ -51,7 +51,7 @@ export function drive(engine: RoundsEngine, chatId: string, live: Live): boolean
     return false;
   }
   if (error !== undefined) {
-    // Failures don't count as posts, so the round would ask its moderator again and again.
+    // Pause here, because failures do not count as posts and the moderator would otherwise be asked again and again.
     const text = `${name} leitet die Arbeitsrunde, konnte aber nicht antworten: ${truncate(error, ERROR_MAX)}`;
     pauseAt(engine, chatId, live, { reason: 'stuck', text });
     return false;
@@ -63,7 +63,10 @@ export function drive(engine: RoundsEngine, chatId: string, live: Live): boolean
   return true;
 }
 
-/** The lead passed (`error` is null) or failed when it was to drive the round. It gets a second try, then a person. */
+/**
+ * Handles a lead that passed (`error` is null) or failed on its own turn. The lead gets a second try, and after that
+ * the pass pauses and a person decides.
+ */
 export function drivePassed(
   engine: RoundsEngine,
   chatId: string,
@@ -81,7 +84,7 @@ export function drivePassed(
     goOn();
     return;
   }
-  // A lead that has set something going, and then passes, only waits for it.
+  // The lead has asked a colleague for something and passes to wait for it.
   if (error === null && live.queue.length > 0) {
     goOn();
     return;
@@ -107,7 +110,9 @@ export function drivePassed(
   goOn();
 }
 
-/** Rests the pass while tasks of the round are open: the end of one takes it up again. Returns whether it rests. */
+/**
+ * Lets the pass rest while the round has open tasks. The end of a task continues it. Returns whether the pass rests.
+ */
 function restForTasks(engine: RoundsEngine, chatId: string, live: Live): boolean {
   const open = openTasks(engine, chatId);
   if (open === 0) return false;
@@ -123,14 +128,14 @@ function restForTasks(engine: RoundsEngine, chatId: string, live: Live): boolean
 }
 
 /**
- * Pauses the work rounds that wait for a task which has already ended: the last process stopped before it could tell
- * them. Called at start-up, when no client is connected.
+ * Pauses the work rounds that wait for a task which has already ended, because the daemon stopped before it could
+ * continue them. Called at start-up, before clients connect.
  */
 export function settleWaiting({ store }: Pick<RoundsEngine, 'store'>): void {
   for (const chatId of store.workRounds()) {
     const last = store.lastCycle(chatId);
     const waits = last?.status === 'idle' && last.endReason?.startsWith(WAITS_FOR_TASKS);
-    // A paused task is a person's decision, and the round still waits for it.
+    // A person paused this task, so the round keeps waiting for it.
     const isPaused = () => store.tasksForChat(chatId).some(({ status }) => status === 'paused');
     if (!waits || openTasks({ store }, chatId) > 0 || isPaused()) continue;
     store.transaction(() => pauseAfterRestart(store, chatId, last.id));
@@ -168,7 +173,7 @@ export function closeRound(
 
   const { goal, workStartedAt } = store.groupWork(chatId);
   const message = store.transaction(() => {
-    // Both count from the start of the work, which is cleared below.
+    // Read both before the start time of the work is cleared below.
     const posts = workPosts(engine, chatId, workStartedAt ?? '');
     const costEur = workStartedAt ? store.roundCostSince(chatId, workStartedAt) : 0;
     const card = {
@@ -193,7 +198,7 @@ export function closeRound(
     live.closing = true;
     live.queue = [];
   } else if (groups.passes.kept.get(chatId)?.cycleId === cycleId) {
-    // Paused during the lead's post: there is nothing left to continue.
+    // The pass was paused during the lead's post, and now has nothing left to continue.
     restClosed(engine, chatId, newLive(cycleId, {}));
   }
   engine.emitMessage(message, false);
@@ -201,7 +206,7 @@ export function closeRound(
   return 'Arbeitsrunde abgeschlossen — die Karte mit dem Ergebnis ist bei den Menschen der Runde. Schreib jetzt nur noch einen kurzen Schlusssatz.';
 }
 
-/** How many posts agents have written since then, with the one that is being written. */
+/** Counts the agents' posts since that time, including the one that is being written. */
 function workPosts({ store }: RoundsEngine, chatId: string, since: string): number {
   return store.messages(chatId, COUNTED_MESSAGES, true).filter((message) => {
     const { author, card, taskId, created, status, text } = message;
@@ -210,7 +215,7 @@ function workPosts({ store }: RoundsEngine, chatId: string, since: string): numb
   }).length;
 }
 
-/** A person has seen the result. It no longer waits for anybody. */
+/** Marks a work round's result as seen, so that it no longer appears as waiting for the person. */
 export function resultSeen(engine: RoundsEngine, messageId: string): Message {
   const card = engine.store.message(messageId)?.card;
   if (card?.type !== 'round-result') throw new HttpError(404, 'Kein Ergebnis einer Arbeitsrunde gefunden');

@@ -1,4 +1,4 @@
-/** The controls that people have over a pass: stop, pause, continue, and pass over a question. */
+/** The operations with which people control a pass: stop, pause, continue, and dismiss a question. */
 
 import { isOwner } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
@@ -18,7 +18,7 @@ import { budgetKey, cycleCost, resolvePauseCards, rest } from './rest.ts';
 import { newLive, type Plan, schedule, type Turn } from './state.ts';
 import { mentionTurns, planFirst } from './turns.ts';
 
-/** Cancels the running post and drops everything planned. Returns false when nothing ran or was kept for later. */
+/** Cancels the running post and drops all planned turns. Returns false if there was nothing to stop. */
 export function stop(engine: RoundsEngine, chatId: string): boolean {
   mustGroup(engine, chatId);
   const { store, groups } = engine;
@@ -39,7 +39,7 @@ export function stop(engine: RoundsEngine, chatId: string): boolean {
   return live !== undefined || wasRunning || hadPlan;
 }
 
-/** For a deleted round. Its promises and routines are ended by whoever deletes it. */
+/** Clears the state of a deleted round. The caller ends its commitments and routines. */
 export function forget(engine: RoundsEngine, chatId: string): void {
   const { passes } = engine.groups;
   const last = engine.store.lastCycle(chatId);
@@ -52,7 +52,7 @@ export function forget(engine: RoundsEngine, chatId: string): void {
   engine.stop(chatId);
 }
 
-/** Pauses a pass without a card. A running post may finish, and the colleagues it mentions are then next. */
+/** Pauses a pass without a card. A running post may finish, and the agents it mentions speak first after the pause. */
 export function pause(engine: RoundsEngine, chatId: string, userId: string): Chat {
   mustGroup(engine, chatId);
   const { store, groups } = engine;
@@ -93,7 +93,7 @@ function leadPlan(engine: RoundsEngine, chatId: string): Partial<Plan> {
   return { queue: [{ agentId, reason, threadId: null, messageIds: [], again: true }] };
 }
 
-/** Refuses to continue when the pass would pause again at once, and gives a work round more time. */
+/** Throws if the pass would pause again at once. Gives a work round more time. */
 function beforeContinue(engine: RoundsEngine, chatId: string, userId: string): void {
   const { store, groups } = engine;
   if (engine.norvRemaining() <= 0) throw new HttpError(409, norvLimitText(store, isOwner(userId)));
@@ -104,7 +104,10 @@ function beforeContinue(engine: RoundsEngine, chatId: string, userId: string): v
   }
 }
 
-/** The pass that waits for an answer. Refuses what an outdated page still offers. */
+/**
+ * Returns the pass that waits for an answer. Throws 409 if there is none, because an outdated page may still offer
+ * the button.
+ */
 function waitingCycle({ store, groups }: RoundsEngine, chatId: string): GroupCycle {
   const last = store.lastCycle(chatId);
   if (last?.status !== 'waiting' || groups.passes.live.has(chatId)) {
@@ -113,7 +116,9 @@ function waitingCycle({ store, groups }: RoundsEngine, chatId: string): GroupCyc
   return last;
 }
 
-/** The person passes over the question. No agent runs, but a finished task may take the pass up again. */
+/**
+ * Ends the wait for an answer without giving one, and the round rests. A finished task may still continue the pass.
+ */
 export function dismiss(engine: RoundsEngine, chatId: string, userId: string): Chat {
   mustGroup(engine, chatId);
   const { store, groups } = engine;
@@ -127,7 +132,7 @@ export function dismiss(engine: RoundsEngine, chatId: string, userId: string): C
   return mustGroup(engine, chatId);
 }
 
-/** The round goes on without the answer, and the pass doesn't wait for people any more. */
+/** Continues the round without an answer. From then on, the pass no longer waits for people. */
 export function continueWithoutMe(engine: RoundsEngine, chatId: string, userId: string): Chat {
   mustGroup(engine, chatId);
   const { store, groups } = engine;
@@ -169,8 +174,9 @@ function turnsWithoutAnswer(engine: RoundsEngine, chatId: string, waived: string
 }
 
 /**
- * Takes the last pass up again. A fresh revival gives it a new allowance of posts and lifts the ping-pong limit. Who has
- * spoken is read at the first step, when a post of the old plan has ended.
+ * Continues the last pass. With `isFresh`, the posts and costs so far no longer count towards the limits, and the
+ * ping-pong limit is lifted. The first step reads from the store who has spoken, because a post of the old plan may
+ * still be running.
  */
 export function revive(
   engine: RoundsEngine,

@@ -1,4 +1,4 @@
-/** The speaker rules: who answers the newest message of a pass when nobody is planned. */
+/** Decides who answers the newest message of a pass if no turn is planned. */
 
 import type { Message } from '@norv/shared/records/message';
 import { inertLine } from '#prompts/result-block.ts';
@@ -13,12 +13,12 @@ import { type Pause, pauseAt, rest } from './rest.ts';
 import { isCurrent, type Live, type Turn } from './state.ts';
 import { mentionTurns, planFirst } from './turns.ts';
 
-/** Most agents that one decision of the moderator plans. */
+/** The largest number of agents that one decision of the moderator plans. */
 const MAX_PICKS = 2;
 
 type Choice =
   | { kind: 'speakers'; turns: Turn[]; note: string }
-  /** `note` says why. A work round may put on its lead instead. */
+  /** Nobody speaks, and `note` says why. With `mayDrive`, the lead of a work round gets a turn instead. */
   | { kind: 'nobody'; note: string | null; mayDrive: boolean }
   /** The last message asks a person. */
   | { kind: 'question'; message: Message; agentId: string }
@@ -27,8 +27,8 @@ type Choice =
 const NOBODY = { kind: 'nobody', note: null, mayDrive: false } as const;
 
 /**
- * Plans who speaks next. Returns false when the round rests, waits or pauses instead, or when the pass was replaced
- * meanwhile. Turns that were planned during the moderator's run stay planned, and so do those of a replaced pass.
+ * Plans the next speakers. Returns false if the round rests, waits or pauses instead, or if the pass was replaced
+ * meanwhile. Turns that were planned while the moderator was running stay planned, also those of a replaced pass.
  */
 export async function decide(engine: RoundsEngine, chatId: string, live: Live): Promise<boolean> {
   const last = live.lastMessageId ? engine.store.message(live.lastMessageId) : null;
@@ -84,7 +84,7 @@ async function choose(engine: RoundsEngine, chatId: string, live: Live, last: Me
     if (mentioned.length === 0 && people.length > 0) return NOBODY;
   }
   if (engine.norvRemaining() <= 0) {
-    // People who write to each other need no card that asks how the agents go on.
+    // When people write to each other, no pause card is needed, because no agent was asked.
     return byPerson && isShared
       ? { ...NOBODY, note: engine.norvLimitNote(chatId) }
       : { kind: 'pause', pause: budgetPause(engine, chatId) };
@@ -99,7 +99,8 @@ async function choose(engine: RoundsEngine, chatId: string, live: Live, last: Me
     .slice(0, MAX_PICKS);
   const answer = { agentIds: picks, why: reason };
   if (picks.length === 0 && byPerson && (failed || !isShared)) {
-    // A person's line gets an answer. Among several people, the moderator may find that none is needed.
+    // A person's message needs an answer. With several people in the round, the moderator may decide that it needs
+    // none.
     const agentId = leadOrFallback(engine, chatId);
     if (agentId && !live.skipped.has(agentId)) {
       const isLead = store.groupMembers(chatId).some((one) => one.agentId === agentId && one.role === 'lead');
@@ -127,7 +128,10 @@ async function choose(engine: RoundsEngine, chatId: string, live: Live, last: Me
   };
 }
 
-/** The round waits for the people whom this post asks. They get a notice, and no card: the message has the mark. */
+/**
+ * Lets the round wait for the people whom the message asks. They get a push notice but no card, because the message
+ * itself is marked as a question.
+ */
 export function waitForPeople(
   engine: RoundsEngine,
   chatId: string,
@@ -147,7 +151,9 @@ export function waitForPeople(
   engine.push?.notice(message);
 }
 
-/** The lead, else the agent that spoke last, else the first that is not muted, else the first. */
+/**
+ * Returns the lead, or else the agent that spoke last, or else the first agent that is not muted, or else the first.
+ */
 export function leadOrFallback(
   { store }: Pick<RoundsEngine, 'store'>,
   chatId: string,

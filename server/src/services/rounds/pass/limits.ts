@@ -13,7 +13,7 @@ import type { RoundsEngine } from '../types.ts';
 import { budgetKey, type Pause } from './rest.ts';
 import type { Live, Turn } from './state.ts';
 
-/** Another run from outside has reserved the rest of the budget. The pass goes on by itself. */
+/** Another external run has reserved the rest of the budget. The pass continues by itself once that is free. */
 export const WAITS_FOR_BUDGET = 'waits-for-budget';
 
 interface Moment {
@@ -26,13 +26,13 @@ interface Moment {
   /** All posts of the pass, and those since it was last continued. */
   posts: number;
   newPosts: number;
-  /** Whether the round's own limits count. Without a cost limit only passes from outside have them. */
+  /** Whether the round's own limits apply. If the owner has set no cost limit, they apply only to external passes. */
   isGuarded: boolean;
 }
 
 type Limit = (moment: Moment) => Pause | typeof WAITS_FOR_BUDGET | null;
 
-/** In the order in which they count: the first that applies decides. */
+/** The limits in the order in which they are checked. The first one that is reached decides. */
 const LIMITS: readonly Limit[] = [
   mutedLead,
   usedUpBudget,
@@ -44,7 +44,7 @@ const LIMITS: readonly Limit[] = [
   pingPongPosts,
 ];
 
-/** Returns why the turn may not begin now; null when it may. */
+/** Returns the limit that prevents the turn now; null if it may begin. */
 export function limitReached(
   engine: RoundsEngine,
   chatId: string,
@@ -133,7 +133,7 @@ function pingPongPosts({ engine, chatId, live, turn, isWork, isGuarded }: Moment
   return { reason: 'ping-pong', text: `${next} und ${last} schreiben seit ${max} Wechseln hin und her.` };
 }
 
-/** How often two agents have taken turns without a third, including the next post. */
+/** Returns how many times in a row the same two agents have alternated, including the next post. */
 export function pingPong(spoken: readonly string[], next: string): number {
   const speakers = [...spoken, next];
   const agents = new Set<string>();

@@ -13,7 +13,7 @@ import { isCurrent, type Live } from './state.ts';
 const ATTEMPTS = 2;
 const RECENT_MESSAGES = 10;
 const REASON_MAX = 160;
-/** Not less: the harness's own system prompt, which the first call writes into the cache, costs a part of it. */
+/** Do not lower this: writing the harness's own system prompt into the cache costs a part of it on the first call. */
 const MAX_BUDGET_USD = 0.05;
 
 const MODERATOR_SCHEMA = {
@@ -39,9 +39,9 @@ export interface Moderation {
   /** Agent ids, each once. */
   next: string[];
   reason: string;
-  /** The last message asks a person. */
+  /** Whether the last message asks a person a question. */
   askOwner: boolean;
-  /** No attempt gave a usable answer. */
+  /** Whether no attempt gave a usable answer. */
   failed: boolean;
 }
 
@@ -73,7 +73,7 @@ export async function moderate(
         system,
         jsonSchema: MODERATOR_SCHEMA,
         maxBudgetUsd: MAX_BUDGET_USD,
-        // The prompt has content of outsiders, which must not reach the owner's logins.
+        // The prompt contains outsiders' text, which must not reach a run with the owner's logins.
         ...(live.external && { forOwner: false }),
       })
       .catch((error) => {
@@ -129,7 +129,10 @@ function promptText(
   ].join('\n');
 }
 
-/** The newest messages of the main history, or of the last message's thread, which begins with its parent. */
+/**
+ * Returns the newest messages of the last message's thread with the message that opened it, or else of the main
+ * history.
+ */
 function recentMessages(engine: RoundsEngine, chatId: string, { threadId }: Message): Message[] {
   const { store } = engine;
   const messages = store.messages(chatId, 80, true).filter((message) => visible(engine, message));

@@ -6,29 +6,32 @@ import type { Turn } from './state.ts';
 export interface PostFacts {
   turn: Pick<Turn, 'again' | 'drive'>;
   result: GroupPostResult;
-  /** Agents that the post mentions, and people that it asks. */
+  /** The agents that the post mentions, and the people whom it asks something. */
   mentioned: readonly string[];
   asked: readonly string[];
-  /** The work round was closed during the post. */
+  /** Whether the work round was closed during the post. */
   closing: boolean;
   askWaived: boolean;
 }
 
 export type NextMove =
   | { kind: 'close' }
-  /** The agent said nothing. `error` is null when it passed. */
+  /** The agent said nothing. `error` is null if it chose to pass. */
   | { kind: 'skip'; error: string | null }
   | { kind: 'drive-again'; error: string | null }
   | { kind: 'wait' }
   | { kind: 'mentioned' }
   | { kind: 'continue' };
 
-/** Whether the agent really said something. */
+/** Whether the agent wrote a message instead of passing or failing. */
 export function hasSaid({ ok, passed, messageId }: GroupPostResult): boolean {
   return ok && passed === null && messageId !== null;
 }
 
-/** Whether the post counts towards the limits. Repeated turns always do, or a failing one could repeat for ever. */
+/**
+ * Whether the post counts towards the limits. Repeated turns always count, because one that always fails would
+ * otherwise repeat for ever.
+ */
 export function counts({ again }: Pick<Turn, 'again'>, result: GroupPostResult): boolean {
   return again === true || hasSaid(result);
 }

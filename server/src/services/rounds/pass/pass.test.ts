@@ -7,7 +7,7 @@ import { heldPosts, type Picks, roundScene } from '../testing.ts';
 import type { GroupPostResult } from '../types.ts';
 
 describe('who speaks', () => {
-  it('is the mentioned agent alone, in its thread, and else whom the moderator picks', async () => {
+  it('is only the mentioned agent, in the same thread, or else the agent that the moderator picks', async () => {
     const { engine, store, chatId, write, said, notes, picks, at } = roundScene();
     write(`${at('Emil')} bist du da?`);
     await engine.idle();
@@ -27,7 +27,7 @@ describe('who speaks', () => {
     expect(store.lastCycle(chatId)?.status).toBe('idle');
   });
 
-  it('is nobody while two people mark each other', async () => {
+  it('is nobody while two people mention each other', async () => {
     const { engine, runtime, write, at, said } = roundScene(undefined, { people: ['Mia'] });
     for (let i = 0; i < 5; i++) {
       write(`${at('Mia')} wann kommst du?`);
@@ -41,7 +41,7 @@ describe('who speaks', () => {
   it.each([
     ['somebody else thanks', [], 'danke @Mia!'],
     ['somebody addresses a colleague', ['Emil'], 'danke @Mia! @Emil kommst du mit?'],
-  ])('is also whom a person asked before %s', async (_case, others, thanks) => {
+  ])('is also the agent that a person asked before %s', async (_case, others, thanks) => {
     const held = heldPosts();
     const scene = roundScene(held.say, { people: ['Mia', 'Tom'], agents: ['Paula', 'Emil', 'Ida'] });
     const { engine, store, chatId, write, said, people } = scene;
@@ -61,7 +61,7 @@ describe('who speaks', () => {
     expect(scene.prompts('Paula')).toHaveLength(1);
   });
 
-  it('is the lead when the moderator fails, and nobody when it finds that people talk to each other', async () => {
+  it('is the lead when the moderator fails, and nobody when it decides that people talk to each other', async () => {
     const scene = roundScene(undefined, { people: ['Mia'] });
     const { engine, chatId, agents, write, said, picks } = scene;
     engine.groups.update(chatId, { leadId: agents.Emil?.id });
@@ -77,7 +77,7 @@ describe('who speaks', () => {
     expect(said().at(-1)).toBe('Emil: Emil hier');
   });
 
-  it('waits for a person whom a post asks, and then still hears the colleague who was asked first', async () => {
+  it("is still the second agent that a person mentioned, after the first one's question was answered", async () => {
     const answers = ['Olga, welche Zahlen?', 'Danke', 'Erledigt'];
     const { engine, store, chatId, write, said, picks } = roundScene(() => answers.shift() ?? '');
     write('@Paula @Emil prüft das');
@@ -105,7 +105,7 @@ describe('stop, pause and continue during a post', () => {
       { order, starting: false },
       { order, starting: true },
     ]),
-  )('leave no running pass: $order, starting: $starting', async ({ order, starting }) => {
+  )('leave no pass running: $order, starting: $starting', async ({ order, starting }) => {
     const computer = new FakeComputers();
     const held = heldPosts();
     const { engine, chatId, agents, write, said, store } = roundScene(held.say, { with: { computer } });
@@ -155,8 +155,8 @@ describe('stop, pause and continue during a post', () => {
   });
 });
 
-describe('the first further person', () => {
-  it('ends a post that was made for the owner alone, also that of a replaced pass', async () => {
+describe('adding the first other person', () => {
+  it('cancels a post that was made for the owner alone, also that of a replaced pass', async () => {
     const held = heldPosts();
     const { engine, store, chatId, agents, write, said, prompts } = roundScene(held.say);
     const paula = agents.Paula?.id ?? '';
@@ -169,7 +169,7 @@ describe('the first further person', () => {
     await held.next();
     write('Moment');
     engine.groups.addPerson(chatId, store.addUser('Mia'));
-    // A cancelled harness may still report its session.
+    // A cancelled harness may still report its session afterwards.
     store.setGroupSession(chatId, paula, { sessionRef: 'late' });
     await engine.idle();
     expect(store.messages(chatId).findLast(({ agentId }) => agentId === paula)?.status).toBe('cancelled');
@@ -188,7 +188,7 @@ describe('the first further person', () => {
 });
 
 describe('the limits of a pass', () => {
-  it('pause it with a card, and "Weiter" allows as many posts again', async () => {
+  it('pause it with a card, and "Weiter" allows the same number of posts again', async () => {
     const other = { Paula: 'Emil', Emil: 'Paula' } as Record<string, string>;
     const { engine, chatId, write, said, notes } = roundScene((name) => `@${other[name]} du`);
     const posts = () => said().length - 1;
@@ -208,7 +208,7 @@ describe('the limits of a pass', () => {
     expect(notes().at(-1)).toBe('[posts stopped] 13 Beiträge in diesem Durchgang.');
   });
 
-  it('start no run at all when the month is used up', async () => {
+  it('start no run when the monthly budget is used up', async () => {
     const { engine, store, chatId, write, notes, runtime } = roundScene();
     engine.norvRemaining = () => 0;
     write('Wer kann helfen?');
@@ -226,7 +226,7 @@ describe('the limits of a pass', () => {
 });
 
 describe('a wake-up', () => {
-  it('that has nothing to say ends as a quiet line, and reports its run', async () => {
+  it('with nothing to say ends as a note, and its run is reported', async () => {
     const { engine, chatId, agents, notes, said } = roundScene((_name, prompt) =>
       prompt.endsWith('Antworte STILL') ? 'STILL.' : 'Hier',
     );
@@ -245,7 +245,7 @@ describe('a wake-up', () => {
     expect(engine.groups.wake(chatId, 'agt_left', 'Los', () => {})).toBe('gone');
   });
 
-  it('waits behind a person’s message, which names somebody else', async () => {
+  it("waits until a person's message to another agent is answered", async () => {
     const held = heldPosts();
     const { engine, chatId, agents, write } = roundScene(held.say);
     write('@Paula eins');
@@ -263,7 +263,7 @@ describe('a wake-up', () => {
 });
 
 describe('a finished task', () => {
-  it('takes a resting round up, and leaves a stopped one alone', async () => {
+  it('continues a resting round, but not a stopped one', async () => {
     const { engine, store, chatId, agents, write, prompts, notes } = roundScene();
     write('@Emil los');
     await engine.idle();
@@ -281,7 +281,7 @@ describe('a finished task', () => {
   });
 });
 
-it('goes on after a storage outage that began during a post', async () => {
+it('continues after a storage outage that began during a post', async () => {
   const { engine, store, chatId, write, said } = roundScene((name) =>
     name === 'Paula' ? '@Emil du' : 'Gern',
   );
@@ -311,7 +311,7 @@ it('rests when a step fails, and answers the next message', async () => {
   expect(said().at(-1)).toBe('Paula: Paula hier');
 });
 
-it('rests after a restart, and a work round asks whether it goes on', async () => {
+it('a conversation rests after a restart, and a work round asks whether to continue', async () => {
   const { engine, store, chatId, agents, write, notes, said } = roundScene();
   store.createCycle(chatId, null);
   engine.groups.init();

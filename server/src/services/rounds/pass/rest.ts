@@ -1,4 +1,4 @@
-/** How a pass stops running: it rests, waits for a person, or pauses and asks the people to decide. */
+/** Ends the running state of a pass: it rests, waits for a person, or pauses with a card on which people decide. */
 
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
@@ -8,18 +8,18 @@ import type { RoundsEngine } from '../types.ts';
 import type { KeptPlan, Live, Turn } from './state.ts';
 import { requestedTurns } from './turns.ts';
 
-/** How much of an agent's error a line or a card quotes. */
+/** The largest number of characters of an agent's error that a note or card quotes. */
 export const ERROR_MAX = 160;
 
-/** Why a pass pauses, with the text of the card that says so. */
+/** The reason for a pause, and the text of its card. */
 export interface Pause {
   reason: GroupPauseReason;
   text: string;
 }
 
 /**
- * Ends the running state of a pass. `note` becomes a quiet line and the end reason; `pause` becomes a card. What is
- * stored is one transaction and comes first, so the call can be repeated after a failure.
+ * Ends the running state of a pass. `note` is written into the chat and stored as the end reason; `pause` becomes a
+ * card. Everything is stored first and in one transaction, so the call can be repeated after a failure.
  */
 export function rest(
   engine: RoundsEngine,
@@ -40,7 +40,7 @@ export function rest(
       ...(pause ? [storePauseCard(engine, chatId, cycleId, pause)] : []),
     ];
   });
-  // The place in the line for the shared budget would hold up other runs from outside.
+  // Give up the reservation in the shared budget, which would hold up other external runs.
   if (live.external) engine.externalBudget.forget(budgetKey(chatId));
   if (passes.live.get(chatId) === live) passes.live.delete(chatId);
   const plan = status === 'idle' ? null : keptPlan(engine, live, status);
@@ -57,7 +57,7 @@ export function restClosed(engine: RoundsEngine, chatId: string, live: Live): vo
   rest(engine, chatId, live, 'idle', 'Arbeitsrunde abgeschlossen — die Runde ruht.');
 }
 
-/** Pauses a pass with a card. `turn` was next, and comes first when the pass goes on. */
+/** Pauses a pass with a card. `turn` is the turn that could not begin; it comes first when the pass continues. */
 export function pauseAt(
   engine: RoundsEngine,
   chatId: string,
@@ -70,8 +70,8 @@ export function pauseAt(
 }
 
 /**
- * A pause keeps the whole plan. While the round waits for an answer, only the agents whom a person asked by name keep
- * their turn: the answer starts a new pass.
+ * The turns to keep. A paused pass keeps its whole plan. If the round waits for an answer, only agents whom a person
+ * mentioned keep their turn, because the answer starts a new pass.
  */
 function keptPlan(engine: RoundsEngine, live: Live, status: 'paused' | 'waiting'): KeptPlan | null {
   const { cycleId, queue, moved, undecided } = live;
@@ -80,12 +80,12 @@ function keptPlan(engine: RoundsEngine, live: Live, status: 'paused' | 'waiting'
   return requested.length > 0 ? { cycleId, queue: requested, moved: [], undecided: null } : null;
 }
 
-/** The euros of a pass: its posts, its tasks and the moderator. */
+/** The cost of a pass in euros, including its tasks and the moderator. */
 export function cycleCost({ store }: Pick<RoundsEngine, 'store'>, cycleId: string): number {
   return store.costsForRuns(store.cycleRunIds(cycleId));
 }
 
-/** Under this key a round reserves its share of the budget for runs from outside. */
+/** The key under which a round reserves its share of the budget for external runs. */
 export function budgetKey(chatId: string): string {
   return `round:${chatId}`;
 }
@@ -119,7 +119,7 @@ function storePauseCard(
   return message;
 }
 
-/** Closes the open pause card of a round, which has at most one. */
+/** Closes the open pause card of a round, if there is one. */
 export function resolvePauseCards(
   engine: Pick<RoundsEngine, 'store' | 'emit'>,
   chatId: string,
@@ -139,8 +139,8 @@ const RESTARTED: Pause = {
 };
 
 /**
- * Settles the passes that the last process left running: a conversation rests, and a work round pauses with a card.
- * Called at start-up, when no client is connected, so nothing is announced.
+ * Ends the passes that were running when the daemon last stopped: a conversation rests, and a work round pauses with
+ * a card. Called at start-up, before clients connect, so no events are emitted.
  */
 export function settleInterrupted({ store, groups }: Pick<RoundsEngine, 'store' | 'groups'>): void {
   store.transaction(() => {
@@ -152,7 +152,9 @@ export function settleInterrupted({ store, groups }: Pick<RoundsEngine, 'store' 
   });
 }
 
-/** Asks the people of a work round whether it goes on. Call only at start-up, because it announces nothing. */
+/**
+ * Pauses a work round with a card that asks whether to continue. Call only at start-up, because this emits no events.
+ */
 export function pauseAfterRestart(store: RoundsEngine['store'], chatId: string, cycleId: string): void {
   store.updateCycle(cycleId, { status: 'paused' });
   storePauseCard({ store, emit: () => {} }, chatId, cycleId, RESTARTED);

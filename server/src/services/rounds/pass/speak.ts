@@ -21,8 +21,8 @@ import { isCurrent, type Live, reportWake, schedule, type Turn } from './state.t
 import { mentionTurns, planFirst } from './turns.ts';
 
 /**
- * Runs the turn's post and takes the pass on. There is no `await` between the caller's test of the pass and the start
- * of the run, so a stop always finds either a pass without a post or a run that it can cancel.
+ * Runs the turn's post and continues the pass. There is no `await` between the caller's check of the pass and the
+ * start of the run, so a stop always finds either a pass without a post or a run that it can cancel.
  */
 export async function speak(engine: RoundsEngine, chatId: string, live: Live, turn: Turn): Promise<void> {
   const { store, groups } = engine;
@@ -42,7 +42,7 @@ export async function speak(engine: RoundsEngine, chatId: string, live: Live, tu
       if (wakeUp) reportWake(() => wakeUp.onStart?.(runId));
     });
     result = post.result;
-    // An outage of the storage must not cost the round what was said.
+    // Retry during a storage outage, so that the post is not lost.
     const said = await untilStored(() => recordPost(engine, chatId, live, turn, post));
     live.speaker = null;
     if (isCurrent(engine, chatId, live)) goOn(engine, chatId, live, turn, post.result, said);
@@ -54,7 +54,7 @@ export async function speak(engine: RoundsEngine, chatId: string, live: Live, tu
 
 interface Post {
   result: GroupPostResult;
-  /** The newest message that the agent has read; null when the run never got its prompt. */
+  /** The newest message in the agent's prompt; null if the run never got its prompt. */
   readUntil: string | null;
 }
 
@@ -110,7 +110,7 @@ async function runPost(
   };
 }
 
-/** The session of another harness is of no use, and the agent has to read the history anew. */
+/** Drops the stored session if another harness created it. The agent then reads the round's history again. */
 function dropForeignSession(engine: RoundsEngine, chatId: string, agent: Agent): void {
   const { store, harnessOrder } = engine;
   const { sessionRef } = store.groupSession(chatId, agent.id);
@@ -121,7 +121,7 @@ function dropForeignSession(engine: RoundsEngine, chatId: string, agent: Agent):
   store.setGroupSession(chatId, agent.id, { sessionRef: null, systemHash: null, readUntil: null });
 }
 
-/** The result of a post whose end was stored without a report: it threw, or the storage failed in between. */
+/** Reads the result of a post from the store. Needed if the run threw, or if its end was stored but not reported. */
 function storedResult(
   { store }: RoundsEngine,
   chatId: string,
@@ -144,11 +144,11 @@ function storedResult(
 interface Said {
   message: Message | null;
   mentions: Turn[];
-  /** The people whom it asks something. */
+  /** The people whom the post asks something. */
   asked: string[];
 }
 
-/** Books the post on its pass, whether or not that still runs, and marks whom the message addresses. */
+/** Counts the post in its pass, even if the pass has ended, and stores whom the message addresses. */
 function recordPost(
   engine: RoundsEngine,
   chatId: string,
@@ -159,7 +159,7 @@ function recordPost(
   const { store, groups } = engine;
   return store.transaction(() => {
     if (groups.passes.sessionsCleared.has(chatId)) {
-      // The cancelled harness may have reported its session after the others were cleared.
+      // The cancelled harness may have stored its session after all sessions were reset.
       store.resetGroupSessions(chatId);
     } else if (readUntil) {
       store.setGroupSession(chatId, turn.agentId, { readUntil });
@@ -190,8 +190,8 @@ function address(engine: RoundsEngine, chatId: string, messageId: string, said: 
 }
 
 /**
- * The pass was replaced, paused or stopped during the post. If it is paused, or was paused and already goes on, the
- * colleagues that the post mentions are next.
+ * Handles a post whose pass was replaced, paused or stopped meanwhile. If that pass is paused, or was continued after
+ * a pause, the agents that the post mentions speak next.
  */
 function keepMentions(engine: RoundsEngine, chatId: string, live: Live, said: Said): void {
   const { passes } = engine.groups;

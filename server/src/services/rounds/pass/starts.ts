@@ -18,8 +18,8 @@ const REPLACED = 'neue Nachricht';
 const TASK_TITLE_MAX = 60;
 
 /**
- * Begins a pass in place of the current one. A post that is running may finish, but decides nothing any more. Whom
- * people asked by name, and who has not begun, gets a turn in the new pass.
+ * Starts a pass in place of the current one. A running post may finish, but no longer affects the plan. Agents whom a
+ * person mentioned and who have not begun get a turn in the new pass.
  */
 function begin(
   engine: RoundsEngine,
@@ -57,7 +57,7 @@ function isOpenStatus(status: string): boolean {
   return status === 'running' || status === 'paused' || status === 'waiting';
 }
 
-/** Starts a new round with a topic. The author may be an agent that is no member. */
+/** Starts a new round with its topic. The author may be an agent that is not a member. */
 export function kickoff(
   engine: RoundsEngine,
   { id: chatId }: Chat,
@@ -104,7 +104,7 @@ function markMentions(engine: RoundsEngine, messageId: string): Message {
   return { ...message, mentions };
 }
 
-/** A person wrote. That goes before everything else that is planned. */
+/** Starts a pass for a person's message, which takes precedence over everything that is planned. */
 export function humanMessage(engine: RoundsEngine, { id: chatId }: Chat, { id: messageId }: Message): void {
   const { store, externalBudget } = engine;
   resolvePauseCards(engine, chatId, 'answered');
@@ -113,13 +113,13 @@ export function humanMessage(engine: RoundsEngine, { id: chatId }: Chat, { id: m
     return;
   }
   markMentions(engine, messageId);
-  // A post from outside that waits for its share of the budget lapses.
+  // An external post that waits for its share of the budget is given up.
   externalBudget.forget(budgetKey(chatId));
   const live = begin(engine, chatId, messageId, { undecided: messageId });
   schedule(engine, chatId, live);
 }
 
-/** Closes what the agents of a round left open before they were taken out. */
+/** Ends the paused or waiting pass of a round that has no agents any more. */
 function endWithoutAgents(engine: RoundsEngine, chatId: string): void {
   const { store, groups } = engine;
   const { live, kept } = groups.passes;
@@ -137,8 +137,8 @@ const END_STATES: Partial<Record<Task['status'], string>> = {
 };
 
 /**
- * Takes the end of a task up in the round. Its agent presents the result. In a work round the lead decides how to go on
- * when the task failed or its agent is no longer a member, because the round may be waiting for nothing else.
+ * Continues the round when a task has ended. The task's agent presents the result. In a work round, the lead decides
+ * instead if the task failed or its agent has left, because the round may be waiting only for this task.
  */
 export function taskEnded(engine: RoundsEngine, task: Task): void {
   const { store, groups, tasks } = engine;
@@ -175,7 +175,7 @@ export function taskEnded(engine: RoundsEngine, task: Task): void {
     return;
   }
   const last = store.lastCycle(chatId);
-  // While the round is paused or waits, the agents read the result in their next prompts.
+  // While the round is paused or waits for a person, agents read the result in their next prompts instead.
   if (last?.status !== 'idle') return;
   const text = `Auftrag ${state} → ${agentName(engine, turn.agentId)} ist dran`;
   postNote(engine, chatId, { kind: 'speaker', agentId: turn.agentId, text, cycleId: last.id });
@@ -183,13 +183,16 @@ export function taskEnded(engine: RoundsEngine, task: Task): void {
   revive(engine, chatId, last.id, { queue: [turn] }, false);
 }
 
-/** From now on the pass counts as caused by outsiders. `tasks`: how many tasks its runs have made already. */
+/** Marks the pass as external. `tasks` is the number of tasks that its runs have already created. */
 function joinExternal({ groups }: RoundsEngine, live: Live, tasks: number): void {
   live.external ??= { tasks };
   groups.passes.external.set(live.cycleId, live.external);
 }
 
-/** Plans a turn for an agent that something woke. `onDone` hears once how it went, or nothing if it was dropped. */
+/**
+ * Plans a turn for an agent after a wake-up. `onDone` is called once: with the result, or without one if the turn was
+ * dropped.
+ */
 export function wake(
   engine: RoundsEngine,
   chatId: string,

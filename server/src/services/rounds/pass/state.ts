@@ -13,30 +13,35 @@ import type { GroupPostResult, RoundsEngine } from '../types.ts';
 /** A planned post. */
 export interface Turn {
   agentId: string;
-  /** A German sentence that ends the agent's prompt: why it is the agent's turn. */
+  /** The reason for the turn: a German sentence at the end of the agent's prompt. */
   reason: string;
   /** The thread that the answer goes to; null is the main history. */
   threadId: string | null;
-  /** The messages that planned the turn, the deciding one first. The prompt has them in full length. */
+  /** The messages that led to this turn, the most important one first. The prompt quotes them in full. */
   messageIds: readonly string[];
-  /** A person mentioned the agent. Such a turn outlives the pass when somebody writes before it has begun. */
+  /**
+   * Whether a person mentioned the agent. Such a turn is moved into the next pass if a new message arrives before it
+   * begins.
+   */
   askedByPerson?: boolean;
-  /** Taken over from a replaced pass: its tasks belong to whoever wrote the deciding message. */
+  /**
+   * Whether the turn comes from a replaced pass. Its tasks belong to the person who wrote the first of its messages.
+   */
   moved?: boolean;
-  /** The agent may follow its own post, and the post counts whatever comes of it. */
+  /** The agent may speak twice in a row. The post counts towards the limits even if the agent passes or fails. */
   again?: boolean;
-  /** The lead drives a work round, and may follow its own post. */
+  /** The turn of the lead in a work round, who may speak twice in a row. */
   drive?: boolean;
   /** The wake-up that this turn answers. */
   wakeId?: string;
 }
 
-/** The work that is left in a pass. */
+/** The planned turns of a pass. */
 export interface Plan {
   queue: Turn[];
-  /** Turns of the replaced pass. They follow the first speakers that this pass chooses. */
+  /** Turns from the replaced pass. They follow the first speakers that are chosen in this pass. */
   moved: Turn[];
-  /** The person's message on which the speaker rules have to decide before any queued turn. */
+  /** A person's message for which the next speakers must be chosen before any queued turn. */
   undecided: string | null;
 }
 
@@ -45,27 +50,30 @@ export interface Live extends Plan {
   cycleId: string;
   /** The agent whose post is running. */
   speaker: string | null;
-  /** The agents that said something in this pass, one entry for each post, the oldest first. */
+  /** The agents that have spoken in this pass, one entry per post, the oldest first. */
   spoken: string[];
-  /** The message on which the speaker rules decide. */
+  /** The message to which the next speakers answer. */
   lastMessageId: string | null;
-  /** Agents that passed or failed on that message, and the error of those that failed. */
+  /** The agents that passed or failed on that message, and the errors of those that failed. */
   skipped: Set<string>;
   failed: Map<string, string>;
-  /** Read `spoken` and `lastMessageId` from the store at the next step: an earlier post may still be running. */
+  /**
+   * Whether to read `spoken` and `lastMessageId` from the store at the next step, because an earlier post may still
+   * be running.
+   */
   refresh: boolean;
   pingPongWaived: boolean;
   /** The pass no longer waits for people. */
   askWaived: boolean;
-  /** How often in a row the lead passed or failed while driving a work round. */
+  /** How many times in a row the lead of a work round has passed or failed on its own turn. */
   drivePasses: number;
-  /** The work round was closed during the running post. */
+  /** Whether the work round was closed during the running post. */
   closing: boolean;
-  /** Outsiders may have caused the pass: counts the tasks of its runs. */
+  /** Set if outsiders may have caused the pass. Counts the tasks that its runs create. */
   external: ExternalRun | null;
 }
 
-/** A pass that begins, or goes on after a rest. */
+/** Creates the record of a pass that starts or continues. */
 export function newLive(cycleId: string, values: Partial<Omit<Live, 'cycleId'>>): Live {
   return {
     cycleId,
@@ -99,15 +107,17 @@ export interface PendingWake {
   onDone(result?: GroupPostResult): void;
 }
 
-/** All of this is lost at a restart. Keys are chat ids, unless they say otherwise. */
+/** The state of all passes, which is lost at a restart. Keys are chat ids unless stated otherwise. */
 export class Passes {
   readonly live = new Map<string, Live>();
   readonly kept = new Map<string, KeptPlan>();
-  /** Ids of passes that no longer wait for people, also after a pause. */
+  /** The ids of passes that no longer wait for people. The entry survives a pause. */
   readonly waived = new Set<string>();
   /** The counters of passes from outside, by pass id. */
   readonly external = new Map<string, ExternalRun>();
-  /** Rounds whose agents' sessions were cleared during the running post, which must not bring its own back. */
+  /**
+   * Rounds whose agents' sessions were reset during the running post. That post must not store its own session again.
+   */
   readonly sessionsCleared = new Set<string>();
   /** Rounds whose summary is queued or being written. */
   readonly summarizing = new Set<string>();
@@ -123,17 +133,17 @@ export class Passes {
     this.#wakes.set(chatId, [...(this.#wakes.get(chatId) ?? []), wake]);
   }
 
-  /** Removes a wake-up whose post begins. Whoever takes it calls `onDone`. */
+  /** Removes and returns a wake-up whose post begins. The caller must call its `onDone`. */
   takeWake(chatId: string, wakeId: string | undefined): PendingWake | null {
     return this.#removeWakes(chatId, ({ id }) => id === wakeId)[0] ?? null;
   }
 
-  /** Tells the pending wake-ups that match that their turns were dropped. */
+  /** Removes the matching wake-ups and calls their `onDone` without a result. */
   dropWakes(chatId: string, matches: (wake: PendingWake) => boolean = () => true): void {
     for (const { onDone } of this.#removeWakes(chatId, matches)) reportWake(() => onDone());
   }
 
-  /** Ends everything in memory for a deleted round, whose wake-ups nobody waits for. */
+  /** Clears the state of a deleted round, without calling `onDone` of its wake-ups. */
   forget(chatId: string): void {
     this.live.delete(chatId);
     this.kept.delete(chatId);
@@ -153,12 +163,12 @@ export class Passes {
   }
 }
 
-/** Calls a callback of a wake-up. Its failure concerns only whoever woke the agent. */
+/** Runs a callback of a wake-up. An error is only logged, because the round can continue. */
 export function reportWake(report: () => void): void {
   attempt('Runde: Weckruf-Abschluss', report);
 }
 
-/** Whether the round still runs with this record. */
+/** Whether this record is still the round's running pass. */
 export function isCurrent(
   { groups, store }: Pick<RoundsEngine, 'groups' | 'store'>,
   chatId: string,

@@ -14,7 +14,9 @@ import { budgetKey, pauseAt, rest, restClosed } from './rest.ts';
 import { speak } from './speak.ts';
 import { isCurrent, type Live, schedule } from './state.ts';
 
-/** Does nothing when the pass was replaced since it was queued. A pass whose step fails rests; it never stays running. */
+/**
+ * Runs one step. Does nothing if the pass has been replaced since this was queued. If the step fails, the pass rests.
+ */
 export async function step(engine: RoundsEngine, chatId: string, live: Live): Promise<void> {
   if (!isCurrent(engine, chatId, live)) return;
   try {
@@ -31,7 +33,7 @@ export async function step(engine: RoundsEngine, chatId: string, live: Live): Pr
 async function takeStep(engine: RoundsEngine, chatId: string, live: Live): Promise<void> {
   const { store, groups } = engine;
   if (live.closing) {
-    // The pass was paused and continued during the post that closed the work round.
+    // The pass was paused and continued while the lead's post closed the work round.
     restClosed(engine, chatId, live);
     return;
   }
@@ -67,7 +69,7 @@ async function takeStep(engine: RoundsEngine, chatId: string, live: Live): Promi
   await speak(engine, chatId, live, turn);
 }
 
-/** Reads who has spoken and what was said last. All posts of earlier plans have ended by now. */
+/** Reads from the store who has spoken and what was said last. All posts of earlier plans have ended by now. */
 function refresh(engine: RoundsEngine, chatId: string, live: Live): void {
   const { store } = engine;
   live.refresh = false;

@@ -1,4 +1,4 @@
-/** Planning turns: who was mentioned, and how new turns and a queue become one plan. */
+/** Plans turns: for mentioned agents, and by merging new turns into a queue. */
 
 import type { Message } from '@norv/shared/records/message';
 import { inertLine } from '#prompts/result-block.ts';
@@ -7,7 +7,7 @@ import { humans, roundAgents, speakerName } from '../people.ts';
 import type { RoundsEngine } from '../types.ts';
 import type { Plan, Turn } from './state.ts';
 
-/** One turn for each agent that the message mentions, in order. `hint` follows the reason. */
+/** Returns one turn for each agent that the message mentions, in order. `hint` is added to the reason. */
 export function mentionTurns(engine: Pick<RoundsEngine, 'store'>, message: Message, hint?: string): Turn[] {
   const { id, chatId, author, agentId, text, threadId = null } = message;
   const mentioned = parseMentions(text, roundAgents(engine, chatId), agentId, humans(engine, chatId));
@@ -21,7 +21,10 @@ export function mentionTurns(engine: Pick<RoundsEngine, 'store'>, message: Messa
   }));
 }
 
-/** The turns, followed by the queue without their agents: each of them gets one turn for all reasons. */
+/**
+ * Puts the turns before the queue. Queued turns of the same agents are merged into them, so that each agent has only
+ * one.
+ */
 export function planFirst(turns: readonly Turn[], queue: readonly Turn[]): Turn[] {
   const isPlanned = ({ agentId }: Turn) => turns.some((turn) => turn.agentId === agentId);
   return [
@@ -30,13 +33,16 @@ export function planFirst(turns: readonly Turn[], queue: readonly Turn[]): Turn[
   ];
 }
 
-/** One turn that answers the messages of both. A person's request of an earlier pass stays the deciding one. */
+/**
+ * Merges two turns of one agent into one that answers the messages of both. A person's request from an earlier pass
+ * stays the most important message.
+ */
 function joined(turn: Turn, queued: Turn): Turn {
   const [first, second] = queued.moved && !turn.askedByPerson ? [queued, turn] : [turn, queued];
   return { ...first, messageIds: [...new Set([...first.messageIds, ...second.messageIds])] };
 }
 
-/** The turns of agents that people asked by name and that have not begun. A new pass takes them over. */
+/** Returns the turns of agents that people mentioned and that have not begun. A new pass takes them over. */
 export function requestedTurns(engine: Pick<RoundsEngine, 'store'>, plan: Plan): Turn[] {
   const undecided = plan.undecided ? engine.store.message(plan.undecided) : null;
   const mentioned = undecided ? mentionTurns(engine, undecided) : [];

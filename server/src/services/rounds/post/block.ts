@@ -1,4 +1,4 @@
-/** The prompt of one post: what has been said since the agent's last one, and why it is its turn. */
+/** Builds the prompt of a post: the messages since the agent's last one, and the reason for its turn. */
 
 import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment, Message } from '@norv/shared/records/message';
@@ -9,25 +9,28 @@ import { agentName, speakerName } from '../people.ts';
 import type { RoundsEngine } from '../types.ts';
 import { HISTORY_OPENING, lineText, quoted, visible } from './lines.ts';
 
-/** How many messages an agent reads that has no session in the round yet, and at most since its last post. */
+/**
+ * The number of messages for an agent without a session in the round, and the largest number since an agent's last
+ * post.
+ */
 const FRESH_HISTORY = 20;
 const MAX_DELTA = 60;
 
 const LINE_MAX = 1600;
-/** For messages that the agent has to react to: a person may have pasted a whole mail. */
+/** The largest length of a message that the agent has to answer. A person may have pasted a whole mail. */
 const WHOLE_MAX = 20_000;
 const THREAD_TITLE_MAX = 50;
 const MAX_ATTACHMENTS = 5;
 
 export interface Block {
   prompt: string;
-  /** The newest message of the round, which the agent has read once it has the prompt. */
+  /** The newest message of the round. The agent counts as having read it once it has the prompt. */
   lastId: string | null;
-  /** The files of people in these messages. */
+  /** The files that people attached to these messages. */
   attachments: Attachment[];
 }
 
-/** `wholeIds` are the messages that the post reacts to. */
+/** Builds the prompt. `wholeIds` are the messages that the post answers; they are quoted in full. */
 export function block(
   engine: RoundsEngine,
   chat: Chat,
@@ -71,7 +74,7 @@ export function block(
   };
 }
 
-/** Where the answer of a turn in a thread goes. */
+/** The sentence that tells the agent that its answer will appear in a thread. */
 export function threadHint(engine: RoundsEngine, threadId: string): string {
   const parent = engine.store.message(threadId);
   if (!parent) return 'Du antwortest in einem Thread.';
@@ -79,7 +82,7 @@ export function threadHint(engine: RoundsEngine, threadId: string): string {
   return `Du antwortest im Thread zu ${inertLine(speakerName(engine, parent))}: „${text}“ — deine Antwort erscheint dort.`;
 }
 
-/** The agent remembers its own posts. Cards of its tasks are news to it. */
+/** Own posts are left out, because the session has them. Cards of the agent's tasks are new to it. */
 function isOwnPost({ author, agentId, card }: Message, reader: string): boolean {
   return author === 'agent' && agentId === reader && card === null;
 }
@@ -98,7 +101,7 @@ function messageLine(engine: RoundsEngine, message: Message, reader: string, isW
   const thread = message.threadId ? `↳ im Thread zu ${threadTitle(engine, message.threadId)} · ` : '';
   const speaker = inertLine(speakerName(engine, message, reader));
   const max = isWhole || isOpening(message) ? WHOLE_MAX : LINE_MAX;
-  // Further lines are indented, or a post could put words into somebody else's mouth.
+  // Indent all further lines. A post could otherwise imitate the line of another speaker.
   const text = indented(inertText(cut(lineText(engine, message), max + 2)), max);
   return `[${hhmm(message.created)}] ${thread}${speaker}: ${text}`;
 }
@@ -110,7 +113,9 @@ function threadTitle(engine: RoundsEngine, threadId: string): string {
   return `${inertLine(speakerName(engine, parent))}: „${text}“`;
 }
 
-/** The topic with which an agent started the round, or the history of the chat from which it was made. */
+/**
+ * Whether the message opened the round: an agent's topic, or the history of the direct chat from which it was made.
+ */
 function isOpening({ author, text, card, runId, taskId }: Message): boolean {
   if (card || runId || taskId) return false;
   return author === 'agent' || (author === 'system' && text.startsWith(HISTORY_OPENING));

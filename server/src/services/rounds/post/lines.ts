@@ -1,4 +1,4 @@
-/** Messages as the agents of a round, its moderator and its summary read them. */
+/** Converts a round's messages into text for its agents, its moderator and its summary. */
 
 import { plainMentions } from '@norv/shared/mentions';
 import type { Message } from '@norv/shared/records/message';
@@ -8,19 +8,19 @@ import type { RoundsEngine } from '../types.ts';
 
 const RESULT_MAX = 900;
 
-/** The beginning of the system line with which a round continues a direct chat. */
+/** The beginning of the system message that quotes the direct chat from which a round was made. */
 export const HISTORY_OPENING = 'Auftakt aus dem Chat mit ';
 
-/** Cards about the round itself, which belong to no conversation. */
+/** Cards about the round itself, which are not part of the conversation. */
 const QUIET_CARDS = new Set<unknown>(['group-note', 'group-paused', 'group-summary']);
 
-/** Whether a message is part of the conversation. Failed posts are, with their error as text. */
+/** Whether a message is part of the conversation. Failed posts are included, with their error as text. */
 export function visible(engine: Pick<RoundsEngine, 'store'>, message: Message): boolean {
   if (message.status === 'streaming' || QUIET_CARDS.has(message.card?.type)) return false;
   return lineText(engine, message) !== '';
 }
 
-/** A message in words. Mentions stay tokens, and nothing is escaped yet. */
+/** Returns a message or card as text. Mentions are still tokens, and nothing is escaped. */
 export function lineText({ store }: Pick<RoundsEngine, 'store'>, message: Message): string {
   const { card, text } = message;
   switch (card?.type) {
@@ -51,9 +51,9 @@ export function lineText({ store }: Pick<RoundsEngine, 'store'>, message: Messag
 
 const TASK_STATES: Partial<Record<string, string>> = { done: 'fertig', running: 'läuft' };
 
-/** A message on one line, with "@Name" for each mention. */
+/** Returns the beginning of a message as one line, with "@Name" for each mention. */
 export function quoted(engine: Pick<RoundsEngine, 'store'>, message: Message, max: number): string {
-  // Only the beginning is needed, and a message can have hundreds of thousands of characters.
+  // Cut first, because a message can have hundreds of thousands of characters.
   const start = cut(lineText(engine, message), max * 10);
   return truncate(singleLine(plainMentions(start)), max);
 }

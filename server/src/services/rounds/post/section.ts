@@ -1,6 +1,6 @@
 /**
- * The part of an agent's system prompt that explains its round. It depends only on title, members, people and mode:
- * anything that changes between posts would cost the agent its prompt cache.
+ * Builds the part of an agent's system prompt that explains its round. The text must depend only on title, members,
+ * people and mode, because every change between posts makes the agent's prompt cache useless.
  */
 
 import { fitsMention, mentionOf } from '@norv/shared/mentions';

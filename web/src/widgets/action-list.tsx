@@ -1,7 +1,7 @@
 import { Fragment, type ReactNode } from 'react';
 import { MenuItem, type MenuKind, MenuKindProvider, MenuSeparator } from '../ui/menu.tsx';
 
-/** Something that can be done with a thing, wherever its menu is. */
+/** An action on a record, independent of the menu that shows it. */
 export interface Action {
   key: string;
   label: string;
@@ -9,11 +9,11 @@ export interface Action {
   onSelect: () => void;
   destructive?: boolean;
   disabled?: boolean;
-  /** Begins a new group. */
+  /** Starts a new group of entries. */
   group?: boolean;
 }
 
-/** Stands among actions for what is more than one entry, such as a submenu. */
+/** A part of the menu that isn't a single action, such as a submenu. */
 export interface MenuPart {
   key: string;
   part: ReactNode;
@@ -21,11 +21,11 @@ export interface MenuPart {
 
 export interface ActionListProps {
   actions: readonly (Action | MenuPart)[];
-  /** Only needed where the menu around it isn't one of the kit's. */
+  /** The kind of the surrounding menu. Only needed if that menu isn't a control of `web/src/ui`. */
   kind?: MenuKind;
 }
 
-/** The same actions as entries of a dropdown or of a context menu. */
+/** Renders actions as entries of the surrounding dropdown or context menu. */
 export function ActionList({ actions, kind }: ActionListProps) {
   return (
     <MenuKindProvider kind={kind}>

@@ -22,7 +22,7 @@ export function setPalette(palette: Palette): void {
   applyAppearance();
 }
 
-/** Whether the agents' figures move. They stand still anyway while the system asks for less motion. */
+/** Whether the agents' figures are animated. They are still in any case while the system asks for less motion. */
 export function useFigureMotion(): boolean {
   return useSharedValue(appearance).motion;
 }
@@ -33,7 +33,10 @@ export function setFigureMotion(motion: boolean): void {
   applyAppearance();
 }
 
-/** Writes both to the document element, from which the style sheets read them. Called once before the first render. */
+/**
+ * Writes palette and motion to the document element, from which the style sheets read them. Call it once before the
+ * first render.
+ */
 export function applyAppearance(): void {
   const { palette, motion } = appearance.get();
   document.documentElement.dataset.palette = palette;

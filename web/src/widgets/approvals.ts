@@ -5,7 +5,7 @@ import type { CardDensity } from '@norv/shared/records/settings';
 
 export interface EffectInfo {
   label: string;
-  /** Always asks, whatever the agent's level. */
+  /** Whether the effect needs an approval at every level. */
   hard: boolean;
 }
 
@@ -13,26 +13,26 @@ export const effectInfo = Object.fromEntries(
   EFFECTS.map((effect) => [effect, { label: EFFECT_LABEL[effect], hard: HARD_EFFECTS.includes(effect) }]),
 ) as Record<Effect, EffectInfo>;
 
-/** The trust levels to choose from, with all that each one means. */
+/** The levels that can be chosen for an agent, each with its full description. */
 export const trustLevelOptions = LEVEL_INFO.map(({ id, name, text, extra }) => ({
   id,
   name,
   text: extra ? `${text} ${extra}` : text,
 }));
 
-/** "L2" gives "Kollege". */
+/** Returns the name of a level, such as "Kollege" for "L2". */
 export function trustLevelName(level: string): string {
   return trustLevelOptions.find(({ id }) => id === level)?.name ?? level;
 }
 
-/** The height at which the details of a card are cut; none shows them whole. */
+/** The maximum height of a card's details, by density. Undefined shows them completely. */
 export const CARD_CLAMP_HEIGHTS: Record<CardDensity, string | undefined> = {
   minimal: '5rem',
   compact: '10.5rem',
   detailed: undefined,
 };
 
-/** What the CEO may decide in the person's place. */
+/** The kinds of approvals that the CEO may decide in the person's place. */
 export const CEO_APPROVAL_TARGETS: readonly { id: CeoApprovalEffect; label: string; text: string }[] = [
   {
     id: 'communicate',
@@ -51,7 +51,7 @@ export const CEO_APPROVAL_TARGETS: readonly { id: CeoApprovalEffect; label: stri
   },
 ];
 
-/** What an approval is about, in a few words: the file's name or the recipients. */
+/** Returns the target of an approval: the file's name or the recipients. */
 export function approvalTargetText(preview: Preview): string | null {
   if (preview.kind === 'file') return preview.path.split('/').at(-1) || null;
   if (preview.kind === 'mail') return preview.to.join(', ') || null;

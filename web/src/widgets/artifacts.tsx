@@ -23,7 +23,7 @@ const KINDS: Partial<Record<string, Icon>> = {
   image: FileImageIcon,
 };
 
-/** The icon of an artifact's or a file's kind; documents are what has none of its own. */
+/** The icon for a kind of artifact or file. Unknown kinds get the icon of a document. */
 export function ArtifactKindIcon({ kind, style }: { kind?: string | null; style?: CSSProperties }) {
   const Glyph = KINDS[kind ?? ''] ?? FileTextIcon;
   return <Glyph aria-hidden style={style} />;

@@ -16,7 +16,7 @@ const TILES = {
 
 const firstCharacter = new Intl.Segmenter('de');
 
-/** The tile of an app or provider. Logos have one colour: only their shape is used, in the colour of the text. */
+/** The logo of an app or provider on a tile. Only the shape of the logo is used, in the colour of the text. */
 export function BrandLogo({ name, logo, size = 'default', className }: BrandLogoProps) {
   const [failed, setFailed] = useState<string | null>(null);
   const initial = firstCharacter.segment(name.trim()).containing(0)?.segment.toLocaleUpperCase('de');
@@ -34,7 +34,7 @@ export function BrandLogo({ name, logo, size = 'default', className }: BrandLogo
       {logo && logo !== failed ? (
         <>
           <span className="size-[55%] bg-text" style={maskOf(logo)} />
-          {/* A mask doesn't tell when its image is missing. */}
+          {/* The hidden image reports a missing logo, which a CSS mask doesn't. */}
           <img src={logo} alt="" hidden onError={() => setFailed(logo)} />
         </>
       ) : (

@@ -2,7 +2,7 @@ import type { ReactElement, ReactNode } from 'react';
 import { cx } from '../ui/cx.ts';
 import { Tooltip } from '../ui/tooltip.tsx';
 
-/** Under a card that was answered in writing instead of with its buttons. */
+/** A note under a card that the person answered with a message instead of its buttons. */
 export function InsteadNote({ text, label = 'Stattdessen geschrieben' }: { text: string; label?: string }) {
   return (
     <p className="text-ui text-text-3">
@@ -17,7 +17,7 @@ export interface DetailLineProps {
   children: ReactNode;
 }
 
-/** A key and its value, the keys of several lines in one column. */
+/** A key and its value. The keys of several lines form a column. */
 export function DetailLine({ k, strong, children }: DetailLineProps) {
   return (
     <div className="grid grid-cols-[5rem_minmax(0,1fr)] gap-x-2 text-ui max-xs:grid-cols-1">

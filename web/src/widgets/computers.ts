@@ -4,9 +4,9 @@ import { useAppStore } from '../client/store.ts';
 
 export interface AgentComputer {
   c: Computer | undefined;
-  /** Agent computers can run here. */
+  /** Whether agents' computers can run on the daemon's machine. */
   available: boolean;
-  /** Why not. */
+  /** The reason why they can't run, or null. */
   hint: string | null;
 }
 

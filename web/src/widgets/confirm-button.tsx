@@ -7,13 +7,13 @@ export interface ConfirmButtonProps {
   confirmLabel?: string;
   cancelLabel?: string;
   destructive?: boolean;
-  /** Isn't waited for: what fails in it is the caller's to report. */
+  /** Called after the confirmation. Its result is ignored, so it has to report its own errors. */
   onConfirm: () => void;
-  /** The control that asks first. */
+  /** The control that opens the question. */
   children: ReactElement;
 }
 
-/** Wraps a control so that it asks before it acts. */
+/** Wraps a control so that it asks for a confirmation before it acts. */
 export function ConfirmButton({ confirmLabel = 'Ja', children, ...question }: ConfirmButtonProps) {
   return <AlertDialog {...question} confirmLabel={confirmLabel} trigger={children} />;
 }

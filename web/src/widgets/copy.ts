@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { toast } from '../ui/toast.tsx';
 
-/** Puts a text into the clipboard and answers whether it went; a failure is told here. */
+/** Copies a text to the clipboard. Returns whether it worked, and shows a message if it didn't. */
 export async function copyText(text: string): Promise<boolean> {
   if (!('clipboard' in navigator)) {
     if (copyByCommand(text)) return true;
@@ -20,8 +20,8 @@ export async function copyText(text: string): Promise<boolean> {
 }
 
 /**
- * The older way, which also works over plain http. The text comes from a listener instead of a selected field, which a
- * dialog that holds the focus wouldn't allow.
+ * Copies with the older `execCommand`, which also works over plain http. A listener provides the text, because
+ * selecting it in a field would fail in a dialog that traps the focus.
  */
 function copyByCommand(text: string): boolean {
   let copied = false;
@@ -43,9 +43,9 @@ function copyByCommand(text: string): boolean {
 
 const COPIED_MS = 1500;
 
-/** For a button that copies and says so for a moment. */
+/** The state of a button that copies a text and confirms it for a moment. */
 export function useCopy(): { copied: boolean; copy: (text: string) => Promise<void> } {
-  // Counted, so that copying again starts the moment anew.
+  // A counter instead of a flag, so that copying again restarts the timer.
   const [copies, setCopies] = useState(0);
   useEffect(() => {
     if (copies === 0) return;

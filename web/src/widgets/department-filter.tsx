@@ -7,7 +7,7 @@ export interface DepartmentFilterProps {
   /** `all`, `none` or a department's id. */
   value: string;
   onChange: (value: string) => void;
-  /** For narrow places: the closed select shows the name alone. */
+  /** For narrow places: the closed select shows only the department's name. */
   compact?: boolean;
   className?: string;
 }

@@ -10,7 +10,7 @@ import { toastError } from './toast-error.ts';
 /** The agent or project to assign. Without a department, a project inherits its parent's and an agent has none. */
 export type DepartmentTarget = { agentId: string } | { projectId: string };
 
-/** Resolves to whether the daemon took it. A refusal is shown. */
+/** Assigns an agent or project to a department. Resolves to whether it worked; an error is shown as a toast. */
 export async function putIntoDepartment(
   target: DepartmentTarget,
   departmentId: string | null,
@@ -27,11 +27,11 @@ export async function putIntoDepartment(
 
 export interface InheritedDepartment {
   department: Department | undefined;
-  /** What the entry for it says: "Erben (Arbeit / Einkauf)". */
+  /** The label of the picker's entry, such as "Erben (Arbeit / Einkauf)". */
   label: string;
 }
 
-/** The department that a project takes from its parent or its lead; an agent inherits none. */
+/** Returns the department that a project inherits from its parent or its lead. Agents inherit none. */
 export function useInheritedDepartment(target: DepartmentTarget): InheritedDepartment {
   const departments = useDepartments();
   const projects = useAppStore<readonly Project[]>(({ app }) => app?.projects ?? emptyList);

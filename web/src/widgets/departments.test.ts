@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 
 const stored = new Map<string, string>();
 
-/** Loads the module as a fresh page does, with what the browser has kept and a window of this width. */
+/** Loads the module as in a newly opened page, with the given window width and content of the local storage. */
 async function load(width: number, kept: Record<string, unknown> = {}) {
   stored.clear();
   for (const [key, value] of Object.entries(kept)) stored.set(key, JSON.stringify(value));
@@ -40,7 +40,7 @@ test.each([
   expect(view()).toEqual({ view: expected, filter: 'all', collapsed: { dep_1: !known } });
 });
 
-test('the same filter twice is written once', async () => {
+test('an unchanged filter is not written again', async () => {
   const { setDepartmentFilter } = await load(1200);
   setDepartmentFilter('tasks', 'none');
   setDepartmentFilter('tasks', 'none');

@@ -32,7 +32,7 @@ import {
 import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
 import { readStoredJson, writeStorage } from '../ui/storage.ts';
 
-/** The symbols that a department can have, in the order in which they are offered. */
+/** The symbols for departments, in the order in which they are offered. */
 export const DEPARTMENT_ICONS = {
   folder: FolderIcon,
   briefcase: BriefcaseIcon,
@@ -52,11 +52,11 @@ export const DEPARTMENT_ICONS = {
   star: StarIcon,
 } satisfies Record<DepartmentSymbol, Icon>;
 
-/** Choices of the department pickers that stand for no department of their own; the pickers report both as null. */
+/** Entries of the department pickers that mean "inherit" and "none". The pickers report both as null. */
 export const INHERIT_VALUE = '__inherit';
 export const NO_DEPARTMENT_VALUE = '__none';
 
-/** Stands for "Ohne Abteilung". */
+/** The icon for "Ohne Abteilung". */
 export const NoDepartmentIcon = SquareDashedIcon;
 
 export interface DepartmentIconProps {
@@ -66,7 +66,7 @@ export interface DepartmentIconProps {
 
 export function DepartmentIcon({ department, className }: DepartmentIconProps) {
   const symbol = department?.symbol ?? '';
-  // Whoever writes the file by hand may write any symbol.
+  // `departments.yaml` can be edited by hand and may contain any symbol.
   const Glyph = Object.hasOwn(DEPARTMENT_ICONS, symbol)
     ? DEPARTMENT_ICONS[symbol as keyof typeof DEPARTMENT_ICONS]
     : FolderIcon;
@@ -77,7 +77,7 @@ export function useDepartments(): readonly Department[] {
   return useAppStore(({ app }) => app?.departments ?? emptyList);
 }
 
-/** Gives the department of a chat, with the present agents and projects. */
+/** Returns a function that gives the department of a chat. */
 export function useChatDepartment(): (chat: Chat) => string | null {
   const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
   const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
@@ -87,13 +87,13 @@ export function useChatDepartment(): (chat: Chat) => string | null {
   );
 }
 
-/** How chat list and sidebar show the departments. */
+/** How the chat list and the sidebar show departments. */
 export interface DepartmentView {
-  /** Grouped by department, or flat with a mark on each chat. */
+  /** `nested` groups the chats by department, and `tags` shows a flat list with a mark on each chat. */
   view: 'nested' | 'tags';
-  /** Of the flat view: `all`, `none` or a top-level department. */
+  /** The filter of the flat list: `all`, `none` or the id of a top-level department. */
   filter: string;
-  /** By department id, or `none`: the group is folded. */
+  /** By department id, or `none` for chats without a department: whether the group is folded. */
   collapsed: Readonly<Record<string, boolean>>;
 }
 
@@ -132,13 +132,15 @@ function readView(): DepartmentView {
   };
 }
 
-/** The lists that remember a department filter of their own. */
+/** The lists that each remember their own department filter. */
 export type FilteredList = 'needsYou' | 'tasks';
 
 const FILTERS_KEY = 'norv.departments.filters';
 const filters = sharedValue(readFilters());
 
-/** The filter that holds for a list, and its setter. A department that is gone reads as "all" and stays stored. */
+/**
+ * Returns the filter of a list and its setter. The filter for a deleted department counts as "all", but stays stored.
+ */
 export function useDepartmentFilter(list: FilteredList): [string, (value: string) => void] {
   const departments = useDepartments();
   const stored = useSharedValue(filters)[list];

@@ -6,7 +6,7 @@ export const PUSH_LEVEL_LABELS: Record<PushLevel, string> = {
   off: 'aus',
 };
 
-/** Stands where a new device is to be paired. */
+/** Explains how to pair a new device. */
 export const PAIRING_HINT =
   'Am Handy in der Norvd-App den QR-Code scannen. Am Mac oder PC: Norvd öffnen → „Mit meinem Server verbinden“ → Adresse und Code eingeben.';
 

@@ -8,11 +8,11 @@ const diff = (old: string, now: string) =>
     .join('\n');
 
 test.each([
-  ['the same but for its line ends', 'a\r\nb', 'a\nb', ' a\n b'],
-  ['a changed line: what goes stands before what comes', 'a\nb\nc', 'a\nB\nc', ' a\n-b\n+B\n c'],
-  ['the longest common part stays', 'x\na\nb\nc', 'a\nb\ny\nc', '-x\n a\n b\n+y\n c'],
-  ['from nothing', '', 'a', '-\n+a'],
-  ['a shorter end', 'a\nb\nc', 'a', ' a\n-b\n-c'],
+  ['only the line endings differ', 'a\r\nb', 'a\nb', ' a\n b'],
+  ['a changed line: the removed one comes before the added one', 'a\nb\nc', 'a\nB\nc', ' a\n-b\n+B\n c'],
+  ['the longest common part is unchanged', 'x\na\nb\nc', 'a\nb\ny\nc', '-x\n a\n b\n+y\n c'],
+  ['an empty text gets content', '', 'a', '-\n+a'],
+  ['lines are removed at the end', 'a\nb\nc', 'a', ' a\n-b\n-c'],
 ])('%s', (_, old, now, lines) => {
   expect(diff(old, now)).toBe(lines);
 });

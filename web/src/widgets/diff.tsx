@@ -7,23 +7,23 @@ export interface DiffTextLine {
   text: string;
 }
 
-/** Stands for `n` unchanged lines that are left out. */
+/** Represents `n` unchanged lines that are left out. */
 export interface DiffGap {
   kind: 'gap';
   n: number;
 }
 
-/** Above so many pairs of lines a comparison would take too long: everything counts as changed. */
+/** Texts with more pairs of lines than this would take too long to compare. They count as changed completely. */
 const MAX_PAIRS = 250_000;
 
-/** What has to be removed from a text, and what added to it, line by line. */
+/** Compares two texts line by line. Returns all lines, marked as the same, removed or added. */
 export function lineDiff(oldText: string, newText: string): DiffTextLine[] {
   const old = linesOf(oldText);
   const now = linesOf(newText);
   const as = (kind: DiffTextLine['kind']) => (text: string) => ({ kind, text });
   if (old.length * now.length > MAX_PAIRS) return [...old.map(as('removed')), ...now.map(as('added'))];
 
-  // The length of the longest common rest from each pair of lines on.
+  // `common` contains, for each pair of lines, the length of the longest common subsequence from there to the end.
   const width = now.length + 1;
   const common = new Uint32Array((old.length + 1) * width);
   const rest = (i: number, j: number) => common[i * width + j] ?? 0;
@@ -51,7 +51,7 @@ function linesOf(text: string): string[] {
   return text.replaceAll('\r\n', '\n').split('\n');
 }
 
-/** The changed lines with the unchanged ones around them. */
+/** Returns the changed lines with some unchanged lines around them, and a gap for the others. */
 export function diffWithContext(lines: readonly DiffTextLine[], context = 2): (DiffTextLine | DiffGap)[] {
   const shown: (DiffTextLine | DiffGap)[] = [];
   for (const [index, line] of lines.entries()) {
@@ -67,7 +67,7 @@ export function diffWithContext(lines: readonly DiffTextLine[], context = 2): (D
   return shown;
 }
 
-/** Holds the lines of a diff and scrolls when there are many. */
+/** The frame around the lines of a diff, which scrolls when there are many. */
 export function DiffBox({ className, children }: { className?: string; children: ReactNode }) {
   return (
     <div
@@ -82,7 +82,7 @@ export function DiffBox({ className, children }: { className?: string; children:
   );
 }
 
-// What a long line goes on with stands under its text, not under its sign.
+// The continuation of a wrapped line starts below its text and not below its sign.
 const SIGNED = 'pl-[calc(0.75rem+2ch)] -indent-[2ch]';
 
 const LINES = {

@@ -17,7 +17,7 @@ interface Form {
 const saved: Form = { role: 'Rechnet', effort: 'low' };
 const typed = editField<Form, 'role'>({}, saved, 'role', 'Rechnet Äpfel');
 
-test('a typed field stays while others follow their saved value, and only it is sent', () => {
+test('an edited field keeps its value while others follow the saved record, and only the edited one is sent', () => {
   const now = { role: 'Rechnet', effort: 'high' };
   expect(withEdits(settleEdits(typed, now), now)).toEqual({ role: 'Rechnet Äpfel', effort: 'high' });
   expect(changedFields(typed)).toEqual({ role: 'Rechnet Äpfel' });
@@ -39,14 +39,14 @@ const editing: Edits<Form> = editField<Form, 'role'>({}, saved, 'role', sent.rol
 test.each([
   ['the answer comes first', saved],
   ['the new record comes first', { ...saved, ...stored }],
-])('after a save the stored value shows and nothing is left to save: %s', (_, now) => {
+])('after a save the field has the stored value and nothing is left to save: %s', (_, now) => {
   const after = noteSaved(editing, { sent, stored, before: saved, now });
   expect(withEdits(after, now).role).toBe('Rechnet Äpfel');
   expect(changedFields(after)).toEqual({});
   expect(settleEdits(after, { ...saved, ...stored })).toEqual({});
 });
 
-test('what is typed during a save stays to be saved, without a warning about the own change', () => {
+test('text typed during a save is kept as a change, without a warning about the change just saved', () => {
   const typedOn = editField(editing, saved, 'role', 'Rechnet Äpfel und Birnen');
   const after = noteSaved(typedOn, { sent, stored, before: saved, now: saved });
   for (const now of [saved, { ...saved, ...stored }]) {

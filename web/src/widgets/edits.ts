@@ -1,17 +1,20 @@
-/** What a person has made of one field of a saved record. */
+/** The state of a form field that a person has edited. */
 export interface FieldEdit {
   value: unknown;
-  /** The saved value that the person began with. */
+  /** The saved value on which the edit is based. */
   base: unknown;
-  /** False once the value is saved: then it only stands in for the saved one until that arrives. */
+  /** Whether the value still has to be saved. After the save it is only shown until the saved record arrives. */
   isOpen: boolean;
-  /** The saved value from before the last save. Until the record has a newer one, it says nothing. */
+  /**
+   * The record's value from before the last save. While the record still has this value, it is outdated and must be
+   * ignored.
+   */
   outdated?: { value: unknown };
 }
 
 export type Edits<T> = { readonly [K in keyof T]?: FieldEdit };
 
-/** The edits after the person has changed a field. */
+/** Returns the edits after the person has changed a field. */
 export function editField<T extends object, K extends keyof T>(
   edits: Edits<T>,
   saved: T,
@@ -23,7 +26,7 @@ export function editField<T extends object, K extends keyof T>(
   return settleEdits({ ...edits, [key]: { ...before, value, base, isOpen: true } }, saved);
 }
 
-/** The edits without those that are no longer needed, because the field follows its saved value again. */
+/** Returns only the edits that are still needed. All other fields follow their saved value again. */
 export function settleEdits<T extends object>(edits: Edits<T>, saved: T): Edits<T> {
   const next: { [K in keyof T]?: FieldEdit } = {};
   let isSame = true;
@@ -44,8 +47,8 @@ export function settleEdits<T extends object>(edits: Edits<T>, saved: T): Edits<
 }
 
 /**
- * The edits after `sent` was saved while the record was `before`. `stored` are the values as the daemon keeps them. What
- * was typed during the save stays open.
+ * Returns the edits after `sent` was saved. `stored` contains the values as the daemon stored them, `before` is the
+ * record at the start of the save, and `now` is the current one. Changes typed during the save still have to be saved.
  */
 export function noteSaved<T extends object>(
   edits: Edits<T>,
@@ -69,21 +72,21 @@ export function noteSaved<T extends object>(
   return settleEdits(next, now);
 }
 
-/** The record with the edits put in. */
+/** Returns the saved record with the edited values. */
 export function withEdits<T extends object>(edits: Edits<T>, saved: T): T {
   const values = { ...saved };
   for (const key of keysOf(edits)) if (edits[key]) values[key] = edits[key].value as T[typeof key];
   return values;
 }
 
-/** The fields that are to be saved. */
+/** Returns the values that have to be saved. */
 export function changedFields<T extends object>(edits: Edits<T>): Partial<T> {
   const changed: Partial<T> = {};
   for (const key of keysOf(edits)) if (edits[key]?.isOpen) changed[key] = edits[key].value as T[typeof key];
   return changed;
 }
 
-/** Whether somebody else has saved another value since the person began to edit one. */
+/** Whether somebody else has saved a different value for a field since the person began to edit it. */
 export function isOvertaken<T extends object>(edits: Edits<T>, saved: T): boolean {
   return keysOf(edits).some((key) => {
     const edit = edits[key];

@@ -1,8 +1,8 @@
 import type { DragEvent } from 'react';
 
 /**
- * Keeps the browser from opening a dropped file in place of the page, which would lose everything that isn't sent yet.
- * Elements that take files handle the events themselves. Returns the function that ends it.
+ * Prevents the browser from opening a dropped file in place of the page, which would lose all unsent text. Elements
+ * that accept files handle the events themselves. Returns a function that removes the protection.
  */
 export function guardPageFromDrops(): () => void {
   const refuse = (event: globalThis.DragEvent) => {
@@ -18,7 +18,7 @@ export function guardPageFromDrops(): () => void {
   };
 }
 
-/** Whether files are dragged, and not text or a link. */
+/** Whether the dragged content is files and not text or a link. */
 export function hasFiles({ dataTransfer }: Pick<DragEvent, 'dataTransfer'> | globalThis.DragEvent): boolean {
   return dataTransfer?.types.includes('Files') ?? false;
 }

@@ -2,35 +2,35 @@ const date = new Intl.DateTimeFormat('de-DE', { day: '2-digit', month: '2-digit'
 const longDate = new Intl.DateTimeFormat('de-DE', { day: 'numeric', month: 'long', year: 'numeric' });
 const whole = new Intl.NumberFormat('de-DE', { maximumFractionDigits: 0, useGrouping: 'always' });
 
-/** "05.03.2026" */
+/** Formats a date as "05.03.2026". */
 export function formatDate(time: string | number | Date): string {
   return date.format(new Date(time));
 }
 
-/** "5. März 2026" */
+/** Formats a date as "5. März 2026". */
 export function formatLongDate(time: string | number | Date): string {
   return longDate.format(new Date(time));
 }
 
-/** How often something runs: "3× am Tag", below once a day "4× pro Woche". */
+/** Formats a frequency as "3× am Tag", or as "4× pro Woche" if it is below once a day. */
 export function formatRate(perDay: number): string {
   if (perDay >= 1) return `${whole.format(Math.round(perDay))}× am Tag`;
   return `${Math.max(1, Math.round(perDay * 7))}× pro Woche`;
 }
 
-/** Run timings: "2.3 s", from ten seconds on "12 s". */
+/** Formats the duration of a run as "2.3 s", or as "12 s" from ten seconds on. */
 export function formatSeconds(milliseconds: number | null | undefined): string {
   if (milliseconds === null || milliseconds === undefined) return '–';
   const seconds = milliseconds / 1000;
   return `${milliseconds < 10_000 ? seconds.toFixed(1) : Math.round(seconds)} s`;
 }
 
-/** "1 Datei", "3 Dateien" */
+/** Returns a number with its noun, such as "1 Datei" or "3 Dateien". */
 export function counted(count: number, one: string, many: string): string {
   return `${count} ${count === 1 ? one : many}`;
 }
 
-/** "Anna, Emil und Ida" */
+/** Joins names as "Anna, Emil und Ida". Without names, the result is "den Agenten". */
 export function joinNames(people: readonly { name: string }[]): string {
   const names = people.map(({ name }) => name);
   const last = names.pop();
@@ -38,7 +38,7 @@ export function joinNames(people: readonly { name: string }[]): string {
   return names.length > 0 ? `${names.join(', ')} und ${last}` : last;
 }
 
-/** JSON with line breaks and indents; any other text as it is. */
+/** Indents JSON. Any other text is returned unchanged. */
 export function prettyJson(text: string): string {
   try {
     return JSON.stringify(JSON.parse(text), null, 2);

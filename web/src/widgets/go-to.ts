@@ -1,6 +1,6 @@
 import { currentRoute, navigate, type Route, routeHash } from '../client/router.ts';
 
-/** Leads to a place in the page. Whoever is there already wants to write: the cursor goes to the composer's field. */
+/** Opens a route. If it is already open, the composer gets the focus, because the person probably wants to write. */
 export function goTo(route: Route): void {
   if (routeHash(currentRoute()) !== routeHash(route)) {
     navigate(route);

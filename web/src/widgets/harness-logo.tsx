@@ -6,7 +6,7 @@ export interface HarnessLogoProps extends Pick<BrandLogoProps, 'size' | 'classNa
   harness: Harness;
 }
 
-/** Which program an agent works with, as its logo. */
+/** The logo of a harness. */
 export function HarnessLogo({ harness, ...tile }: HarnessLogoProps) {
   const { name, logo } = HARNESSES[harness];
   return <BrandLogo {...tile} name={name} logo={logo} />;

@@ -1,4 +1,4 @@
-/** More characters without a space than any word or address has. */
+/** Matches a run of characters without a space that is longer than any real word or address. */
 const HUGE_WORD = /(?:^|[ \n])[^ \n]{2000}/;
 
 /**
@@ -9,7 +9,7 @@ const HUGE_WORD = /(?:^|[ \n])[^ \n]{2000}/;
 export const PLAIN_WRAPPING =
   '[line-break:anywhere] **:[font-kerning:none]! **:[font-variant-ligatures:none]!';
 
-/** Looks at a text, or at all texts in a record. */
+/** Whether a text, or any text within a record, contains a huge word. */
 export function hasHugeWord(value: unknown): boolean {
   if (typeof value === 'string') return HUGE_WORD.test(value);
   return typeof value === 'object' && value !== null && Object.values(value).some(hasHugeWord);

@@ -42,7 +42,7 @@ export class ItemBoundary extends Component<Props, State> {
         {this.props.text && <p className="mb-1 whitespace-pre-wrap wrap-anywhere">{this.props.text}</p>}
         <p className="text-ui text-text-3">
           Das lässt sich gerade nicht vollständig anzeigen.{' '}
-          {/* Helps when the item's script is gone because the daemon has been updated. */}
+          {/* Reloading helps when the item's script no longer exists because the daemon has been updated. */}
           <Button variant="link" onClick={() => location.reload()}>
             Neu laden
           </Button>

@@ -11,7 +11,7 @@ export interface KeyFormProps {
   /** The state of the button, as `useActions` gives it. */
   busy?: boolean;
   disabled?: boolean;
-  /** Gets the trimmed key. The field is emptied when this resolves to true. */
+  /** Called with the trimmed key. The field is cleared if the promise resolves to true. */
   onSave: (key: string) => Promise<boolean>;
   /** Further buttons. */
   children?: ReactNode;
@@ -26,7 +26,7 @@ export function KeyForm(props: KeyFormProps) {
 
   async function save(): Promise<void> {
     if (!key || busy || disabled) return;
-    // What was typed meanwhile stays.
+    // Text that was typed during the save is kept.
     if (await onSave(key)) setText((now) => (now.trim() === key ? '' : now));
   }
 

@@ -7,11 +7,11 @@ const Popover = lazyView(async () => (await import('../ui/popover.tsx')).Popover
 export interface LazyPopoverProps extends Omit<PopoverProps, 'open' | 'onOpenChange' | 'trigger'> {
   open: boolean;
   onOpenChange: (open: boolean) => void;
-  /** A button without a click handler of its own. */
+  /** The button that opens the popover. It must not have its own click handler. */
   trigger: ReactElement<{ onClick?: MouseEventHandler }>;
 }
 
-/** A `Popover` for the first screen. Its code is loaded later, and until it is first opened only the button is there. */
+/** A `Popover` whose code is loaded after the first screen. Until it is first opened, only its button is rendered. */
 export function LazyPopover({ trigger, ...popover }: LazyPopoverProps) {
   const { open, onOpenChange } = popover;
   const [isUsed, setIsUsed] = useState(open);

@@ -12,7 +12,10 @@ beforeEach(() => {
   vi.stubGlobal('location', new URL(PAGE));
 });
 
-/** What a click on a link does: opens an artifact, switches the screen, or leaves it to the browser. */
+/**
+ * Returns the effect of a click on a link: the id of the opened artifact, the new hash, or `browser` if the browser
+ * handles it.
+ */
 function click(href: string, keys: Partial<MouseEvent> = {}): string {
   const preventDefault = vi.fn();
   const event = { defaultPrevented: false, button: 0, ...keys, preventDefault } as unknown as MouseEvent;
@@ -28,7 +31,7 @@ test.each<[string, string, Partial<MouseEvent>?]>([
   ['#/agents/agt_1', 'browser', { metaKey: true }],
   ['#/agents/agt_1', 'browser', { button: 1 }],
   ['#/agents/agt_1', 'browser', { defaultPrevented: true }],
-  // Another local port may be the same daemon for its artifacts, but not for its screens.
+  // Another local port may belong to the same daemon. Its artifacts are opened here, but not its screens.
   ['http://localhost:5173/#/artifacts/art_0123456789abcdef', 'art_0123456789abcdef'],
   ['http://localhost:5173/#/tasks', 'browser'],
   ['https://example.org/art_0123456789abcdef', 'browser'],
@@ -53,7 +56,7 @@ test.each([
   ['', false],
 ])('%s may be a link: %s', (href, safe) => {
   expect(isSafeLink(href)).toBe(safe);
-  // A page without a host must not take every address without one for its own.
+  // On a page without a host, addresses without a host must not count as links within the page.
   vi.stubGlobal('location', new URL('file:///app/index.html'));
   if (!safe) expect(isSafeLink(href)).toBe(false);
 });

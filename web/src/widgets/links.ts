@@ -3,13 +3,13 @@ import { openViewer } from '../client/loaders.ts';
 
 const OUTSIDE = new Set(['http:', 'https:', 'mailto:']);
 const LOCAL_HOSTS = new Set(['127.0.0.1', 'localhost', '[::1]']);
-/** Downloads, files and the agents' screens: the daemon answers these itself. */
+/** Paths of downloads, files and agents' screens, which the daemon serves itself. */
 const DAEMON_PATHS = ['/api/', '/file/', '/computer/'];
 const ARTIFACT_ID = /\bart_[0-9a-f]{6,}\b/i;
 
 /**
- * Whether a link that somebody else wrote may be one: it opens a web page, a mail or a place in this page. Everything
- * else, most of all a script, is to be shown as text.
+ * Whether a link in untrusted text may be clickable: it opens a web page, a mail or a place in this page. Show anything
+ * else, scripts above all, as text.
  */
 export function isSafeLink(href: string | null | undefined): href is string {
   const url = href ? parse(href) : null;
@@ -17,8 +17,8 @@ export function isSafeLink(href: string | null | undefined): href is string {
 }
 
 /**
- * For the click on any link: artifacts open in the side viewer and the page's own addresses switch the screen. All else
- * is left to the browser, also every click that asks for a new tab or window.
+ * Handles a click on any link. Artifacts open in the viewer, and addresses of this page change the route. The browser
+ * handles everything else, including clicks that open a new tab or window.
  */
 export function handleInAppLink(event: MouseEvent, href: string | null | undefined): void {
   if (!href || event.defaultPrevented || event.button !== 0) return;
@@ -45,7 +45,7 @@ function parse(href: string): URL | null {
   }
 }
 
-/** Compares the parts, since all addresses without a host share the origin "null". */
+/** Compares host and protocol instead of the origin, because all addresses without a host have the origin "null". */
 function isInPage(url: URL): boolean {
   return url.host !== '' && url.host === location.host && url.protocol === location.protocol;
 }

@@ -3,7 +3,7 @@ import { useSyncExternalStore } from 'react';
 import { newestFirst } from '../client/chats.ts';
 import type { StatusDotProps } from '../ui/badge.tsx';
 
-/** How current live data is, as the colour of a dot … */
+/** The colour of the dot that shows how current live data is. */
 export const FRESHNESS_TONES: Record<LiveFreshness, StatusDotProps['tone']> = {
   fresh: 'done',
   overdue: 'waiting',
@@ -11,7 +11,7 @@ export const FRESHNESS_TONES: Record<LiveFreshness, StatusDotProps['tone']> = {
   empty: 'sleeping',
 };
 
-/** … and in words. */
+/** The text for how current live data is. */
 export const FRESHNESS_LABELS: Record<LiveFreshness, string> = {
   fresh: 'aktuell',
   overdue: 'überfällig',
@@ -21,7 +21,7 @@ export const FRESHNESS_LABELS: Record<LiveFreshness, string> = {
 
 const PULSE_MS = 60_000;
 
-/** Data that should have come by now is overdue, without any event saying so. */
+/** Returns the current state of live data. Data becomes overdue by time alone, without an event. */
 export function liveFreshness(
   { freshness, staleAt }: Pick<LiveSummary, 'freshness' | 'staleAt'>,
   now: number,
@@ -29,12 +29,12 @@ export function liveFreshness(
   return freshness === 'fresh' && staleAt && Date.parse(staleAt) < now ? 'overdue' : freshness;
 }
 
-/** The dot pulses for a moment when something has just come in. */
+/** Returns `once` if the data has just been updated, so that the dot pulses for a moment. */
 export function freshPulse(freshness: LiveFreshness, updated: string | null, now: number): 'once' | false {
   return freshness === 'fresh' && updated !== null && now - Date.parse(updated) < PULSE_MS && 'once';
 }
 
-/** Pinned ones first, then the latest change. */
+/** Sorts live artifacts: pinned ones first, then the most recently changed. */
 export function sortLiveArtifacts(summaries: readonly LiveSummary[]): LiveSummary[] {
   return [...summaries].sort(
     (a, b) => Number(b.pinned) - Number(a.pinned) || newestFirst(a.updated ?? '', b.updated ?? ''),
@@ -46,7 +46,7 @@ const watching = new Set<() => void>();
 let now = Date.now();
 let timer: ReturnType<typeof setInterval> | undefined;
 
-/** The time, for words and states that only time changes; renewed every half minute. */
+/** Returns the current time and re-renders every 30 seconds, for texts and states that depend on the time. */
 export function useNow30s(): number {
   return useSyncExternalStore(watch, () => now);
 }

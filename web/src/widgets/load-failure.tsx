@@ -2,13 +2,13 @@ import { Button } from '../ui/button.tsx';
 import { ErrorNote } from './page.tsx';
 
 export interface LoadFailureProps {
-  /** Null while all is well. */
+  /** The error text, or null. */
   error: string | null;
   isLoading: boolean;
   reload: () => void;
 }
 
-/** Says why a list couldn't be loaded; the last one stays below it. */
+/** Explains why a list couldn't be loaded. The caller keeps showing the last loaded list below. */
 export function LoadFailure({ error, isLoading, reload }: LoadFailureProps) {
   if (!error) return null;
   return (

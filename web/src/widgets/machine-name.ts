@@ -3,12 +3,12 @@ import { type ClientState, getAppState, useAppStore } from '../client/store.ts';
 
 const select = ({ app }: ClientState): MachineName => app?.machine ?? 'Mac';
 
-/** The word for the daemon's machine in texts. */
+/** Returns the word for the daemon's machine in texts, such as "Mac". */
 export function useMachineName(): MachineName {
   return useAppStore(select);
 }
 
-/** The same outside of components. */
+/** Like `useMachineName`, for use outside components. */
 export function currentMachineName(): MachineName {
   return select(getAppState());
 }

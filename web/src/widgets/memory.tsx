@@ -11,14 +11,14 @@ export const MEMORY_TYPE_LABELS: Record<MemoryEntryKind, string> = {
   lesson: 'Gelernt',
 };
 
-/** What an embedding model of the memory index is doing. */
+/** The states of an embedding model of the memory index. */
 export const MEMORY_INDEX_STATES = {
   active: 'aktiv',
   building: 'wird aufgebaut',
   old: 'alt (7 Tage Rückweg)',
 } as const;
 
-/** Where a recalled memory came from. */
+/** The icon for the origin of a recalled memory. */
 export function MemorySourceIcon({ type }: { type: string }) {
   const Glyph = SOURCES[type] ?? MessageCircleIcon;
   return <Glyph aria-hidden className="size-3.5 text-text-3" />;

@@ -6,7 +6,7 @@ import { showMessage } from './show-message.ts';
 
 type MissionCheck = CardOf<'mission-check'>;
 
-/** How the person decided where a mission asked whether to go on. */
+/** The outcomes of a mission's question whether to continue. */
 export const CHECKPOINT_RESULT_LABELS: Record<Exclude<MissionCheck['status'], 'open'>, string> = {
   continued: 'weiter',
   changed: 'geändert',
@@ -21,7 +21,7 @@ export const CHECKPOINT_ICONS: Record<MissionCheck['kind'], Icon> = {
   deadline: ClockAlertIcon,
 };
 
-/** Goes to what a mission's step waits for: its task, else the card in this chat. */
+/** Opens what a step of a mission is waiting for: its task or, without one, the card in this chat. */
 export function openMissionMarker({ taskId, messageId }: Pick<MissionMarker, 'taskId' | 'messageId'>): void {
   if (taskId) {
     navigate({ section: 'tasks', id: taskId });

@@ -3,13 +3,13 @@ import { IconButton } from '../ui/button.tsx';
 
 export interface MoveButtonProps {
   label: string;
-  /** There is no row beyond this one. */
+  /** Whether the row is already the first or last one in this direction. */
   isAtEnd: boolean;
   onMove: (button: HTMLElement) => void;
   children: ReactNode;
 }
 
-/** Moves a row up or down. Stays focusable at the end of the list, so that the keyboard keeps its place there. */
+/** Moves a row up or down. The button stays focusable at the end of the list, so that the keyboard focus isn't lost. */
 export function MoveButton({ label, isAtEnd, onMove, children }: MoveButtonProps) {
   return (
     <IconButton
@@ -27,8 +27,8 @@ export function MoveButton({ label, isAtEnd, onMove, children }: MoveButtonProps
 }
 
 /**
- * A browser takes the focus from an element that moves in the document. This gives it back after the rows have moved.
- * `sequence` names the rows in their order. Call the returned function with the button before its row moves.
+ * Browsers remove the focus from an element that moves within the document. This hook restores it after the rows have
+ * moved. `sequence` identifies the order of the rows. Call the returned function with the button before its row moves.
  */
 export function useFocusAfterMove(sequence: string | undefined): (button: HTMLElement) => void {
   const moved = useRef<HTMLElement>(null);

@@ -12,15 +12,15 @@ export interface PageHeaderProps {
   title: ReactNode;
   subtitle?: ReactNode;
   onBack?: () => void;
-  /** The back button is only for narrow screens, where the list before it isn't in sight. */
+  /** Shows the back button only on narrow screens, where the list before this page isn't visible. */
   backOnNarrowOnly?: boolean;
-  /** Before the title, such as an avatar. */
+  /** Content before the title, such as an avatar. */
   leading?: ReactNode;
-  /** Makes the title a button; `titleHint` says what it opens. */
+  /** Makes the title a button; `titleHint` is its tooltip. */
   onTitleClick?: () => void;
   titleHint?: string;
   actions?: ReactNode;
-  /** On a narrow window, actions that don't fit beside the title stand below it. */
+  /** Moves actions that don't fit beside the title below it on narrow windows. */
   wrapActions?: boolean;
   className?: string;
 }
@@ -34,7 +34,7 @@ export function PageHeader(props: PageHeaderProps) {
       data-page-header=""
       className={cx(
         'flex h-16 flex-none items-center gap-2 border-b border-line bg-ground px-3 md:px-4',
-        // With enlarged text the actions move to a second row, so that the title keeps its room.
+        // With enlarged text, the actions move to a second row to leave room for the title.
         'max-xs:h-auto max-xs:flex-wrap max-xs:gap-0 max-xs:px-1 max-xs:py-1',
         props.wrapActions && 'max-lg:h-auto max-lg:min-h-16 max-lg:flex-wrap max-lg:py-2',
         props.className,
@@ -67,7 +67,7 @@ export function PageHeader(props: PageHeaderProps) {
           <h1 className="truncate text-read/5 font-semibold">
             {onTitleClick ? (
               <Tooltip text={titleHint} side="bottom">
-                {/* The whole block is the place to click. */}
+                {/* The button's area covers the whole block. */}
                 <button
                   type="button"
                   onClick={onTitleClick}
@@ -95,7 +95,7 @@ export function PageHeader(props: PageHeaderProps) {
 export interface SectionCardProps {
   title: ReactNode;
   description?: ReactNode;
-  /** At the right end of the header. */
+  /** Content at the right end of the header. */
   action?: ReactNode;
   footer?: ReactNode;
   className?: string;
@@ -130,7 +130,7 @@ export interface EmptyStateProps {
   className?: string;
 }
 
-/** What stands where nothing is yet. */
+/** The content of a page or list that is still empty. */
 export function EmptyState({ icon, title, text, action, className }: EmptyStateProps) {
   return (
     <div
@@ -151,7 +151,7 @@ export function EmptyState({ icon, title, text, action, className }: EmptyStateP
   );
 }
 
-/** Takes the error state as it is: without a text there is nothing. */
+/** An error message. Shows nothing without a text, so an error state can be passed directly. */
 export function ErrorNote({ text, className }: { text?: string | null; className?: string }) {
   if (!text) return null;
   return (
@@ -177,7 +177,7 @@ export interface MonoNumberProps {
   className?: string;
 }
 
-/** Figures that stand in columns or change in place. */
+/** Numbers with digits of equal width, for columns and for values that change in place. */
 export function MonoNumber({ children, title, className }: MonoNumberProps) {
   return (
     <span title={title} className={cx('font-mono text-label tabular-nums text-text-3', className)}>
@@ -186,7 +186,7 @@ export function MonoNumber({ children, title, className }: MonoNumberProps) {
   );
 }
 
-/** Only while the person wants to see euro amounts. */
+/** Renders its children only if the person has chosen to see costs. */
 export function CostsOnly({ children }: { children: ReactNode }) {
   return useCostsVisible() ? children : null;
 }

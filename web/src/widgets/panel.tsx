@@ -29,12 +29,12 @@ export function KeyValue({ k, className, children }: KeyValueProps) {
 
 export interface BlurSaveInputProps {
   label: string;
-  /** Taken when the field is first drawn; another `key` resets it. */
+  /** The initial text. A later change has no effect unless `key` changes too. */
   value: string;
   onSave: (text: string) => void;
 }
 
-/** A text that is saved when the person leaves it, also with Enter. */
+/** A text field that saves on Enter and when it loses the focus. */
 export function BlurSaveInput({ label, value, onSave }: BlurSaveInputProps) {
   const [text, setText] = useState(value);
   return (
@@ -51,7 +51,7 @@ export function BlurSaveInput({ label, value, onSave }: BlurSaveInputProps) {
   );
 }
 
-/** The row of states above a round's composer. */
+/** The status row above the composer of a round. */
 export function ComposerBar({ wide = false, children }: { wide?: boolean; children: ReactNode }) {
   return (
     <div
@@ -65,7 +65,7 @@ export function ComposerBar({ wide = false, children }: { wide?: boolean; childr
   );
 }
 
-/** Somebody is writing. */
+/** An animation that shows that somebody is writing. */
 export function TypingDots() {
   return (
     <span aria-hidden className="inline-flex items-center gap-[3px]">

@@ -20,7 +20,7 @@ export interface InitialsAvatarProps {
   className?: string;
 }
 
-/** A person by their initials. Their name stands beside it, so it isn't read out. */
+/** Shows a person's initials. Screen readers skip them, because the name is always shown beside them. */
 export function InitialsAvatar({ name, size = 'md', className }: InitialsAvatarProps) {
   return (
     <Avatar size={size === 'sm' ? 'md' : 'default'} shape="square" className={className}>
@@ -35,16 +35,16 @@ onServerEvent(({ type }) => {
   if (type === 'users.updated') void loadPeople();
 });
 
-/** Loads everybody of the workforce anew. What fails leaves the list as it was. */
+/** Loads all people of this installation again. A failed request leaves the list unchanged. */
 export async function loadPeople(): Promise<void> {
   try {
     people.set({ list: listOf(await api.people()), loaded: true });
   } catch {
-    // The menu of people asks again the next time it opens.
+    // The menu of people loads the list again when it is next opened.
   }
 }
 
-/** Everybody but the person themselves. */
+/** Returns all people except the signed-in one. */
 export function usePeople(): readonly Person[] {
   const { list, loaded } = useSharedValue(people);
   const me = useMyUserId();
@@ -54,7 +54,7 @@ export function usePeople(): readonly Person[] {
   return useMemo(() => list.filter(({ id }) => id !== me), [list, me]);
 }
 
-/** Opens the conversation with another person, which begins with it if there is none. */
+/** Opens the direct conversation with another person, which is created if there is none. */
 export async function openDirectMessage(userId: string): Promise<void> {
   try {
     openChat(await api.openDm(userId));

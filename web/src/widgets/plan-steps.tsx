@@ -8,7 +8,7 @@ export interface PlanStepsProps {
   compact?: boolean;
 }
 
-/** The steps of a piece of work: what is done, what is being done, what is left. */
+/** The steps of a plan, marked as done, current or open. */
 export function PlanSteps({ plan, compact }: PlanStepsProps) {
   if (plan.length === 0) return null;
   const current = plan.findIndex(({ done }) => !done);

@@ -6,7 +6,7 @@ import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
 
 const expanded = sharedValue<ReadonlySet<string>>(new Set());
 
-/** The projects whose children the tree in the sidebar shows. */
+/** Returns the projects that are expanded in the sidebar's tree. */
 export function useExpandedProjects(): ReadonlySet<string> {
   return useSharedValue(expanded);
 }
@@ -30,7 +30,7 @@ const STATES: Record<
   working: { tone: 'working', title: 'läuft', pulse: true },
 };
 
-/** What goes on in a project and everything below it; nothing while it rests. */
+/** Shows the state of a project and all projects below it, or nothing if there is no activity. */
 export function ProjectStatusDot({ project, className }: { project: Project; className?: string }) {
   const state = useAppStore(({ app }) =>
     projectSubtreeState(app?.projects ?? emptyList, app?.tasks ?? emptyList, project),

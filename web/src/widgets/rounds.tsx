@@ -15,7 +15,7 @@ import { selectMyUserId } from '../client/selectors.ts';
 import { emptyList, getAppState, useAppStore } from '../client/store.ts';
 import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
 
-/** The heading of the card that says why a round rests. */
+/** The title of the card that explains why a round is paused. */
 export const ROUND_PAUSE_TITLES: Record<GroupPauseReason, string> = {
   posts: 'Runde pausiert',
   cost: 'Runde pausiert — Kosten',
@@ -30,12 +30,12 @@ export const ROUND_PAUSE_TITLES: Record<GroupPauseReason, string> = {
 
 const newRound = sharedValue(false);
 
-/** Opens the dialog for a new round, from wherever. */
+/** Opens the dialog for a new round. It can be called from anywhere in the page. */
 export function openNewRound(): void {
   newRound.set(true);
 }
 
-/** For the host of that dialog. */
+/** The state of the dialog for a new round, for the component that renders it. */
 export function useNewRoundOpen(): [boolean, (open: boolean) => void] {
   return [useSharedValue(newRound), newRound.set];
 }
@@ -43,23 +43,23 @@ export function useNewRoundOpen(): [boolean, (open: boolean) => void] {
 export interface RoundForm {
   mode: GroupMode;
   goal: string;
-  /** As typed. */
+  /** The time limit as typed, possibly with a decimal comma. */
   hours: string;
 }
 
 export const NEW_ROUND_DEFAULTS: RoundForm = { mode: 'talk', goal: '', hours: String(GROUP_WORK_HOURS) };
 
-/** A number that may be typed with a decimal comma. */
+/** Parses a number that may have a decimal comma. */
 export function parseHours(text: string): number {
   return Number(text.replace(',', '.'));
 }
 
-/** Whether a round can work for so long. A number with too many digits leads beyond the last date there is. */
+/** Whether the hours are a valid time limit. With a very large number, the end would lie beyond the last valid date. */
 export function isTimeLimit(hours: number): boolean {
   return hours > 0 && hours < 1_000_000;
 }
 
-/** Why a work round can't start yet. */
+/** Returns why a work round can't start yet, or null if it can. */
 export function workRoundProblem({ goal, hours }: RoundForm, hasLead: boolean): string | null {
   if (!hasLead) return 'Eine Arbeitsrunde braucht eine Leitung.';
   if (!goal.trim()) return 'Eine Arbeitsrunde braucht ein Ziel.';
@@ -71,7 +71,7 @@ export function workRoundSettings({ goal, hours }: RoundForm) {
   return { mode: 'work' as const, goal: goal.trim(), deadline };
 }
 
-/** The agents of a round, in the order of its members. */
+/** Returns the agents of a round, in the order of its members. */
 export function useGroupAgents(chat: Chat): Agent[] {
   const agents = useAppStore(({ app }) => app?.agents ?? emptyList);
   const members = chat.group?.members;
@@ -79,13 +79,13 @@ export function useGroupAgents(chat: Chat): Agent[] {
   return useMemo(() => groupAgents(chat, agents), [members, agents]);
 }
 
-/** The people of a round without the person themselves. */
+/** Returns the people of a round except the signed-in one. */
 export function otherGroupPeople(chat: Chat): GroupPerson[] {
   const me = selectMyUserId(getAppState());
   return (chat.group?.people ?? []).filter(({ userId }) => userId !== me);
 }
 
-/** The names that can be mentioned in a chat: agents first, then people. */
+/** Returns the names that can be mentioned in a chat: agents first, then people. */
 export function useMentionNames(chat: Chat): string[] {
   const agents = useGroupAgents(chat);
   const people = chat.group?.people;
@@ -93,7 +93,7 @@ export function useMentionNames(chat: Chat): string[] {
   return useMemo(() => [...agents, ...namedGroupPeople(chat)].map(({ name }) => name), [agents, people]);
 }
 
-/** "Anna, Emil und Ida schreiben" */
+/** Returns for example "Anna, Emil und Ida schreiben". */
 export function peopleTypingLabel(chat: Chat, userIds: readonly string[]): string | undefined {
   return typingLabel(userIds, (id) => personOf(chat, id)?.name);
 }
@@ -105,7 +105,7 @@ export function allMentionsToMarkdown(text: string): string {
   return mapOutsideCode(text, (piece) => piece.replace(MENTION_ALL, '[@alle](#/agents)'));
 }
 
-/** A side remark of the moderator between two messages. */
+/** A short note of the moderator between two messages. */
 export function GroupNoteCard({ card }: { card: CardOf<'group-note'> }) {
   return (
     <p className="flex items-center gap-2 pl-8 font-mono md:pl-11 text-label text-text-3">

@@ -5,7 +5,7 @@ export interface SegmentedChoiceProps<Value extends string> {
   label: string;
   value: Value;
   options: readonly { value: Value; label: ReactNode; title?: string; disabled?: boolean }[];
-  /** Also for a click on what is chosen already. */
+  /** Called for each click, even on the option that is already chosen. */
   onChange: (value: Value) => void;
   size?: 'default' | 'sm';
   disabled?: boolean;
@@ -14,7 +14,7 @@ export interface SegmentedChoiceProps<Value extends string> {
 
 const STEPS: Record<string, number> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
 
-/** One of a few, all in sight. */
+/** A row of options of which one is chosen. */
 export function SegmentedChoice<Value extends string>(props: SegmentedChoiceProps<Value>) {
   const { label, value, options, onChange, size = 'default', disabled, className } = props;
   const chosen = options.findIndex((option) => option.value === value);

@@ -30,7 +30,7 @@ export const CARD_DENSITY_OPTIONS: readonly (Option<CardDensity> & { icon: Icon 
   (id) => ({ id, ...CARD_DENSITY_INFO[id], icon: CARD_DENSITY_ICONS[id] }),
 );
 
-/** Whose key turns voice memos into text. */
+/** The sources of the key for transcribing voice memos. */
 export const SPEECH_KEY_SOURCES: Record<NonNullable<SpeechStatus['source']>, string> = {
   norv: 'OpenAI-Key im Tresor',
   codex: 'API-Key von Codex (mitbenutzt)',
@@ -45,11 +45,11 @@ export interface SettingsGroupProps {
   children?: ReactNode;
 }
 
-/** A block of a page of the settings. */
+/** A section of a settings page. */
 export function SettingsGroup({ title, description, action, children }: SettingsGroupProps) {
   return (
     <section className="mb-8 last:mb-0">
-      {/* On a phone the description has the whole width, below title and control. */}
+      {/* On a phone, the description takes the full width below title and control. */}
       <header className="mb-3 grid grid-cols-[1fr_auto] items-start gap-x-4 gap-y-0.5">
         <h3 className="min-w-0 self-center text-head font-semibold sm:self-start">{title}</h3>
         {description && (
@@ -64,7 +64,7 @@ export function SettingsGroup({ title, description, action, children }: Settings
   );
 }
 
-/** Rows under each other, separated by lines. */
+/** A list of rows separated by lines. */
 export function SettingsList({ children }: { children: ReactNode }) {
   return (
     <div className="divide-y divide-line rounded-card border border-line bg-raised text-ui">{children}</div>

@@ -1,13 +1,13 @@
 import { Progress } from '../ui/progress.tsx';
 
 export interface ShareBarProps {
-  /** The spent part of a limit, from 0 to 1. */
+  /** The used share of a limit, from 0 to 1. */
   share: number;
   label: string;
   className?: string;
 }
 
-/** How much of a limit is used up. The colour warns from 80 % on. */
+/** Shows how much of a limit is used. The colour changes to a warning at 80 %. */
 export function ShareBar({ share, label, className }: ShareBarProps) {
   return <Progress value={share} label={label} tone={toneOf(share)} className={className} />;
 }

@@ -1,24 +1,29 @@
-/** Shows a message if the list has it, whether it is drawn already or not, and answers that. */
+/**
+ * Scrolls to a message if the list contains it, even if it isn't rendered yet. Returns whether the list contains it.
+ */
 type Show = (messageId: string) => boolean;
 
 const lists = new Set<Show>();
 let wanted: { id: string; until: number } | undefined;
 
-/** How long a message is waited for whose chat is only being opened. */
+/** How long `showMessage` waits for a message whose chat is still being opened. */
 const WAIT_MS = 60_000;
 
-/** The id of the element in which a message stands. */
+/** Returns the id of the element that contains a message. */
 export function messageElementId(messageId: string): string {
   return `m-${messageId}`;
 }
 
-/** Scrolls to a message and marks it for a moment; in a chat that is still loading, as soon as it is there. */
+/**
+ * Scrolls to a message and highlights it for a moment. If its chat is still loading, this happens when the message
+ * appears.
+ */
 export function showMessage(messageId: string): void {
   wanted = { id: messageId, until: Date.now() + WAIT_MS };
   showWanted();
 }
 
-/** For lists of messages, whenever they have other ones than before. */
+/** Shows the requested message if it is there now. Message lists call this whenever their messages change. */
 export function showWanted(): void {
   if (!wanted) return;
   const { id, until } = wanted;

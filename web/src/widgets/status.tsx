@@ -7,7 +7,7 @@ import { Badge, StatusDot, type Tone as UiTone } from '../ui/badge.tsx';
 import { cx } from '../ui/cx.ts';
 import { HatGlassesIcon, LockIcon } from '../ui/icons.ts';
 
-/** The five looks of a state, wherever one is shown. */
+/** The five visual styles for states. */
 export type Tone = 'neutral' | 'active' | 'done' | 'waiting' | 'blocked';
 
 export interface StatusInfo {
@@ -15,7 +15,7 @@ export interface StatusInfo {
   tone: Tone;
 }
 
-/** "done" isn't a stored state: it is how a figure shows that its work has just ended. */
+/** The labels of agents' states. "done" is never stored; it only shows that an agent has just finished its work. */
 export const agentStatusLabels: Record<AgentStatus | 'done', string> = {
   working: 'arbeitet',
   waiting: 'wartet auf dich',
@@ -54,7 +54,7 @@ export const MISSION_STEP_STATUS: Record<MissionStepStatus, StatusInfo> = {
   dropped: { label: 'ersetzt', tone: 'neutral' },
 };
 
-/** An open promise has no badge. */
+/** Open commitments have no badge. */
 export const COMMITMENT_STATUS_INFO: Record<Exclude<CommitmentStatus, 'open'>, StatusInfo> = {
   fulfilled: { label: 'eingelöst', tone: 'done' },
   cancelled: { label: 'abgesagt', tone: 'neutral' },
@@ -72,14 +72,14 @@ const UI_TONES: Record<Tone, UiTone> = {
 export interface ToneBadgeProps {
   tone?: Tone;
   title?: string;
-  /** A dot in the tone's colour before the words; `neutral` never has one. */
+  /** Shows a dot in the tone's colour before the text; `neutral` never has one. */
   showDot?: boolean;
   className?: string;
   children: ReactNode;
 }
 
 export function ToneBadge({ tone = 'neutral', title, showDot = true, className, children }: ToneBadgeProps) {
-  // What runs or is done needs nobody: its words stay quiet, and only the dot has the colour.
+  // Running and finished work needs no attention, so only its dot is coloured.
   const outline = tone === 'active' || tone === 'done';
   return (
     <Badge tone={outline ? 'neutral' : UI_TONES[tone]} outline={outline} title={title} className={className}>
@@ -116,7 +116,7 @@ export interface PrivacyMarksProps {
   className?: string;
 }
 
-/** Whether an agent is only for its own person, and whether chats with it leave nothing behind. */
+/** Marks an agent that only its own person can use, or whose chats are not remembered. */
 export function PrivacyMarks({ agent, className }: PrivacyMarksProps) {
   const isPrivate = agent.visibility === 'private';
   if (!isPrivate && !agent.incognito) return null;

@@ -3,7 +3,7 @@ import { Switch } from '../ui/switch.tsx';
 
 export interface SwitchLineProps {
   title: ReactNode;
-  /** Below the title, in quieter words. */
+  /** An explanation below the title. */
   text?: ReactNode;
   /** The switch's accessible name. */
   label: string;
@@ -13,7 +13,7 @@ export interface SwitchLineProps {
   disabled?: boolean;
 }
 
-/** Something that is on or off, with what that means, as a row of a `SettingsList`. */
+/** A switch with a title and an explanation, as a row of a `SettingsList`. */
 export function SwitchLine({ title, text, ...control }: SwitchLineProps) {
   return (
     <div className="flex items-center gap-4 px-4 py-3">

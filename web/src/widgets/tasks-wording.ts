@@ -2,7 +2,7 @@ import { useCallback } from 'react';
 import { useTasksView } from '../client/selectors.ts';
 
 /**
- * Chooses between two wordings: the first while tasks are an area of their own ("Auftrag"), else the second
+ * Chooses between two wordings: the first if the person has the tasks view ("Auftrag"), and the second if not
  * ("Hintergrundarbeit").
  */
 export function useTasksWording(): <T>(withTasks: T, without: T) => T {

@@ -1,7 +1,7 @@
 import { errorText } from '@norv/shared/errors';
 import { toast } from '../ui/toast.tsx';
 
-/** What went wrong, as a toast: the daemon's own sentence for a refusal. */
+/** Shows an error as a toast. For a refused request, this is the daemon's message. */
 export function toastError(error: unknown): void {
   toast.error(errorText(error));
 }

@@ -14,7 +14,7 @@ import { LockIcon, UsersIcon } from '../ui/icons.ts';
 import { joinNames } from './format.ts';
 import type { Tone } from './status.tsx';
 
-/** What a skill contains. */
+/** The labels for what a skill contains, such as scripts. */
 export const SKILL_TRUST_INFO: Record<SkillTrust, { label: string; tone: Tone; title: string }> = {
   markdown_only: { label: 'nur Text', tone: 'neutral', title: 'Nur Anleitung (Markdown)' },
   files: { label: 'mit Dateien', tone: 'neutral', title: 'Anleitung plus Vorlagen/Referenzen' },
@@ -25,7 +25,7 @@ export const SKILL_TRUST_INFO: Record<SkillTrust, { label: string; tone: Tone; t
   },
 };
 
-/** Where a skill of the library came from. */
+/** The labels for the origin of an installed skill. */
 export const SKILL_SOURCE_TYPE_LABELS: Record<SkillSource, string> = {
   catalog: 'Katalog',
   claude_folder: 'Claude',
@@ -33,7 +33,7 @@ export const SKILL_SOURCE_TYPE_LABELS: Record<SkillSource, string> = {
   custom: 'Eigener',
 };
 
-/** Where a proposed skill comes from. */
+/** The labels for the origin of a proposed skill. */
 export const SKILL_SOURCE_LABELS: Record<SkillProposalItem['source'], string> = {
   catalog: 'Katalog',
   'skills-sh': SKILLS_SH_NAME,
@@ -46,7 +46,7 @@ export const SKILL_SCOPE_LABELS: Record<SkillVisibility, string> = {
   team: 'für das Team',
 };
 
-/** Stands at the controls that a member can't use on a team-wide skill. */
+/** The tooltip of controls that a member can't use on a team-wide skill. */
 export const TEAM_SKILL_LOCKED = 'Teamweiter Skill — ändert der Besitzer.';
 
 export const APP_ACCESS_LABELS: Record<AccessScope, string> = {
@@ -54,7 +54,7 @@ export const APP_ACCESS_LABELS: Record<AccessScope, string> = {
   all: 'Lesen & schreiben',
 };
 
-/** Settings that are whole texts: their changes are shown line by line. */
+/** Settings that contain whole texts. Their changes are shown as a diff. */
 export const AGENT_FILE_FIELDS: readonly SettingField[] = ['instructions', 'memory', 'briefing'];
 
 export interface ToolsSectionProps {
@@ -76,12 +76,12 @@ export function ToolsSection({ title, trailing, children }: ToolsSectionProps) {
   );
 }
 
-/** What a tab is for. */
+/** The introduction of a tab. */
 export function ToolsIntro({ children }: { children: ReactNode }) {
   return <p className="mb-6 max-w-2xl text-pretty text-ui text-text-3">{children}</p>;
 }
 
-/** Stands in place of an empty list. */
+/** A note in place of an empty list. */
 export function DashedNote({ children }: { children: ReactNode }) {
   return (
     <div className="rounded-card border border-dashed border-line-strong px-4 py-6 text-center text-ui text-pretty text-text-3">
@@ -90,7 +90,7 @@ export function DashedNote({ children }: { children: ReactNode }) {
   );
 }
 
-/** Who sees a skill. Earlier daemons don't say. */
+/** Shows who can see a skill. Older daemons don't send that. */
 export function SkillScopeBadge({ skill }: { skill: Pick<Skill, 'userId'> }) {
   if (skill.userId === undefined) return null;
   if (skill.userId === null) {
@@ -115,12 +115,12 @@ export interface SignInTarget {
   account: string | null;
 }
 
-/** A connection as one of several to choose from. */
+/** Converts a connection into an option of a sign-in choice. */
 export function signInTarget({ id, name, oauth }: Connection): SignInTarget {
   return { connectionId: id, name, account: oauth?.account ?? null };
 }
 
-/** That agents without any skill get a shell in their computer by one with scripts. */
+/** Returns the note that a skill with scripts gives agents a shell in their computer, if they had no skill before. */
 export function skillShellNote(agents: readonly { name: string }[], applied: boolean): string {
   const names = joinNames(agents);
   if (agents.length === 1) {

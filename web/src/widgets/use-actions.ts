@@ -4,15 +4,15 @@ import { toastError } from './toast-error.ts';
 export interface Actions {
   isBusy: boolean;
   /**
-   * Runs one action and resolves to whether it went through. A failure is passed to `onError`. While an action is
-   * running, others are refused without a word, because their buttons are disabled.
+   * Runs an action and resolves to whether it succeeded. An error is passed to `onError`. While an action is running,
+   * further calls do nothing, because their buttons are disabled.
    */
   run(name: string, action: () => Promise<unknown>): Promise<boolean>;
   /** The state of an action's button: busy while its action runs, and disabled while another one does. */
   button(name: string): { busy: boolean; disabled: boolean };
 }
 
-/** The actions of a screen on which only one may run at a time. Failures are shown as toasts by default. */
+/** Runs the actions of a screen one at a time. Errors are shown as toasts by default. */
 export function useActions(onError: (error: unknown) => void = toastError): Actions {
   const [running, setRunning] = useState<string | null>(null);
   const isRunning = useRef(false);

@@ -11,26 +11,27 @@ import {
 import { toastError } from './toast-error.ts';
 
 export interface EditedRecord<T> {
-  /** The saved record with what the person has changed. */
+  /** The saved record with the person's changes. */
   values: T;
-  /** There is something to save. */
+  /** Whether there are unsaved changes. */
   isChanged: boolean;
-  /** Somebody else has changed a field since the person began to edit it. Saving replaces that change. */
+  /** Whether somebody else has changed a field since the person began to edit it. Saving overwrites that change. */
   isOvertaken: boolean;
   isSaving: boolean;
   set<K extends keyof T>(key: K, value: T[K]): void;
-  /** Shows the saved record again. */
+  /** Discards all edits. */
   discard(): void;
   /**
-   * Sends the changed fields alone, and resolves to whether they were saved. `send` resolves to the values as they were
-   * stored, as far as it knows them. A failure is shown as a toast and leaves the edits as they are. A second call does nothing while one runs.
+   * Saves only the changed fields, and resolves to whether that worked. `send` resolves to the stored values, as far as
+   * they are known. An error is shown as a toast and keeps the edits. A call during a running save does nothing.
    */
   save(send: (changed: Partial<T>) => Promise<Partial<T>>): Promise<boolean>;
 }
 
 /**
- * A form over a saved record that may change at any time. Each field follows its saved value until the person edits it,
- * and again after a save, after `discard`, or when both are equal. Fields are compared by identity, so keep them simple.
+ * The state of a form for a saved record that may change at any time. Each field follows its saved value until the
+ * person edits it. It does so again after a save, after `discard`, and when both values are equal. Fields are compared
+ * by identity, so use only primitive values.
  */
 export function useEdits<T extends object>(saved: T): EditedRecord<T> {
   const [stored, setEdits] = useState<Edits<T>>({});

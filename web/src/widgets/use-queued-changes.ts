@@ -21,7 +21,8 @@ export function useQueuedChanges<T>(
   save: (change: Change<T>, newest: T) => Promise<T>,
 ): QueuedChanges<T> {
   const [waiting, setWaiting] = useState<readonly Change<T>[]>([]);
-  // The answer of the last save counts until the stored value changes: its event may come later than the answer.
+  // The answer of the last save is used until the stored value changes, because the event may arrive later than the
+  // answer.
   const [answer, setAnswer] = useState<{ value: T; replaces: T } | null>(null);
   const queue = useRef({ end: Promise.resolve(), length: 0 });
   const shown = answer && answer.replaces === stored ? answer.value : stored;

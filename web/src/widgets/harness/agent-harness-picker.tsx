@@ -26,7 +26,7 @@ import { useHarnessStatus } from './state.ts';
 
 type AgentWithHarness = Pick<Agent, 'id' | 'name' | 'harness' | 'model' | 'chatModel' | 'connectors'>;
 
-/** The harness of one agent: how it stands, signing it in, and switching to another one. */
+/** Shows the harness of an agent and its state, and lets the person sign it in or choose another one. */
 export function AgentHarnessPicker({ agent }: { agent: AgentWithHarness }) {
   const states = useHarnessStatus();
   const isOwner = useIsOwner();
@@ -91,7 +91,7 @@ interface SwitchDialogProps {
   onClose: () => void;
 }
 
-/** Says what changes with the other harness before the agent is switched. */
+/** Explains what changes with the other harness before the agent is switched. */
 function SwitchDialog({ agent, harness, state, onClose }: SwitchDialogProps) {
   const actions = useActions();
   const { name, description } = HARNESSES[harness];
@@ -137,7 +137,7 @@ function SwitchDialog({ agent, harness, state, onClose }: SwitchDialogProps) {
   );
 }
 
-/** What is different for an agent on another harness, one sentence each. */
+/** Returns the consequences of switching an agent to another harness, one sentence each. */
 function switchConsequences(agent: AgentWithHarness, to: Harness): string[] {
   const { name, harness: from, model, chatModel, connectors } = agent;
   const list: string[] = [];

@@ -7,7 +7,7 @@ import { Skeleton } from '../../ui/skeleton.tsx';
 import { type StatusInfo, ToneBadge } from '../status.tsx';
 import { useHarnessFallbackText } from './state.ts';
 
-/** Whether a harness can work, in one or two words. */
+/** Shows in one or two words whether a harness is ready. */
 export function HarnessStateBadge({ st }: { st: HarnessStatus | null | undefined }) {
   if (!st) return <Skeleton className="h-5 w-20" />;
   const { label, tone } = harnessStateInfo(st);
@@ -31,7 +31,7 @@ export interface HarnessFallbackNoticeProps {
   className?: string;
 }
 
-/** Says that an agent runs on another harness than chosen, and who can change that. */
+/** Explains that an agent runs on another harness than the chosen one, and who can change that. */
 export function HarnessFallbackNotice({ agent, className }: HarnessFallbackNoticeProps) {
   const text = useHarnessFallbackText(agent);
   const isOwner = useIsOwner();

@@ -5,7 +5,7 @@ import { Button, IconButton } from '../../ui/button.tsx';
 import { RotateCwIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/toast.tsx';
 
-/** Has the daemon look at all harnesses and their logins again. */
+/** Makes the daemon check all harnesses and their logins again. */
 export function RecheckButton({ iconOnly }: { iconOnly?: boolean }) {
   const [isChecking, setIsChecking] = useState(false);
 

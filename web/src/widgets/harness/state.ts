@@ -10,21 +10,21 @@ import {
 import { load, loadingKeys } from '../../client/loads.ts';
 import { useAppStore } from '../../client/store.ts';
 
-/** How the harnesses stand. Loads them whenever the store has none; null until they are there. */
+/** Returns the state of all harnesses, or null until it is loaded. Loads it if the store doesn't have it. */
 export function useHarnessStatus(): readonly HarnessStatus[] | null {
   const harness = useAppStore((state) => state.harness);
   useMissing(harness === null, 'harness', loadHarness);
   return harness;
 }
 
-/** In which order the harnesses are tried. Loads the order whenever the store has none. */
+/** Returns the order in which the harnesses are tried. Loads it if the store doesn't have it. */
 export function useHarnessOrder(): HarnessOrderState | null {
   const order = useAppStore((state) => state.harnessOrder);
   useMissing(order === null, 'harness/order', loadHarnessOrder);
   return order;
 }
 
-/** One request for all views that miss the same, and another one after the daemon was gone. */
+/** Loads missing data with one request for all components that need it, and tries again after a reconnect. */
 function useMissing(isMissing: boolean, key: string, request: () => Promise<unknown>): void {
   const reconnects = useAppStore((state) => state.reconnects);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new connection is a reason to try again
@@ -34,8 +34,8 @@ function useMissing(isMissing: boolean, key: string, request: () => Promise<unkn
 }
 
 /**
- * Puts the answer of a change into the store. Loads that began before it may still show the old state, so their answers
- * are dropped and the state is loaded again.
+ * Stores the answer of a change. Requests that began before may still return the old state, so their answers are
+ * ignored and the state is loaded again.
  */
 export function showHarnessAnswer(answer: HarnessStatus[]): Promise<void> {
   return showAnswer('harness', answer, setHarnessState, loadHarness);
@@ -52,12 +52,12 @@ async function showAnswer<T>(
   loadAgain: () => Promise<unknown>,
 ): Promise<void> {
   const isLoading = loadingKeys().includes(key);
-  // A load that begins now outdates all earlier ones.
+  // This load is newer than all running ones, so their answers are ignored.
   await load(key, async () => answer, { apply });
   if (isLoading) void loadAgain();
 }
 
-/** Why an agent runs on another harness than its own, or on none; null while its own is available. */
+/** Returns why an agent runs on another harness than its own or on none, or null while its own is available. */
 export function useHarnessFallbackText({ harness }: Pick<Agent, 'harness'>): string | null {
   const order = useHarnessOrder();
   if (!order || order.available[harness]) return null;

@@ -46,7 +46,7 @@ kein *HTML*
 </div>
 `;
 
-/** Grows a text in pieces of changing length, none of which respects lines or words. */
+/** Feeds a text in pieces of varying length that ignore the boundaries of lines and words. */
 function grow(text: string, each?: (state: GrowingText) => void): GrowingText {
   let state = startText('');
   for (let end = 1, step = 1; ; end += step, step = (step * 7) % 29 || 1) {
@@ -57,7 +57,7 @@ function grow(text: string, each?: (state: GrowingText) => void): GrowingText {
 }
 
 function render(text: string): string {
-  // Only when drawing on a server does React put a hint for each picture in front.
+  // React adds a preload hint for each picture, but only when rendering on a server.
   return renderToStaticMarkup(<MarkdownView text={text} />)
     .replace(/^(<link rel="preload"[^>]*>)+/, '')
     .replace(/^<div class="ui-prose">|<\/div>$/g, '')
@@ -74,25 +74,25 @@ function renderGrown(state: GrowingText): string {
 
 describe('a growing text', () => {
   test.each([
-    ['sections of everything', SECTION.repeat(5)],
+    ['sections with every kind of block', SECTION.repeat(5)],
     ['definitions at the end', `${SECTION}\n${SECTION}\n[eins]: https://example.org/1 "Titel"\n`],
     ['a definition before its use', `[eins]: https://example.org/1\n\n${SECTION}`],
     ['footnotes', `${SECTION}\nMit Fußnote[^1].\n\nEnde.\n\n[^1]: Die Fußnote.\n`],
     ['a number that becomes a list', 'Text\n\n1. eins\n\n2. zwei\n\n3 Stück\n\n- a\n\n--- \n\nEnde\n'],
-    ['lines that end the Windows way', SECTION.replaceAll('\n', '\r\n').repeat(2)],
-  ])('%s: looks like the text rendered at once', (_name, text) => {
+    ['Windows line endings', SECTION.replaceAll('\n', '\r\n').repeat(2)],
+  ])('%s: renders like the complete text', (_name, text) => {
     const state = grow(text);
     expect(renderGrown(state)).toBe(render(text).trim());
   });
 
-  test('costs as little per piece at the end as at the beginning', () => {
+  test('parses no more per piece at the end than at the beginning', () => {
     const text = SECTION.repeat(60);
     const parsed: number[] = [];
     grow(text, ({ rest }) => parsed.push(rest.length));
     expect(Math.max(...parsed)).toBeLessThan(2 * SECTION.length);
   });
 
-  test('another text starts anew', () => {
+  test('a different text replaces the old one', () => {
     const state = growText(grow(SECTION), 'Etwas anderes');
     expect(blockGroups(state)).toEqual([['Etwas anderes']]);
   });

@@ -1,21 +1,21 @@
 import { type MarkdownTree, parseMarkdown } from './parse.ts';
 
 /**
- * A Markdown text that grows at its end, split into blocks that can't change any more and a rest that can. Only the
- * rest has to be parsed again with each piece.
+ * A Markdown text that is being streamed, split into finished blocks and a rest that can still change. Only the rest
+ * has to be parsed again for each new piece.
  */
 export interface GrowingText {
   text: string;
-  /** In groups, so that a view of a long text compares a few groups instead of every block. */
+  /** The finished blocks, in groups: React then compares a few groups instead of every block of a long text. */
   finished: readonly (readonly string[])[];
   rest: string;
-  /** Link definitions, which hold for the whole text wherever they stand. */
+  /** All link definitions. They apply to the whole text, regardless of their position. */
   definitions: string;
-  /** Up to here the rest was searched for an end of a block. */
+  /** The position in `rest` up to which the end of a block was searched for. */
   searched: number;
-  /** The definitions of the finished blocks alone. */
+  /** The link definitions of the finished blocks. */
   settled: string;
-  /** Footnotes are numbered through the whole text: with them it can only be shown in one piece. */
+  /** Whether the text has footnotes. Their numbers run through the whole text, so it can't be split. */
   footnotes: boolean;
 }
 
@@ -25,12 +25,12 @@ const GROUP = 32;
 const BLANK_LINE = /\n[ \t\r]*\n(?=\S)/g;
 const DEFINITION = /^[ \t>*+\-\d.)]*\[[^\]\n]+\]:/m;
 
-/** A text seen for the first time stays in one piece: most never grow. */
+/** Starts with a text as one piece, because most texts never grow. */
 export function startText(text: string): GrowingText {
   return { text, finished: [], rest: text, definitions: '', searched: 0, settled: '', footnotes: false };
 }
 
-/** The same text after it has grown. Another text starts anew. */
+/** Returns the state after the text has grown. A text that doesn't start with the old one replaces it. */
 export function growText(before: GrowingText, text: string): GrowingText {
   if (text === before.text) return before;
   if (!text.startsWith(before.text)) return startText(text);
@@ -51,21 +51,24 @@ export function growText(before: GrowingText, text: string): GrowingText {
   return { text, finished, rest, definitions: join(settled, links), searched, settled, footnotes };
 }
 
-/** All blocks in groups, the rest as the last one. A block keeps its group and its place when it is finished. */
+/**
+ * Returns all blocks in groups, with the rest as the last block. A block keeps its group and position when it is
+ * finished.
+ */
 export function blockGroups({ finished, rest }: GrowingText): (readonly string[])[] {
   const last = finished.at(-1);
   if (!last || last.length === GROUP) return [...finished, [rest]];
   return [...finished.slice(0, -1), [...last, rest]];
 }
 
-/** A block as it has to be parsed: with the definitions that its links may need. */
+/** Returns a block for parsing, with the definitions that its links may need. */
 export function withDefinitions(block: string, definitions: string): string {
   return definitions && block.includes('[') ? `${definitions}\n\n${block}` : block;
 }
 
 /**
- * Where the last block begins whose first line is complete and follows a blank line. What stands before it is closed:
- * in Markdown a line decides once and for all which blocks it ends.
+ * Finds the start of the last block that follows a blank line and whose first line is complete. All blocks before it
+ * are finished, because in Markdown the first line of a block decides which blocks it ends.
  */
 function findEnd(rest: string, from: number): { end: number; searched: number } {
   const complete = rest.lastIndexOf('\n') + 1;

@@ -11,11 +11,11 @@ import { toReact, type Views } from './to-react.ts';
 export interface MarkdownViewProps {
   text: string;
   className?: string;
-  /** Stands right after the last word, such as the caret of an answer that still grows. */
+  /** Shows a caret after the last word, for an answer that is still being streamed. */
   caret?: boolean;
 }
 
-/** Markdown with tables, lists and code, also while it is being written. HTML in it is shown, never used. */
+/** Renders Markdown, also while it is being streamed. HTML in the text is shown as text and never interpreted. */
 export const MarkdownView = memo(function MarkdownView({ text, className, caret }: MarkdownViewProps) {
   const [known, setKnown] = useState(() => startText(text));
   const now = growText(known, text);
@@ -61,7 +61,7 @@ const Group = memo(function Group({ blocks, definitions, id, more }: GroupProps)
   ));
 });
 
-/** `more` says that another block follows. */
+/** Renders one block. `more` tells whether another block follows. */
 const Block = memo(function Block({ source, id, more }: { source: string; id: string; more: boolean }) {
   return (
     <>
@@ -74,7 +74,7 @@ const Block = memo(function Block({ source, id, more }: { source: string; id: st
 function renderBlock(source: string, id: string): ReactNode {
   try {
     return toReact(parseMarkdown(source), VIEWS, {
-      // Two messages on one page may both have a first footnote.
+      // The prefix keeps ids unique, because two messages on one page may both have a first footnote.
       clobberPrefix: `${id}-`,
       footnoteLabel: 'Fußnoten',
       footnoteBackLabel: 'Zurück zum Text',
@@ -87,7 +87,7 @@ function renderBlock(source: string, id: string): ReactNode {
 const VIEWS: Views = { a: Link, img: Picture, input: TaskCheckbox, pre: CodeBlock, table: Table };
 
 function Link({ href, children, id }: ComponentProps<'a'>) {
-  // A mention of a person: there is no page about them.
+  // This address is a mention of a person, who has no page.
   if (href === '#/owner') return <span className="ui-mention">{children}</span>;
   if (!isSafeLink(href)) return children;
   if (href.startsWith('#') && !href.startsWith('#/')) {
@@ -110,7 +110,7 @@ function Link({ href, children, id }: ComponentProps<'a'>) {
   );
 }
 
-/** Between a footnote and its place in the text. The page's address belongs to the screens. */
+/** Scrolls between a footnote and its reference by script, because the hash of the address contains the route. */
 function scrollToNote(event: MouseEvent, href: string): void {
   event.preventDefault();
   const target = document.getElementById(decodeURIComponent(href.slice(1)));
@@ -118,13 +118,13 @@ function scrollToNote(event: MouseEvent, href: string): void {
 }
 
 /**
- * Pictures of this daemon are shown. Others would be fetched without anybody's doing, and their address could carry
- * whatever the writer knows to a stranger: they are links, for the person to open.
+ * Shows pictures of this daemon. Pictures of other servers become links: loading them automatically would send their
+ * address to a stranger, and an agent's text could have put secrets into it.
  */
 function Picture({ src, alt, title }: ComponentProps<'img'>) {
   const address = typeof src === 'string' ? src : '';
   if (/^data:image\/(png|jpeg|gif|webp);/i.test(address) || isOwnPicture(address)) {
-    // Not lazily: its height should be known before it comes into sight.
+    // The picture isn't loaded lazily, so that its height is known before it is scrolled into view.
     return <img src={address} alt={alt ?? ''} title={title} />;
   }
   return <Link href={address}>{alt || address}</Link>;
@@ -142,7 +142,7 @@ function CodeBlock({ children }: { children?: ReactNode }) {
   return <pre ref={focusableWhileScrolling}>{children}</pre>;
 }
 
-/** Wide tables scroll by themselves instead of widening the page. */
+/** Lets a wide table scroll instead of widening the page. */
 function Table({ children }: { children?: ReactNode }) {
   return (
     <div ref={focusableWhileScrolling} className="ui-prose-table">

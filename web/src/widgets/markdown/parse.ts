@@ -3,7 +3,7 @@ import { gfmFromMarkdown } from 'mdast-util-gfm';
 import { gfm } from 'micromark-extension-gfm';
 import { maskCostlyBlocks, unmask } from './limits.ts';
 
-/** Beside plain Markdown: tables, task lists, struck words, footnotes and bare addresses. */
+/** Adds tables, task lists, strikethrough, footnotes and plain addresses to standard Markdown. */
 const EXTENSIONS = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
 
 export type MarkdownTree = ReturnType<typeof fromMarkdown>;
@@ -26,7 +26,7 @@ function unmaskNode(node: Node): void {
   const masked =
     node.type === 'paragraph' && node.children.length === 1 && first?.type === 'text' && first.value;
   if (masked && unmask(masked) !== masked) {
-    // Given as finished HTML children, because the conversion would remove the indentation of its lines.
+    // The text is passed as finished HTML children, because the conversion would remove the indentation of its lines.
     node.data = {
       hProperties: { className: ['ui-prose-plain'] },
       hChildren: [{ type: 'text', value: unmask(masked) }],

@@ -9,7 +9,7 @@ type Element = Extract<Node, { type: 'element' }>;
 // biome-ignore lint/suspicious/noExplicitAny: each takes the properties of its element
 export type Views = Readonly<Record<string, ComponentType<any>>>;
 
-/** Parsed Markdown as elements. HTML in it is text like any other. */
+/** Converts parsed Markdown into React elements. HTML in the Markdown becomes plain text. */
 export function toReact(tree: MarkdownTree, views: Views, options: Options): ReactNode {
   return draw(toHast(tree, { ...options, allowDangerousHtml: true }), views);
 }
@@ -34,7 +34,7 @@ function draw(node: Node, views: Views): ReactNode {
   }
 }
 
-/** In these the line breaks between the rows are no content, and React complains about them. */
+/** React warns about white space between the parts of a table, so it is removed inside these elements. */
 const TABLE_PARTS = new Set(['table', 'thead', 'tbody', 'tr']);
 
 function propsOf({ properties }: Element): Record<string, unknown> {
@@ -46,7 +46,7 @@ function propsOf({ properties }: Element): Record<string, unknown> {
   );
 }
 
-/** Only these two families have other names in React. */
+/** Converts attribute names for React. Only `aria-*` and `data-*` differ from the parser's names. */
 function attributeOf(name: string): string {
   if (name.startsWith('aria')) return `aria-${name.slice(4).toLowerCase()}`;
   return name.startsWith('data') ? name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`) : name;

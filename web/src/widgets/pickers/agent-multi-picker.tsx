@@ -7,9 +7,9 @@ export interface AgentMultiPickerProps {
   /** Agent ids, in the order in which they were chosen. */
   selection: readonly string[];
   onChange: (agentIds: string[]) => void;
-  /** Isn't offered, such as the lead who is chosen elsewhere. */
+  /** The id of an agent that isn't offered, such as the lead, who is chosen elsewhere. */
   exclude?: string | null | undefined;
-  /** Offers these agents alone. */
+  /** Offers only these agents. */
   only?: readonly string[] | undefined;
 }
 

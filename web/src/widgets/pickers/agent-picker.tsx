@@ -6,22 +6,22 @@ import { AgentAvatar } from '../../figures/agent-avatar.tsx';
 import { Combobox, type ComboboxOption } from '../../ui/combobox.tsx';
 
 export interface AgentPickerProps {
-  /** An agent's id, or empty for nobody. */
+  /** The id of an agent, or an empty string for none. */
   value: string;
   onChange: (agentId: string) => void;
-  /** What stands there, and in the list, for nobody. */
+  /** The text for choosing no agent. */
   emptyText?: string;
-  /** Offers these agents alone, in this order. */
+  /** Offers only these agents, in this order. */
   only?: readonly string[] | undefined;
   disabled?: boolean;
-  /** Of the button, for a label that points at it. */
+  /** The id of the button, for a label element that refers to it. */
   id?: string;
-  /** The accessible name, where neither a `Field` nor a label gives one. */
+  /** The accessible name, needed when neither a `Field` nor a label element gives one. */
   label?: string;
   className?: string;
 }
 
-/** Chooses one agent, or nobody. */
+/** Chooses one agent or none. */
 export function AgentPicker({
   value,
   onChange,

@@ -3,29 +3,29 @@ import { SearchInput } from '../../ui/field.tsx';
 import { isEnter } from '../../ui/keys.ts';
 import { ToggleGroup } from '../../ui/toggle-group.tsx';
 
-/** From so many on a search stands above them. */
+/** The number of chips from which a search field is shown. */
 const SEARCHED_FROM = 16;
 
 export interface ChoiceChip {
   id: string;
   name: string;
   icon: ReactNode;
-  /** After the name, such as " · Leitung". */
+  /** Text after the name, such as " · Leitung". */
   mark?: string;
 }
 
 export interface ChoiceChipsProps {
-  /** What is chosen: "Agenten". */
+  /** The accessible name, such as "Agenten". */
   label: string;
   chips: readonly ChoiceChip[];
   /** Ids in the order in which they were chosen. */
   selection: readonly string[];
   onChange: (ids: string[]) => void;
-  /** Most that can be chosen. */
+  /** The maximum number of chosen chips. */
   max?: number;
 }
 
-/** Several of many, each a chip that stays pressed. While its properties are the same it isn't drawn again. */
+/** Chooses several of many options, each shown as a chip. Memoised: pass stable properties to avoid renders. */
 export const ChoiceChips = memo(function ChoiceChips(props: ChoiceChipsProps) {
   const { label, chips, selection, onChange, max = Infinity } = props;
   const [search, setSearch] = useState('');
@@ -37,7 +37,7 @@ export const ChoiceChips = memo(function ChoiceChips(props: ChoiceChipsProps) {
   );
   const long = chips.length >= SEARCHED_FROM;
   const first = wanted && !full && shown.find(({ id }) => !selection.includes(id));
-  // What is chosen stays in sight, whatever is searched.
+  // Chosen chips stay visible, even if they don't match the search.
   const drawn = chips.filter((chip) => shown.includes(chip) || selection.includes(chip.id));
 
   return (

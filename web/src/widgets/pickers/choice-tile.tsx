@@ -7,11 +7,11 @@ export interface ChoiceTileProps {
   onClick: () => void;
   icon: ReactNode;
   title: ReactNode;
-  /** What choosing it means, in one sentence. */
+  /** The consequence of this choice, in one sentence. */
   children: ReactNode;
 }
 
-/** One of a few ways to go on, as a tile. */
+/** A tile for one of a few options. */
 export function ChoiceTile({ isActive, disabled, onClick, icon, title, children }: ChoiceTileProps) {
   return (
     <button

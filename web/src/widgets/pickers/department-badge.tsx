@@ -10,7 +10,7 @@ export interface DepartmentBadgeProps {
   className?: string;
 }
 
-/** A department with its symbol; nothing for one that is unknown. */
+/** Shows a department with its symbol, or nothing if the department doesn't exist. */
 export function DepartmentBadge({ departmentId, departments, className }: DepartmentBadgeProps) {
   const department = byId(departments, departmentId);
   if (!department) return null;

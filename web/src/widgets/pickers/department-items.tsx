@@ -3,7 +3,7 @@ import type { Department } from '@norv/shared/records/project';
 import { SelectItem } from '../../ui/select.tsx';
 import { DepartmentIcon } from '../departments.tsx';
 
-/** All departments as the entries of a `Select`, each below its parent. */
+/** Renders all departments as entries of a `Select`, each below its parent. */
 export function DepartmentItems({ departments }: { departments: readonly Department[] }) {
   return departmentOptions(departments).map((department) => (
     <SelectItem

@@ -19,14 +19,14 @@ export interface DepartmentPickerProps {
   /** The id of the current department. */
   value: string | null | undefined;
   disabled?: boolean;
-  /** Of the button, for a label that points at it. */
+  /** The id of the button, for a label element that refers to it. */
   id?: string;
-  /** The accessible name, where neither a `Field` nor a label gives one. */
+  /** The accessible name, needed when neither a `Field` nor a label element gives one. */
   label?: string;
   className?: string;
 }
 
-/** Chooses the department of an agent or a project, or makes a new one. Saves each choice at once. */
+/** Chooses or creates the department of an agent or project. Each choice is saved immediately. */
 export function DepartmentPicker({ target, value, ...control }: DepartmentPickerProps) {
   const departments = useDepartments();
   const inherited = useInheritedDepartment(target);

@@ -2,7 +2,9 @@ import type { Agent } from '@norv/shared/records/agent';
 import { perList } from '../../client/lookup.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 
-/** The agents that can lead a project or belong to it. Everybody sees a project, so private agents cannot. */
+/**
+ * Returns the agents that can lead a project or be its members. Private agents can't, because all people see a project.
+ */
 export const projectAgentIds = perList((agents: readonly Agent[]) =>
   agents.filter(({ visibility }) => visibility !== 'private').map(({ id }) => id),
 );

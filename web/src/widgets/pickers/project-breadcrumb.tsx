@@ -12,7 +12,7 @@ export interface ProjectBreadcrumbProps {
   className?: string;
 }
 
-/** A project with those above it, each a link to its page. */
+/** Shows a project and its ancestors, each as a link to its page. */
 export function ProjectBreadcrumb({ projectId, lastClickable = true, className }: ProjectBreadcrumbProps) {
   const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
   const chain = projectAncestors(projects, projectId);
@@ -28,7 +28,7 @@ export function ProjectBreadcrumb({ projectId, lastClickable = true, className }
               type="button"
               className="min-w-0 truncate rounded-small hover:text-text hover:underline"
               onClick={(event) => {
-                // It may stand in a row that opens something else.
+                // The breadcrumb may be part of a clickable row.
                 event.stopPropagation();
                 navigate({ section: 'projects', id });
               }}

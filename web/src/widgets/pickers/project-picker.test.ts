@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { aProject } from '../../../../test/fakes/records.ts';
 import { parentCandidates } from './project-picker.tsx';
 
-test('a project is offered only places where it can stand', () => {
+test('a project can only be moved to places where it may be a sub-project', () => {
   const tree = [
     aProject({ id: 'a', path: 'a', depth: 0 }),
     aProject({ id: 'a1', path: 'a/1', depth: 1 }),

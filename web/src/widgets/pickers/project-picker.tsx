@@ -9,18 +9,18 @@ import { FolderIcon } from '../../ui/icons.ts';
 const NONE = 'Keins — eigenes Projekt';
 
 export interface ProjectPickerProps {
-  /** A project's id, or empty for none. */
+  /** The id of a project, or an empty string for none. */
   value: string;
   onChange: (projectId: string) => void;
-  /** Neither this project is offered nor what lies below it. */
+  /** The id of a project that isn't offered, and neither are the projects below it. */
   exclude?: string | undefined;
   disabled?: boolean;
-  /** The accessible name, where neither a `Field` nor a label gives one. */
+  /** The accessible name, needed when neither a `Field` nor a label element gives one. */
   label?: string;
   className?: string;
 }
 
-/** Chooses the project under which another one stands, or none. */
+/** Chooses the parent project of another project, or none. */
 export function ProjectPicker({ value, onChange, exclude, ...control }: ProjectPickerProps) {
   const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
   const options = useMemo(
@@ -57,7 +57,7 @@ export function ProjectPicker({ value, onChange, exclude, ...control }: ProjectP
   );
 }
 
-/** The projects that can take one more below them, without `exclude` and everything in it. */
+/** Returns the projects that may have further sub-projects, without `exclude` and the projects below it. */
 export function parentCandidates(projects: readonly Project[], exclude?: string): Project[] {
   const top = byId(projects, exclude);
   return projects.filter(

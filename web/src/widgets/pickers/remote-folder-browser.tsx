@@ -12,7 +12,7 @@ export interface RemoteFolderBrowserProps {
   onChoose: (path: string) => void;
 }
 
-/** Chooses a folder among those that another device shares. */
+/** Chooses one of the folders that another device shares. */
 export function RemoteFolderBrowser({ deviceId, deviceName, onChoose }: RemoteFolderBrowserProps) {
   const { listing, error, loading, load } = useRemoteFolder(deviceId);
   const path = listing?.path ?? null;
@@ -32,7 +32,7 @@ export function RemoteFolderBrowser({ deviceId, deviceName, onChoose }: RemoteFo
         {path === null ? (
           <span className="min-w-0 flex-1 truncate text-text-3">Freigegebene Ordner auf {deviceName}</span>
         ) : (
-          // The end of a long path says more than its beginning.
+          // A long path is cut at its beginning, because its end is more informative.
           <span
             title={path}
             className="min-w-0 flex-1 truncate text-left font-mono text-label [direction:rtl]"
@@ -84,7 +84,7 @@ export function RemoteFolderBrowser({ deviceId, deviceName, onChoose }: RemoteFo
   );
 }
 
-/** The folder of a device that is shown, beginning with the ones it shares. */
+/** Loads the folders of a device, starting with the list of those it shares. */
 function useRemoteFolder(deviceId: string) {
   const [listing, setListing] = useState<ProjectFolderList | null>(null);
   const [error, setError] = useState<string | null>(null);
@@ -99,7 +99,7 @@ function useRemoteFolder(deviceId: string) {
       setError(null);
       try {
         const answer = await api.listFolder(deviceId, path);
-        // A slow answer must not take the place of the folder that was opened after it.
+        // A slow answer must not replace a folder that was opened later.
         if (mine === latest.current) setListing(answer);
       } catch (failure) {
         if (mine === latest.current) setError(errorText(failure));

@@ -16,7 +16,7 @@ import { joinWords, VOICE_GENDER_LABELS, voiceProviderName } from './words.ts';
 
 type SpeakingAgent = Pick<Agent, 'id' | 'name' | 'role'>;
 
-/** How one agent sounds in calls: a wish that the daemon finds a voice for, or a voice of the person's choice. */
+/** Chooses the voice of an agent in calls: either by a wish, for which the daemon finds a voice, or directly. */
 export function AgentVoicePicker({ agent }: { agent: SpeakingAgent }) {
   const status = useLoaded('voices', api.voices);
   return (
@@ -130,7 +130,7 @@ interface CurrentVoice {
   provider: string;
   id: string;
   name: string;
-  /** Chosen by a person, instead of found for the wish. */
+  /** Whether a person chose the voice, instead of the daemon finding it for the wish. */
   isFixed: boolean;
 }
 
@@ -154,8 +154,8 @@ async function listVoices(provider: string) {
 }
 
 /**
- * Changes of an agent's voice. Each one is sent after the one before it, so that the last press counts. `wish` is the one
- * that was pressed last, until the daemon's answer shows it.
+ * Sends the changes of an agent's voice one after another, so that the last one applies. `wish` is the last chosen wish
+ * until the daemon's answer contains it.
  */
 function useVoiceChanges(agentId: string, show: (voice: AgentVoice) => void) {
   const [wish, setWish] = useState<VoiceWish | null>(null);
@@ -168,7 +168,7 @@ function useVoiceChanges(agentId: string, show: (voice: AgentVoice) => void) {
     setPending(current.length);
     const sent = current.last.then(() => api.setAgentVoice(agentId, change)).then(() => true, failed);
     current.last = sent.then(async () => {
-      // Only the last change loads the outcome: the ones before it would bring back an older wish.
+      // Only the last change loads the result, because earlier results would briefly show an older wish.
       const voice = current.length === 1 ? await api.agentVoice(agentId).catch(failed) : false;
       current.length -= 1;
       setPending(current.length);

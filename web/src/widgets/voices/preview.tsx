@@ -13,7 +13,7 @@ export interface VoiceSample {
 
 const SAMPLE_RATE = 24_000;
 
-/** Plays a sample once. Done as soon as it can be heard. */
+/** Plays a voice sample. Resolves as soon as it starts. */
 export async function playVoicePreview(sample: VoiceSample): Promise<void> {
   const { pcm } = await api.previewVoice(sample);
   const bytes = Uint8Array.from(atob(pcm), (character) => character.charCodeAt(0));
@@ -28,7 +28,7 @@ export async function playVoicePreview(sample: VoiceSample): Promise<void> {
   player.buffer = sound;
   player.connect(audio.destination);
   player.onended = () => void audio.close();
-  // The sample came later than the click: some browsers then start the output silent.
+  // Some browsers suspend the audio output, because the sample arrives some time after the click.
   await audio.resume();
   player.start();
 }
@@ -51,7 +51,7 @@ export function VoicePreviewButton({ provider, voice, text }: VoiceSample) {
   );
 }
 
-/** What an agent says in a sample: "Hi Anna, ich bin Mia. Kümmert sich um Rechnungen." */
+/** Returns the text of a voice sample, such as "Hi Anna, ich bin Mia. Kümmert sich um Rechnungen." */
 export function useSampleSentence(name: string, role: string): string {
   const greeting = useGreeting();
   const [firstSentence = ''] = role.split(/[.!?]/, 1);

@@ -5,15 +5,15 @@ import { useSampleSentence, VoicePreviewButton } from './preview.tsx';
 import { VoiceWishEditor } from './wish-editor.tsx';
 import { voiceProviderName } from './words.ts';
 
-/** Names are typed: the voice is looked up when the person pauses. */
+/** The voice is requested after this pause in typing, because it depends on the name. */
 const PAUSE_MS = 300;
 
 export interface ProposedVoiceProps {
-  /** Of the proposed agent. */
+  /** The name of the proposed agent. */
   name: string;
   role: string;
   wish: VoiceWish | undefined;
-  /** The person can still change the wish. */
+  /** Whether the person can still change the wish. */
   open: boolean;
   onWish: (wish: VoiceWish) => void;
 }
@@ -23,7 +23,7 @@ interface Answer {
   voice: VoiceCandidate | null;
 }
 
-/** The voice that a proposed agent will get, to listen to and to change. */
+/** Shows the voice that a proposed agent will get, with a sample and the wish. */
 export function ProposedVoice({ name, role, wish, open, onWish }: ProposedVoiceProps) {
   const answer = useProposedVoice(name, role, wish);
   const sentence = useSampleSentence(name, role);
@@ -42,7 +42,7 @@ export function ProposedVoice({ name, role, wish, open, onWish }: ProposedVoiceP
       </div>
       {open && (
         <>
-          {/* What was pressed is shown at once, before the answer to it. */}
+          {/* A changed wish is shown at once, before the answer arrives. */}
           <VoiceWishEditor wish={{ ...answer.wish, ...wish }} onWish={onWish} genderOnly />
           <p className="text-label text-text-3">
             Andere Stimme oder mehr Merkmale: nach dem Anlegen im Profil.
@@ -53,7 +53,10 @@ export function ProposedVoice({ name, role, wish, open, onWish }: ProposedVoiceP
   );
 }
 
-/** The newest answer stays until the next one is there. Without one the card goes without a voice. */
+/**
+ * Loads the voice for a proposed agent. The last answer stays until the next one arrives. Without any answer, the card
+ * shows no voice.
+ */
 function useProposedVoice(name: string, role: string, wish: VoiceWish | undefined): Answer | null {
   const [answer, setAnswer] = useState<Answer | null>(null);
   const isFirst = answer === null;

@@ -21,25 +21,25 @@ const GENDER_FILTERS: readonly { value: GenderFilter; label: string }[] = [
 
 export interface VoiceListProps {
   provider: string;
-  /** Undefined while they are loaded. */
+  /** Undefined while the voices are being loaded. */
   voices: readonly VoiceInfo[] | undefined;
   /** The language that the agent speaks. */
   language: string;
   /** The voice that the agent has now, if it is one of this provider. */
   currentVoice: string | undefined;
-  /** What a sample says. */
+  /** The text of the samples. */
   sentence: string;
   isBusy: boolean;
   onTake: (voice: string) => void;
 }
 
-/** All voices of one provider, with a search. There can be thousands, so only the rows near the view are drawn. */
+/** All voices of one provider, with a search. There can be thousands, so only the visible rows are rendered. */
 export function VoiceList(props: VoiceListProps) {
   const { voices, language, isBusy, onTake } = props;
   const [search, setSearch] = useState('');
   const [gender, setGender] = useState<GenderFilter>('all');
   const [allLanguages, setAllLanguages] = useState(false);
-  // The field shows each letter at once; the rows follow when there is time.
+  // Deferred, so that the search field stays responsive while the rows are filtered.
   const wanted = useDeferredValue(search.trim());
 
   const searchable = useMemo(
@@ -108,7 +108,7 @@ function speaks({ languages }: VoiceInfo, language: string): boolean {
   return !languages?.length || languages.includes('multilingual') || languages.includes(language);
 }
 
-/** Is not drawn again while somebody types and the same voices match. */
+/** Memoised, so that the rows don't re-render while the person types and the matches stay the same. */
 const Rows = memo(function Rows(props: VoiceListProps & { found: readonly VoiceInfo[] }) {
   const { provider, found, currentVoice, sentence, isBusy, onTake } = props;
   const view = useRef<HTMLDivElement>(null);

@@ -9,12 +9,12 @@ const AGE_OPTIONS = AGES.map((value) => ({ value, label: VOICE_AGE_LABELS[value]
 
 export interface VoiceWishEditorProps {
   wish: VoiceWish;
-  /** Gets the whole changed wish. */
+  /** Called with the complete changed wish. */
   onWish: (wish: VoiceWish) => void;
   genderOnly?: boolean;
 }
 
-/** How an agent should sound, as chips. */
+/** Edits the desired properties of an agent's voice. */
 export function VoiceWishEditor({ wish, onWish, genderOnly }: VoiceWishEditorProps) {
   const { gender, age, character = [], ...rest } = wish;
   const withAge = (next: typeof age) => ({
@@ -28,7 +28,7 @@ export function VoiceWishEditor({ wish, onWish, genderOnly }: VoiceWishEditorPro
       <ToggleGroup
         label="Stimme"
         value={gender ? [gender] : []}
-        // Pressing the marked one leaves none: the wish then stays as it is.
+        // Pressing the chosen option would leave none, so the wish stays unchanged.
         onChange={(pressed) => {
           const next = pressed.find((value) => value !== gender);
           if (next) onWish({ ...wish, gender: next });

@@ -17,12 +17,12 @@ export const VOICE_AGE_LABELS: Record<VoiceAge, string> = { young: 'jung', middl
 /** The traits offered for a voice wish. */
 export const VOICE_TRAITS: readonly VoiceCharacter[] = CHARACTERS;
 
-/** "sv" gives "Schwedisch". */
+/** Returns the name of a language, such as "Schwedisch" for "sv". */
 export function languageName(code: string): string {
   return Object.hasOwn(LANGUAGE_NAMES, code) ? (LANGUAGE_NAMES[code] ?? code) : code;
 }
 
-/** "DE/EN", or "mehrsprachig"; nothing when the voice names no language. */
+/** Returns a voice's languages as "DE/EN" or "mehrsprachig", or undefined if none are known. */
 export function voiceLanguagesText(codes?: readonly string[] | null): string | undefined {
   if (!codes?.length) return undefined;
   if (codes.includes('multilingual')) return 'mehrsprachig';
@@ -35,12 +35,15 @@ const PROVIDER_NAMES: Readonly<Record<string, string>> = {
   elevenlabs: 'ElevenLabs',
 };
 
-/** "ElevenLabs", or the name that the owner gave: "kokoro" for `openai-compatible:kokoro`. */
+/**
+ * Returns the provider's name, such as "ElevenLabs". For `openai-compatible:kokoro` it is the owner's own name
+ * "kokoro".
+ */
 export function voiceProviderName(id: string): string {
   return PROVIDER_NAMES[id] ?? id.slice(id.indexOf(':') + 1);
 }
 
-/** Parts of a description that may be missing, as one line. */
+/** Joins the parts of a description with dots and skips missing ones. */
 export function joinWords(...words: readonly (string | null | undefined)[]): string {
   return words.filter(Boolean).join(' · ');
 }

@@ -2,7 +2,7 @@ import { selectAgent } from '../client/selectors.ts';
 import { useAppStore } from '../client/store.ts';
 import { AgentAvatar } from '../figures/agent-avatar.tsx';
 
-/** A quiet line in the chat: somebody new has joined. */
+/** A small line in the chat that says that a new agent was created. */
 export function AgentCreatedPill({ agentId, text }: { agentId: string; text: string }) {
   const agent = useAppStore((state) => selectAgent(state, agentId));
   return (

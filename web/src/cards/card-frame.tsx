@@ -5,7 +5,7 @@ import { Card } from '../ui/card.tsx';
 import { cx } from '../ui/cx.ts';
 import { ChevronDownIcon, ChevronRightIcon } from '../ui/icons.ts';
 
-/** What the view of a card gets; one whose card stands for itself takes the card alone. */
+/** The props of a card's component. Components that need only the card omit `message`. */
 export interface MessageCardProps<T extends CardType> {
   message: Message;
   card: CardOf<T>;
@@ -13,19 +13,19 @@ export interface MessageCardProps<T extends CardType> {
 
 export interface CardFrameProps {
   icon: ReactNode;
-  /** Who wants what, on one line. */
+  /** One line that says who wants what. */
   header: ReactNode;
   /** Badges at the right end of the header. */
   trailing?: ReactNode;
-  /** The actions. */
+  /** The buttons and forms below the body. */
   footer?: ReactNode;
-  /** `waiting` needs the person; `highlight` is new or proposed. */
+  /** Use `waiting` when the card needs the person, and `highlight` when it is new or a proposal. */
   tone?: 'waiting' | 'highlight';
-  /** The body lays out its own content from edge to edge. */
+  /** Omits the body's padding and spacing, for content that lays itself out. */
   flush?: boolean;
-  /** 32 rem at most, unless it needs less or more. */
+  /** The maximum width, by default 32rem. */
   width?: keyof typeof WIDTHS;
-  /** The card may become a `CollapsedCardRow`. */
+  /** When set, the header has a button that folds the card into a `CollapsedCardRow`. */
   onCollapse?: () => void;
   ref?: Ref<HTMLElement>;
   children?: ReactNode;
@@ -33,7 +33,7 @@ export interface CardFrameProps {
 
 const WIDTHS = { narrow: 'max-w-md', normal: 'max-w-lg', wide: 'max-w-xl' };
 
-/** What all cards of a chat look like: who wants something, what it is, and what can be done about it. */
+/** The frame of all cards in a chat, with header, body and actions. */
 export function CardFrame({
   icon,
   header,
@@ -57,7 +57,7 @@ export function CardFrame({
       <header className="flex min-h-9 flex-wrap items-center gap-x-2 gap-y-1 py-1.5 pr-3 pl-3.5 text-text-2 max-xs:px-2">
         {onCollapse && <FoldButton onCollapse={onCollapse} />}
         <CardIcon>{icon}</CardIcon>
-        {/* Where badges would leave it no room, they go under it. */}
+        {/* The badges wrap below the header's text when the text would get too narrow. */}
         <span
           title={typeof header === 'string' ? header : undefined}
           className="min-w-40 flex-1 truncate max-xs:min-w-20"
@@ -68,7 +68,7 @@ export function CardFrame({
           <span className="flex max-w-full flex-none flex-wrap items-center gap-1.5">{trailing}</span>
         )}
       </header>
-      {/* Also empty when all that stands in it decides to draw nothing. */}
+      {/* `empty:hidden` also covers children that render nothing. */}
       <div
         className={cx(
           'border-t border-line empty:hidden',
@@ -86,7 +86,7 @@ export function CardFrame({
   );
 }
 
-/** At the start of a header that stands in full and may be folded. */
+/** The button at the start of an unfolded card's header that folds it. */
 export function FoldButton({ onCollapse }: { onCollapse: () => void }) {
   return (
     <button
@@ -105,14 +105,14 @@ export function FoldButton({ onCollapse }: { onCollapse: () => void }) {
 
 export interface CollapsedCardRowProps {
   icon: ReactNode;
-  /** Badges that aren't part of the button. */
+  /** Badges beside the button. */
   trailing?: ReactNode;
   onExpand: () => void;
-  /** The whole card in one line. */
+  /** The card's summary in one line. */
   children: ReactNode;
 }
 
-/** A finished card, folded into one line. */
+/** A decided or finished card, folded into one line. A click unfolds it. */
 export function CollapsedCardRow({ icon, trailing, onExpand, children }: CollapsedCardRowProps) {
   return (
     <Card

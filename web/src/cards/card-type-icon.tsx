@@ -47,12 +47,12 @@ const ICONS: { [T in CardType]?: { icon: Icon; tone?: 'waiting' | 'done' } } = {
 
 export interface CardTypeIconProps {
   type: CardType;
-  /** Without its colour, on a card that needs nobody any more. */
+  /** Shows the icon without its colour, for cards that no longer need anybody. */
   quiet?: boolean;
   className?: string;
 }
 
-/** The icon of a card's type, on the card itself and wherever cards are listed. */
+/** The icon of a card type, used on cards and in lists of cards. */
 export function CardTypeIcon({ type, quiet, className }: CardTypeIconProps) {
   const { icon: Glyph, tone } = ICONS[type] ?? { icon: MessageSquareIcon };
   return <Glyph aria-hidden className={cx('size-3.5', !quiet && tone && TONES[tone], className)} />;

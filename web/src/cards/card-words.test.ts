@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { isInstallable, skillHints, skillInstructions } from './proposals/skill-words.ts';
 import { eventKind, eventSize, maskedUrl, restsAtNight, routineCosts } from './routines/routine-words.ts';
 
-test('lengths, sizes and kinds read as people expect', () => {
+test('durations, sizes, event kinds and masked addresses are formatted for people', () => {
   const event = { headers: {}, contentType: 'text/plain; charset=utf-8', method: 'POST' } as RoutineEvent;
   const cases: [string, string][] = [
     [durationText(7_400), '0:07'],
@@ -53,7 +53,7 @@ test('a routine says what it costs, and warns when it runs very often', () => {
   ]);
 });
 
-test('a skill tells who gets a shell by it, until it was skipped', () => {
+test('a skill says who gets a shell through it, unless it was skipped', () => {
   const item: SkillProposalItem = {
     source: 'installed',
     ref: 'skl_1',

@@ -2,16 +2,16 @@ import { type ReactNode, useCallback, useLayoutEffect, useRef, useState } from '
 import { ChevronDownIcon, ChevronUpIcon } from '../ui/icons.ts';
 
 export interface ClampedContentProps {
-  /** A length such as "10.5rem"; without one the content stands as it is. */
+  /** A CSS length such as "10.5rem". Undefined shows the whole content. */
   maxHeight: string | undefined;
-  /** What the button says that shows the rest. */
+  /** Label of the button that shows the rest. */
   more?: string;
-  /** And the one that hides it again. */
+  /** Label of the button that hides it again. */
   less?: string;
   children: ReactNode;
 }
 
-/** Long content up to a height, and the rest on request. */
+/** Shows long content up to a maximum height, with a button for the rest. */
 export function ClampedContent({ maxHeight, ...rest }: ClampedContentProps) {
   return maxHeight ? <Clamped maxHeight={maxHeight} {...rest} /> : rest.children;
 }
@@ -38,7 +38,8 @@ function Clamped({
 
   useLayoutEffect(() => {
     if (open || !content.current) return;
-    // The content, not the box: a box that is full keeps its size while more comes in, such as a loaded picture.
+    // Observe the content and not the box: a full box keeps its size when the content grows, for example when a
+    // picture has loaded.
     const observer = new ResizeObserver(measure);
     observer.observe(content.current);
     return () => observer.disconnect();
@@ -52,7 +53,8 @@ function Clamped({
           data-clamped={open ? undefined : ''}
           className="overflow-hidden"
           style={open ? undefined : { maxHeight }}
-          // Only a search in the page or the keyboard's focus gets here: what they found has to be seen.
+          // The box scrolls only when the browser's search or the keyboard focus reaches hidden content, which must
+          // then become visible.
           onScroll={() => setOpen(true)}
         >
           <div ref={content} className="flow-root">

@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 
 /**
- * Around a card. A button that vanishes, because its card was decided or folded, leaves the keyboard nowhere: the focus
- * then goes to the button that folds the card back, or else to the card itself.
+ * Wraps a card and keeps the keyboard focus in it. When the focused button disappears because the card was decided or
+ * folded, the focus moves to the button that folds or unfolds the card, or else to the card itself.
  */
 export function KeepFocus({ children }: { children: ReactNode }) {
   const place = useRef<HTMLDivElement>(null);

@@ -44,11 +44,11 @@ const CARDS: { [T in CardType]: ComponentType<MessageCardProps<T>> } = {
   'trust-suggestion': seldom('trust-suggestion'),
 };
 
-/** The card of a message, whatever its type. Of a type that this page doesn't know yet it draws nothing. */
+/** Renders the card of a message. Renders nothing for a card type that this version of the page doesn't know. */
 export function MessageCard({ message }: { message: Message }) {
   const { card } = message;
   if (!card || !Object.hasOwn(CARDS, card.type)) return null;
-  // The row of the card's own type takes exactly this card.
+  // `CARDS` maps each card type to a component for exactly that type, which TypeScript can't express here.
   const View = CARDS[card.type] as ComponentType<{ message: Message; card: Card }>;
   return (
     <KeepFocus key={message.id}>

@@ -3,12 +3,12 @@ import { Button } from '../ui/button.tsx';
 import { Input } from '../ui/field.tsx';
 import { isEnter } from '../ui/keys.ts';
 
-/** What the card is about: the one line that everybody reads. */
+/** The title of a card, which says in one line what it is about. */
 export function CardTitle({ children }: { children: ReactNode }) {
   return <p className="text-head font-medium wrap-anywhere text-pretty">{children}</p>;
 }
 
-/** Why the last try failed, in the daemon's words. */
+/** The error message of a card's last request. */
 export function CardError({ text }: { text: string | null | undefined }) {
   if (!text) return null;
   return (
@@ -18,7 +18,7 @@ export function CardError({ text }: { text: string | null | undefined }) {
   );
 }
 
-/** "Warum: …" — a quiet word before what somebody said. */
+/** A remark with a muted label, such as "Warum: …". */
 export function Remark({ label, children }: { label: string; children: ReactNode }) {
   return (
     <p className="whitespace-pre-wrap wrap-anywhere text-text-2">
@@ -36,7 +36,7 @@ export interface RejectFormProps {
   onBack: () => void;
 }
 
-/** Takes the place of a card's actions while the person says why not. */
+/** Replaces a card's actions while the person enters the reason for a rejection. */
 export function RejectForm({ placeholder, reason, onReason, busy, onReject, onBack }: RejectFormProps) {
   return (
     <>

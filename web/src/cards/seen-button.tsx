@@ -4,7 +4,7 @@ import { CheckIcon } from '../ui/icons.ts';
 import { toastError } from '../widgets/toast-error.ts';
 import { useDecision } from './use-decision.ts';
 
-/** Takes a result off the list of what waits for the person. */
+/** Marks a result as seen, which removes it from the inbox. */
 export function SeenButton({ messageId }: { messageId: string }) {
   const { busy, decide } = useDecision(toastError);
   return (

@@ -47,7 +47,7 @@ export type SeldomType = Extract<
   | 'takeover'
 >;
 
-/** Cards that most chats do not contain. They are loaded after the first screen, or when a chat needs one. */
+/** Cards that most chats do not contain. Their code is loaded after the first screen, or when a chat needs one. */
 export const SELDOM_CARDS: { [T in SeldomType]: ComponentType<MessageCardProps<T>> } = {
   'agent-proposal': AgentProposalCard,
   'team-proposal': TeamProposalCard,

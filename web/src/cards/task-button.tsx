@@ -2,7 +2,7 @@ import { navigate, useRoute } from '../client/router.ts';
 import { Button } from '../ui/button.tsx';
 import { useTasksWording } from '../widgets/tasks-wording.ts';
 
-/** Leads from a card to the task that it came from. Renders nothing on the page of that task. */
+/** Opens the task that the card belongs to. Renders nothing on the page of that task. */
 export function TaskButton({ taskId, className }: { taskId: string; className?: string }) {
   const wording = useTasksWording();
   const route = useRoute();

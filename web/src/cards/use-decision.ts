@@ -2,20 +2,23 @@ import { errorText } from '@norv/shared/errors';
 import { useRef, useState } from 'react';
 
 export interface Decision {
-  /** A call is on its way. */
+  /** A request is running. */
   busy: boolean;
-  /** What the person chose with it, where a card has several choices. */
+  /** The option that the running request belongs to, for cards with several buttons. */
   choice: string | null;
-  /** Why the last call failed, in the daemon's words. */
+  /** The error message of the last request. */
   error: string | null;
   /**
-   * Makes a call, unless one is running: then it waits for that one. Resolves to whether the call went through; the card
-   * itself changes by its event.
+   * Runs a request. While another one is running, returns that one's promise instead. Resolves to whether the request
+   * succeeded. The card itself changes through the daemon's event.
    */
   decide: (call: () => Promise<unknown>, choice?: string) => Promise<boolean>;
 }
 
-/** The calls of a card. Its errors stand on the card, or go to `report` where they are shown elsewhere. */
+/**
+ * The requests of a card's buttons, one at a time. Errors are returned as `error`, or passed to `report` when it is
+ * given.
+ */
 export function useDecision(report?: (error: unknown) => void): Decision {
   const [busy, setBusy] = useState(false);
   const [choice, setChoice] = useState<string | null>(null);

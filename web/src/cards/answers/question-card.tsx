@@ -15,7 +15,7 @@ import { CardTitle, Remark } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
 import { ScreenSnippet } from './screen-snippet.tsx';
 
-/** An agent asks something that it can't decide itself. */
+/** A question of an agent that only the person can answer. */
 export function QuestionCard({ message, card }: MessageCardProps<'question'>) {
   const agentName = useAppStore((state) => selectAgent(state, message.agentId)?.name) ?? 'Agent';
   const density = useCardDisplay(message.agentId);

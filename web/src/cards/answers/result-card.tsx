@@ -10,12 +10,12 @@ import { SeenButton } from '../seen-button.tsx';
 import { TaskButton } from '../task-button.tsx';
 import { ResultFile, ResultLink } from './result-links.tsx';
 
-/** What came of a task. */
+/** The result of a task. */
 export function ResultCard({ message, card }: MessageCardProps<'result'>) {
   const density = useCardDisplay(message.agentId);
   const isNew = useTasksView() && card.status === 'new';
   const [text, setText] = useState<boolean>();
-  // A result that was new when it came up stays in full after it has been seen.
+  // A result that was new when the card appeared stays unfolded after the person has marked it as seen.
   const [fold, setFold] = useState(isNew ? false : undefined);
 
   const folds = !isNew && density !== 'detailed';
@@ -39,7 +39,7 @@ export function ResultCard({ message, card }: MessageCardProps<'result'>) {
 
   const textShown = text ?? density !== 'minimal';
   const { taskId } = card;
-  // Files that were sent along stand under the message already.
+  // Omit files that are already shown as attachments of the message.
   const sent = new Set(message.attachments?.map(({ name }) => name));
   const files = taskId ? card.files.filter(({ name }) => !sent.has(name.split('/').at(-1) ?? '')) : [];
 

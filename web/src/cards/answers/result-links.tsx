@@ -13,12 +13,12 @@ export interface ResultFileProps {
   file: CardOf<'result'>['files'][number];
 }
 
-/** A file of a result: to look at, and to keep. */
+/** A file of a result, with buttons to view and to download it. */
 export function ResultFile({ taskId, file: { name, path } }: ResultFileProps) {
   const url = api.taskFileUrl(taskId, path);
   const downloadUrl = api.taskFileUrl(taskId, path, true);
   const known = fileKind(name);
-  // What only the daemon can turn into a preview opens as it is.
+  // File types whose preview needs the daemon are opened directly.
   const kind = known && !SERVER_PREVIEW_KINDS.has(known) ? known : undefined;
 
   function open(event: MouseEvent): void {
@@ -44,7 +44,7 @@ export function ResultFile({ taskId, file: { name, path } }: ResultFileProps) {
   );
 }
 
-/** A link that an agent wrote. One that leads nowhere a link may lead is just its words. */
+/** A link written by an agent. An unsafe address is shown as plain text. */
 export function ResultLink({ link: { title, url } }: { link: CardOf<'result'>['links'][number] }) {
   if (!isSafeLink(url)) {
     return <span className="self-center wrap-anywhere text-text-2">{title}</span>;

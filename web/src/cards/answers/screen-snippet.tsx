@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 
-/** What an agent had on its screen when it asked. Gone when the picture is. */
+/** The screenshot that belongs to an agent's question. Renders nothing when the picture no longer exists. */
 export function ScreenSnippet({ id }: { id: string }) {
   const [missing, setMissing] = useState(false);
   if (missing) return null;

@@ -12,7 +12,7 @@ import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError, CardTitle, Remark } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
 
-/** An agent can't go on without the person's hands: a login, a second factor, a riddle against robots. */
+/** Asks the person to take over the agent's computer, for example for a login, a second factor or a captcha. */
 export function TakeoverCard({ card }: { card: CardOf<'takeover'> }) {
   const { agentId } = card;
   const agentName = useAppStore((state) => selectAgent(state, agentId)?.name);

@@ -13,7 +13,7 @@ export interface ActionInputEditorProps {
   onChange: (input: ActionInput) => void;
 }
 
-/** The tools of different apps name the same thing differently; the first name is what new input gets. */
+/** Parameter names that different tools use for the same thing. New input uses the first name. */
 const KEYS = {
   recipients: ['to', 'recipients', 'an'],
   subject: ['subject', 'betreff'],
@@ -21,7 +21,7 @@ const KEYS = {
   content: ['content', 'new_string'],
 } as const;
 
-/** The parameters of an action, in the form that a person would write them in. */
+/** Edits the parameters of an action: mails and files in suitable fields, everything else as JSON. */
 export function ActionInputEditor({ preview, input, onChange }: ActionInputEditorProps) {
   const [initial] = useState(input);
   const keyOf = (role: keyof typeof KEYS) => KEYS[role].find((key) => key in input) ?? KEYS[role][0];
@@ -31,7 +31,7 @@ export function ActionInputEditor({ preview, input, onChange }: ActionInputEdito
       : preview.kind === 'file'
         ? (['content'] as const)
         : [];
-  // Whatever isn't text would be lost in a text field.
+  // Values that are not text would be lost in a text field.
   if (roles.length === 0 || !roles.every((role) => isText(input[keyOf(role)]))) {
     return <JsonInputEditor input={input} onChange={onChange} />;
   }
@@ -39,7 +39,8 @@ export function ActionInputEditor({ preview, input, onChange }: ActionInputEdito
   const set = (role: keyof typeof KEYS, value: unknown) => onChange({ ...input, [keyOf(role)]: value });
   const otherNames = Object.keys(initial).filter((name) => !roles.some((role) => keyOf(role) === name));
   if (preview.kind === 'file') {
-    // The daemon refuses an edit that still holds the mask, so the person must be able to replace it everywhere.
+    // The daemon refuses edits that still contain masked secrets, so the person must be able to replace them in every
+    // argument.
     const masked = otherNames.filter((name) => holdsMask(initial[name]));
     if (masked.some((name) => typeof initial[name] !== 'string')) {
       return <JsonInputEditor input={input} onChange={onChange} />;
@@ -85,7 +86,7 @@ export function ActionInputEditor({ preview, input, onChange }: ActionInputEdito
   );
 }
 
-/** The arguments without a field of their own, which are sent too. Texts can be edited, the rest is only shown. */
+/** The remaining arguments, which are also sent. Texts can be edited, and other values are only shown. */
 function OtherArguments({ names, input, onChange }: JsonInputEditorProps & { names: string[] }) {
   return names.map((name) => {
     const value = input[name];
@@ -115,7 +116,7 @@ interface ListInputProps {
   onChange: (value: unknown) => void;
 }
 
-/** Keeps what is typed. Only what it hands on is a list, where there was one before. */
+/** A text field that keeps the text as typed. `onChange` gets a list if the value was a list before. */
 function ListInput({ label, value, onChange }: ListInputProps) {
   const [text, setText] = useState(asText(value));
   return (
@@ -152,7 +153,7 @@ export interface JsonInputEditorProps {
   onChange: (input: ActionInput) => void;
 }
 
-/** Any parameters, as the tool gets them. What can't be read never leaves the field. */
+/** Edits the parameters as JSON. Invalid JSON is not passed to `onChange`. */
 export function JsonInputEditor({ input, onChange }: JsonInputEditorProps) {
   const [text, setText] = useState(() => JSON.stringify(input, null, 2));
   const [valid, setValid] = useState(true);

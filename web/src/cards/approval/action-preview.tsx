@@ -8,14 +8,14 @@ import { ClampedContent } from '../clamped-content.tsx';
 
 export interface ActionPreviewProps {
   preview: Preview;
-  /** Up to where the text of a mail stands before the person unfolds it. */
+  /** Maximum height of a mail's text before the person unfolds it. */
   maxHeight?: string | undefined;
 }
 
-/** Long wordings scroll, but not before they are unfolded: the page would stand still under the finger. */
+/** Long texts scroll only when unfolded: a folded one would catch the finger that scrolls the page. */
 const SCROLLS = 'max-h-72 overflow-auto in-data-clamped:overflow-hidden';
 
-/** The wording of an action: exactly what would be sent, written or changed. */
+/** Shows exactly what an action would send, write or change. */
 export function ActionPreview({ preview, maxHeight }: ActionPreviewProps) {
   switch (preview.kind) {
     case 'mail':
@@ -112,7 +112,7 @@ interface MailSectionProps {
   children: ReactNode;
 }
 
-/** Each section is clamped by itself, so that a long text cannot hide the next one. */
+/** Each section has its own maximum height, so that a long text cannot hide the next one. */
 function MailSection({ label, maxHeight, children }: MailSectionProps) {
   return (
     <div className="border-t border-line px-3 py-2.5">
@@ -146,7 +146,7 @@ function File({ file }: { file: FilePreview }) {
   );
 }
 
-/** The sign stands once, in a column of its own. */
+/** Removed or added text, with its sign once in a separate column. */
 function Piece({ sign, text, className }: { sign: string; text: string; className: string }) {
   return (
     <div className={cx('flex px-3 py-1.5 whitespace-pre-wrap', className)}>

@@ -27,7 +27,7 @@ import { ApproveButton } from './approve-button.tsx';
 
 const ActionInputEditor = lazyView(async () => (await import('./action-input-editor.tsx')).ActionInputEditor);
 
-/** An agent wants to do something that it may not do by itself. */
+/** Asks the person to approve an action that the agent may not do by itself. */
 export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   const agentName = useAppStore((state) => selectAgent(state, message.agentId)?.name);
   const density = useCardDisplay(message.agentId);
@@ -42,10 +42,14 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   const [unfolded, setUnfolded] = useState(false);
   const frame = useRef<HTMLElement>(null);
 
-  /** The card stands at the end of its chat: what it unfolds, and its buttons, would lie behind the composer. */
+  /**
+   * Applies a change that makes the card taller, and scrolls it into view: the card is usually the last one in the
+   * chat, and would grow behind the composer.
+   */
   function unfold(change: () => void): void {
     flushSync(change);
-    // At once: the list, which holds its place when something grows, would break a smooth way off.
+    // Without animation: the message list corrects its position while content grows, which would stop a smooth
+    // scroll.
     frame.current?.scrollIntoView({ block: 'nearest', behavior: 'instant' });
   }
 
@@ -72,7 +76,8 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   const isAccess = asksForAccess(card);
 
   async function decide(call: () => Promise<unknown>): Promise<void> {
-    // Somebody else was faster: their decision is here by now, and the refusal has to be read beside it.
+    // The request fails when somebody else has decided first. Unfold the card, so that the error is visible beside
+    // that decision.
     setUnfolded(!(await decision.decide(call)));
   }
 
@@ -199,7 +204,7 @@ export function ApprovalCard({ message, card }: MessageCardProps<'approval'>) {
   );
 }
 
-/** What was said with the decision. */
+/** The reason that was given with the decision. */
 function Outcome({ card }: { card: CardOf<'approval'> }) {
   if (card.instead) return <InsteadNote text={card.instead} />;
   if (card.decidedBy?.kind === 'ceo') {
@@ -210,7 +215,7 @@ function Outcome({ card }: { card: CardOf<'approval'> }) {
 }
 
 function EffectBadge({ effect }: { effect: CardOf<'approval'>['effect'] }) {
-  // An older page may not know a newer effect.
+  // The daemon may be newer than this page and use an effect that the page doesn't know.
   const info = Object.hasOwn(effectInfo, effect) ? effectInfo[effect] : undefined;
   return (
     <ToneBadge title="Effektklasse" showDot={false} tone={info?.hard ? 'blocked' : 'neutral'}>
@@ -234,7 +239,7 @@ function TextButton({ expanded, children, ...rest }: TextButtonProps) {
   );
 }
 
-/** Only in a round: elsewhere there is one person who could have decided. */
+/** The name of the person who decided. Undefined outside rounds, where only one person can decide. */
 function useDeciderName(chatId: string, { decidedBy }: CardOf<'approval'>): string | undefined {
   return useAppStore((state) => {
     if (decidedBy?.kind !== 'human' || selectChat(state, chatId)?.type !== 'group') return undefined;

@@ -3,13 +3,16 @@ import { approvalTargetText } from '../../widgets/approvals.ts';
 import type { StatusInfo } from '../../widgets/status.tsx';
 
 export interface Decider {
-  /** Who decided, where several people could have. */
+  /** The name of the person who decided, if several people could have. */
   name: string | undefined;
-  /** Chooses between "Auftrag" and "Hintergrundarbeit". */
+  /**
+   * Returns the first or second text, depending on whether this person's interface shows tasks ("Auftrag") or not
+   * ("Hintergrundarbeit").
+   */
   wording: (withTasks: string, without: string) => string;
 }
 
-/** What became of an approval. */
+/** The badge with the outcome of an approval, or null while it is open. */
 export function approvalBadge(card: CardOf<'approval'>, { name, wording }: Decider): StatusInfo | null {
   const byCeo = card.decidedBy?.kind === 'ceo';
   switch (card.status) {
@@ -37,7 +40,7 @@ export function approvalBadge(card: CardOf<'approval'>, { name, wording }: Decid
   }
 }
 
-/** What stands behind the title when the card is folded: whom it concerned, and what was said about it. */
+/** The text after the title of a folded card: the target of the action and the reason that was given. */
 export function foldedDetails(card: CardOf<'approval'>): string {
   const target = approvalTargetText(card.preview);
   return (target && !card.title.includes(target) ? ` · ${target}` : '') + saying(card);

@@ -7,15 +7,15 @@ import { useTasksWording } from '../../widgets/tasks-wording.ts';
 
 export interface ApproveButtonProps {
   busy: boolean;
-  /** What approving this once is called. */
+  /** The button's label for a single approval. */
   label: string;
-  /** What may be remembered, and for how long. */
+  /** What the approval can cover beyond this one action, and for how long. */
   grant: CardOf<'approval'>['grant'];
   agentName: string;
   onScope: (scope: GrantScope) => void;
 }
 
-/** Approves in the way that fits best; further ways stand in its menu. */
+/** A button for the most suitable scope of approval, with a menu for the other scopes. */
 export function ApproveButton({ busy, label, grant, agentName, onScope }: ApproveButtonProps) {
   const wording = useTasksWording();
   const names: Record<GrantScope, string> = {

@@ -28,13 +28,13 @@ const ConnectAppDialog = lazyView(
   async () => (await import('../../tools/apps/connect/connect-app-dialog.tsx')).ConnectAppDialog,
 );
 
-/** What the connect dialog is open for; an own app has neither. */
+/** The app or template for which the connect dialog is open. Both are missing for a custom app. */
 interface Connecting {
   app?: CatalogApp;
   template?: AppTemplate;
 }
 
-/** An agent needs an app that it can't use yet. */
+/** A request of an agent for access to an app. */
 export function AppRequestCard({ message, card }: MessageCardProps<'app-request'>) {
   const agentName = useAppStore((state) => selectAgent(state, card.agentId)?.name) ?? 'Der Agent';
   const [scope, setScope] = useState<AccessScope>(card.scope);
@@ -54,7 +54,7 @@ export function AppRequestCard({ message, card }: MessageCardProps<'app-request'
     toast.success(`${name} für ${agentName} freigeschaltet`);
   }
 
-  /** An app of the catalogue: one that is connected by now only has to be unlocked. */
+  /** Connects an app from the catalogue. If it has been connected meanwhile, only the access is granted. */
   async function connect(appId: string): Promise<void> {
     const { catalog, connections } = await api.apps();
     const active = activeAccounts(appId, connections);

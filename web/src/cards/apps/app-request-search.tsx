@@ -23,7 +23,7 @@ interface Found {
   error?: string;
 }
 
-/** What the public registry has for an app that nobody here knows. */
+/** Results of the public registry for an app that is not in the catalogue. */
 export function AppRequestSearch({ search, onCatalog, onConnected, onCustom }: AppRequestSearchProps) {
   const [found, setFound] = useState<Found>();
 

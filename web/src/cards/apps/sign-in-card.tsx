@@ -21,7 +21,7 @@ const OUTCOMES: Record<CardOf<'sign-in'>['status'], StatusInfo | null> = {
   expired: { label: 'entfernt', tone: 'neutral' },
 };
 
-/** The sign-in of an app has run out, and agents stand before a closed door. */
+/** Asks the person to sign in to an app again, because its login has expired and agents can't use it. */
 export function SignInCard({ message, card }: MessageCardProps<'sign-in'>) {
   const { name, connectionId } = card;
   const known = useAppStore(({ app }) => app?.agents ?? emptyList);
@@ -34,7 +34,7 @@ export function SignInCard({ message, card }: MessageCardProps<'sign-in'>) {
   const busy = signIn.busy || dismissal.busy;
 
   function signInAgain(): void {
-    // In the click itself, before anything waits: later the browser would block it.
+    // Open the window directly in the click handler: after an `await` the browser would block it.
     const popup = openOAuthPopup();
     void signIn.decide(async () => {
       try {

@@ -5,7 +5,7 @@ import { LockOpenIcon, LogInIcon } from '../../ui/icons.ts';
 export interface UnlockButtonsProps {
   match: AppMatch;
   severalAccounts: boolean;
-  /** The accounts have been looked up. */
+  /** The list of accounts has been loaded. */
   ready: boolean;
   busy: boolean;
   onUnlock: () => void;
@@ -13,7 +13,7 @@ export interface UnlockButtonsProps {
   onOwnApp: () => void;
 }
 
-/** The way to an app: unlock it, connect it first, or bring an own one. */
+/** Buttons that give the agent access to an app: grant it, connect the app first, or add a custom app. */
 export function UnlockButtons(props: UnlockButtonsProps) {
   const { match, severalAccounts, ready, busy } = props;
   const unlocks = match.kind === 'connection' || severalAccounts;

@@ -12,17 +12,17 @@ export interface Accounts {
   choose: (connectionId: string) => void;
   /** False until the connections were looked up once. */
   ready: boolean;
-  /** Takes connections that were loaded meanwhile. */
+  /** Replaces the list with connections that the caller has loaded. */
   update: (connections: readonly Connection[]) => void;
 }
 
 /**
- * Which account of an app a request is about. The daemon may change the match while the card is open, so only the
- * person's own choice is kept, and only as long as it is offered.
+ * The accounts that a request can refer to, and the chosen one. The daemon may change the match while the card is
+ * open, so only the person's own choice is stored, and it counts only while it is offered.
  */
 export function useAccounts(match: AppMatch, open: boolean): Accounts {
   const [choice, choose] = useState<string>();
-  // What was loaded for one match says nothing about the next one.
+  // Loaded connections are valid only for the match for which they were requested.
   const key = JSON.stringify(match);
   const [loaded, setLoaded] = useState<{ key: string; connections: readonly Connection[] | null }>();
   const known = loaded?.key === key ? loaded : undefined;
@@ -34,7 +34,7 @@ export function useAccounts(match: AppMatch, open: boolean): Accounts {
     const take = (connections: readonly Connection[] | null) => {
       if (current) setLoaded({ key, connections });
     };
-    // Without an answer the card has the accounts that came with it.
+    // When the request fails, the card uses the accounts that it came with.
     api.apps().then(
       ({ connections }) => take(connections),
       () => take(null),

@@ -12,7 +12,7 @@ import { TaskButton } from '../task-button.tsx';
 import { ArtifactFrame } from './artifact-frame.tsx';
 import { newestVersion } from './versions.ts';
 
-/** A version of a page or document that an agent has made. Each version has a card of its own. */
+/** One version of an artifact. Each version has its own card. */
 export function ArtifactCard({ message, card }: MessageCardProps<'artifact'>) {
   const { artifactId, kind, version, change, taskId } = card;
   const record = useAppStore(({ artifacts }) => artifacts[artifactId]);

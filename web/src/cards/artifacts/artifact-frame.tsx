@@ -10,14 +10,17 @@ export interface ArtifactFrameProps {
   kind: ArtifactKind;
   url: string;
   title: string;
-  /** A thumbnail, which takes neither clicks nor the keyboard. */
+  /** Shows a thumbnail, which ignores clicks and keyboard. */
   compact?: boolean;
 }
 
-/** Thumbnails run by themselves, so a page in them opens no dialogs and windows and starts no downloads. */
+/**
+ * Thumbnails run without any action of the person, so their pages may not open dialogs or windows, or start
+ * downloads.
+ */
 const THUMBNAIL_SANDBOX = 'allow-scripts allow-forms';
 
-/** The page or document behind an address. Live data only follows in `LiveArtifactViewer`. */
+/** Shows the page or document at a URL. Live artifacts get their data only in `LiveArtifactViewer`. */
 export function ArtifactFrame({ kind, url, title, compact = false }: ArtifactFrameProps) {
   if (kind === 'markdown') return <MarkdownFilePreview url={url} compact={compact} />;
   if (!compact) {
@@ -35,9 +38,12 @@ export function ArtifactFrame({ kind, url, title, compact = false }: ArtifactFra
   return <Thumbnail key={url} url={url} title={title} />;
 }
 
-/** Pages often focus a field of theirs when they have loaded. In a hidden frame that has no effect. */
+/**
+ * Delay before a loaded page becomes visible. Pages often focus a field after loading, which has no effect in a
+ * hidden frame.
+ */
 const REVEAL_AFTER_LOAD_MS = 300;
-/** A page whose pictures are slow is shown before it has loaded. */
+/** After this time the page becomes visible even if it is still loading. */
 const REVEAL_AT_LATEST_MS = 3000;
 
 function Thumbnail({ url, title }: { url: string; title: string }) {
@@ -49,7 +55,7 @@ function Thumbnail({ url, title }: { url: string; title: string }) {
     return () => clearTimeout(timer);
   }, [isLoaded]);
   const guard = useCallback(
-    // At once, because until then the page gets what the person types.
+    // Synchronous, because the page receives the person's typing until the frame is removed.
     (frame: HTMLIFrameElement) => guardFocus(frame, () => flushSync(() => setTakesFocus(true))),
     [],
   );

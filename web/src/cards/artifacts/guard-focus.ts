@@ -6,14 +6,14 @@ interface GuardedFrame {
 
 const guarded = new Map<HTMLIFrameElement, GuardedFrame>();
 
-/** The element that had the focus last, apart from frames. */
+/** The last focused element outside of frames. */
 let lastFocused: HTMLElement | null = null;
 
 /**
- * Watches a frame that must never have the focus, and returns a function that ends it. A page in a frame can take the
- * focus by itself, also inside an `inert` element, and would then get the rest of what the person is typing. The focus
- * returns at once. `remove` is called for a frame that takes it a second time and has to take it out of the page:
- * `window.focus()` also works in hidden frames.
+ * Prevents a frame from taking the keyboard focus, and returns a function that ends the protection. A page in a frame
+ * can focus itself, even inside an `inert` element, and would then receive what the person is typing. The focus is
+ * returned immediately. When a frame takes it a second time, `remove` is called and must remove the frame from the
+ * page, because `window.focus()` also works in hidden frames.
  */
 export function guardFocus(frame: HTMLIFrameElement, remove: () => void): () => void {
   if (guarded.size === 0) {
@@ -36,7 +36,10 @@ function rememberFocused({ target }: FocusEvent): void {
   lastFocused = target instanceof HTMLElement ? target : null;
 }
 
-/** The person may leave an element without going to another one. A frame takes the focus within the same task. */
+/**
+ * Forgets the element when the person leaves it without focusing another one. A frame that steals the focus does so
+ * within the same task, so this is checked in the next one.
+ */
 function forgetLeft({ target, relatedTarget }: FocusEvent): void {
   if (relatedTarget) return;
   setTimeout(() => {
@@ -49,11 +52,11 @@ function returnFocus(): void {
   if (!first) return;
   countTheft(first);
   const owner = lastFocused;
-  // Within the event the browser would still send the keys to the frame.
+  // In the next task: during the event the browser would still send keys to the frame.
   setTimeout(() => {
     const frame = focusedThumbnail();
     if (!frame && document.activeElement !== document.body) return;
-    // Another thumbnail may have taken the focus from the first one, for which the window gets no event.
+    // Another thumbnail may have taken the focus from the first one, which fires no event in this window.
     if (frame && frame !== first) countTheft(frame);
     frame?.blur();
     owner?.focus({ preventScroll: true });

@@ -7,7 +7,7 @@ import { type ListedArtifact, listedArtifacts } from './versions.ts';
 
 const LISTED = 6;
 
-/** What agents have made in a chat lately. */
+/** The latest artifacts of a chat. */
 export function RecentArtifacts({ messages }: { messages: readonly Message[] }) {
   const deleted = useAppStore((state) => state.deletedArtifacts);
   const artifacts = listedArtifacts(messages, deleted).slice(0, LISTED);

@@ -9,7 +9,7 @@ import { ArtifactKindIcon } from '../../widgets/artifacts.tsx';
 
 const LISTED = 8;
 
-/** The files that agents have handed over in a chat, the newest first. */
+/** The files that agents have attached in a chat, the newest first. */
 export function RecentFiles({ messages }: { messages: readonly Message[] }) {
   const [all, setAll] = useState(false);
   const files = agentFiles(messages);
@@ -35,7 +35,7 @@ export function RecentFiles({ messages }: { messages: readonly Message[] }) {
   );
 }
 
-/** Pictures and voice memos stand under their messages; here are the files to look for. */
+/** The files attached by agents, without pictures and voice memos, which are easy to find in the chat. */
 export function agentFiles(messages: readonly Message[]): Attachment[] {
   return messages
     .flatMap(({ author, attachments }) => (author === 'agent' ? (attachments ?? []) : []))

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { aMessage } from '../../../../test/fakes/records.ts';
 import { listedArtifacts } from './versions.ts';
 
-test('each artifact is listed once, in the place of its first card and as its last one says', () => {
+test('each artifact is listed once, at the position of its first card and with the content of its last', () => {
   const version = (artifactId: string, fields: Partial<CardOf<'artifact'>> = {}) =>
     aMessage({
       card: { type: 'artifact', artifactId, title: '', kind: 'html', version: 1, taskId: null, ...fields },

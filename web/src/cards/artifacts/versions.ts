@@ -3,7 +3,7 @@ import type { Message } from '@norv/shared/records/message';
 import { perList } from '../../client/lookup.ts';
 import { type ById, type ClientState, emptyList } from '../../client/store.ts';
 
-/** The newest version of each artifact that the cards of a chat tell of. */
+/** The newest version of each artifact according to the cards of a chat. */
 const newestCards = perList((messages: readonly Message[]) => {
   const versions = new Map<string, number>();
   for (const { card } of messages) {
@@ -13,19 +13,19 @@ const newestCards = perList((messages: readonly Message[]) => {
   return versions;
 });
 
-/** The newest version that is known of an artifact, from its record or from the cards of a chat. */
+/** The newest known version of an artifact, from its record or from the cards of a chat. */
 export function newestVersion(state: ClientState, chatId: string, artifactId: string): number {
   const inChat = newestCards(state.messages[chatId] ?? emptyList).get(artifactId) ?? 0;
   return Math.max(inChat, state.artifacts[artifactId]?.version ?? 0);
 }
 
-/** The last card of an artifact in a chat, and when it came. */
+/** The last card of an artifact in a chat, and the time of its message. */
 export interface ListedArtifact {
   card: CardOf<'artifact'>;
   created: string;
 }
 
-/** The artifacts of a chat that still exist. Each keeps the place of its first card; the newest comes first. */
+/** The existing artifacts of a chat, sorted by their first card, the newest first. */
 export function listedArtifacts(messages: readonly Message[], deleted: ById<true>): ListedArtifact[] {
   const listed = new Map<string, ListedArtifact>();
   for (const { card, created } of messages) {

@@ -19,7 +19,7 @@ import { MissionSteps } from './mission-steps.tsx';
 import { missionCost, type ShownStep, shownSteps } from './mission-words.ts';
 import { WishForm } from './wish-form.tsx';
 
-/** A large piece of work: first the plan to decide on, then the same card as its progress. */
+/** A mission. The card first shows the plan for approval, and later the progress. */
 export function MissionCard({ message, card }: MessageCardProps<'mission'>) {
   const { mission, status, hint } = card;
   const agents = useAppStore(({ app }) => app?.agents ?? emptyList);

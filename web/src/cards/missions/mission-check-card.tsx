@@ -11,7 +11,7 @@ import { CardError, Remark } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
 import { WishForm } from './wish-form.tsx';
 
-/** A running mission asks how to go on. */
+/** A question of a running mission about how to continue. */
 export function MissionCheckCard({ message, card }: MessageCardProps<'mission-check'>) {
   const decision = useDecision();
   const { kind, status } = card;
@@ -55,7 +55,7 @@ function Answers({ message, card: { kind, stepId }, decision }: AnswersProps) {
   const [text, setText] = useState('');
   const { busy, choice, decide } = decision;
 
-  /** The props of the button that gives this answer. */
+  /** Returns the common props of the button for an answer. */
   const giving = (answer: Answer) => ({
     busy: choice === answer,
     disabled: busy && choice !== answer,

@@ -11,7 +11,7 @@ import type { ShownStep } from './mission-words.ts';
 
 export interface MissionStepsProps {
   steps: readonly ShownStep[];
-  /** The person still decides whether any of it is done. */
+  /** The plan is still waiting for the person's approval. */
   planned: boolean;
 }
 

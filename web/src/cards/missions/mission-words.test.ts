@@ -19,7 +19,7 @@ const step = (id: string, fields: Partial<MissionStepView> = {}): MissionStepVie
   ...fields,
 });
 
-// The rules read nothing else of a mission.
+// The tested functions use only these fields of a mission.
 const mission = (costEur: number, steps: MissionStepView[]) => ({ costEur, steps }) as MissionView;
 
 test('the steps of a plan are numbered without those that were replaced', () => {
@@ -40,7 +40,7 @@ test('the steps of a plan are numbered without those that were replaced', () => 
   ]);
 });
 
-test('a step stands and costs as its task does, and the sum never falls below what is known', () => {
+test("a step shows the status and cost of its task, and the total is never below the stored cost", () => {
   const running = (id: string, taskId: string) => step(id, { status: 'running', taskId, costEur: 1 });
   const plan = mission(3, [running('a', 't1'), running('b', 't2'), running('c', 't3'), running('d', 'gone')]);
   const tasks = [
@@ -60,7 +60,7 @@ test('a step stands and costs as its task does, and the sum never falls below wh
   expect(missionCost(plan, shownSteps(plan, { agents: [], tasks: tasks.slice(2) }, []))).toBe(3);
 });
 
-test('no step of a stopped mission runs or waits for anybody', () => {
+test('no step of a stopped mission is shown as running or waiting', () => {
   const steps = (['done', 'running', 'checking', 'checkpoint', 'pending', 'failed'] as const).map((status) =>
     step(status, { status }),
   );

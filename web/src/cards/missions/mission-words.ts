@@ -9,7 +9,7 @@ export interface StepBadge extends StatusInfo {
   costEur: number;
 }
 
-/** How a step stands and what it has cost: from its task, while the page knows that. */
+/** The status and cost of a step, taken from its task if the page has loaded it. */
 export function missionStepBadge(
   step: MissionStepView,
   task: Task | undefined,
@@ -30,24 +30,24 @@ function stepStatus(
   return MISSION_STEP_STATUS[status];
 }
 
-/** The steps of a stopped mission keep the status in which the stop met them, but nothing happens to them any more. */
+/** Steps of a stopped mission keep their stored status, so running ones have to be shown as stopped. */
 function statusAfterStop({ status }: MissionStepView): StatusInfo {
   const isInterrupted = status === 'running' || status === 'checking' || status === 'checkpoint';
   return isInterrupted ? MISSION_STATUS_INFO.stopped : MISSION_STEP_STATUS[status];
 }
 
-/** A step that still belongs to the plan, as the card shows it. */
+/** A step that is still part of the plan, with the data that the card shows. */
 export interface ShownStep {
   step: MissionStepView;
-  /** Missing while the agent is only proposed. */
+  /** Undefined while the agent is only proposed. */
   agent: Agent | undefined;
   task: Task | undefined;
   badge: StepBadge;
-  /** The numbers of the steps that come before it. */
+  /** Numbers of the steps on which this one depends. */
   after: number[];
 }
 
-/** The steps that weren't replaced, in order: each one's number is its place, counted from 1. */
+/** The steps that were not replaced, in order. A step's number is its position, starting at 1. */
 export function shownSteps(
   { status, steps }: MissionView,
   { agents, tasks }: { agents: readonly Agent[]; tasks: readonly Task[] },
@@ -69,13 +69,13 @@ export function shownSteps(
   });
 }
 
-/** An agent that was only proposed for the plan may have been created since. */
+/** Finds an agent by name: one that was only proposed for the plan may have been created since. */
 function byName(agents: readonly Agent[], name: string): Agent | undefined {
   const wanted = name.trim().toLowerCase();
   return agents.find((agent) => agent.name.trim().toLowerCase() === wanted);
 }
 
-/** The mission's costs, with the present costs of its tasks in place of older ones. Never less than the stored sum. */
+/** The mission's cost, updated with the current costs of its tasks. Never less than the stored cost. */
 export function missionCost({ costEur }: MissionView, steps: readonly ShownStep[]): number {
   const newer = steps.reduce((sum, { step, badge }) => sum + badge.costEur - step.costEur, 0);
   return Math.max(costEur, costEur + newer);

@@ -11,13 +11,13 @@ export interface WishFormProps {
   /** The label of the button that sends the text. */
   send: string;
   onSend: () => void;
-  /** The cursor goes there at once. */
+  /** Focuses the text field on mounting. */
   autoFocus: boolean;
   /** Other buttons of the card. */
   children?: ReactNode;
 }
 
-/** In place of a card's actions: how something shall go on instead, in the person's own words. */
+/** Replaces a card's actions with a text field in which the person describes what to do instead. */
 export function WishForm(props: WishFormProps) {
   const { placeholder, text, onText, decision, send, onSend, autoFocus, children } = props;
   const sending = decision.choice === 'change';
@@ -29,7 +29,7 @@ export function WishForm(props: WishFormProps) {
         placeholder={placeholder}
         rows={2}
         value={text}
-        // Not `disabled`: a refusal would find the cursor gone.
+        // `readOnly` instead of `disabled`, so that the field keeps the focus when the request fails.
         readOnly={decision.busy}
         onChange={(event) => onText(event.target.value)}
         className="basis-full"

@@ -17,7 +17,7 @@ import { DismissButton, openDirectChat, ProposalOutcome } from './parts.tsx';
 import { PrivacyRows } from './privacy-rows.tsx';
 import { acceptedAs, proposalChanges, proposedVisibility } from './proposal-rules.ts';
 
-/** A new colleague, who starts with one click. What the person changes counts, also with the form closed again. */
+/** A proposed agent, which one click creates. Edits of the person apply even when the form is closed again. */
 export function AgentProposalCard({ message, card }: MessageCardProps<'agent-proposal'>) {
   const agent = useAppStore((state) => selectAgent(state, card.agentId));
   const isOwner = useIsOwner();

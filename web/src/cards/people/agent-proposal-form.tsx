@@ -19,7 +19,7 @@ export interface AgentProposalFormProps {
   onChange: (change: Partial<AgentProposal>) => void;
 }
 
-/** Everything about a proposed agent that can be changed before it exists. */
+/** The form with all editable fields of a proposed agent. */
 export function AgentProposalForm({ proposal, onChange }: AgentProposalFormProps) {
   return (
     <div className="grid grid-cols-[minmax(0,1fr)] gap-3">

@@ -14,14 +14,14 @@ import { ProposedFace } from './parts.tsx';
 
 export interface AgentProposalViewProps {
   proposal: AgentProposal;
-  /** What it has become. */
+  /** The agent that was created from the proposal. */
   agent: Agent | undefined;
-  /** Department and voice can be chosen right here. */
+  /** The proposal is open, so department and voice can be chosen here. */
   open: boolean;
   onChange: (change: Partial<AgentProposal>) => void;
 }
 
-/** A proposed agent, told like a short job advertisement. */
+/** Shows a proposed agent like a short job advertisement. */
 export function AgentProposalView({ proposal, agent, open, onChange }: AgentProposalViewProps) {
   const { name, role, description, level, department, harness, firstMessage } = proposal;
   const departments = useDepartments();

@@ -21,7 +21,7 @@ export interface ProposalDepartmentSelectProps {
   className?: string;
 }
 
-/** Where a proposed agent will belong. */
+/** Chooses the department of a proposed agent. */
 export function ProposalDepartmentSelect(props: ProposalDepartmentSelectProps) {
   const { value, onChange, proposed = [], size = 'sm', disabled, className } = props;
   const departments = useDepartments();

@@ -4,7 +4,7 @@ import { trustLevelName, trustLevelOptions } from '../../widgets/approvals.ts';
 
 const OPTIONS = trustLevelOptions.map(({ id, text }) => ({ value: id, label: levelText(id), text }));
 
-/** "L1 · Assistent" */
+/** A level with its name, such as "L1 · Assistent". */
 export function levelText(level: Level): string {
   return `${level} · ${trustLevelName(level)}`;
 }

@@ -11,19 +11,19 @@ const characters = new Intl.Segmenter('de');
 
 export interface ProposedFaceProps {
   name: string;
-  /** What it has become. */
+  /** The agent that was created from the proposal. */
   agent: Agent | undefined;
   size?: AvatarSize;
 }
 
-/** The face of a proposed agent: until it has a figure, the first letter of its name. */
+/** The avatar of a proposed agent: the first letter of its name until the agent exists. */
 export function ProposedFace({ name, agent, size }: ProposedFaceProps) {
   if (agent) return <AgentAvatar agent={agent} size={size} status={false} />;
   const first = characters.segment(name.trim()).containing(0)?.segment;
   return <Avatar size={size}>{first?.toLocaleUpperCase('de') ?? '?'}</Avatar>;
 }
 
-/** What became of a proposal for one or more agents. */
+/** The badge with the outcome of a proposal for one or more agents. */
 export function ProposalOutcome({ status }: { status: 'open' | 'accepted' | 'dismissed' }) {
   if (status === 'open') return null;
   return status === 'accepted' ? (
@@ -33,7 +33,7 @@ export function ProposalOutcome({ status }: { status: 'open' | 'accepted' | 'dis
   );
 }
 
-/** Puts the proposal away. Where that fails it simply stays. */
+/** Dismisses the proposal. After an error the proposal stays open. */
 export function DismissButton({ messageId, disabled }: { messageId: string; disabled?: boolean }) {
   return (
     <Button

@@ -5,13 +5,13 @@ import { Switch } from '../../ui/switch.tsx';
 export interface PrivacyRowsProps {
   isPrivate: boolean;
   incognito: boolean;
-  /** With it the rows can be switched; without it only those that are on are told. */
+  /** When set, the rows have switches. Otherwise only the settings that are on are listed. */
   onChange?: ((change: { isPrivate: boolean } | { incognito: boolean }) => void) | undefined;
-  /** Somebody else could see the agent, so that being private means something. */
+  /** Whether to offer "private". Only useful when other people could see the agent. */
   withPrivate: boolean;
 }
 
-/** Who sees an agent, and what it keeps. */
+/** The privacy settings of a proposed agent: who sees it, and whether it remembers conversations. */
 export function PrivacyRows({ isPrivate, incognito, onChange, withPrivate }: PrivacyRowsProps) {
   if (!onChange && !isPrivate && !incognito) return null;
   return (

@@ -12,9 +12,9 @@ const LENA: AgentProposal = {
 };
 const department = (key: string, name: string): DepartmentProposal => ({ key, name, parentId: null });
 
-test('an untouched proposal sends no changes, and a touched one everything with its switches', () => {
+test('an unchanged proposal sends no changes, and an edited one all fields including both switches', () => {
   expect(proposalChanges(LENA, { ...LENA, department: null, incognito: false }, true)).toBeUndefined();
-  // Whoever sees a member's agent is open in the proposal: switching it to what holds anyway changes nothing.
+  // The proposal leaves the visibility open, and "private" is a member's default, so choosing it changes nothing.
   expect(proposalChanges(LENA, { ...LENA, visibility: 'private' }, false)).toBeUndefined();
 
   const changes: Partial<AgentProposal>[] = [
@@ -35,7 +35,7 @@ test('an untouched proposal sends no changes, and a touched one everything with 
   }
 });
 
-test('no agent of a team is sent into a department that is not', () => {
+test('no agent of a team refers to a department that is not created', () => {
   const rows = ['new:1', 'new:2', 'new:3', 'dep_1', null].map((key) => ({
     proposal: { ...LENA, department: key },
     selected: true,

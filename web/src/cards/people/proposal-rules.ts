@@ -1,11 +1,11 @@
 import type { AgentProposal, AgentVisibility, DepartmentProposal } from '@norv/shared/records/agent';
 
-/** Who will see a proposed agent. What the proposal leaves open depends on who accepts it. */
+/** The visibility of a proposed agent. When the proposal leaves it open, the default depends on who accepts. */
 export function proposedVisibility({ visibility }: AgentProposal, isOwner: boolean): AgentVisibility {
   return visibility ?? (isOwner ? 'norv' : 'private');
 }
 
-/** The whole proposal as the person has it now, or nothing when they left it as it came. */
+/** The whole proposal with the person's edits, or undefined when nothing was changed. */
 export function proposalChanges(
   proposed: AgentProposal,
   now: AgentProposal,
@@ -16,7 +16,7 @@ export function proposalChanges(
   return after.some((value, index) => value !== before[index]) ? acceptedAs(now, isOwner) : undefined;
 }
 
-/** With the switches as they stand, also those that nobody has touched. */
+/** The proposal with explicit values for both privacy switches, including untouched ones. */
 export function acceptedAs(proposal: AgentProposal, isOwner: boolean): AgentProposal {
   return {
     ...proposal,
@@ -40,7 +40,7 @@ function fieldsOf(proposal: AgentProposal, isOwner: boolean): unknown[] {
   ];
 }
 
-/** One proposed agent of a team, as the person has it now. */
+/** One proposed agent of a team, with the person's edits. */
 export interface TeamRow {
   proposal: AgentProposal;
   selected: boolean;
@@ -48,21 +48,24 @@ export interface TeamRow {
 
 const PLACEHOLDER = 'new:';
 
-/** A department to fill in, under a placeholder that no other one has. */
+/** An empty department with a unique placeholder as its key. */
 export function newDepartment(others: readonly DepartmentProposal[]): DepartmentProposal {
   let number = others.length + 1;
   while (others.some(({ key }) => key === PLACEHOLDER + number)) number += 1;
   return { key: PLACEHOLDER + number, name: '', parentId: null };
 }
 
-/** Takes the rows out of a department that is no longer proposed. */
+/** Clears the department of all agents that belong to a removed one. */
 export function withoutDepartment(rows: readonly TeamRow[], key: string): TeamRow[] {
   return rows.map((row) =>
     row.proposal.department === key ? { ...row, proposal: { ...row.proposal, department: null } } : row,
   );
 }
 
-/** The selected agents and the departments that have a name. No agent points to one that isn't created. */
+/**
+ * The request that creates a team: the selected agents and all departments with a name. Agents of an unnamed
+ * department get none.
+ */
 export function teamRequest(
   rows: readonly TeamRow[],
   departments: readonly DepartmentProposal[],

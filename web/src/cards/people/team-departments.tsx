@@ -14,11 +14,11 @@ export interface TeamDepartmentsProps {
   departments: readonly DepartmentProposal[];
   onChange: (departments: DepartmentProposal[]) => void;
   onRemove: (key: string) => void;
-  /** Some selected agent would belong to it. */
+  /** Whether a selected agent belongs to the department. */
   isUsed: (key: string) => boolean;
 }
 
-/** The departments that a team would bring along, to be named, moved and removed. */
+/** The departments that would be created with a team. The person can rename, move and remove them. */
 export function TeamDepartments({ departments, onChange, onRemove, isUsed }: TeamDepartmentsProps) {
   return (
     <section className="grid gap-2">
@@ -68,14 +68,14 @@ function EditableChip({ department, dashed, onChange, onRemove }: EditableChipPr
   return (
     <div
       className={cx(
-        // One frame around name and place: their own ones would be boxes in a box.
+        // One border around the name and the parent field, instead of nested boxes.
         'flex max-w-full items-center rounded-control border border-line-strong pr-1 has-[input:focus]:border-focus max-sm:w-full max-xs:flex-wrap *:[.ui-input]:border-0 *:[.ui-input]:bg-transparent *:[.ui-input]:focus:shadow-none',
         dashed && 'border-dashed',
       )}
     >
       <Input
         size="sm"
-        // An empty one has just been added: its name comes next.
+        // A department without a name was just added, so focus its name field.
         autoFocus={department.name === ''}
         aria-label="Name der Abteilung"
         placeholder="Name"
@@ -104,7 +104,7 @@ function EditableChip({ department, dashed, onChange, onRemove }: EditableChipPr
   );
 }
 
-/** A department of a decided proposal, under the name and in the place that it has now. */
+/** A department of a decided proposal, with its current name and parent. */
 export function ProposedDepartmentChip({ department }: { department: DepartmentProposal }) {
   const departments = useDepartments();
   const live = byId(departments, department.id);

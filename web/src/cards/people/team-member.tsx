@@ -21,10 +21,10 @@ export interface TeamMemberProps {
   departments: readonly DepartmentProposal[];
   expanded: boolean;
   onExpand: () => void;
-  /** While the proposal is open. */
+  /** The agent's checkbox. Undefined when the proposal is decided. */
   choice?: { selected: boolean; onSelect: (selected: boolean) => void } | undefined;
   onChange: (part: Partial<AgentProposal>) => void;
-  /** The agent that it became. */
+  /** The agent that was created from the proposal. */
   agent: Agent | undefined;
 }
 
@@ -45,7 +45,7 @@ export function TeamMember(props: TeamMemberProps) {
             className="flex-none"
           />
         )}
-        {/* The chevron says the same to the keyboard, where there is one. */}
+        {/* Not focusable while the chevron button is shown, which does the same. */}
         <button
           type="button"
           aria-expanded={expanded}
@@ -121,7 +121,7 @@ export function TeamMember(props: TeamMemberProps) {
   );
 }
 
-/** Lines up with the name; on a phone the room is needed. */
+/** Aligns content with the name. Phones use a smaller indentation. */
 function Under({ indented, children }: { indented: boolean; children: ReactNode }) {
   return <div className={indented ? 'xs:pl-7 sm:pl-[4.375rem]' : 'xs:pl-10.5'}>{children}</div>;
 }

@@ -16,7 +16,7 @@ import { type TeamRow, teamRequest, withoutDepartment } from './proposal-rules.t
 import { ProposedDepartmentChip, TeamDepartments } from './team-departments.tsx';
 import { TeamMember } from './team-member.tsx';
 
-/** Several colleagues at once, with the departments they need. */
+/** A proposed team of several agents with their departments. */
 export function TeamProposalCard({ message, card }: MessageCardProps<'team-proposal'>) {
   const agents = useAppStore(({ app }) => app?.agents);
   const { busy, error, decide } = useDecision();
@@ -27,7 +27,7 @@ export function TeamProposalCard({ message, card }: MessageCardProps<'team-propo
   const [unfolded, setUnfolded] = useState<{ index: number; open: boolean }>();
 
   const open = card.status === 'open';
-  // Once decided, others may stand in these places.
+  // Deciding removes unselected agents and so changes the indexes. An unfolded row counts only for the same state.
   const isUnfolded = (index: number) => unfolded?.index === index && unfolded.open === open;
   const selected = rows.filter((row) => row.selected);
   const starting = selected.filter(({ proposal }) => proposal.firstMessage.trim()).length;

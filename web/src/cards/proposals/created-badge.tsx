@@ -5,7 +5,7 @@ export interface CreatedBadgeProps {
   changed: boolean | undefined;
 }
 
-/** What became of a proposal for a project or a round. */
+/** The badge with the outcome of a proposal for a project or round. */
 export function CreatedBadge({ status, changed }: CreatedBadgeProps) {
   if (status === 'open') return null;
   if (status === 'rejected') return <ToneBadge>abgelehnt</ToneBadge>;

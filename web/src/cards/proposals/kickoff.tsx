@@ -1,11 +1,11 @@
 export interface KickoffProps {
   status: 'open' | 'created' | 'rejected';
-  /** "im Projekt-Chat", "in der Runde" */
+  /** Where the message will be sent, such as "im Projekt-Chat" or "in der Runde". */
   place: string;
   text: string;
 }
 
-/** The first words in a chat that a proposal opens. */
+/** The first message of the chat that the proposal creates. */
 export function Kickoff({ status, place, text }: KickoffProps) {
   if (!text) return null;
   const label = {

@@ -6,16 +6,16 @@ import { INHERIT_VALUE, useDepartments } from '../../widgets/departments.tsx';
 import { DepartmentItems } from '../../widgets/pickers/department-items.tsx';
 
 export interface ProjectDepartmentSelectProps {
-  /** Null inherits. */
+  /** Null to inherit the department. */
   value: string | null;
   onChange: (departmentId: string | null) => void;
-  /** What it would inherit. */
+  /** The id of the department that would be inherited. */
   inherited: string | null;
   size?: 'sm' | 'md';
   className?: string;
 }
 
-/** The department of a new project: one of its own, or that of its parent or its lead. */
+/** Chooses the department of a new project: its own, or the one inherited from its parent or lead. */
 export function ProjectDepartmentSelect(props: ProjectDepartmentSelectProps) {
   const { value, onChange, inherited, size = 'sm', className } = props;
   const departments = useDepartments();

@@ -21,8 +21,8 @@ import { ProjectProposalView } from './project-proposal-view.tsx';
 import { ProposalActions } from './proposal-actions.tsx';
 
 /**
- * A project that an agent would like to have. The form's values count only while it is open: closed, the card shows and
- * creates what was proposed. The department alone is chosen outside the form.
+ * A project proposed by an agent. Edits in the form apply only while the form is open; when it is closed, the card
+ * shows and creates the original proposal. The department can also be chosen without opening the form.
  */
 export function ProjectProposalCard({ message, card }: MessageCardProps<'project-proposal'>) {
   const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
@@ -57,7 +57,7 @@ export function ProjectProposalCard({ message, card }: MessageCardProps<'project
       const { card: created } = await api.decideProjectProposal(message.id, {
         decision: 'create',
         ...(editing && { ...edits, parentId: edits.parentId || null, lead: edits.lead || null }),
-        // One that was deleted meanwhile counts as none of its own.
+        // A department that was deleted meanwhile counts as none.
         ...(departments.length > 0 && { departmentId: byId(departments, departmentId)?.id ?? null }),
       });
       setForm(false);
@@ -138,7 +138,7 @@ function CreatedFooter({ card: { targetChatId, projectId } }: { card: CardOf<'pr
   );
 }
 
-/** Where the work begins: in the project's new chat, else on its page. */
+/** Opens the new project's chat, or else its page. */
 function goOn({ targetChatId, projectId }: CardOf<'project-proposal'>): void {
   if (targetChatId) openChat(targetChatId);
   else if (projectId) navigate({ section: 'projects', id: projectId });

@@ -6,7 +6,7 @@ import { useProjectAgentIds } from '../../widgets/pickers/project-agents.ts';
 import { ProjectPicker } from '../../widgets/pickers/project-picker.tsx';
 import { ProjectDepartmentSelect } from './project-department-select.tsx';
 
-/** Empty ids stand for none. */
+/** The edited fields. An empty id means none. */
 export interface ProjectEdits {
   name: string;
   goal: string;

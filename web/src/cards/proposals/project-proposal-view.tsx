@@ -21,7 +21,7 @@ export interface ProjectProposalViewProps {
   inherited: string | null;
 }
 
-/** What would be created, or was: always as the card has it. */
+/** Shows the project as the card describes it, without edits in the form. */
 export function ProjectProposalView({ card, ...department }: ProjectProposalViewProps) {
   const { name, goal, status, briefing, macFolder } = card;
   const projects = useAppStore<readonly Project[]>(({ app }) => app?.projects ?? emptyList);

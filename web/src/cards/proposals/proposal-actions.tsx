@@ -4,9 +4,9 @@ import type { Decision } from '../use-decision.ts';
 
 export interface ProposalActionsProps {
   decision: Decision;
-  /** What a yes does: "Anlegen". */
+  /** Label of the accept button, such as "Anlegen". */
   accept: string;
-  /** What was edited can't be accepted as it is. */
+  /** The edited proposal lacks required input. */
   incomplete?: boolean;
   onAccept: () => void;
   editing: boolean;
@@ -14,7 +14,7 @@ export interface ProposalActionsProps {
   onReject: () => void;
 }
 
-/** Yes, change it first, or no. Calls are made under the choices "accept" and "reject". */
+/** Buttons to accept, edit or reject a proposal. Pass "accept" or "reject" as `choice` to `decision.decide`. */
 export function ProposalActions(props: ProposalActionsProps) {
   const { decision, accept, incomplete, onAccept, editing, onEditing, onReject } = props;
   const rejecting = decision.choice === 'reject';

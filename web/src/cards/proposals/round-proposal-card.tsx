@@ -19,7 +19,7 @@ import { Kickoff } from './kickoff.tsx';
 import { ProposalActions } from './proposal-actions.tsx';
 import { type RoundEdits, RoundProposalForm } from './round-proposal-form.tsx';
 
-/** Agents who would like to talk about something together. As with projects, the form counts only while it is open. */
+/** A round proposed by an agent. As for projects, edits apply only while the form is open. */
 export function RoundProposalCard({ message, card }: MessageCardProps<'round-proposal'>) {
   const decision = useDecision();
   const [form, setForm] = useState(false);

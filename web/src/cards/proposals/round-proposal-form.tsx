@@ -10,7 +10,7 @@ import { ChoiceChips } from '../../widgets/pickers/choice-chips.tsx';
 export interface RoundEdits {
   title: string;
   members: string[];
-  /** Empty for nobody. */
+  /** The leading agent's id, or an empty string. */
   leadId: string;
   kickoff: string;
 }

@@ -17,15 +17,15 @@ export interface SkillItemProps {
   item: SkillProposalItem;
   /** The card changes skills that are installed. */
   change: boolean;
-  /** It is, or would be, installed for everybody. */
+  /** The skill is or would be installed for everybody. */
   forAll: boolean;
-  /** What is said of one that was applied: "eingerichtet". */
+  /** Badge text of an applied skill, such as "eingerichtet". */
   doneWord: string;
   instructionsShown: boolean;
   onInstructions: (shown: boolean) => void;
 }
 
-/** One skill of a proposal: what it is, whose it becomes, and what comes with it. */
+/** One skill of a proposal, with its source, its agents and its effects. */
 export function SkillItem(props: SkillItemProps) {
   const { item, change, forAll, doneWord, instructionsShown, onInstructions } = props;
   const all = useAppStore(({ app }) => app?.agents);
@@ -98,7 +98,7 @@ export function SkillItem(props: SkillItemProps) {
   );
 }
 
-/** Where a skill comes from. Only a place that a link may lead to is one. */
+/** The source of a skill, as a link if its address is safe. */
 function SourceBadge({ item, change }: { item: SkillProposalItem; change: boolean }) {
   const { source, link } = item;
   if (source === 'skills-sh' && isSafeLink(link)) {
@@ -119,12 +119,12 @@ function SourceBadge({ item, change }: { item: SkillProposalItem; change: boolea
   return change ? null : <Badge>{SKILL_SOURCE_LABELS[source]}</Badge>;
 }
 
-/** The repository of a directory skill, which tells whose instructions they are: "owner/repo". */
+/** The repository of a skill from the directory, as "owner/repo". It shows whose instructions they are. */
 function repositoryOf({ ref }: SkillProposalItem): string {
   return ref.split('/').slice(0, 2).join('/');
 }
 
-/** "für Paula, Emil" with their faces. */
+/** A line such as "für Paula, Emil" with the agents' avatars. */
 export function SkillAgentsLine({ label, agents }: { label: string; agents: readonly Agent[] }) {
   if (agents.length === 0) return null;
   return (

@@ -12,7 +12,7 @@ import { useDecision } from '../use-decision.ts';
 import { SkillItem } from './skill-item.tsx';
 import { isInstallable, skillsHeading, skillsNote } from './skill-words.ts';
 
-/** Instructions that agents would like to work by, new ones or changes to those that are installed. */
+/** A proposal to install new skills or to change installed ones. */
 export function SkillProposalCard({ message, card }: MessageCardProps<'skill-proposal'>) {
   const isOwner = useIsOwner();
   const { choice, busy, error, decide } = useDecision();

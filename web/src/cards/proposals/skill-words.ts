@@ -3,13 +3,13 @@ import type { SkillProposalItem } from '@norv/shared/records/skills';
 import { joinNames } from '../../widgets/format.ts';
 import { skillShellNote } from '../../widgets/tools.tsx';
 
-/** How the card is headed. */
+/** The card's heading. */
 export function skillsHeading({ items, change }: CardOf<'skill-proposal'>): string {
   if (isOwnSkill(items)) return 'Eigener Skill';
   return change ? 'Skills ändern' : 'Skills einrichten';
 }
 
-/** What holds for all skills of the card, at its end. */
+/** The note at the end of the card, which applies to all of its skills. */
 export function skillsNote({ items, change }: CardOf<'skill-proposal'>): string {
   if (isOwnSkill(items)) {
     return 'Nur Text, keine Skripte. Danach bei den Skills jederzeit änder- oder löschbar.';
@@ -19,12 +19,12 @@ export function skillsNote({ items, change }: CardOf<'skill-proposal'>): string 
     : 'Skills sind Anleitungen von außen — Agenten nutzen sie in Aufträgen.';
 }
 
-/** Whether a skill still has to be installed, so that it could be for everybody. */
+/** Whether accepting the card would install the skill. Only then can it be installed for everybody. */
 export function isInstallable({ source, status }: SkillProposalItem): boolean {
   return source !== 'installed' && source !== 'draft' && status !== 'applied';
 }
 
-/** The instructions without the block of settings before them. */
+/** The instructions without their YAML front matter. */
 export function skillInstructions(skillMd: string): string {
   return skillMd.replace(/^---[\s\S]*?---\s*/, '');
 }
@@ -36,11 +36,14 @@ interface Named {
 export interface SkillHint {
   about: 'people' | 'shell';
   text: string;
-  /** Something to know before saying yes. */
+  /** Whether the person should know this before accepting. */
   warn: boolean;
 }
 
-/** What a skill means for others, and for the computers of its agents. `teamAgents` get a shell in others' tasks. */
+/**
+ * Effects of a skill on other people and on the agents' computers. `teamAgents` are agents that get a shell in other
+ * people's tasks, too.
+ */
 export function skillHints(
   item: SkillProposalItem,
   agents: readonly Named[],

@@ -11,7 +11,8 @@ import { ApprovalCard } from '../approval/approval-card.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 
 /**
- * In the chat with the CEO: what a task waits for that the CEO has given. While it is open it can be decided right here.
+ * Shown in the chat with the CEO: the decision that a task delegated by the CEO waits for. While it is open, the
+ * person can decide it here.
  */
 export function TaskNewsCard({ card }: { card: CardOf<'task-news'> }) {
   const { event, forTask, refMessageId } = card;
@@ -19,7 +20,7 @@ export function TaskNewsCard({ card }: { card: CardOf<'task-news'> }) {
   const task = useAppStore((state) => selectTask(state, forTask));
   const agent = useAppStore((state) => selectAgent(state, task?.agentId));
 
-  // What an incognito agent asks is said in its own chat alone.
+  // Questions of an incognito agent are shown only in its own chat.
   if (!agent?.incognito && message) {
     const asked = message.card;
     if (asked?.type === 'approval' && asked.status === 'open') {
@@ -47,7 +48,7 @@ export function TaskNewsCard({ card }: { card: CardOf<'task-news'> }) {
               {agent?.name ?? 'Ein Norvd'} {what}
               {task && ` — ${task.title}`}
             </span>
-            {/* However long the title is, this stays in sight. */}
+            {/* Stays visible when the title is cut. */}
             <span className="flex-none whitespace-pre"> · erledigt</span>
           </>
         )}

@@ -6,7 +6,7 @@ import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError, CardTitle } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
 
-/** The CEO offers to take a decision over that the person has made the same way again and again. */
+/** An offer of the CEO to make a kind of decision that the person has repeatedly made in the same way. */
 export function TrustSuggestionCard({ message, card }: MessageCardProps<'trust-suggestion'>) {
   const { choice, error, decide } = useDecision();
   const open = card.status === 'open';

@@ -11,7 +11,7 @@ import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { useDecision } from '../use-decision.ts';
 
-/** Voices for several agents at once, to listen to and to take one by one or all together. */
+/** Proposed voices for several agents. The person can listen to them, and accept one or all. */
 export function VoiceProposalCard({ message, card }: MessageCardProps<'voices-proposal'>) {
   const { choice, busy, decide } = useDecision(toastError);
   const open = card.status === 'open';
@@ -70,16 +70,16 @@ export function VoiceProposalCard({ message, card }: MessageCardProps<'voices-pr
 
 interface VoiceProposalRowProps {
   entry: CardOf<'voices-proposal'>['entries'][number];
-  /** The agent has taken this voice. */
+  /** The agent already uses this voice. */
   done: boolean;
   open: boolean;
-  /** A request of the card is running, `isTaking` the one of this row. */
+  /** A request of the card is running. `isTaking` is true if it belongs to this row. */
   busy: boolean;
   isTaking: boolean;
   take: () => void;
 }
 
-/** Draws nothing for an agent that was deleted since. */
+/** Renders nothing for an agent that was deleted meanwhile. */
 function VoiceProposalRow({ entry, done, open, busy, isTaking, take }: VoiceProposalRowProps) {
   const agent = useAppStore((state) => selectAgent(state, entry.agentId));
   const sentence = useSampleSentence(agent?.name ?? '', agent?.role ?? '');

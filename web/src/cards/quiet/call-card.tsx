@@ -12,7 +12,7 @@ import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
 import type { MessageCardProps } from '../card-frame.tsx';
 import { CallDuringList } from './call-during-list.tsx';
 
-/** The record of a call: how long, what came of it, and every word on request. */
+/** The record of a call, with its duration, results and, on request, the transcript. */
 export function CallCard({ message, card }: MessageCardProps<'call'>) {
   const agentName = useAppStore((state) => selectAgent(state, message.agentId)?.name) ?? 'Agent';
   const [expanded, setExpanded] = useState(false);

@@ -9,7 +9,7 @@ export interface CallDuringListProps {
   messageIds: readonly string[];
 }
 
-/** What arose in the chat while a call went on, each line leading to its card. */
+/** The cards that arrived in the chat during a call, each with a link to it. */
 export function CallDuringList({ chatId, messageIds }: CallDuringListProps) {
   const messages = useAppStore((state) => state.messages[chatId]);
   const tasks = useAppStore(({ app }) => app?.tasks ?? emptyList);

@@ -5,7 +5,7 @@ import type { Task } from '@norv/shared/records/task';
 
 export interface CallEntry {
   text: string;
-  /** Where a decision was asked for: how it stands. */
+  /** The state of the decision, if the card asks for one. */
   state?: string;
 }
 
@@ -33,7 +33,7 @@ const APPROVAL_STATES: Record<CardOf<'approval'>['status'], string> = {
   expired: 'verfallen',
 };
 
-/** What arose during a call, as one line of its record; nothing for a message without a card. */
+/** Describes a message that arrived during a call in one line. Undefined for a message without a card. */
 export function callEntry(
   message: Message,
   tasks: readonly Task[],

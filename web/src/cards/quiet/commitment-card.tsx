@@ -12,7 +12,7 @@ import { CardTypeIcon } from '../card-type-icon.tsx';
 import { CardError } from '../parts.tsx';
 import { useDecision } from '../use-decision.ts';
 
-/** An agent has promised to come back by itself. */
+/** An agent's promise to come back by itself. */
 export function CommitmentCard({ card }: { card: CardOf<'commitment'> }) {
   const { commitmentId, text, status } = card;
   const occasion = useOccasion(card);
@@ -47,7 +47,7 @@ export function CommitmentCard({ card }: { card: CardOf<'commitment'> }) {
   );
 }
 
-/** When the agent comes back: "sobald …" or "am …". */
+/** The occasion on which the agent comes back, such as "sobald …" or "am …". */
 function useOccasion({ trigger, taskId, due }: CardOf<'commitment'>): string {
   const title = useAppStore((state) => selectTask(state, taskId)?.title);
   const wording = useTasksWording();

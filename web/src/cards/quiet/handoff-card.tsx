@@ -8,10 +8,10 @@ import { ArrowRightIcon } from '../../ui/icons.ts';
 import { CardFrame } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 
-/** A request has moved to another chat: told in the one it left and in the one it reached. */
+/** Shows that a request was handed over to another chat. Both chats have this card. */
 export function HandoffCard({ card }: { card: CardOf<'handoff'> }) {
   const { direction, chatId, reason } = card;
-  // The end of the way that isn't this chat.
+  // The agent of the other chat.
   const otherId = direction === 'incoming' ? card.fromAgentId : card.toAgentId;
   const agent = useAppStore((state) => selectAgent(state, otherId));
   const name = otherId === null ? 'Norvd' : (agent?.name ?? 'Agent');

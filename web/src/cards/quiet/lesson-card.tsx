@@ -8,7 +8,7 @@ import { toastError } from '../../widgets/toast-error.ts';
 import type { MessageCardProps } from '../card-frame.tsx';
 import { useDecision } from '../use-decision.ts';
 
-/** A quiet line in the chat: an agent has learned something from a task, and can be made to forget it. */
+/** A small line that says what an agent has learned from a task, with a button to remove it. */
 export function LessonCard({ message, card }: MessageCardProps<'lesson'>) {
   const name = useAppStore((state) => selectAgent(state, card.agentId)?.name);
   const { busy, decide } = useDecision(toastError);

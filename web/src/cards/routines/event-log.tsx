@@ -19,11 +19,11 @@ const STATES: { [S in RoutineEventStatus]?: StatusInfo } = {
 
 export interface RoutineEventLogProps {
   routineId: string;
-  /** The events are loaded anew whenever this is another text. */
+  /** The events are loaded again whenever this text changes. */
   snapshot: string;
 }
 
-/** The last calls of a routine's webhook, each with what it brought. */
+/** The latest calls of a routine's webhook, with their content. */
 export function RoutineEventLog({ routineId, snapshot }: RoutineEventLogProps) {
   const { data: events, ...load } = useLoaded(
     `routine events ${routineId}`,

@@ -32,7 +32,7 @@ interface RoutineEdits {
   alsoAtNight: boolean;
 }
 
-/** Something that an agent would do again and again. As with projects, the form counts only while it is open. */
+/** A proposed routine. As for projects, edits apply only while the form is open. */
 export function RoutineCard({ message, card }: MessageCardProps<'routine'>) {
   const agent = useAppStore((state) => selectAgent(state, card.agentId));
   const live = useAppStore((state) => (card.routineId ? state.routines[card.routineId]?.status : undefined));

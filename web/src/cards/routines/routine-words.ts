@@ -6,12 +6,12 @@ import type { StatusInfo } from '../../widgets/status.tsx';
 
 type RoutineCardRecord = CardOf<'routine'>;
 
-/** From so many runs a day on, what an agent's routine costs deserves a look. */
+/** Above this number of runs per day, the card warns about the costs of an agent routine. */
 const OFTEN = 48;
 
 const whole = new Intl.NumberFormat('de-DE', { useGrouping: 'always' });
 
-/** The outcome of the proposal, or the routine's present state once that has changed. */
+/** The badge with the proposal's outcome, or with the routine's current state if it was paused or ended. */
 export function routineBadge(
   { status, changed }: RoutineCardRecord,
   live: RoutineStatus | undefined,
@@ -41,7 +41,10 @@ export function routineText({ kind, trigger }: RoutineCardRecord, agentName: str
     : `${agentName} schickt jedes Mal genau diesen Text`;
 }
 
-/** Only intervals pause between 22 and 7 o'clock. Fixed times, whose text names them as "08:00", always run. */
+/**
+ * Whether the routine pauses between 22 and 7 o'clock. Only intervals do; schedules with a fixed time such as "08:00"
+ * always run.
+ */
 export function restsAtNight({
   trigger,
   alsoAtNight,
@@ -77,20 +80,20 @@ export function routineCosts(
     : { text: `${rate} · ohne Modell, kostet nichts.`, warn: false };
 }
 
-/** The secret end of a webhook's address, not to be read over a shoulder. */
+/** Hides the secret end of a webhook's address. */
 export function maskedUrl(url: string): string {
   const end = url.slice(-8);
   return end.includes('/') ? url : `${url.slice(0, -8)}••••••••`;
 }
 
-/** The kind of a received call, as far as its headers name one. */
+/** The kind of a received call, from its headers or else its content type or method. */
 export function eventKind({ headers, contentType, method }: RoutineEvent): string {
   return (
     headers['x-github-event'] || headers['x-gitlab-event'] || contentType?.split(';')[0]?.trim() || method
   );
 }
 
-/** "1023 B", "2 KB" */
+/** Formats a size such as "1023 B" or "2 KB". */
 export function eventSize(bytes: number): string {
   return bytes < 1024 ? `${bytes} B` : `${Math.round(bytes / 1024)} KB`;
 }

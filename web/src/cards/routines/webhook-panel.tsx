@@ -15,13 +15,16 @@ import { maskedUrl } from './routine-words.ts';
 
 export interface RoutineWebhookPanelProps {
   routineId: string;
-  /** Without the button that makes a new address. */
+  /** Omits the button that creates a new address. */
   compact?: boolean;
-  /** With a button that sends a test call. */
+  /** Shows a button that sends a test call. */
   withProbe?: boolean;
 }
 
-/** The address that starts a routine. Whoever knows it can call it, so its end is hidden until it is copied. */
+/**
+ * The webhook address that starts a routine. Anyone with the address can call it, so its end is hidden; copying gives
+ * the full address.
+ */
 export function RoutineWebhookPanel({ routineId, compact, withProbe = true }: RoutineWebhookPanelProps) {
   const { data: webhook, ...load } = useLoaded<RoutineWebhook | 'gone'>(`webhook ${routineId}`, async () => {
     try {

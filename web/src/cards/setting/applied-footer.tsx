@@ -10,7 +10,7 @@ export interface AppliedFooterProps {
   agent: Agent | undefined;
 }
 
-/** Where the change can be looked at. */
+/** Links to the place where the applied change can be seen. */
 export function AppliedFooter({ card, agent }: AppliedFooterProps) {
   const { kind, status, commit } = card;
   if (status !== 'applied') return null;

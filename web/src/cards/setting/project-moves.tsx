@@ -3,7 +3,7 @@ import type { TaskMoveFile } from '@norv/shared/records/task';
 import type { ReactNode } from 'react';
 import { counted } from '../../widgets/format.ts';
 
-/** The files that move with a task, and who sees them from then on. */
+/** The files that move with a task, and who can see them afterwards. */
 export function MovedFilesList({ files }: { files: readonly TaskMoveFile[] }) {
   return (
     <div className="grid gap-1.5 text-pretty">
@@ -32,7 +32,7 @@ export function MovedFilesList({ files }: { files: readonly TaskMoveFile[] }) {
   );
 }
 
-/** All that happens when one project goes up in another. */
+/** A summary of what happens when one project is merged into another. */
 export function MergeSummary({ merge }: { merge: ProjectMergePreview }) {
   const { fromName, toName, folder, files, sample, unsafe, members, subprojects, ignored, links } = merge;
   return (

@@ -30,7 +30,7 @@ import {
 } from './setting-words.ts';
 import { TargetChoice } from './target-choice.tsx';
 
-/** Something to remember, forget or change, which happens only when the person agrees. */
+/** A proposal to remember or forget a fact or to change a setting, which is applied only when the person agrees. */
 export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
   const agent = useAppStore((state) => selectAgent(state, card.agentId));
   const isOwner = useIsOwner();
@@ -158,7 +158,7 @@ export function SettingCard({ message, card }: MessageCardProps<'setting'>) {
 interface FactProps {
   card: SettingCardRecord;
   editing: boolean;
-  /** As the person has edited it. */
+  /** The fact with the person's edits. */
   fact: string;
   onFact: (fact: string) => void;
 }

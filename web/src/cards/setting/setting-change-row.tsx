@@ -12,11 +12,11 @@ export interface SettingChangeRowProps {
   /** The new value as the person has edited it. */
   value: string;
   setValue: (value: string) => void;
-  /** The card was decided: what counts is its own new value. */
+  /** The card is decided, so show the new value from the card instead of the edited one. */
   done: boolean;
 }
 
-/** One changed field: short ones as old and new value, whole texts line by line. */
+/** One changed field. Short values are shown as old and new value, long texts as a diff. */
 export function SettingChangeRow({ change, editing, value, setValue, done }: SettingChangeRowProps) {
   const { field, label, old } = change;
   const shown = done ? change.new : value;

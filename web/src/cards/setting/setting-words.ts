@@ -17,7 +17,7 @@ export type SettingCardRecord = CardOf<'setting'>;
 /** For whom a fact is remembered. */
 export type MemoryTarget = 'person' | 'norv' | 'agent';
 
-/** Where a card stands, and who looks at it. */
+/** The chat in which a card is shown, and the person who sees it. */
 export interface SettingPlace {
   agentName: string;
   inRound: boolean;
@@ -56,14 +56,14 @@ export function settingBadge({ status, changed }: SettingCardRecord): StatusInfo
   }
 }
 
-/** What an open lesson means for the person. */
+/** Explains what accepting an open lesson does. */
 export function lessonNote({ agentName, inRound }: SettingPlace): string {
   return inRound
     ? `${agentName} achtet in dieser Runde künftig darauf — alle Menschen der Runde sehen es.`
     : `${agentName} achtet in deinen Aufträgen künftig darauf — nur für dich.`;
 }
 
-/** Where a fact stands or would stand, as one quiet line. */
+/** Says in which memory a fact is or would be stored. */
 export function memoryStatus(card: SettingCardRecord, { agentName, inRound }: SettingPlace): string {
   const { kind, scope, status, section = DEFAULT_MEMORY_SECTION } = card;
   const applied = status === 'applied';
@@ -78,7 +78,7 @@ export function memoryStatus(card: SettingCardRecord, { agentName, inRound }: Se
   return `${word} ${scope === 'norv' ? 'für alle' : `für ${agentName}`}`;
 }
 
-/** The people for whom a fact can be remembered, and what each choice means. */
+/** The memories in which a fact can be stored, with an explanation of each. */
 export const TARGETS: Record<
   MemoryTarget,
   { label: (place: SettingPlace) => string; text: (place: SettingPlace) => string }

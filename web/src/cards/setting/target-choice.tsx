@@ -4,7 +4,7 @@ import { type MemoryTarget, type SettingPlace, TARGETS } from './setting-words.t
 
 export interface TargetChoiceProps {
   place: SettingPlace;
-  /** The card's agent has a memory of its own that this person may write to. */
+  /** Whether to offer the agent's own memory, which requires that this person may write to it. */
   withAgent: boolean;
   target: MemoryTarget;
   onTarget: (target: MemoryTarget) => void;
@@ -13,7 +13,7 @@ export interface TargetChoiceProps {
   disabled: boolean;
 }
 
-/** For whom a fact is remembered, and among which of the person's notes. */
+/** Chooses in which memory a fact is stored, and in which section of the person's notes. */
 export function TargetChoice(props: TargetChoiceProps) {
   const { place, withAgent, target, onTarget, section, onSection, disabled } = props;
   const targets: MemoryTarget[] = withAgent ? ['person', 'norv', 'agent'] : ['person', 'norv'];

@@ -32,11 +32,11 @@ import { useDecision } from '../use-decision.ts';
 
 export interface TaskCardProps {
   card: CardOf<'task'>;
-  /** Missing outside chats. */
+  /** Undefined outside chats. */
   message?: Message;
 }
 
-/** Work in the background, as it is right now. */
+/** A task with its current state. */
 export function TaskCard({ card, message }: TaskCardProps) {
   const task = useAppStore((state) => selectTask(state, card.taskId));
   const chatAgentId = useAppStore((state) => selectChat(state, message?.chatId)?.agentId);
@@ -62,7 +62,7 @@ function TaskRow({ task, onExpand }: { task: Task; onExpand: () => void }) {
   const done = task.status === 'done';
   const active = isUnfinished(task);
   const duration = durationOf(task);
-  // On a phone the title needs the place of costs and state; icon and badge say as much.
+  // Phones hide costs and status in words, to leave room for the title. Icon and badge show the status.
   return (
     <CollapsedCardRow
       icon={done ? <CheckIcon aria-hidden /> : <CardTypeIcon type="task" />}
@@ -90,7 +90,7 @@ function TaskRow({ task, onExpand }: { task: Task; onExpand: () => void }) {
 
 interface FullTaskProps {
   task: Task;
-  /** With the steps of the plan. */
+  /** Shows the steps of the plan. */
   detailed: boolean;
   onCollapse: (() => void) | undefined;
 }
@@ -199,7 +199,7 @@ function FullTask({ task, detailed, onCollapse }: FullTaskProps) {
   );
 }
 
-/** Who does it, how it stands, and how far it is. */
+/** The agent, the status and the progress of a task. */
 function StatusLine({ task, agentName }: { task: Task; agentName: string | undefined }) {
   const { status, plan } = task;
   const active = isUnfinished(task);
@@ -238,7 +238,7 @@ const TINTS: { [Status in Task['status']]?: string } = {
   running: 'text-working',
 };
 
-/** Leads to the task. While one of its cards waits for the person it says what they have to do there. */
+/** Opens the task. While one of the task's cards waits for the person, the label says what they have to do. */
 function OpenButton({ taskId }: { taskId: string }) {
   const waiting = useAppStore((state) => taskDecisionMessage(state.needsYou, taskId)?.card?.type);
   return (

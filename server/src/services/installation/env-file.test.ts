@@ -45,7 +45,7 @@ test('a new value is quoted where another reader would change it, and refused wh
   expect(readEnv(file).QUOTE).toBe("it's");
 });
 
-test('a line whose value stays keeps its text, whatever the value holds', () => {
+test('a line whose value does not change keeps its text, whatever the value contains', () => {
   const written = ['A=it\'s "here" $x', 'B="a b"', 'C=a\\b'];
   writeFileSync(file, [...written, 'D=1'].join('\n'), { mode: 0o644 });
   writeEnv(file, { ...readEnv(file), D: '2' });

@@ -23,21 +23,21 @@ interface Line {
   text: string;
 }
 
-/** The entries of the file; none when it does not exist. Throws when it exists and cannot be read. */
+/** Reads the entries of the file. Returns none if it does not exist, and throws if it exists but cannot be read. */
 export function readEnv(file: string): EnvEntries {
   return readExistingEnv(file) ?? {};
 }
 
-/** The same, but null when the file does not exist. */
+/** Like `readEnv`, but returns null if the file does not exist. */
 export function readExistingEnv(file: string): EnvEntries | null {
   const lines = readLines(file);
   return lines && Object.fromEntries(lines.map(({ key, value }) => [key, value]));
 }
 
 /**
- * Replaces the file at once, readable only by its owner. Comments are lost. Throws, and leaves the file as it was, when
- * a new value cannot be written so that every reader gets the same. `formerNames` has the names in the file of keys that
- * are being renamed, whose values then keep their text.
+ * Replaces the file atomically and makes it readable only by its owner. Comments are lost. Throws and leaves the file
+ * unchanged if a new value cannot be written so that all readers get the same. `formerNames` maps renamed keys to
+ * their names in the present file, so that their unchanged values keep their text.
  */
 export function writeEnv(
   file: string,
@@ -82,14 +82,14 @@ function unquote(value: string): string {
 
 function formatLine(key: string, value: string): string {
   if (!/[\s#"'$\\]/.test(value)) return `${key}=${value}`;
-  // Compose takes a backslash before the closing quote for an escape.
+  // Compose would read a backslash before the closing quote as an escape.
   const oneLine = !/[\n\r\0]/.test(value) && !value.endsWith('\\');
   if (oneLine && !value.includes("'")) return `${key}='${value}'`;
   if (oneLine && !/["$`\\]/.test(value)) return `${key}="${value}"`;
   throw new Error(`Der neue Wert von ${key} enthält Zeichen, die in der Einstellungsdatei nicht gehen.`);
 }
 
-/** The file may be a link to one that is kept elsewhere. */
+/** Follows a link, so that the file behind it is replaced and not the link. */
 function resolveLink(file: string): string {
   try {
     return realpathSync(file);

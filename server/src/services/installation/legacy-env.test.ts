@@ -19,7 +19,7 @@ test('names and values of older versions are translated, and current ones win', 
   }
 });
 
-test('a change of a name never tells the value', () => {
+test('the text about a renamed variable never contains its value', () => {
   expect(migrateEnvRecord({ NORV_BACKUP_PASSWORT: 'geheim' })).toEqual([
     'NORV_BACKUP_PASSWORT → NORV_BACKUP_PASSWORD',
   ]);

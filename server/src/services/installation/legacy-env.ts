@@ -4,7 +4,7 @@
  */
 import type { EnvEntries } from './env-file.ts';
 
-/** By legacy name. The order is the one in which they are renamed. */
+/** The current name for each legacy one, in the order in which they are renamed. */
 export const LEGACY_NAMES: Readonly<Record<string, string>> = {
   NORV_ANRUF_STT_MODELL: 'NORV_CALL_STT_MODEL',
   NORV_ANRUF_STT_URL: 'NORV_CALL_STT_URL',
@@ -49,7 +49,7 @@ export const LEGACY_NAMES: Readonly<Record<string, string>> = {
 
 const ON_OFF = { an: 'on', aus: 'off' };
 
-/** By current variable, the current value for each legacy one. */
+/** The current value for each legacy one, by the variable's current name. */
 const LEGACY_VALUES: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   NORV_AUTH: ON_OFF,
   NORV_NOSTR: ON_OFF,
@@ -100,7 +100,7 @@ export function migrateEnvRecord(entries: EnvEntries): string[] {
   return changes;
 }
 
-/** The same for the environment of this process. The file from which it came is left to the command line. */
+/** Translates the environment of this process. The command line converts the file from which it came. */
 export function migrateProcessEnv(env: NodeJS.ProcessEnv, log: (line: string) => void): void {
   const changes = migrateEnvRecord(env);
   if (changes.length === 0) return;

@@ -9,8 +9,8 @@ export interface Machine {
 }
 
 /**
- * The machine and its user. The command line and the installation record read them only here, so that tests can run
- * the ways of a Mac on Linux.
+ * Describes the machine and its user. The command line and `record.ts` use only this function for that, so that tests
+ * on Linux can simulate a Mac.
  */
 export function thisMachine(): Machine {
   return { platform: process.platform, home: homedir(), uid: process.geteuid?.() ?? null };

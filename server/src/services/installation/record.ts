@@ -1,6 +1,6 @@
 /**
- * Where and how Norvd is installed on this machine. The command line asks `findInstallation` before every command, and
- * the daemon is started with the entries of the same environment file.
+ * Finds out where and how Norvd is installed on this machine. The command line calls `findInstallation` before every
+ * command, and the daemon starts with the entries of the same environment file.
  */
 import { dirname, join, resolve } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
@@ -44,7 +44,7 @@ export function isStack(kind: InstallKind): boolean {
   return kind === 'server' || kind === 'relay';
 }
 
-/** Never fails. Without an installation it describes a daemon that is run from a checkout. */
+/** Finds the installation. Never throws: without one, the result describes a daemon that runs from a checkout. */
 export function findInstallation(env: EnvEntries = process.env): Installation {
   const { platform, home } = thisMachine();
   for (const { kind, base, configFile } of candidates(env)) {
@@ -73,33 +73,45 @@ export function findInstallation(env: EnvEntries = process.env): Installation {
   };
 }
 
-/** Tells the kinds below `/opt/norv` apart by the entries of their file. The other kinds stay as they are. */
+/**
+ * Determines the kind of an installation below `/opt/norv` from the entries of its file. Other kinds are returned
+ * unchanged.
+ */
 export function kindFromEnv(kind: InstallKind, entries: EnvEntries): InstallKind {
   if (kind === 'mac' || kind === 'source') return kind;
   if (entries.NORV_MODE === 'local') return 'local-linux';
   return entries.NORV_ROLE === 'relay' ? 'relay' : 'server';
 }
 
-/** Fills in what the process environment does not define. A variable that is defined and empty stays. */
+/**
+ * Adds the installation's entries to the process environment. Variables that are already defined, even as empty, keep
+ * their values.
+ */
 export function applyEnv(installation: Installation, env: EnvEntries = process.env): void {
   for (const [key, value] of Object.entries(installation.env)) {
     if (env[key] === undefined && value !== undefined) env[key] = value;
   }
 }
 
-/** The domain under which Caddy serves the installation. One that is left over from before Tailscale does not count. */
+/**
+ * The domain under which Caddy serves the installation. With Tailscale there is none, even if the file still has one
+ * from before.
+ */
 export function domainOf(entries: EnvEntries): string | null {
   return (entries.NORV_TAILSCALE !== 'on' && entries.NORV_DOMAIN) || null;
 }
 
-/** How this machine reaches a daemon that is bound to `host`: without brackets, and never a wildcard address. */
+/**
+ * The address at which this machine reaches a daemon that is bound to `host`: without brackets, and never a wildcard
+ * address.
+ */
 export function reachableHost(host: string | undefined, fallback = '127.0.0.1'): string {
   const address = host?.trim().replace(/^\[(.*)\]$/, '$1');
   if (!address) return fallback;
   return address === '0.0.0.0' || address === '::' ? '127.0.0.1' : address;
 }
 
-/** `host` with a port, and with brackets when it is an IPv6 address. */
+/** Joins `host` and a port, with brackets around an IPv6 address. */
 export function hostAndPort(host: string, port: number | string): string {
   return `${host.includes(':') ? `[${host}]` : host}:${port}`;
 }
@@ -123,7 +135,7 @@ function candidates(env: EnvEntries): Candidate[] {
   return [...found, installed('server', SERVER_BASE_DIR), installed('mac', macBaseDir(home))];
 }
 
-/** Null when there is no such file. */
+/** Reads an environment file; null if there is none. */
 function readCandidate(file: string): { entries: EnvEntries; unreadable: boolean } | null {
   try {
     const entries = readExistingEnv(file);

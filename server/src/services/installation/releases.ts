@@ -1,6 +1,7 @@
 /**
- * The server that publishes releases: `<channel>/latest` holds the newest version of a channel, and the folder
- * `<version>` its packages with their checksums. The daemon looks there for newer versions, and `norvd update` loads them.
+ * Access to the server that publishes releases: `<channel>/latest` contains the newest version of a channel, and the
+ * folder `<version>` its packages with their checksums. The daemon looks there for newer versions, and `norvd update`
+ * downloads them.
  */
 import { RELEASES_URL } from '@norv/shared/makers';
 import { trimTrailing } from '@norv/shared/text';
@@ -14,12 +15,18 @@ export function releaseServer(env: EnvEntries): string {
   return trimTrailing(env.NORV_RELEASES || RELEASES_URL, '/');
 }
 
-/** Three numbers, and a suffix for a pre-release. Versions become parts of paths, so nothing else may pass. */
+/**
+ * Whether the text is a version: three numbers, and a suffix for a pre-release. Versions become parts of paths, so
+ * nothing else is accepted.
+ */
 export function isVersion(text: string): boolean {
   return /^\d+\.\d+\.\d+(-[\w.]+)?$/.test(text);
 }
 
-/** The server's answer about the newest version, trimmed; null when it cannot be asked. It may be any text. */
+/**
+ * Asks the server for the newest version of a channel, and returns its trimmed answer, which may be any text. Null if
+ * it does not answer.
+ */
 export async function askNewestVersion(
   server: string,
   channel: string,

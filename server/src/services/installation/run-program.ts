@@ -15,13 +15,16 @@ export interface RunOptions {
   timeout?: number;
   env?: EnvEntries;
   cwd?: string;
-  /** Ends the program. `run` answers once it and its own children are gone, so that none of them writes any more. */
+  /**
+   * Ends the program. `run` then resolves once the program and its children have ended, so that none of them writes
+   * any more.
+   */
   signal?: AbortSignal;
 }
 
 const MAX_OUTPUT = 32 * 1024 * 1024;
 
-/** Runs an outside program without a shell and captures what it prints. Never fails. */
+/** Runs an outside program without a shell and captures its output. Never rejects. */
 export function run(
   command: string,
   args: readonly string[],
@@ -37,7 +40,7 @@ export function run(
     const stop = () => void child.kill();
     signal?.addEventListener('abort', stop);
     if (signal?.aborted) stop();
-    // A program that asks must not wait for an answer that nobody can give.
+    // Close the input, so that a program that asks a question does not wait forever.
     child.stdin?.end();
   });
 }

@@ -15,7 +15,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** A program that keeps the routes that it is given, beginning with these. */
+/** Installs a stand-in for Tailscale that begins with these routes and stores changes. */
 function installTailscale(web: object, funnel: object = {}): void {
   const state = join(folder, 'serve.json');
   writeFileSync(state, JSON.stringify({ Web: web, AllowFunnel: funnel }));
@@ -53,7 +53,7 @@ test('only the routes that are missing or wrong are set', async () => {
   });
 });
 
-test('the machine finds its own addresses', async () => {
+test('the machine’s own addresses are read from the status', async () => {
   installTailscale(
     {
       'norv.tail.ts.net:9443': site('http://127.0.0.1:14317'),

@@ -1,7 +1,8 @@
 /**
- * Tailscale, the mesh VPN through which a server without a domain is reached. `tailscale serve` forwards the machine's
- * https name to the daemon, and its path /relay to the relay. Setup, update and doctor check and repair these two
- * routes; the daemon asks for the machine's names. Nothing here fails: without Tailscale the answer is null, or a text.
+ * Tailscale, the mesh VPN through which a server without a domain is reached. `tailscale serve` forwards the
+ * machine's https name to the daemon, and its path /relay to the relay. Setup, update and doctor check and repair
+ * these two routes; the daemon asks for the machine's names. No function here throws: without Tailscale the result is
+ * null or has an error text.
  */
 import { fields, isRecord, parseJson } from '@norv/shared/json';
 import { trimTrailing } from '@norv/shared/text';
@@ -10,7 +11,7 @@ import type { EnvEntries } from './env-file.ts';
 import { DEFAULT_PORT, DEFAULT_RELAY_PORT, hostAndPort, reachableHost } from './record.ts';
 import { type ProgramResult, run } from './run-program.ts';
 
-/** This machine in its mesh VPN. */
+/** The name and address of this machine in its mesh VPN. */
 export interface MeshName {
   /** Without a trailing dot. */
   dns: string | null;
@@ -21,9 +22,9 @@ export interface MeshName {
 export interface ServeRoute {
   name: 'norvd' | 'relay';
   path: '/' | '/relay';
-  /** Where the path has to lead. */
+  /** The address to which the path has to lead. */
   target: string;
-  /** Where it leads now. */
+  /** The address to which it leads now. */
   current: string | null;
   /** The arguments of `tailscale` that set the route. */
   args: string[];
@@ -49,10 +50,10 @@ const MISSING_MS = 60_000;
 const CHECK_MS = 10_000;
 const SERVE_MS = 30_000;
 
-/** The command that was found, and until when a failed search is not repeated. */
+/** The result of the last search for the command. A failed search is repeated only after `missingUntil`. */
 let search: { wished: string | undefined; command: string | null; missingUntil: number } | undefined;
 
-/** Null when there is no Tailscale command on this machine. */
+/** Runs the Tailscale command; null if there is none on this machine. */
 export async function tailscale(args: readonly string[], timeout = 4000): Promise<ProgramResult | null> {
   const wished = process.env.NORV_TAILSCALE_BIN || undefined;
   if (!search || search.wished !== wished) search = { wished, command: null, missingUntil: 0 };
@@ -92,7 +93,7 @@ export async function relayViaFunnel(localPort = DEFAULT_RELAY_PORT): Promise<st
   return host && `wss://${host}`;
 }
 
-/** Where the routes of a server have to lead, by the entries of its environment file. */
+/** The addresses to which the routes of a server have to lead, according to its environment file. */
 export function serveTargets(entries: EnvEntries): Record<ServeRoute['name'], string> {
   const host = reachableHost(entries.NORV_HOST);
   return {
@@ -128,7 +129,7 @@ export async function checkServe(entries: EnvEntries): Promise<ServeCheck> {
   return { error: null, missing: routes.filter(({ current, target }) => plain(current) !== plain(target)) };
 }
 
-/** Sets the routes that are missing or lead elsewhere, and checks that they hold. */
+/** Sets the routes that are missing or lead elsewhere, and then checks them again. */
 export async function ensureServe(entries: EnvEntries): Promise<ServeResult> {
   const changed: string[] = [];
   const result = (error: string | null): ServeResult => ({

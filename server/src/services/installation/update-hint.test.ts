@@ -32,7 +32,7 @@ afterEach(() => {
   server.closeAllConnections();
 });
 
-test('everybody shares one look, which is repeated after ten minutes when it failed and after six hours else', async () => {
+test('all callers share one request, which is repeated after six hours, or ten minutes after a failure', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const pass = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000);
   answer = { status: 200, text: '<html>' };
@@ -56,7 +56,7 @@ test('everybody shares one look, which is repeated after ten minutes when it fai
   expect(asked).toHaveLength(3);
 });
 
-test('a recorded update counts without a request, but not when it is damaged or already installed', async () => {
+test('a recorded update needs no request, unless the record is damaged or the update is installed', async () => {
   answer = { status: 500, text: '' };
   const file = join(dataDir, 'update-available.json');
   writeFileSync(file, '{"version":"0.40.0","channel":"beta","checked":"2026-01-01T04:00:00.000Z"}');
@@ -74,7 +74,7 @@ test('a recorded update counts without a request, but not when it is damaged or 
   expect(asked).toEqual(['/stable/latest']);
 });
 
-test('a pre-release looks for pre-releases unless a channel is set', () => {
+test('a pre-release searches for pre-releases unless a channel is set', () => {
   expect(updateChannel({}, '0.40.0-beta.2')).toBe('beta');
   expect(updateChannel({ NORV_CHANNEL: 'stable' }, '0.40.0-beta.2')).toBe('stable');
   expect(updateChannel({ NORV_CHANNEL: 'nightly' }, '0.40.0')).toBe('stable');

@@ -23,16 +23,19 @@ interface Look {
   expires: number;
 }
 
-/** By server and channel. Everybody who asks while a request runs waits for that one. */
+/** The latest request by server and channel. Calls during a request share it. */
 const looks = new Map<string, Look>();
 
-/** Never fails. What the nightly look has recorded counts; without it the release server is asked now and then. */
+/**
+ * Information about a newer release. Uses the record of the nightly check if there is one, and otherwise asks the
+ * release server now and then. Never rejects.
+ */
 export async function updateInfo(dataDir: string): Promise<UpdateInfo> {
   const found = (await recordedUpdate(dataDir)) ?? (await newestRelease());
   return { ...found, current: VERSION, command: updateCommand(), docs: UPDATE_GUIDE_URL };
 }
 
-/** Without a configured channel, a pre-release looks for pre-releases. */
+/** The configured channel, or else the channel of the running version: a pre-release searches for pre-releases. */
 export function updateChannel(env: EnvEntries = process.env, version = VERSION): string {
   const { NORV_CHANNEL: channel } = env;
   if (channel === 'stable' || channel === 'beta') return channel;
@@ -47,8 +50,8 @@ export function updateCommand(env: EnvEntries = process.env): string {
 }
 
 /**
- * The release that the nightly look has found. Null without a record, and for one of a release that is not newer than
- * this one: a backup from before an update brings the old record back.
+ * The release that the nightly check has found. Null without a record, and for a record of a release that is not
+ * newer than this one, which may come from a backup made before an update.
  */
 export async function recordedUpdate(dataDir: string): Promise<Found | null> {
   const text = await readFile(join(dataDir, 'update-available.json'), 'utf8').catch(() => null);

@@ -1,4 +1,4 @@
-/** Applies a staged import. The data folder is afterwards wholly new or wholly as before. */
+/** Applies a staged import. Afterwards the data folder has either all of the new content or all of the previous one. */
 import { lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
@@ -21,9 +21,9 @@ import { registerImportingDevice } from './register-device.ts';
 import { MarkerWriteError, rollbackSwap, swapInPackage } from './swap.ts';
 
 /**
- * - `none`: nothing was to be done
- * - `failed`: the previous state is back, and `last.json` names the error
- * - `fatal`: the rollback has failed too, and nobody can vouch for the data folder
+ * - `none`: no import was waiting
+ * - `failed`: the previous state is restored, and `last.json` has the error
+ * - `fatal`: the rollback has failed too, so the data folder may be incomplete
  * - `interrupted`: the rollback could not record its progress, and the next start continues it
  */
 export type ImportOutcome = 'none' | 'applied' | 'failed' | 'fatal' | 'interrupted';
@@ -37,7 +37,10 @@ const MASTER_KEY = 'master.key';
 /** Working folders and unfinished uploads. `entpackt-` is the name that earlier releases gave them. */
 const LEFTOVERS = /\.part$|^(?:unpacked|entpackt|trash)-/;
 
-/** Only one process may call this at a time, and nothing else may use the data folder meanwhile. */
+/**
+ * Applies or continues the import that the marker describes. Only one process may call this at a time, and nothing
+ * else may use the data folder meanwhile.
+ */
 export async function applyPendingImport(
   dataDir: string,
   log: Log = () => {},
@@ -95,7 +98,7 @@ export function cleanupLeftovers(dataDir: string): void {
   }
 }
 
-/** A file that was named on the command line stays. */
+/** Removes the uploaded package. A file that was named on the command line is kept. */
 function removePackage(dataDir: string): void {
   rmSync(stagedPackageFile(dataDir), { force: true });
   cleanupLeftovers(dataDir);
@@ -120,14 +123,14 @@ class Application {
     try {
       applied = await this.#exchange(progress);
     } catch (error) {
-      // The exchange has already undone itself when its rollback came to the end.
+      // If the exchange has already completed its own rollback, there is nothing left to restore.
       const { swap } = progress;
       return this.fail(errorText(error), swap?.rollbackStep === 'done' ? undefined : swap);
     }
     return this.finish(applied);
   }
 
-  /** Notes in `progress` how far the exchange has come. */
+  /** Exchanges the content of the data folder, and keeps the latest recorded step in `progress`. */
   async #exchange(progress: { swap?: SwapState }): Promise<SwapState> {
     const { id, withKey } = this.#marker;
     cleanupLeftovers(this.#dataDir);
@@ -171,7 +174,7 @@ class Application {
     return 'applied';
   }
 
-  /** Restores the previous state, if the exchange had begun. */
+  /** Ends the import with an error, and restores the previous state if the exchange had begun. */
   fail(message: string, swap: SwapState | undefined): ImportOutcome {
     this.#log(`Datenimport ${this.#marker.id} gescheitert: ${message} — alter Stand wird zurückgeholt`);
     if (swap) {
@@ -189,7 +192,7 @@ class Application {
     return 'failed';
   }
 
-  /** Notes the failure for the device that waits for the result, unless an earlier start has done so. */
+  /** Records the failure for the device that waits for the result, unless an earlier start has done so. */
   reportFailure(message: string): void {
     if (lastImport(this.#dataDir)?.id === this.#marker.id) return;
     this.#attempt('last.json', () => this.#writeLast({ error: message, archive: null }));
@@ -218,7 +221,7 @@ class Application {
     return file;
   }
 
-  /** Replaces everything that the marker says about the progress. */
+  /** Writes the marker with this progress in place of all that it said about progress before. */
   #write(progress: Partial<ImportMarker>): void {
     const { state: _state, swap: _swap, rollbackReason: _reason, error: _error, ...marker } = this.#marker;
     writeMarker(this.#dataDir, { ...marker, ...progress });

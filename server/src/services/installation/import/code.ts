@@ -19,7 +19,7 @@ interface CodeRecord {
   attempts: number;
 }
 
-/** Replaces any earlier code. The code itself is stored nowhere. */
+/** Creates a code, which replaces any earlier one. Only its hash is stored. */
 export function createImportCode(dataDir: string, now = new Date()): { code: string; until: string } {
   const code = longCode();
   const until = new Date(now.getTime() + CODE_TTL_MS).toISOString();
@@ -43,7 +43,7 @@ export function verifyImportCode(dataDir: string, code: string | null, now = new
   return false;
 }
 
-/** Uses the code up. A code that expired during a long upload still counts. */
+/** Removes the code and returns whether it was right. A code that expired during a long upload still counts. */
 export function consumeImportCode(dataDir: string, code: string | null): boolean {
   const record = code ? read(dataDir) : null;
   if (!code || !record || !safeEqual(hashOf(code), record.hash)) return false;

@@ -94,7 +94,7 @@ test.each<[error: string, files: Record<string, string | Buffer>]>([
   expect(await applyPendingImport(dataDir)).toBe('none');
 });
 
-test('after a failed rollback no start touches the folder until the marker is removed', async () => {
+test('after a failed rollback no start changes the folder until the marker is removed', async () => {
   stage({ 'norv.db': newDatabase() });
   const archive = join(dataDir, 'archive/before-import-1');
   writeMarker(dataDir, {
@@ -110,7 +110,7 @@ test('after a failed rollback no start touches the folder until the marker is re
   expect(filesIn(dataDir)).toEqual(before);
 });
 
-test('a rollback that cannot note its progress goes on at the next start', async () => {
+test('a rollback that cannot record its progress continues at the next start', async () => {
   stage({ 'norv.db': newDatabase() });
   const archive = join(dataDir, 'archive/before-import-1');
   writeFiles(archive, { 'norv.db': 'old' });
@@ -121,7 +121,7 @@ test('a rollback that cannot note its progress goes on at the next start', async
     staging: join(dataDir, 'import-pending/unpacked-1'),
   };
   writeMarker(dataDir, { ...MARKER, state: 'applying', swap });
-  // The marker cannot be written where a folder has the name of its unfinished file.
+  // A folder with the name of the marker's temporary file prevents writing the marker.
   const obstacle = join(dataDir, 'import-pending/marker.json.neu');
   mkdirSync(obstacle);
   writeFileSync(join(obstacle, 'x'), '');
@@ -132,7 +132,7 @@ test('a rollback that cannot note its progress goes on at the next start', async
   expect(readdirSync(dataDir)).not.toContain('backups');
 });
 
-test('a one-time code survives four wrong attempts and a slow upload, but not five or a late start', () => {
+test('a one-time code stays valid after four wrong attempts and during a slow upload, but not after five or too late', () => {
   const now = new Date('2026-03-01T08:00:00Z');
   const later = new Date('2026-03-01T08:15:00Z');
   const wrong = (times: number) => {
@@ -153,7 +153,7 @@ test('a one-time code survives four wrong attempts and a slow upload, but not fi
   expect(readdirSync(dataDir)).toEqual([]);
 });
 
-test('stored paths follow the data folder, also in databases that do not say where it was', () => {
+test('stored paths follow a moved data folder, even if the database does not say where it was', () => {
   const store = testStore();
   const add = (id: string, path: string) =>
     store.db

@@ -5,8 +5,8 @@
  * 2. The package is checked and staged with a marker, and the daemon ends.
  * 3. The next start, or the command itself, applies it (`apply.ts`) before anything opens the database.
  *
- * The marker records each step before it is taken (`marker.ts`, `swap.ts`). Wherever the process is cut off, the next start
- * restores the previous state or finishes the clean-up, so the folder is always wholly old or wholly new.
+ * The marker records each step before it is taken (`marker.ts`, `swap.ts`). If the process is killed at any point,
+ * the next start restores the previous state or finishes the clean-up, so old and new content are never mixed.
  */
 export { applyPendingImport, type ImportOutcome } from './apply.ts';
 export { consumeImportCode, createImportCode, verifyImportCode } from './code.ts';

@@ -6,7 +6,7 @@ import { applyPendingImport, lastImport } from './index.ts';
 import { readMarker, writeMarker } from './marker.ts';
 import { filesIn, newDatabase, newMasterKey, packageWith, writeFiles } from './testing.ts';
 
-/** From the call with this number on, every change of the file system fails, as if the process had been killed. */
+/** Simulates a killed process: from call number `endsAt` on, every change of the file system fails. */
 const { life } = vi.hoisted(() => ({ life: { calls: 0, endsAt: Number.POSITIVE_INFINITY } }));
 
 vi.mock('node:fs', async (importOriginal) => {
@@ -72,7 +72,7 @@ function copyOfTemplate(): string {
   return dataDir;
 }
 
-/** Returns whether the process lived to the end. */
+/** Applies the import until the simulated kill, and returns whether it reached the end before. */
 async function startThatDiesAt(endsAt: number, dataDir: string): Promise<boolean> {
   Object.assign(life, { calls: 0, endsAt });
   await applyPendingImport(dataDir).catch(() => {});
@@ -81,7 +81,7 @@ async function startThatDiesAt(endsAt: number, dataDir: string): Promise<boolean
   return hasLived;
 }
 
-/** After a start that nothing disturbs, the folder is wholly old or wholly new, and says which. */
+/** Runs an undisturbed start, and checks that the folder then has either all old or all new content. */
 async function expectWhole(dataDir: string): Promise<void> {
   await applyPendingImport(dataDir);
   const found = filesIn(dataDir, WORK_FOLDERS);
@@ -101,7 +101,7 @@ async function expectWhole(dataDir: string): Promise<void> {
   expect(filesIn(archive)).toEqual(archived);
 }
 
-test('wherever a start is killed, the next one leaves the data folder wholly old or wholly new', async () => {
+test('wherever a start is killed, the next one leaves either all old or all new data', async () => {
   const outcomes = new Set<boolean>();
   for (let at = 0, hasLived = false; !hasLived; at++) {
     const dataDir = copyOfTemplate();

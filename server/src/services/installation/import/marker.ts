@@ -6,14 +6,17 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 import { replaceDurably } from '#base/durable-file.ts';
 
 /**
- * - `staged`: waits for the next start
- * - `applying`: is being applied; a start that finds this rolls back, and never tries again
- * - `rolling-back`: the previous state is being restored; the next start goes on with that
- * - `committed`: applied, only the clean-up is missing
+ * - `staged`: the import waits for the next start
+ * - `applying`: it is being applied; a start that finds this state rolls back and never tries again
+ * - `rolling-back`: the previous state is being restored; the next start continues that
+ * - `committed`: it has been applied, and only the clean-up is missing
  */
 export type ImportState = 'staged' | 'applying' | 'rolling-back' | 'committed';
 
-/** Also counts as pending without a state; with an `error` the import has failed, and nothing more happens. */
+/**
+ * A marker without a state also counts as pending. One with an `error` belongs to a failed import, which is not tried
+ * again.
+ */
 export interface ImportMarker {
   id: string;
   at: Timestamp;
@@ -30,7 +33,7 @@ export interface ImportMarker {
   state?: ImportState;
   /** Why a rollback began. */
   rollbackReason?: string;
-  /** The rollback has failed too: no start touches the data folder until a person has removed the marker. */
+  /** The rollback has failed too. No start changes the data folder until a person has removed the marker. */
   rollbackFailed?: boolean;
   swap?: SwapState;
   error?: string;
@@ -43,7 +46,7 @@ export interface ImportingDevice {
   tokenHash: string;
 }
 
-/** How far the exchange of the data folder's content has come. */
+/** The progress of exchanging the data folder's content. */
 export interface SwapState {
   /** The folder that receives the previous state. */
   archive: string;
@@ -55,13 +58,13 @@ export interface SwapState {
   staging: string;
   skippedLinks?: SkippedLink[];
   ignoredNote?: string | null;
-  /** How far a rollback has come. */
+  /** The step that a rollback has reached. */
   rollbackStep?: 'trash' | 'restore' | 'done';
   /** Device and inode number of each incoming entry, which a rename keeps; empty when they could not be read. */
   incomingIds?: Record<string, string>;
 }
 
-/** How the last import went. */
+/** The result of the last import. */
 export interface LastImport {
   id: string;
   at: Timestamp;
@@ -81,12 +84,12 @@ export function markerFile(dataDir: string): string {
   return join(importDir(dataDir), 'marker.json');
 }
 
-/** Null when there is none or it cannot be read. */
+/** Reads the marker; null if there is none or it cannot be read. */
 export function readMarker(dataDir: string): ImportMarker | null {
   return readRecord<ImportMarker>(markerFile(dataDir));
 }
 
-/** Readers find the old marker or the new one, never a part of it. */
+/** Replaces the marker atomically. */
 export function writeMarker(dataDir: string, marker: ImportMarker): void {
   const file = markerFile(dataDir);
   mkdirSync(importDir(dataDir), { recursive: true, mode: 0o700 });
@@ -112,7 +115,7 @@ function lastImportFile(dataDir: string): string {
   return join(importDir(dataDir), 'last.json');
 }
 
-/** Only the code of this folder writes these files, so their members are not checked. */
+/** Only the code in this folder writes these files, so their fields are not validated. */
 function readRecord<Value extends { id: string }>(file: string): Value | null {
   try {
     const value: Value | null = JSON.parse(readFileSync(file, 'utf8'));

@@ -27,7 +27,7 @@ export interface StagedPackage {
   device: Omit<ImportingDevice, 'tokenHash'>;
 }
 
-/** The bytes that this process may still write where the folder lies. */
+/** The free space in bytes on the folder's file system. */
 export function freeBytes(folder: string): number {
   const { bavail, bsize } = statfsSync(folder);
   return bavail * bsize;
@@ -45,7 +45,10 @@ export function assertSpaceForUnpack(
   throw new HttpError(507, `Zu wenig Platz zum Entpacken: ${gb(free)} GB frei, gebraucht ${gb(needed)} GB.`);
 }
 
-/** A package of a newer version cannot be read. One that names no version is old. */
+/**
+ * Whether this server can read a package of that version: newer ones are refused, and packages without a version are
+ * old.
+ */
 export function versionAllowed(packageVersion: string | null, serverVersion: string): boolean {
   return !packageVersion || compareVersions(packageVersion, serverVersion) <= 0;
 }
@@ -73,13 +76,13 @@ export function receivePackage(
     };
     const fail = (error: Error) => {
       stopListening();
-      // A socket that breaks later must not end the daemon.
+      // Without listeners, an error of the socket or the file would end the daemon.
       request.on('error', () => {});
       file.on('error', () => {});
       file.destroy();
       const discard = () => {
         rmSync(path, { force: true });
-        // Drains what is still coming.
+        // Discards the rest of the body, so that the connection can still carry the answer.
         request.resume();
         reject(error);
       };
@@ -116,7 +119,10 @@ function uploadProblem(received: number, length: number, isChecksumRight: boolea
   return isChecksumRight ? null : 'Prüfsumme stimmt nicht (x-norv-sha256).';
 }
 
-/** Puts a received package in place for the next start. The new token is valid once that start has applied it. */
+/**
+ * Stages a received package for the next start. The device's new token is valid once that start has applied the
+ * package.
+ */
 export function stagePackage(
   dataDir: string,
   upload: string,
@@ -129,7 +135,7 @@ export function stagePackage(
   return { token, id };
 }
 
-/** Stages a file where it lies. It is neither moved nor deleted. Returns the id of the import. */
+/** Stages a local file without moving or deleting it. Returns the id of the import. */
 export function stageLocalPackage(
   dataDir: string,
   file: string,
@@ -145,7 +151,7 @@ export function stageLocalPackage(
   });
 }
 
-/** Where an uploaded package waits. */
+/** The path of an uploaded package that waits for the next start. */
 export function stagedPackageFile(dataDir: string): string {
   return join(importDir(dataDir), 'package.tar.gz');
 }

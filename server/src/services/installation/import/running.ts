@@ -1,6 +1,6 @@
 /**
- * Tells a daemon that the command line is exchanging the data folder. The daemon's lock alone does not reach into the
- * container of a server, where process ids mean other processes.
+ * Tells daemons that the command line is exchanging the data folder, through a file that is touched regularly. The
+ * daemon's lock is not enough: it contains a process id, which means another process inside a server's container.
  */
 import { mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -10,7 +10,10 @@ import { importDir } from './marker.ts';
 const TOUCH_MS = 5000;
 const STALE_MS = 30_000;
 
-/** A thread of its own, since unpacking and deleting large folders blocks the event loop for longer than the limit. */
+/**
+ * Touches the file in a separate thread, because unpacking and deleting large folders blocks the event loop for
+ * longer than the file stays valid.
+ */
 const TOUCH = `
   const { workerData: { file, everyMs } } = require('node:worker_threads');
   const { utimesSync } = require('node:fs');

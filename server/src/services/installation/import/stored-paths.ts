@@ -7,13 +7,13 @@ import { tx } from '#db/tx.ts';
 /** The tables with absolute paths of files in the data folder. */
 const TABLES = ['attachments', 'artifact_versions', 'screens'] as const;
 /**
- * The key under which the database remembers its data folder. It is written when a start has given all folders and files
- * there today's names.
+ * The key under which the database stores the path of its data folder. It is written once all files there have their
+ * current names.
  */
 export const FOLDER_KEY = 'data-folder';
 
 /**
- * Lets the stored paths follow a data folder that has another path now: after an import from another machine, or because
+ * Updates the stored paths after the data folder has got another path, by an import from another machine or because
  * somebody moved the folder. Call this at every start, before anything reads a stored path.
  */
 export function relocateStoredPaths(store: Store, dataDir: string): void {
@@ -38,8 +38,8 @@ function relocate({ db }: Store, table: string, former: string, dataDir: string)
 }
 
 /**
- * Databases of earlier releases do not say where their folder was. It follows from a stored path whose end leads to a file
- * in today's folder. Null when there is no such path.
+ * Finds the former path of the data folder for databases of earlier releases, which do not store it: the end of a
+ * stored path must lead to an existing file in the current folder. Null if there is no such path.
  */
 function formerFolder({ db }: Store, dataDir: string): string | null {
   for (const table of TABLES) {
@@ -57,7 +57,7 @@ function formerFolder({ db }: Store, dataDir: string): string | null {
   return null;
 }
 
-/** From the top down, so that the longest end of the path is tried first. */
+/** All folders above a path, from the top down, so that the longest end of the path is tried first. */
 function foldersAbove(path: string): string[] {
   return Array.from(path.matchAll(/\//g), ({ index }) => path.slice(0, index)).filter(Boolean);
 }

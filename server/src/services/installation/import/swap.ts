@@ -1,7 +1,7 @@
 /**
- * Exchanges the content of the data folder for that of a package, and undoes it. Every step is reported before it is taken,
- * and can be repeated, so that the next start can continue a rollback after a crash. Entries are only moved. A rollback
- * clears away nothing but what provably came from the package.
+ * Exchanges the content of the data folder for that of a package, and undoes the exchange. Every step is reported
+ * before it is taken and can be repeated, so that the next start can continue a rollback after a crash. Entries are
+ * only moved, and a rollback removes only entries that certainly came from the package.
  */
 import {
   chmodSync,
@@ -23,7 +23,7 @@ import { flushFile, flushFolder } from '#base/durable-file.ts';
 import { extractTarGz, type TarLimits } from '../package/index.ts';
 import { importDir, type SwapState } from './marker.ts';
 
-/** Is told the state before each step. The step is not taken when this throws. */
+/** Stores the state before each step. If this throws, the step is not taken. */
 export type Persist = (swap: SwapState) => void;
 
 export interface SwapOptions {
@@ -32,7 +32,7 @@ export interface SwapOptions {
   limits?: TarLimits;
 }
 
-/** The progress of a rollback could not be recorded, for example because the disk is full. */
+/** Thrown when the progress of a rollback cannot be recorded, for example because the disk is full. */
 export class MarkerWriteError extends Error {}
 
 const MASTER_KEY = 'master.key';
@@ -106,7 +106,7 @@ async function unpack(file: string, staging: string, limits: TarLimits | undefin
 }
 
 function moveOut(dataDir: string, swap: SwapState, onPhase: Persist): void {
-  // The rollback removes an empty archive, so the folder is made only once it is on record.
+  // Record the archive folder before creating it, so that a rollback also removes an empty one.
   onPhase({ ...swap });
   mkdirSync(swap.archive, { recursive: true, mode: 0o700 });
   for (const name of readdirSync(dataDir)) {
@@ -154,7 +154,7 @@ function copyKey(from: string, to: string): void {
   flushFile(to);
 }
 
-/** Moves what came from the package out of the data folder again. */
+/** Moves the entries that came from the package out of the data folder again. */
 function removeIncoming(dataDir: string, { incoming, incomingIds }: SwapState, trash: string): void {
   mkdirSync(trash, { recursive: true, mode: 0o700 });
   const isFromPackage = (name: string) => {
@@ -162,7 +162,7 @@ function removeIncoming(dataDir: string, { incoming, incomingIds }: SwapState, t
     return Boolean(id) && idOf(join(dataDir, name)) === id;
   };
   if (isFromPackage(DATABASE) || exists(join(trash, DATABASE))) {
-    // Journals and copies of the new database. Those of the previous one are in the archive.
+    // Also move journals and copies of the new database. Those of the previous one are in the archive.
     for (const name of readdirSync(dataDir)) {
       if (/^norv\.db[-.]/.test(name)) moveUnlessThere(join(dataDir, name), join(trash, name));
     }
@@ -172,11 +172,11 @@ function removeIncoming(dataDir: string, { incoming, incomingIds }: SwapState, t
   }
 }
 
-/** Never overwrites: an entry whose name is taken stays in the archive. */
+/** Moves the previous state back. Never overwrites: an entry whose name is taken stays in the archive. */
 function restoreArchive(dataDir: string, archive: string): void {
   if (!exists(archive)) return;
   for (const name of readdirSync(archive)) moveUnlessThere(join(archive, name), join(dataDir, name));
-  // The key had only been copied when the exchange stopped before its turn.
+  // The key is copied to the archive before it is replaced. If it was not replaced, remove the copy.
   const [key, copy] = [join(dataDir, MASTER_KEY), join(archive, MASTER_KEY)];
   if (exists(copy) && hasSameContent(key, copy)) rmSync(copy);
   if (readdirSync(archive).length === 0) rmdirSync(archive);
@@ -198,7 +198,7 @@ function exists(path: string): boolean {
   return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 }
 
-/** Which entry lies at this path; empty when there is none. */
+/** The device and inode number of the entry at this path; empty if there is none. */
 function idOf(path: string): string {
   const status = lstatSync(path, { throwIfNoEntry: false, bigint: true });
   return status ? `${status.dev}:${status.ino}` : '';

@@ -29,14 +29,14 @@ export function migrateAgentMd(text: string): string | null {
   });
 }
 
-/** The same for a `PROJECT.md`. */
+/** Like `migrateAgentMd`, for a `PROJECT.md`. */
 export function migrateProjectMd(text: string): string | null {
   return rewriteHeader(text, PROJECT_WORDS, (fields) =>
     renameYamlMap(fields, PROJECT_KEYS, PROJECT_VALUES, PROJECT_COMMENTS),
   );
 }
 
-/** The same for the list of departments. */
+/** Like `migrateAgentMd`, for the list of departments. */
 export function migrateDepartmentsYaml(text: string): string | null {
   const converted = withParentKeys(text) ?? text;
   const result = converted.replace(DEPARTMENTS_HINT.old, DEPARTMENTS_HINT.now);
@@ -64,7 +64,10 @@ function migrateVoice(voice: YAMLMap): boolean {
   return isMap(wish) ? renameYamlMap(wish, WISH_KEYS, WISH_VALUES) || changed : changed;
 }
 
-/** Parsing is slow, and this runs at every start: only headers with one of the old words are parsed. */
+/**
+ * Converts the header with `change`, and returns null if nothing changed. Parsing is slow and this runs at every
+ * start, so only headers with one of the old words are parsed.
+ */
 function rewriteHeader(raw: string, words: RegExp, change: (fields: YAMLMap) => boolean): string | null {
   const text = normalized(raw);
   const header = text.startsWith(OPENING) ? splitFrontMatter(text)?.header : undefined;
@@ -74,7 +77,7 @@ function rewriteHeader(raw: string, words: RegExp, change: (fields: YAMLMap) => 
   return OPENING + document.toString(YAML_OUTPUT) + text.slice(OPENING.length + header.length);
 }
 
-/** Null for YAML with errors, or too much of it. */
+/** Parses YAML; null if it has errors or is too large. */
 function readYaml(text: string): Document.Parsed | null {
   try {
     const document = parseYaml(text, { prettyErrors: false });
@@ -90,7 +93,7 @@ function renameYamlMap(map: YAMLMap, keys: Names, values: Values = {}, comments:
   for (const { key, value } of map.items) {
     if (!isScalar(key)) continue;
     const renamed = lookUp(keys, key.value);
-    // With both names in the header, a second field of the new name would make it unreadable.
+    // If the header already has the new name, a second field of that name would make it invalid.
     if (renamed !== undefined && !map.has(renamed)) {
       key.value = renamed;
       changed = true;
@@ -109,7 +112,7 @@ function renameYamlMap(map: YAMLMap, keys: Names, values: Values = {}, comments:
   return changed;
 }
 
-/** A comment behind the colon of a list stands before its first item. */
+/** Renames the comments of a node. The parser attaches a comment behind a list's colon to the list's first item. */
 function renameComments(node: Node, comments: Names): boolean {
   const comment = lookUp(comments, node.comment);
   const before = lookUp(comments, node.commentBefore);
@@ -122,7 +125,10 @@ function lookUp(names: Names, name: unknown): string | undefined {
   return typeof name === 'string' && Object.hasOwn(names, name) ? names[name] : undefined;
 }
 
-/** Finds old fields, old values behind a colon or in a list, and old comments. Also matches a few headers in vain. */
+/**
+ * A pattern for old fields, old values behind a colon or in a list, and old comments. It may also match a few headers
+ * that need no change.
+ */
 function wordsOf(keys: readonly Names[], values: readonly Values[], comments: Names): RegExp {
   const oneOf = (words: string[]) => `(?:${words.map(escapeRegExp).join('|')})`;
   const oldKeys = oneOf(keys.flatMap((names) => Object.keys(names)));

@@ -1,10 +1,10 @@
 /**
- * Gives folders and files of earlier releases their names of today. Runs at every start, after an import and before
- * anything opens the data folder. Each step acts only when the old name exists and the new one does not, so a start that
- * was cut off is completed by the next one, and a converted folder is left alone without a word.
+ * Renames folders and files of earlier releases to their current names. Runs at every start, after an import and
+ * before anything opens the data folder. Each step acts only if the old name exists and the new one does not. So the
+ * next start completes an interrupted one, and does nothing in a converted folder.
  *
- * Agents' containers write in work and project folders, and may still be running. There, links and special files are passed
- * over, and everything goes through `safe-fs`.
+ * Agents' containers can write in work and project folders, and may still be running. There, links and special files
+ * are skipped, and all access goes through `safe-fs`.
  */
 import { isUtf8 } from 'node:buffer';
 import {
@@ -96,7 +96,10 @@ class Migration {
     }
   }
 
-  /** A project on a disk that is read-only or gone must not keep the daemon from starting. */
+  /**
+   * Converts one project folder. Errors are only logged: a disk that is read-only or missing must not prevent the
+   * daemon's start.
+   */
   #migrateProject(folder: string, meta: string, anchor: string): void {
     this.#attempt(folder, () => {
       this.#moveSafely(meta, anchor, { 'PROJEKT.md': 'PROJECT.md' }, 'file');
@@ -155,7 +158,9 @@ class Migration {
     return writeInside(file, root, anchor, converted, Number(status.mode) & 0o777);
   }
 
-  /** Paths relative to the data folder, outside the folders in which containers write. */
+  /**
+   * Renames an entry. Both paths are relative to the data folder, and outside the folders in which containers write.
+   */
   #move(old: string, now: string): void {
     const [from, to] = [this.#path(old), this.#path(now)];
     const result = moveLegacy(from, to);
@@ -204,7 +209,7 @@ class Migration {
     const text = readFileSync(from, 'utf8');
     const converted = isRecord(parseJson(text)) ? migrateObject(text, keys) : text;
     if (exists(to)) {
-      // An earlier start was cut off before it removed the old file.
+      // An earlier start was interrupted before it removed the old file.
       if (isFile(to) && readFileSync(to, 'utf8') === converted) rmSync(from);
       else this.#warnOfBoth(from, to);
       return;
@@ -229,7 +234,7 @@ class Migration {
     return join(this.#dataDir, ...names);
   }
 
-  /** Paths outside the data folder are shown in full. */
+  /** The path for messages: relative to the data folder, or absolute outside it. */
   #shown(path: string): string {
     const inside = relative(this.#dataDir, path);
     return inside.startsWith('..') ? path : inside;
@@ -263,13 +268,13 @@ function modeOf(path: string): number {
   return statSync(path).mode & 0o777;
 }
 
-/** Replaces a file at once. One that is a link stays a link. */
+/** Replaces a file atomically. For a link, replaces the file behind it. */
 function replaceFile(path: string, text: string): void {
   const file = realpathSync(path);
   writeNew(file, text, modeOf(file));
 }
 
-/** The file appears with its whole content or not at all. */
+/** Writes a file atomically, through a temporary one. */
 function writeNew(path: string, text: string, mode: number): void {
   const unfinished = `${path}.new`;
   rmSync(unfinished, { force: true });

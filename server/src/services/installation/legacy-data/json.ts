@@ -10,25 +10,25 @@ import {
   type Values,
 } from './names.ts';
 
-/** One line of the fact file. A line that is no JSON object stays as it is. */
+/** Converts one line of the fact file. Returns a line that is no JSON object unchanged. */
 export function migrateFactLine(line: string): string {
   const fact = parseJson(line);
   return isRecord(fact) ? JSON.stringify(renameFields(fact, FACT_KEYS, FACT_VALUES)) : line;
 }
 
-/** The object with its top-level fields renamed, as compact JSON. Any other text stays as it is. */
+/** Renames the top-level fields of a JSON object, and returns compact JSON. Returns any other text unchanged. */
 export function migrateObject(text: string, keys: Names): string {
   const value = parseJson(text);
   return isRecord(value) ? JSON.stringify(renameFields(value, keys)) : text;
 }
 
-/** The test questions of the memory search. Undefined when there is nothing to change. */
+/** Converts the test questions of the memory search. Undefined if there is nothing to change. */
 export function migrateQuestions(list: unknown): unknown {
   if (!Array.isArray(list) || !list.some((entry) => hasAnyOf(entry, QUESTION_KEYS))) return undefined;
   return list.map((entry) => (isRecord(entry) ? renameFields(entry, QUESTION_KEYS, QUESTION_VALUES) : entry));
 }
 
-/** The prices of the models. Undefined when there is nothing to change. */
+/** Converts the prices of the models. Undefined if there is nothing to change. */
 export function migratePrices(prices: unknown): unknown {
   const models = Object.entries(fields(prices));
   if (!models.some(([, price]) => hasAnyOf(price, PRICE_KEYS))) return undefined;

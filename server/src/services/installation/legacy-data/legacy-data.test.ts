@@ -50,7 +50,7 @@ stimme:
 Rolle: aufwand: mittel
 `;
 
-test('an agent file gets the names of today and keeps its comments, its order and its text', () => {
+test('an agent file gets the current names and keeps its comments, its order and its text', () => {
   const converted = migrateAgentMd(AGENT.replaceAll('\n', '\r\n'));
   expect(converted).toBe(`---
 name: Ada
@@ -83,7 +83,7 @@ test.each([
   expect(migrateAgentMd(text)).toBeNull();
 });
 
-test('the files of projects and departments are converted likewise', () => {
+test('the files of projects and departments are converted in the same way', () => {
   const project = '---\nziel: X\nstatus: aktiv # aktiv · pausiert · fertig\n---\nText';
   expect(migrateProjectMd(project)).toBe('---\ngoal: X\nstatus: active # active · paused · done\n---\nText');
   const hint = '# Zuordnung: `abteilung: <id>` in AGENT.md bzw. PROJEKT.md.\n';
@@ -92,7 +92,7 @@ test('the files of projects and departments are converted likewise', () => {
   );
 });
 
-test('a data folder with all old names gets those of today, and a second start does nothing', () => {
+test('a data folder with all old names gets the current ones, and a second start does nothing', () => {
   const external = join(folder, 'eigener Ordner');
   writeFiles(external, {
     '.norv/PROJEKT.md': '---\nziel: Eigenes\n---\n',
@@ -179,7 +179,7 @@ test('a data folder with all old names gets those of today, and a second start d
   expect([migrate(), log]).toEqual([[], []]);
 });
 
-test('where both names exist nothing is overwritten, and a cut-off rename is completed', () => {
+test('if both names exist nothing is overwritten, and an interrupted rename is completed', () => {
   writeFiles(dataDir, {
     'arbeit/x': 'old',
     'work/ada/auftraege/x': 'x',
@@ -201,7 +201,7 @@ test('where both names exist nothing is overwritten, and a cut-off rename is com
   expect(existsSync(join(dataDir, 'einrichtung.json'))).toBe(false);
 });
 
-test('links and special files that an agent has put into its folders are passed over', () => {
+test('links and special files that an agent has put into its folders are skipped', () => {
   const target = join(folder, 'outside.md');
   writeFileSync(target, '---\nziel: X\n---\n');
   writeFiles(folder, { 'elsewhere/auftraege/x': 'x' });

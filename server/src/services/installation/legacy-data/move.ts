@@ -1,8 +1,8 @@
 import { lstatSync, renameSync } from 'node:fs';
 
 /**
- * Gives a file or folder of an earlier release its name of today, unless something has that name already. Then `both` is
- * returned, and a person has to merge the two.
+ * Renames a file or folder of an earlier release, unless the new name is taken. Then `both` is returned, and a person
+ * has to merge the two.
  */
 export function moveLegacy(from: string, to: string): 'moved' | 'both' | 'absent' {
   if (!exists(from)) return 'absent';

@@ -1,11 +1,11 @@
 /**
- * The German names in data folders of earlier releases, and their names today. These tables are frozen: a later rename
- * must not change them.
+ * The German names in data folders of earlier releases, and their current names. These tables are frozen: a later
+ * rename must not change them.
  */
 
-/** Old names to new ones. */
+/** Maps old names to new ones. */
 export type Names = Readonly<Record<string, string>>;
-/** For each field, by its new name, the old values and the new ones. */
+/** Maps old values to new ones, for each field by its new name. */
 export type Values = Readonly<Record<string, Names>>;
 
 export const AGENT_KEYS: Names = {
@@ -39,7 +39,7 @@ export const AGENT_VALUES: Values = {
   computer_use_autonomy: { vorsichtig: 'careful', selbststaendig: 'independent' },
 };
 
-/** Comments that the daemon wrote behind fields, as they follow the `#`. */
+/** Comments that the daemon wrote behind fields, without the `#`. */
 export const AGENT_COMMENTS: Names = {
   ' id aus abteilungen.yaml': ' id aus departments.yaml',
   ' für den Chat (null = wie modell)': ' für den Chat (null = wie model)',

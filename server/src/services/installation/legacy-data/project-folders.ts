@@ -5,7 +5,7 @@ import { FOLDER_KEY } from '../import/stored-paths.ts';
 
 const PROJECT_FILES = ['PROJEKT.md', 'PROJECT.md'];
 const DEPTH_MAX = 6;
-/** Folders with a project's files. There are never other projects in them. */
+/** Folders inside a project that never contain other projects. */
 const SKIPPED_FOLDERS: ReadonlySet<string> = new Set([
   'files',
   'results',
@@ -15,13 +15,13 @@ const SKIPPED_FOLDERS: ReadonlySet<string> = new Set([
 ]);
 
 export interface DatabaseFacts {
-  /** An earlier start has converted this very folder. */
+  /** Whether an earlier start has already converted this folder. */
   isConverted: boolean;
-  /** The folders outside the data folder that are projects. Their paths stand only in the database. */
+  /** The project folders outside the data folder, whose paths are only in the database. */
   externalFolders: string[];
 }
 
-/** Never fails. Without a readable database nothing is known. */
+/** Reads the facts from the database. Never throws: without a readable database, returns empty ones. */
 export function askDatabase(dataDir: string): DatabaseFacts {
   const file = join(dataDir, 'norv.db');
   const unknown = { isConverted: false, externalFolders: [] };
@@ -49,8 +49,9 @@ export function askDatabase(dataDir: string): DatabaseFacts {
 }
 
 /**
- * The project folders in the data folder. Today every project above a project is one itself. Folders of earlier releases
- * are searched in full, which takes long with large projects.
+ * Finds the project folders in the data folder. In converted folders, the parent of a project is always a project, so
+ * the search stops at other folders. With `isComplete`, it enters all folders, as data of earlier releases need. That
+ * takes long with large projects.
  */
 export function findProjectFolders(root: string, isComplete: boolean): string[] {
   const found: string[] = [];

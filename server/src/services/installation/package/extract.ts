@@ -23,9 +23,9 @@ const ANY_EXECUTE_BIT = 0o111;
 const CHANGED = 'Paket hat sich während des Entpackens geändert';
 
 /**
- * Unpacks a package into a new, empty folder that nothing else writes into. The package is read twice: the first pass
- * judges its entries, and the second accepts only the same ones. After a failure the caller removes the folder. Every
- * failure is a `TarFormatError`.
+ * Unpacks a package into a new, empty folder into which nothing else writes. The package is read twice: the first
+ * pass checks its entries, and the second accepts only the same ones. After a failure the caller removes the folder.
+ * All errors are `TarFormatError`s.
  */
 export async function extractTarGz(
   file: string,
@@ -60,9 +60,9 @@ function isSameEntry(entry: TarEntry, expected: TarEntry | undefined): boolean {
 /** Creates entries below a folder, never through a link and never over something that exists. */
 class TargetFolder {
   readonly #root: string;
-  /** The folders that are known to be real ones, which stays true while nothing else writes here. */
+  /** The folders that were checked to be no links. That stays true, because nothing else writes here. */
   readonly #folders: Set<string>;
-  /** The relative names of the files created so far, by their keys. */
+  /** The relative names of the created files, by their `nameKey`. */
   readonly #files = new Map<string, string>();
 
   constructor(root: string) {
@@ -132,7 +132,7 @@ class TargetFolder {
     let written = 0;
     return {
       write(chunk) {
-        // Continues at the file's current position, and repeats a write that was cut short.
+        // `writeFileSync` continues at the file's current position and repeats incomplete writes.
         writeFileSync(file, chunk);
         written += chunk.length;
       },

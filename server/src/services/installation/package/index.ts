@@ -1,7 +1,7 @@
 /**
  * Reads data packages: the gzip tar files that `norvd backup` and `norvd export` write. One parser lists and unpacks
- * them, so that exactly those entries are unpacked that the rules in `@norv/shared/package-check` have judged. An archive
- * that holds anything unexpected is refused as a whole.
+ * them, so that only entries are unpacked that the rules in `@norv/shared/package-check` have checked. An archive
+ * with anything unexpected is refused as a whole.
  *
  * The daemon, the command line and the desktop shell load this folder. Nothing in it may import the database.
  */
@@ -13,7 +13,7 @@ export { DEFAULT_TAR_LIMITS, type TarLimits } from './tar-parser.ts';
 
 import { DEFAULT_TAR_LIMITS, type TarLimits } from './tar-parser.ts';
 
-/** The limits of a file that the administrator names: only the free space bounds what may be in it. */
+/** The limits for a file that the administrator names. Only the free space limits its content. */
 export const LOCAL_FILE_LIMITS: TarLimits = {
   ...DEFAULT_TAR_LIMITS,
   maxEntries: Number.POSITIVE_INFINITY,

@@ -8,7 +8,7 @@ import { DEFAULT_TAR_LIMITS, type TarLimits } from './tar-parser.ts';
 export interface PackageInfo {
   /** The version of Norvd that wrote the package. */
   version: string;
-  /** The vault's master key is in the package. */
+  /** Whether the vault's master key is in the package. */
   withKey: boolean;
   unpackedBytes: number;
   /** The symbolic links that an import will not create. */

@@ -4,7 +4,7 @@ import { truncate } from '@norv/shared/text';
 import { serveChild } from '#base/child-run/serve.ts';
 import { inspectPackage } from './inspect.ts';
 
-/** Names in a package can be long. */
+/** Error texts contain names from the package, which can be very long. */
 const ERROR_MAX = 2000;
 
 serveChild(async ({ file }: { file: string }) => {

@@ -86,7 +86,7 @@ test.each<[problem: string, parts: (TarPart | Buffer)[], end?: Buffer]>([
   await expect(listTarGz(file, [], LIMITS)).rejects.toThrow(`Ungültiges Paket: ${problem}`);
 });
 
-test('damaged compression and a missing file are refused like any other fault', async () => {
+test('damaged compression and a missing file give the same kind of error', async () => {
   await expect(listTarGz(file)).rejects.toThrow(/^Ungültiges Paket: ENOENT/);
   writeFileSync(file, gzipSync(Buffer.alloc(2048)).subarray(0, 20));
   await expect(listTarGz(file)).rejects.toThrow(/^Ungültiges Paket: unexpected end of file/);
@@ -119,7 +119,7 @@ test('names and sizes come from the strongest header, and a folder counts once',
   ]);
 });
 
-test('a package says which version wrote it, and what an import would leave out', async () => {
+test('the inspection reports the version that wrote the package, and links that an import would skip', async () => {
   const link = { name: 'python', flag: '2', link: '/usr/bin/python3' };
   writePackage(file, [DB, { name: 'master.key', content: 'k' }, link, metadataPart('1.2.3-beta')]);
   expect(await inspectPackage(file)).toEqual({
@@ -207,7 +207,7 @@ test.runIf(process.platform === 'linux')(
     const failed = expect(extractTarGz(file, dest)).rejects.toThrow(
       'Paket hat sich während des Entpackens geändert',
     );
-    // The first pass goes on with the file that it has opened.
+    // The first pass keeps reading the file that it has opened.
     while (!isOpen(file)) await new Promise(setImmediate);
     renameSync(other, file);
     await failed;

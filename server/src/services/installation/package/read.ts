@@ -8,7 +8,7 @@ import { DEFAULT_TAR_LIMITS, type OnEntry, type TarLimits, TarParser } from './t
 export interface TarListing {
   /** In the order of the archive. */
   entries: TarEntry[];
-  /** The content of the files that were asked for, by their normalised name. */
+  /** The content of the requested files, by their normalised name. */
   captured: Map<string, Buffer>;
 }
 
@@ -17,8 +17,8 @@ const CAPTURE_MAX_BYTES = 1024 * 1024;
 const CHUNK_BYTES = 256 * 1024;
 
 /**
- * Lists all entries of a package, and keeps the content of the small files named in `capture`. Every failure is a
- * `TarFormatError`.
+ * Lists all entries of a package, and returns the content of the small files named in `capture`. All errors are
+ * `TarFormatError`s.
  */
 export async function listTarGz(
   file: string,
@@ -39,7 +39,7 @@ export async function listTarGz(
   return { entries: await walkTarGz(file, onEntry, limits), captured };
 }
 
-/** Reads a package from its beginning to its end. Every failure is a `TarFormatError`, those of the sinks too. */
+/** Reads a whole package. All errors are `TarFormatError`s, including those of the sinks. */
 export async function walkTarGz(file: string, onEntry: OnEntry, limits: TarLimits): Promise<TarEntry[]> {
   const source = createReadStream(file, { highWaterMark: CHUNK_BYTES });
   const content = createGunzip({ chunkSize: CHUNK_BYTES });

@@ -1,9 +1,9 @@
-/** Decodes the headers of a tar archive, and refuses every form that the packages of Norvd never have. */
+/** Decodes the headers of a tar archive, and refuses all variants that Norvd's packages do not use. */
 import { NAME_MAX_BYTES } from '@norv/shared/package-check';
 
 export const BLOCK_BYTES = 512;
 
-/** Why a package is refused. The message is German and begins with "Ungültiges Paket: ". */
+/** Thrown when a package is refused. The message is German and begins with "Ungültiges Paket: ". */
 export class TarFormatError extends Error {
   constructor(problem: string) {
     super(`Ungültiges Paket: ${problem}`);
@@ -40,13 +40,13 @@ const PAX_KEYS: ReadonlySet<string> = new Set([
   'hdrcharset',
 ]);
 const PAX_MAX_BYTES = 64 * 1024;
-/** The first byte of a size that is a binary number and not octal text. */
+/** The bit in the first byte of a size that marks a binary number instead of octal text. */
 const BINARY_NUMBER = 0x80;
 const SPACE = 0x20;
 const NEWLINE = 0x0a;
 
 export function readHeader(block: Buffer): Header {
-  // Inside the sum, the field of the checksum itself counts as blanks.
+  // In the sum, the eight bytes of the checksum field count as spaces.
   let sum = 8 * SPACE;
   for (let at = 0; at < BLOCK_BYTES; at++) {
     if (at < 148 || at >= 156) sum += block[at] ?? 0;
@@ -74,7 +74,7 @@ export function checkMetaSize(kind: MetaKind, size: number): void {
   }
 }
 
-/** The text of a long name or long link target. */
+/** The text of a long name or long link target, which ends at the first zero byte. */
 export function untilNul(data: Buffer): string {
   return text(data, 0, data.length);
 }
@@ -139,6 +139,6 @@ function octal(block: Buffer, offset: number, length: number, field: string): nu
     .replace(/[\0 ]+$/, '')
     .replace(/^ +/, '');
   if (!/^[0-7]*$/.test(digits)) throw new TarFormatError(`${field} ist keine Oktalzahl`);
-  // Twelve octal digits are below the largest safe number.
+  // The field has at most twelve octal digits, which always give a safe integer.
   return Number.parseInt(digits || '0', 8);
 }

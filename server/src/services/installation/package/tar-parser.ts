@@ -1,6 +1,7 @@
 /**
- * The one parser for packages. Checking and unpacking both use it, so they always see the same entries. An archive with
- * anything unexpected is refused: a reader that skipped or repaired something could miss an entry that another one finds.
+ * The parser for packages. Checking and unpacking both use it, so they always see the same entries. An archive with
+ * anything unexpected is refused, because a reader that skips or repairs something could miss an entry that another
+ * reader finds.
  */
 import { MAX_UNPACKED_BYTES, type TarEntry } from '@norv/shared/package-check';
 import { trimTrailing } from '@norv/shared/text';
@@ -18,13 +19,13 @@ import {
 
 export interface TarLimits {
   maxEntries: number;
-  /** Zero bytes after the end of the archive. */
+  /** The most zero bytes after the end of the archive. */
   maxTrailingBytes: number;
-  /** The sizes of all files together. */
+  /** The largest total size of all files. */
   maxUnpackedBytes: number;
 }
 
-/** Takes the content of one entry, in order. `end` is called exactly once. */
+/** Receives the content of one entry in order. `end` is called exactly once. */
 export interface EntrySink {
   write(chunk: Buffer): void;
   end(): void;
@@ -52,12 +53,12 @@ export class TarParser {
   readonly entries: TarEntry[] = [];
   readonly #onEntry: OnEntry;
   readonly #limits: TarLimits;
-  /** Less than one block. */
+  /** Bytes that do not fill a block yet. */
   #leftover: Buffer = Buffer.alloc(0);
   #zeroBlocks = 0;
   #trailingBytes = 0;
   #totalBytes = 0;
-  /** The bytes that are still to come of the current entry: its content, and the zeros that fill its last block. */
+  /** The remaining bytes of the current entry: first its content, then the zeros that fill its last block. */
   #dataLeft = 0;
   #fillLeft = 0;
   #sink: EntrySink | undefined;
@@ -73,7 +74,7 @@ export class TarParser {
     this.#limits = limits;
   }
 
-  /** Takes the next piece of the archive. Throws for everything that it does not expect. */
+  /** Reads the next piece of the archive. Throws for everything unexpected. */
   push(chunk: Buffer): void {
     const data = this.#leftover.length > 0 ? Buffer.concat([this.#leftover, chunk]) : chunk;
     let at = 0;
@@ -101,7 +102,7 @@ export class TarParser {
     this.#leftover = Buffer.from(data.subarray(at));
   }
 
-  /** To be called at the end of the archive. Throws when it is not complete. */
+  /** Call at the end of the archive. Throws if it is incomplete. */
   finish(): void {
     if (!this.#hasEnded) throw new TarFormatError('Archiv endet ohne Abschluss (zwei Null-Blöcke fehlen)');
   }
@@ -113,7 +114,7 @@ export class TarParser {
     try {
       sink?.end();
     } catch {
-      // The failure that led here is the one that is reported.
+      // Ignore this error, because the earlier one that led here is reported.
     }
   }
 
@@ -186,7 +187,7 @@ export class TarParser {
       throw new TarFormatError(`ausgepackt über ${Math.floor(maxUnpackedBytes / 1024 ** 3)} GB`);
     }
     if (type === 'd') {
-      // An archiver that is given a folder twice writes its header twice.
+      // Archivers write the header of a folder twice if the folder was named twice.
       const folder = trimTrailing(entry.name, '/');
       if (this.#folders.has(folder)) return;
       this.#folders.add(folder);

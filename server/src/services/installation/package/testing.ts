@@ -1,4 +1,4 @@
-/** Writes tar archives block by block, so that tests can build what no archiver would write. */
+/** Writes tar archives block by block, so that tests can also build invalid ones. */
 import { writeFileSync } from 'node:fs';
 import { gzipSync } from 'node:zlib';
 import { VERSION } from '@norv/shared/version';
@@ -11,7 +11,7 @@ export interface TarPart {
   prefix?: string;
   mode?: number;
   content?: string | Buffer;
-  /** Replaces the size of the content. */
+  /** The size in the header, in place of the content's real size. */
   size?: Buffer | number;
   magic?: string;
   checksum?: string;

@@ -5,9 +5,9 @@ import type { PackageInfo } from './inspect.ts';
 export const PACKAGE_ENTRY = childEntry(import.meta.url, 'package-worker.ts', 'package-worker.cjs');
 
 const START_MS = 30_000;
-/** Enough for the largest upload on a slow server. */
+/** The time limit of a check, which is enough for the largest upload on a slow server. */
 const CHECK_SECONDS = 20 * 60;
-/** Two million entries take about half of this. */
+/** The memory limit of the child. Two million entries need about half of this. */
 const HEAP_MB = 3072;
 
 /**
@@ -33,7 +33,7 @@ export async function inspectUpload(file: string): Promise<Omit<PackageInfo, 'sk
   throw new HttpError(500, 'Das Paket ließ sich nicht prüfen. Bitte noch einmal versuchen.');
 }
 
-/** For the daemon's end. */
+/** Ends all running checks. Call at shutdown. */
 export function stopPackageChecks(): void {
   stopChildren('Datenpaket');
 }

@@ -40,7 +40,7 @@ test('the steps of a plan are numbered without those that were replaced', () => 
   ]);
 });
 
-test("a step shows the status and cost of its task, and the total is never below the stored cost", () => {
+test('a step shows the status and cost of its task, and the total is never below the stored cost', () => {
   const running = (id: string, taskId: string) => step(id, { status: 'running', taskId, costEur: 1 });
   const plan = mission(3, [running('a', 't1'), running('b', 't2'), running('c', 't3'), running('d', 'gone')]);
   const tasks = [

@@ -1,4 +1,4 @@
-/** The parts of `announce`, `request_takeover` and `login` that are the same in task runs and in chat turns. */
+/** The parts of the tools `announce`, `request_takeover` and `login` that task runs and chat turns share. */
 
 import type { CardOf } from '@norv/shared/records/cards';
 import { cut } from '@norv/shared/text';
@@ -7,10 +7,10 @@ import { LOGIN_TOOL, type LoginCall } from '#services/web-logins/tool.ts';
 import { insteadResult, REJECTED } from './cards/texts.ts';
 import type { CheckPreset, Verdict } from './types.ts';
 
-/** The part of a check's result that the checks of tasks and of chats have in common. */
+/** The fields that the results of the task check and the chat check have in common. */
 type CheckAnswer = { behavior: 'allow'; updatedInput: unknown } | { behavior: 'deny'; message: string };
 
-/** The name under which an announcement is checked. */
+/** The tool name that the approval check gets for an announcement. */
 export const ANNOUNCE_TOOL = 'mcp__norv__announce';
 
 export const NO_LOGIN_IN_ROUNDS =
@@ -51,7 +51,7 @@ export function screenReturnedText(note: string): string {
   return `Der Nutzer hat den Bildschirm zurückgegeben.${note && ` Notiz: ${note}`}`;
 }
 
-/** The hook with which a web login asks the person, through the approval check of the task or the chat. */
+/** Returns the function with which a web login asks for approval, through the check of the task or the chat. */
 export function loginAsker(
   check: (tool: string, input: { site: string }, preset: CheckPreset) => Promise<CheckAnswer>,
 ): LoginCall['ask'] {

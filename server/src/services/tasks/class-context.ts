@@ -1,4 +1,6 @@
-/** Tells the approval policy what a task's tool calls may read, write and operate. */
+/**
+ * Builds the context in which the approval policy judges a task's tool calls: what they may read, write and operate.
+ */
 
 import { type ComputerUseSettings, SELECTABLE_LEVELS } from '@norv/shared/computer-use/settings';
 import { isOwner } from '@norv/shared/people';
@@ -17,10 +19,10 @@ type FileRules = Pick<
   'workDir' | 'runDir' | 'readRoots' | 'readScope' | 'mountRoots' | 'foreignTask' | 'protected'
 >;
 
-/** The work folder of a call without a task. No file lies in it. */
+/** The work folder for a call without a task. The folder does not exist. */
 const NOWHERE = '/nowhere';
 
-/** Finding the folders takes several queries, and every tool call asks twice. */
+/** The rules about files, cached by run, because they take several queries and every tool call needs them twice. */
 const fileRulesByRun = new WeakMap<RunContext, FileRules>();
 
 export function classContext(
@@ -82,7 +84,7 @@ function fileRulesWithoutRun(engine: Engine, agentId: string | null, taskId: str
   if (taskId === null) {
     return {
       workDir: NOWHERE,
-      // An agent's id is also the key of the owner's computer.
+      // The owner's computer key is the agent's id itself.
       readRoots: [engine.config.keyReadRoot(agentId)],
       readScope: readScope(agentId),
       mountRoots: trustedRoots(engine),
@@ -104,7 +106,7 @@ function fileRules(
 ): FileRules {
   const { taskId, computerKey, workDir, runDir, readOnly } = run;
   const isOutside = isOutsideKey(computerKey);
-  // An external task's work folder is its run folder; the other tasks' folders lie in the project that it reads.
+  // An external task works in its run folder, but the task folders of others are in the project that it may read.
   const projectFolder = (isOutside && readOnly[0]) || workDir;
   return {
     workDir,

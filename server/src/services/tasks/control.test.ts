@@ -9,7 +9,7 @@ type Scene = ReturnType<typeof taskScene>;
 
 const RESTART = 'norvd wurde neu gestartet und dein Lauf unterbrochen. Mach da weiter, wo du aufgehört hast.';
 
-/** Creates a task and waits until its computer is starting. `open` lets the start finish. */
+/** Creates a task and waits until its computer is starting. `open` lets that start finish. */
 async function preparingTask(scene: Scene): Promise<{ id: string; open(): void }> {
   const open = scene.computers.hold();
   const id = scene.create();
@@ -47,7 +47,7 @@ describe('a run that is still preparing', () => {
     expect(store.agent(agent.id)?.status).toBe('sleeping');
   });
 
-  test('and is paused and resumed several times runs once, with the chat context', async () => {
+  test('starts one harness, with the chat context, after several pauses and resumes', async () => {
     const scene = taskScene();
     const { tasks } = scene.engine;
     const { id, open } = await preparingTask(scene);
@@ -69,7 +69,7 @@ describe('a run that is still preparing', () => {
   });
 });
 
-test('the runs of a task follow each other, and a queued one still starts after a pause', async () => {
+test('the runs of a task never overlap, and a queued run still starts after a pause', async () => {
   const scene = taskScene();
   const id = scene.create();
   const first = await scene.harness(0);
@@ -81,7 +81,7 @@ test('the runs of a task follow each other, and a queued one still starts after 
   expect((await scene.harness(2)).input.prompt).toBe('Hotel B');
 });
 
-test('two wake-ups for one wait give one run', async () => {
+test('two conditional starts for the same wait cause only one run', async () => {
   const scene = taskScene();
   const { engine, store } = scene;
   const id = testTask(store, scene.agent.id, scene.chat.id);
@@ -119,7 +119,7 @@ test('a cancellation closes the cards, is final and is reported once', async () 
 });
 
 describe('after a restart', () => {
-  test('the tasks that nobody else would continue are started', async () => {
+  test('tasks are started unless a person or a later event will continue them', async () => {
     const scene = taskScene();
     const { engine, store, agent, chat } = scene;
     const task = (status: string, step: string | null = null, agentId = agent.id) => {
@@ -153,7 +153,7 @@ describe('after a restart', () => {
     expect(prompts).toEqual([RESTART, RESTART, RESTART, expect.stringMatching(/^Du hast auf deinen Anteil/)]);
   });
 
-  test('a message that waited behind a run reaches the next one', async () => {
+  test('a message that was queued behind a run is in the next prompt', async () => {
     const scene = taskScene();
     const id = scene.create();
     await scene.harness(0);

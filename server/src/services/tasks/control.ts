@@ -15,7 +15,7 @@ const RESUME_PROMPT = 'Mach weiter, wo du aufgehört hast.';
 const RESTART_PROMPT =
   'norvd wurde neu gestartet und dein Lauf unterbrochen. Mach da weiter, wo du aufgehört hast.';
 
-/** The steps of waits that the daemon ends by itself. */
+/** The steps of waits that end without a person, because the daemon continues the task by itself. */
 export const SELF_ENDING_WAITS = [WAITING_FOR_MAC, WAITING_FOR_FOLDER, WAITING_FOR_BUDGET];
 
 export function pause(engine: Engine, taskId: string, hint = PAUSED_BY_YOU): Task {
@@ -34,7 +34,7 @@ export function pause(engine: Engine, taskId: string, hint = PAUSED_BY_YOU): Tas
 export function cancel(engine: Engine, taskId: string): Task {
   const { store, tasks, externalBudget } = engine;
   const before = mustTask(engine, taskId);
-  // A run that is under way reports the end itself, after it has booked its costs.
+  // If a run is under way, it reports the task's end itself after it has booked its costs.
   const reportsEnd = before.status !== 'cancelled' && !tasks.running(taskId);
   const task = store.transaction(() => {
     const cancelled = tasks.setStatus(taskId, 'cancelled', { hint: CANCELLED_BY_YOU, step: null });
@@ -54,19 +54,21 @@ export function cancel(engine: Engine, taskId: string): Task {
 
 export function resume(engine: Engine, taskId: string): Task {
   const task = mustTask(engine, taskId);
-  // A second run would begin after the first has delivered its result, and leave the finished task blocked.
+  // A second run would start after the first has delivered the result, and would leave the finished task blocked.
   if (!isResumed(engine, taskId)) engine.tasks.start(taskId, RESUME_PROMPT);
   return task;
 }
 
-/** Whether a harness runs, a run prepares and was not stopped, or an earlier `resume` still waits in the queue. */
+/**
+ * Whether the task is already continuing: its harness is running, a run is preparing, or an earlier `resume` is queued.
+ */
 function isResumed({ store, tasks }: Engine, taskId: string): boolean {
   const { active, runs, queues } = tasks.state;
   if (active.has(taskId) || runs.get(taskId)?.stop.signal.aborted === false) return true;
   return queues.has(taskId) && isQueued(store, taskId, RESUME_PROMPT);
 }
 
-/** Pauses the runs under way that match, and returns their number. */
+/** Pauses the runs under way that match. Returns their number. */
 export function stopRuns(engine: Engine, matches: (run: RunMark) => boolean): number {
   const taskIds = [...engine.tasks.state.runs].flatMap(([taskId, run]) => (matches(run) ? [taskId] : []));
   for (const taskId of taskIds) attempt('Auftrag anhalten', () => pauseRun(engine, taskId));
@@ -87,12 +89,15 @@ export function resumeInterrupted(engine: Engine): void {
   }
 }
 
-/** Whether the task waits although no card can continue it and the daemon will not wake it. */
+/** Whether the task is waiting although no open card and no event of the daemon will continue it. */
 export function isStranded({ tasks }: Pick<Engine, 'tasks'>, { id, status, step }: Task): boolean {
   return status === 'waiting' && !SELF_ENDING_WAITS.includes(step ?? '') && !tasks.hasOpenCards(id);
 }
 
-/** A run with a harness stores its status when the harness has stopped. A run without one is paused at once. */
+/**
+ * Stops a run. If its harness is running, the status is stored when the harness has stopped; otherwise it is stored
+ * here.
+ */
 function pauseRun(engine: Engine, taskId: string, hint?: string): void {
   const { tasks } = engine;
   const isPreparing = !tasks.state.active.has(taskId);

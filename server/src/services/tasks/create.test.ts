@@ -43,14 +43,14 @@ test('a task whose card cannot be stored does not exist', () => {
   expect([store.tasks(null), events]).toEqual([[], []]);
 });
 
-test('a marker counts by its presence, also the one of older versions', () => {
+test('a marker counts whatever its value, including the marker of older versions', () => {
   const { engine, store, agent, chat } = taskScene();
   const id = testTask(store, agent.id, chat.id);
   store.writeHeartbeat(`task:cap:${id}`, null);
   expect(engine.tasks.externalOrigin(id)).toBe(true);
 });
 
-test("only the requester's message is offered to the open cards", () => {
+test("only a message of the task's requester can replace its open cards", () => {
   const { engine, store, agent, chat } = taskScene();
   const { tasks } = engine;
   const id = testTask(store, agent.id, chat.id);
@@ -63,7 +63,7 @@ test("only the requester's message is offered to the open cards", () => {
   expect(store.messagesForTask(id).map(({ text }) => text)).toEqual(['Hotel A', 'Hotel B']);
 });
 
-test('the CEO reaches the unfinished tasks whose card it posted in this chat, except mission steps', () => {
+test('the CEO can pass messages only to unfinished tasks that it delegated in this chat, except mission steps', () => {
   const { engine, store, agent, chat } = taskScene();
   const { tasks } = engine;
   vi.spyOn(tasks, 'start').mockImplementation(() => {});

@@ -42,7 +42,7 @@ export function create(engine: Engine, request: NewTaskRequest): Task {
     filesNote = delegation
       ? attachments.inTask(delegation.sourceChatId, delegation.sourceMessage, runDir)
       : attachments.inTask(chatId, fromMessage, runDir);
-    // `start` stores the prompt again, with the note.
+    // `start` stores the prompt again, together with the note about the files.
     if (filesNote) unqueuePrompt(store, task.id, firstPrompt);
   });
   tasks.start(task.id, paragraphs(firstPrompt.text, filesNote));
@@ -75,13 +75,16 @@ export function delegatedIn(engine: Engine, agentId: string, chatId: string): Ta
     .filter((task) => isUnfinished(task) && delegatedHere(engine, task, agentId, chatId));
 }
 
-/** Whether the CEO gave the task to another agent from this chat, where its own card for the task stands. */
+/** Whether the CEO gave the task to another agent from this chat, in which the CEO's own card for the task is. */
 function delegatedHere({ store, missions }: Engine, task: Task, agentId: string, chatId: string): boolean {
   if (!isCeo(agentId) || task.delegatedBy !== agentId || task.agentId === agentId) return false;
   return missions.stepOfTask(task.id) === null && store.hasTaskCard(task.id, agentId, chatId);
 }
 
-/** Call in a transaction: a task that lacked its markers would run with the owner's rights. */
+/**
+ * Stores the task with its markers and first prompt. Call in a transaction, because a task without its markers would
+ * run with the owner's rights.
+ */
 function storeTask(engine: Engine, request: NewTaskRequest, firstPrompt: WaitingPrompt): Task {
   const { store } = engine;
   const { agent, chatId, what, delegation } = request;
@@ -89,7 +92,7 @@ function storeTask(engine: Engine, request: NewTaskRequest, firstPrompt: Waiting
   const projectId = chatProject && !store.projectArchived(chatProject) ? chatProject : null;
   const task = store.createTask({
     workspaceId: agent.workspaceId,
-    // Agents in rounds write mentions with ids, but both texts are shown and remembered as plain text.
+    // Agents in rounds write mentions with ids. Title and description are shown as plain text, so convert them.
     title: cut(plainMentions(what.title?.trim() ?? ''), TITLE_MAX) || 'Auftrag',
     description: plainMentions(what.description?.trim() ?? ''),
     agentId: agent.id,

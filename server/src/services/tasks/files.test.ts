@@ -42,7 +42,7 @@ function storedTask() {
   return { engine, runDir, run: { agentId: agent.id, taskId, workDir: runDir, runDir, external: false } };
 }
 
-it('neither reads nor writes through a link in place of the output folder', async () => {
+it('does not follow a link that replaces the output folder, neither for reading nor for writing', async () => {
   const { engine, agent, begin } = await taskBench();
   const { tasks } = engine;
   vi.spyOn(engine.office, 'runOffice').mockResolvedValue({ ok: true, data: Buffer.from('docx') });
@@ -69,7 +69,7 @@ it('neither reads nor writes through a link in place of the output folder', asyn
   expect(readdirSync(host)).toEqual(['geheim.png']);
 });
 
-it("opens a round's files for its people, and its owner's earlier files for the owner only", () => {
+it("opens a round's files for all its people, but files from before the round only for the owner", () => {
   const { engine } = testEngine();
   const { store, cfg } = engine;
   const { agent } = testAgent(store);
@@ -111,7 +111,7 @@ it('reads mail attachments within the limits, and no hidden file', () => {
     expect(attach(...paths)).toEqual({ error: expect.stringContaining(error) });
 });
 
-it('turns a path in a URL field into the bytes of a medium, and leaves no descriptor open', () => {
+it('reads the file that a URL field names, and leaves no descriptor open', () => {
   const { engine, run, runDir } = storedTask();
   for (const name of [
     'outputs/bild.png',
@@ -152,7 +152,7 @@ it('turns a path in a URL field into the bytes of a medium, and leaves no descri
   expect(readdirSync('/proc/self/fd')).toHaveLength(descriptors);
 });
 
-it('trusts a skill file only in the form that the daemon writes', () => {
+it('accepts a skill file only in the safe form in which the daemon writes it', () => {
   const { engine, run, runDir } = storedTask();
   const safe = '---\nname: a\n---\nText';
   for (const name of ['skills/report', 'skills/a/b', '.'])

@@ -35,7 +35,7 @@ import type { AssignedTask } from './status.ts';
 
 type Surroundings = Pick<Engine, 'store' | 'config' | 'projects' | 'tasks'>;
 
-/** A task's run, or a chat's with a null `taskId`. */
+/** A run that uses files: of a task, or of a chat if `taskId` is null. */
 export interface FileRun {
   agentId: string;
   taskId: string | null;
@@ -92,7 +92,7 @@ export function attachmentFiles(
   for (const raw of paths) {
     const file = runFile(engine, run, raw, rules);
     if ('error' in file) return { error: `Anhang ${raw}: ${file.error}` };
-    // With the file's own folder as root, no link on the way can lead into a hidden folder.
+    // Using the file's own folder as the root ensures that no link on the way leads into a hidden folder.
     const data = readInside(file.path, dirname(file.path), file.anchor, MAIL_ATTACHMENTS_MAX);
     if (!data)
       return { error: `Anhang ${raw}: nicht gefunden, keine normale Datei oder größer als ${limit}.` };
@@ -104,7 +104,7 @@ export function attachmentFiles(
   return { files };
 }
 
-/** The file of the run folder that a URL field of an app's tool names. Null leaves the value as it is. */
+/** Returns the file in the run folder that a URL field of an app's tool names. Null means that the value is no path. */
 export function urlFile(
   { tasks }: Pick<Engine, 'tasks'>,
   { agentId, runDir, external }: { agentId: string; runDir: string; external: boolean },
@@ -129,7 +129,7 @@ export function urlFile(
   if (fd === null) return refusal;
   try {
     const { nlink, size } = fstatSync(fd);
-    // The other name of a hard link may lie outside the run folder.
+    // A hard link may be another name of a file outside the run folder.
     if (nlink > 1) return refusal;
     if (size > DATA_URL_MAX) {
       return {
@@ -146,7 +146,9 @@ export function urlFile(
   }
 }
 
-/** Writes a file into a folder below the agent's mount root, replacing one of that name. False if that fails. */
+/**
+ * Writes a file into a folder below the agent's mount root, and replaces an existing one. Returns false if that fails.
+ */
 export function writeIn(
   { tasks }: Pick<Engine, 'tasks'>,
   agentId: string,
@@ -165,7 +167,10 @@ export function writeIn(
   }
 }
 
-/** False for a skill file that an agent gave rights of its own, with which the harness would skip the approval check. */
+/**
+ * Whether a skill file still has the safe form in which the daemon wrote it. An agent could add rights to the file, and
+ * the harness would then skip the approval check.
+ */
 export function skillUntouched(
   { tasks }: Pick<Engine, 'tasks'>,
   { agentId, runDir }: Pick<RunContext, 'agentId' | 'runDir'>,
@@ -179,21 +184,24 @@ export function skillUntouched(
   return Boolean(text && text === safeSkillMd(text));
 }
 
-/** The folders in which a task's results may lie, including those under the earlier keys of a round. */
+/** Returns the folders that may contain a task's results, including those under earlier computer keys of a round. */
 function resultFolders(engine: Surroundings, task: AssignedTask, viewer: string): Set<string> {
   const { store, tasks } = engine;
   const { id, agentId, chatId } = task;
   const folders = new Set([tasks.base(agentId, id), tasks.folder(agentId, id)]);
   if (store.isRound(chatId) && !projectOf(engine, id)) {
     folders.add(keyedFolder(engine, roundComputerKey(agentId, chatId), id));
-    // Files from before the round had other people lie in its owner's private area.
+    // Files from the time before other people joined the round are in its owner's private area.
     const isRoundOwner = viewer === (store.chatOwner(chatId) ?? OWNER_ID);
     if (isRoundOwner) folders.add(keyedFolder(engine, computerKey(agentId, viewer), id));
   }
   return folders;
 }
 
-/** Opens a regular file inside the folder, unless it really lies in the run folder of a foreign task. */
+/**
+ * Opens a regular file inside the folder, unless its real path is in the run folder of a task that the viewer may not
+ * see.
+ */
 function openResultFile(
   { tasks }: Pick<Engine, 'tasks'>,
   { agentId, taskId }: { agentId: string; taskId: string },
@@ -230,7 +238,7 @@ function runFile(
     .flat()
     .map((folder) => resolve(folder));
   const anchor = rootAbove(path, anchors);
-  // In a project the run folder itself lies below the hidden `.norv`.
+  // In a project, the run folder itself lies below the hidden folder `.norv`, so hidden names count only below it.
   const base = rootAbove(path, [runDir, ...anchors]);
   if (!anchor || !base || !isVisibleBelow(base, path)) {
     return { error: 'versteckte Dateien und Dateien außerhalb der Arbeitsordner gehen nicht.' };
@@ -240,7 +248,7 @@ function runFile(
 
 /** Whether the path lies strictly inside the folder, with no hidden name on the way. */
 function isVisibleBelow(folder: string, path: string): boolean {
-  // A path that leads out begins with "..", which counts as hidden.
+  // The relative path of a file outside the folder begins with "..", which counts as a hidden name.
   return relative(folder, path)
     .split(sep)
     .every((name) => name !== '' && !name.startsWith('.'));

@@ -96,7 +96,7 @@ describe('a folder under an earlier key', () => {
   });
 });
 
-test("the mount root is the deepest one, and never another agent's work folder", () => {
+test("the mount root is the deepest possible one, and never another agent's work folder", () => {
   const { engine, agent, data } = folderScene();
   const { tasks } = engine;
   engine.projects.externalFolders = () => [data('projects', 'eigen')];
@@ -107,7 +107,7 @@ test("the mount root is the deepest one, and never another agent's work folder",
   expect(tasks.mountRoot(agent.id, data('projects', '..', 'norv.db'))).toBeNull();
 });
 
-test('a task reads its own area and its project, but no run folder of another person and nothing behind a link', () => {
+test("a task can read its own area and its project, but not other people's run folders or files behind links", () => {
   const { engine, agent, chat, data, project, miaChat, task } = folderScene();
   const owners = task(chat.id, { inProject: true });
   const mias = task(miaChat, { inProject: true });
@@ -132,7 +132,7 @@ test('a task reads its own area and its project, but no run folder of another pe
   expect(classify('Write', write, engine.tasks.classContext(agent.id, external)).blocked).toBeTruthy();
 });
 
-test("a round's prompt names the folders of its own agents only", () => {
+test("a round's prompt names only the folders of its own agents", () => {
   const { engine, store, agent, data, mia } = folderScene();
   testAgent(store, { name: 'Ben' });
   const round = testRound(store, OWNER_ID, [mia], [agent.id]);
@@ -141,7 +141,7 @@ test("a round's prompt names the folders of its own agents only", () => {
   ]);
 });
 
-test('the summary for a lost session has the plan and the last twelve steps', () => {
+test('the summary for a lost session contains the plan and the last twelve steps', () => {
   const { engine, store, agent } = taskScene();
   const taskId = testTask(store, agent.id, null);
   store.updateTask(taskId, {

@@ -1,9 +1,9 @@
 /**
  * A task's computer key and its folders.
  *
- * The run folder is the harness's working directory. The work folder is the base of relative paths: the project
- * folder in a project, else the run folder. Outside a project the run folder depends on the computer key, which changes
- * when a round gains or loses people.
+ * The run folder is the harness's working directory. Relative paths start from the work folder: the project folder if
+ * the task belongs to a project, else the run folder. Outside a project, the location of the run folder depends on the
+ * computer key, which changes when people join or leave a round.
  */
 
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
@@ -67,7 +67,7 @@ export function workFolder(engine: Surroundings, agentId: string, taskId: string
   return clone ?? (project && engine.projects.folder(project)) ?? runFolder(engine, agentId, taskId);
 }
 
-/** Moves the run folder to the place of the task's current key and returns that place, also if the move failed. */
+/** Moves the run folder to the location for the task's current key. Returns that location, even if the move failed. */
 export function followKey(engine: Surroundings, agentId: string, taskId: string): string {
   const inProject = projectTaskFolder(engine, taskId);
   if (inProject) return inProject;
@@ -113,7 +113,10 @@ export function runDirTampered(
   return root !== null && symlinkOnPath(runDir, root);
 }
 
-/** The project folder that an external task may read. A person's own folder is never available to it. */
+/**
+ * The project folder that an external task may read. Projects in a person's own folder are not available to external
+ * tasks.
+ */
 export function outsideProject(engine: Pick<Engine, 'store' | 'projects'>, taskId: string): string | null {
   const project = projectOf(engine, taskId);
   const folder = project && project.location !== 'external' ? engine.projects.folder(project) : null;
@@ -158,34 +161,36 @@ export function foreignProjectTask(
   return mayRead ? null : FOREIGN_TASK;
 }
 
-/** The path relative to the folder, or null if it leads out of it. */
+/** Returns the path relative to the folder, or null if the path is outside it. */
 function pathBelow(folder: string, path: string): string | null {
   const below = relative(folder, resolve(folder, path));
   return below === '..' || below.startsWith(`..${sep}`) || isAbsolute(below) ? null : below;
 }
 
-/** Null outside a project, and for an external task, which may not write into its project. */
+/**
+ * Returns the task's folder in its project. Null without a project, and for an external task, which may only read it.
+ */
 function projectTaskFolder(engine: Surroundings, taskId: string): string | null {
   const project = externalOrigin(engine.store, taskId) ? null : projectOf(engine, taskId);
   const folder = project && engine.projects.taskFolder(project, taskId);
   return folder && resolve(folder);
 }
 
-/** The run folder under an earlier key, unless the target exists already. */
+/** Returns an existing run folder under an earlier key, unless the target already exists. */
 function folderToMove(engine: Surroundings, agentId: string, taskId: string, target: string): string | null {
   if (statusOf(target)) return null;
   return earlierFolders(engine, agentId, taskId).find((folder) => statusOf(folder)) ?? null;
 }
 
 /**
- * The only places from which a run folder may move. Nothing moves from a person's area into a round's or from a round's
- * into a member's, because the folder may hold files that its new readers must not see.
+ * Returns the locations from which a run folder may be moved. Folders are not moved from a person's area to a round, or
+ * from a round to a member, because they may contain files that the new readers must not see.
  */
 function earlierFolders(engine: Surroundings, agentId: string, taskId: string): string[] {
   const { store, config } = engine;
   const key = taskKey(engine, agentId, taskId);
   if (externalOrigin(store, taskId)) {
-    // Older versions ran external tasks in the work folder of their person.
+    // Older versions ran external tasks in the work folder of the task's person.
     const interim = join(config.keyWorkDir(key), OUTSIDE_DIR, 'tasks', taskId);
     return projectOf(engine, taskId) ? [interim] : [keyedFolder(engine, key, taskId), interim];
   }

@@ -93,7 +93,10 @@ export class Tasks {
     return create(this.#engine, { agent, chatId, what, fromMessage, contextText, delegation, flags });
   }
 
-  /** Stores a person's message in the task. It replaces the open cards, or else becomes the next run's prompt. */
+  /**
+   * Adds a person's message to the task. The message replaces the open cards. If there are none, it becomes the next
+   * run's prompt.
+   */
   message(taskId: string, text: string, userId: string): Message {
     return storeMessage(this.#engine, taskId, text, userId);
   }
@@ -108,7 +111,7 @@ export class Tasks {
     return control.resume(this.#engine, taskId);
   }
 
-  /** With a running harness, the status changes only when the harness has stopped. */
+  /** Pauses the task. If a harness is running, the status changes only after the harness has stopped. */
   pause(taskId: string, hint?: string): Task {
     return control.pause(this.#engine, taskId, hint);
   }
@@ -147,7 +150,7 @@ export class Tasks {
     while (this.state.queues.size) await Promise.all(this.state.queues.values());
   }
 
-  /** The active run, if a tool result can still reach its agent. */
+  /** The active run, if its agent can still receive a tool result. */
   liveRun(taskId: string): ActiveRun | null {
     const run = this.state.active.get(taskId);
     if (!run) return null;
@@ -179,7 +182,7 @@ export class Tasks {
     status.addStep(this.#engine, run, tool, effect, text, decision, input);
   }
 
-  /** The task with the active run's estimate added to its costs, for display. */
+  /** Returns the task with the active run's estimated costs added, for display. */
   withLiveCost<T extends Task | null>(task: T): T {
     return status.withLiveCost(this.#engine, task);
   }
@@ -195,22 +198,24 @@ export class Tasks {
 
   // Where a task came from
 
-  /** Whether the task comes from an external run. */
+  /** Whether the task was created by an external run. */
   externalOrigin(taskId: string): boolean {
     return markers.externalOrigin(this.#engine.store, taskId);
   }
 
-  /** Whether the task comes from an external run, a call or a hand-back, and so may contain strangers' words. */
+  /**
+   * Whether the task was created by an external run, a call or a hand-back. Its text may then contain strangers' words.
+   */
   foreignOrigin(taskId: string): boolean {
     return markers.foreignOrigin(this.#engine.store, taskId);
   }
 
-  /** Whether the task comes from the wake-up after a colleague's sub-task. */
+  /** Whether the task was created in the wake-up that follows a colleague's finished sub-task (a "hand-back"). */
   handBackCapped(taskId: string): boolean {
     return markers.handBackCapped(this.#engine.store, taskId);
   }
 
-  /** The person's sentence behind a task that the CEO delegated. */
+  /** Returns the person's message that led to a task delegated by the CEO. */
   taskOrigin(taskId: string): TaskOrigin | null {
     return markers.taskOrigin(this.#engine.store, taskId);
   }
@@ -227,12 +232,12 @@ export class Tasks {
 
   // Computer keys and folders
 
-  /** The computer key of the task's person, or of its round if other people take part. */
+  /** Returns the task's computer key: the one of its person, or of its round if other people take part. */
   key(agentId: string, taskId: string): string {
     return folders.taskKey(this.#engine, agentId, taskId);
   }
 
-  /** The key under which the task runs: `key`, or its outside form for an external task. */
+  /** Returns the computer key under which the task runs. For an external task this is the outside form of `key`. */
   runKey(agentId: string, taskId: string): string {
     return folders.runKey(this.#engine, agentId, taskId);
   }
@@ -247,12 +252,17 @@ export class Tasks {
     return folders.workFolder(this.#engine, agentId, taskId);
   }
 
-  /** The deepest folder above the path that a container cannot replace with a link, or null if there is none. */
+  /**
+   * Returns the deepest folder above the path that a container cannot replace with a link, or null if there is none.
+   */
   mountRoot(agentId: string | null, path: string): string | null {
     return folders.mountRoot(this.#engine, agentId, path);
   }
 
-  /** The reason if a path in a project lies in the run folder of a task that the reader may not see, else null. */
+  /**
+   * Returns the reason if a path in a project lies in another person's task folder that the reader may not see, else
+   * null.
+   */
   foreignProjectTask(
     projectFolder: string,
     taskId: string | null,
@@ -335,7 +345,7 @@ export class Tasks {
     return this.cards.wait(messageId, signal);
   }
 
-  /** `awaitCard` for a run. An external task never waits: its outcome is `timeout` at once. */
+  /** Like `awaitCard`, for a run. An external task never waits, so its outcome is `timeout` at once. */
   humanWait(run: RunContext, messageId: string, signal: AbortSignal): Promise<CardOutcome> {
     return humanWait(this.#engine, run, messageId, signal);
   }
@@ -345,7 +355,9 @@ export class Tasks {
     return afterPause(this.#engine, run);
   }
 
-  /** Call after a wait. Returns false if the task was cancelled; else sets it running if no card is open. */
+  /**
+   * Call after a wait. Returns false if the task was cancelled. Otherwise sets it running, unless another card is open.
+   */
   canContinue(run: RunContext): boolean {
     return canContinue(this.#engine, run);
   }
@@ -362,7 +374,7 @@ export class Tasks {
     return resultSeen(this.#engine, messageId);
   }
 
-  /** Passes the decision of an app request on. Returns whether a waiting call or a new run took it. */
+  /** Delivers the decision of an app request. Returns whether a waiting call or a new run received it. */
   cardDecided(messageId: string, taskId: string | null, decision: { ok: boolean; text: string }): boolean {
     return cardDecided(this.#engine, messageId, taskId, decision);
   }
@@ -372,17 +384,19 @@ export class Tasks {
     expired(this.#engine, message.id);
   }
 
-  /** Closes the cards without a task on which a turn of this chat waits, because a person wrote there. */
+  /**
+   * Closes the approval and takeover cards on which a turn of this chat waits, because a person wrote a message there.
+   */
   releaseChatCards(chatId: string, text: string, from: InsteadFrom): number {
     return releaseChatCards(this.#engine, chatId, text, from);
   }
 
-  /** The files that are bound to an approval. */
+  /** Returns the files that an approval covers, with their hashes. */
   approvalFiles(approvalId: string): PlannedFile[] | null {
     return approvalFiles(this.#engine, approvalId);
   }
 
-  // A person's words
+  // A person's messages for a task
 
   /** Replaces the task's open cards with the requester's message. Returns false if there was nothing to replace. */
   replaceOpenCards(taskId: string, text: string, from: InsteadFrom, before?: Timestamp): boolean {
@@ -394,12 +408,14 @@ export class Tasks {
     return waitingOn(this.#engine, taskId);
   }
 
-  /** Whether a person's words can be added to the task now without a card. */
+  /** Whether a person's words can currently be added to the task, without a card that asks for them. */
   takesSupplement(taskId: string): boolean {
     return supplements.takesSupplement(this.#engine, taskId);
   }
 
-  /** Takes the task's open supplements and returns the note for the agent. Takes none for an aborted call. */
+  /**
+   * Takes the task's open supplements and returns the note with them for the agent. Takes none if the call was aborted.
+   */
   takeSupplements(run: RunContext, signal: AbortSignal): string | null {
     return supplements.takeSupplements(this.#engine, run, signal);
   }
@@ -409,7 +425,7 @@ export class Tasks {
     return supplements.continueFromChat(this.#engine, taskId, from);
   }
 
-  /** Like `continueFromChat`, for what a person said in a call. */
+  /** Like `continueFromChat`, for a person's words in a call. */
   continueFromCall(
     taskId: string,
     from: { agentId: string; chatId: string; utterance: CallUtterance },
@@ -417,7 +433,10 @@ export class Tasks {
     return supplements.continueFromCall(this.#engine, taskId, from);
   }
 
-  /** Records that the daemon wrote this message in a person's name, so that it does not count as their words. */
+  /**
+   * Records that the daemon wrote this message in a person's name. Such a message cannot be passed on as the person's
+   * words.
+   */
   markWrittenByNorvd(messageId: string): void {
     this.state.writtenByNorvd.add(messageId);
   }
@@ -447,7 +466,7 @@ export class Tasks {
     return files.attachmentFiles(this.#engine, run, paths, context);
   }
 
-  /** The file behind a path in a URL field. Null leaves the value as it is. */
+  /** Returns the file that a path in a URL field names. Null means that the value is no path and stays unchanged. */
   urlFile(
     run: { agentId: string; runDir: string; external: boolean },
     value: string,
@@ -455,7 +474,7 @@ export class Tasks {
     return files.urlFile(this.#engine, run, value);
   }
 
-  /** Whether the skill's file in the run folder is still the one that the daemon wrote. */
+  /** Whether the skill file in the run folder still has the safe form in which the daemon wrote it. */
   skillUntouched(run: RunContext, name: string): boolean {
     return files.skillUntouched(this.#engine, run, name);
   }
@@ -502,7 +521,10 @@ export class Tasks {
     return screen.handBack(this.#engine, computerKey, note);
   }
 
-  /** Runs a stop or a reset of a computer. If that ends a person's control, the tasks that waited for it go on. */
+  /**
+   * Runs a stop or a reset of a computer. If this ends a person's control, the tasks that waited for the screen
+   * continue.
+   */
   endComputer(computerKey: string, end: () => Promise<void>): Promise<void> {
     return screen.endComputer(this.#engine, computerKey, end);
   }

@@ -1,6 +1,6 @@
 /**
- * The key-value entries that record how a task came about and where it runs. A marker counts by its presence, whatever
- * its value.
+ * Key-value entries that record how a task was created and where it runs. An entry counts if it exists, whatever its
+ * value.
  */
 
 import { isRecord, parseJson } from '@norv/shared/json';
@@ -9,15 +9,21 @@ import type { TaskFlags, TaskOrigin } from './types.ts';
 
 export const originKey = (taskId: string): string => `task:origin:${taskId}`;
 export const externalKey = (taskId: string): string => `task:external:${taskId}`;
-/** Older versions stored an external task's euro cap here. The amount has no effect any more. */
+/**
+ * Older versions stored an external task's cost limit here. The entry still marks the task as external; the amount is
+ * unused.
+ */
 export const legacyCapKey = (taskId: string): string => `task:cap:${taskId}`;
 export const callKey = (taskId: string): string => `task:call:${taskId}`;
 export const handBackKey = (taskId: string): string => `task:handback:${taskId}`;
 
-/** Present while the task's last run had its computer on a node. */
+/** Exists while the computer of the task's last run was on a node. */
 const nodeKey = (taskId: string): string => `task:node:${taskId}`;
 
-/** Call in the transaction that creates the task, so that no task ever exists without its markers. */
+/**
+ * Stores the markers of a new task. Call in the transaction that creates the task, so that it never exists without
+ * them.
+ */
 export function writeMarkers(
   store: Store,
   taskId: string,
@@ -34,7 +40,7 @@ export function externalOrigin(store: Store, taskId: string): boolean {
   return hasMarker(store, externalKey(taskId)) || hasMarker(store, legacyCapKey(taskId));
 }
 
-/** Whether the task came from a voice call, or spoken words redirected it later. */
+/** Whether the task was created in a voice call, or spoken words were added to it later. */
 export function callOrigin(store: Store, taskId: string): boolean {
   return hasMarker(store, callKey(taskId));
 }
@@ -57,7 +63,7 @@ export function ranOnNode(store: Store, taskId: string): boolean {
   return hasMarker(store, nodeKey(taskId));
 }
 
-/** Unlike the other markers, the origin counts only if its value can be read. */
+/** Returns the task's origin. Unlike the other markers, this one counts only if its value is readable. */
 export function taskOrigin(store: Store, taskId: string): TaskOrigin | null {
   const stored = parseJson(store.readHeartbeat(originKey(taskId))?.value);
   if (!isRecord(stored)) return null;

@@ -8,8 +8,8 @@ import type { OutsideMounts, TaskState } from './state.ts';
 export const OUTSIDE_WAIT = 'wartet auf laufenden Auftrag von außen';
 
 /**
- * Waits until the task holds the computer with this key, or until `stop` is aborted.
- * Waiters are served in the order of their arrival. `onWait` is called once, before the first wait.
+ * Waits until the task may use the computer with this key, or until `stop` is aborted. Tasks are served in the order of
+ * their arrival. Calls `onWait` once if the task has to wait.
  */
 export async function takeOutsideTurn(
   { outsideTurn }: TaskState,
@@ -36,7 +36,7 @@ export async function takeOutsideTurn(
   }
 }
 
-/** Removes the task's mounts and lets the next waiter go on. Safe to call repeatedly. */
+/** Removes the task's mounts and lets the next task use the computer. Can be called repeatedly. */
 export function endOutsideTurn({ outsideTurn, outsideMounts }: TaskState, taskId: string): void {
   outsideMounts.delete(taskId);
   for (const [key, turn] of outsideTurn) {

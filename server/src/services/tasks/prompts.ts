@@ -1,9 +1,9 @@
 /**
- * The prompts of a task's runs, and how they are kept until a harness has received them.
+ * The prompts of a task's runs, and how they are stored until a harness has received them.
  *
- * A prompt is stored in the list of queued prompts while its run waits in the task's queue. When the run begins, the
- * prompt moves to the list of waiting prompts. The next harness that starts gets that whole list, which is emptied
- * only then. So neither an obstacle, a pause nor a restart loses a prompt.
+ * While a run waits in the task's queue, its prompt is in the list of queued prompts. When the run begins, the prompt
+ * moves to the list of waiting prompts. The next harness that starts gets that whole list, which is emptied only then.
+ * Therefore no obstacle, pause or restart loses a prompt.
  */
 
 import { isRecord, parseJson } from '@norv/shared/json';
@@ -21,7 +21,7 @@ export interface WaitingPrompt {
 export const waitingPromptsKey = (taskId: string): string => `task:budget-prompts:${taskId}`;
 const queuedPromptsKey = (taskId: string): string => `task:queued-prompts:${taskId}`;
 
-/** The key of an external task's reservation, and of its place in the waiting line of the external budget. */
+/** The key of an external task's budget share, and of its place in the queue for the external budget. */
 export const externalHoldKey = (taskId: string): string => `task:${taskId}`;
 
 const NO_PROMPT =
@@ -40,7 +40,7 @@ export function writeWaitingPrompts(store: Store, taskId: string, prompts: reado
   writeList(store, waitingPromptsKey(taskId), prompts);
 }
 
-/** Adds the prompt of a run that begins to the waiting prompts. */
+/** Adds the prompt of a run that is beginning to the waiting prompts. */
 export function collectPrompt(store: Store, taskId: string, prompt: WaitingPrompt): void {
   store.transaction(() => {
     writeWaitingPrompts(store, taskId, withPrompt(waitingPrompts(store, taskId), prompt));
@@ -48,7 +48,7 @@ export function collectPrompt(store: Store, taskId: string, prompt: WaitingPromp
   });
 }
 
-/** Stores the prompt of a run that has to wait for its turn. */
+/** Stores the prompt of a run that waits in the task's queue. */
 export function queuePrompt(store: Store, taskId: string, prompt: WaitingPrompt): void {
   const key = queuedPromptsKey(taskId);
   writeList(store, key, withPrompt(readList(store, key), prompt));
@@ -66,8 +66,8 @@ export function unqueuePrompt(store: Store, taskId: string, { text }: WaitingPro
 }
 
 /**
- * Collects the prompts whose queued runs a restart has dropped. Call only while the task's queue is empty. `current`
- * is about to get its own run and is left alone.
+ * Moves the prompts of runs that a restart dropped from the queue to the waiting prompts. Call only while the task's
+ * queue is empty. `current` belongs to the run that is being queued and is skipped.
  */
 export function recoverQueuedPrompts(store: Store, taskId: string, current: WaitingPrompt): void {
   for (const prompt of readList(store, queuedPromptsKey(taskId))) {
@@ -80,7 +80,7 @@ export function dropPrompts(store: Store, taskId: string): void {
   writeList(store, queuedPromptsKey(taskId), []);
 }
 
-/** The prompt for the harness: the waiting prompts, the current one, and the supplements as the last block. */
+/** Builds the harness's prompt from the waiting prompts, the current one and, as the last block, the supplements. */
 export function composePrompt(
   store: Store,
   taskId: string,
@@ -111,7 +111,7 @@ export function continuationContext(engine: Pick<Engine, 'store' | 'chatExcerpt'
   );
 }
 
-/** Joins the blocks that are not empty with blank lines. */
+/** Joins the non-empty blocks with blank lines. */
 export function paragraphs(...blocks: (string | false | null | undefined)[]): string {
   return blocks.filter(Boolean).join('\n\n');
 }
@@ -126,7 +126,7 @@ function readList(store: Store, key: string): WaitingPrompt[] {
   return Array.isArray(stored) ? stored.map(toPrompt).filter(({ text }) => text.trim()) : [];
 }
 
-/** Older versions stored plain strings. */
+/** Reads a stored entry. Older versions stored plain strings. */
 function toPrompt(entry: unknown): WaitingPrompt {
   if (!isRecord(entry)) return { from: 'norv', text: typeof entry === 'string' ? entry : '' };
   return { from: entry.from === 'human' ? 'human' : 'norv', text: String(entry.text ?? '') };

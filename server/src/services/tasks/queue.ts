@@ -1,4 +1,4 @@
-/** The run queues. Runs of one task follow each other, and runs of different tasks proceed side by side. */
+/** The run queues of the tasks. Runs of one task never overlap, and runs of different tasks are independent. */
 
 import { ifStorable } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
@@ -20,7 +20,7 @@ export function start(
   const previous = state.queues.get(taskId);
   ifStorable(() => {
     if (!previous) recoverQueuedPrompts(store, taskId, prompt);
-    // A conditional run may never happen, and its prompt must not reach a later one.
+    // Do not store the prompt of a conditional run. It may never start, and a later run must not get its prompt.
     if (onlyIfWaiting === undefined) queuePrompt(store, taskId, prompt);
   });
 
@@ -31,7 +31,7 @@ export function start(
     })
     .catch((error) => console.error('[norvd] Arbeitslauf fehlgeschlagen', error))
     .then(() => {
-      // The share is given back only now, when the run's costs are booked.
+      // Release the budget share only now, after the run's costs are booked.
       externalBudget.release(externalHoldKey(taskId));
       endOutsideTurn(state, taskId);
       if (state.queues.get(taskId) === tail) state.queues.delete(taskId);

@@ -14,7 +14,7 @@ const RETURNED = 'Der Nutzer hat den Bildschirm zurückgegeben.';
 const CLICK = { tool_name: 'mcp__browser__browser_click', input: { element: 'Weiter', target: 'e1' } };
 const NO_WAIT = { cfg: { waitMs: 1 } };
 
-/** A running task in a container, whose harness the test plays. */
+/** A running task in a container. The test controls its harness. */
 async function runningTask(setUp: TaskSetUp = {}) {
   const computers = new FakeComputers();
   const bench = await taskBench({ ...setUp, with: { computer: computers } });
@@ -69,7 +69,7 @@ describe('a takeover', () => {
     expect(started).toHaveLength(1);
   });
 
-  test('after the wait ran out, two hand-backs of two cards start one run', async () => {
+  test('after its wait timed out, a task with two takeover cards is continued by one run', async () => {
     const { tasks, store, run, key, taskId, chatId, agent, onlyNextPrompt } = await runningTask(NO_WAIT);
     expect(await run.call('request_takeover', { reason: 'Captcha' })).toBe(PAUSE);
     await run.end();
@@ -92,7 +92,7 @@ describe('a takeover', () => {
     expect(store.steps(taskId).at(-1)).toMatchObject({ tool: 'takeover', decision: 'blocked' });
   });
 
-  test("a hand-back leaves alone other people's tasks, and tasks that wait for something else", async () => {
+  test("a hand-back does not continue other people's tasks or tasks that wait for something else", async () => {
     const { engine, store, tasks, agent, chat, queued } = agentWithTasks({
       with: { computer: new FakeComputers() },
     });
@@ -122,13 +122,13 @@ describe('a takeover', () => {
   });
 });
 
-describe('a click while the person has the screen', () => {
+describe('a browser click while the person controls the screen', () => {
   test.each([
     ['handBack', 'after'],
     ['handBack', 'before'],
     ['stop', 'after'],
     ['stop', 'before'],
-  ])('whose wait ran out goes on once after a %s %s the end of its run', async (how, when) => {
+  ])('that timed out is continued by one run after a %s %s the old run has ended', async (how, when) => {
     const { tasks, run, key, stop, onlyNextPrompt } = await runningTask(NO_WAIT);
     await tasks.apply(key);
     expect(await run.call('request_approval', CLICK)).toContain('PAUSE');
@@ -138,7 +138,7 @@ describe('a click while the person has the screen', () => {
     expect(await onlyNextPrompt()).toContain(`${RETURNED} Mach weiter.`);
   });
 
-  test('goes on in a new run when a stop ends the container with its harness', async () => {
+  test('continues in a new run after the container was stopped', async () => {
     const { tasks, run, key, stop, task, untilWaiting, onlyNextPrompt } = await runningTask();
     await tasks.apply(key);
     const click = run.call('request_approval', CLICK).catch(() => '');
@@ -163,7 +163,7 @@ describe('a click while the person has the screen', () => {
   });
 });
 
-test('an announcement after a late approval is told the approved version', async () => {
+test('the answer to an announcement that was approved late names the approved version', async () => {
   const { tasks, task } = agentWithTasks();
   const order = (price: string) => ({ effect: 'money', title: `Bestellung über ${price}`, wording: price });
   const shopping = task();
@@ -189,7 +189,7 @@ describe('login', () => {
     expect(await run.call('login', { site: 'example.com' })).toMatch(reason);
   });
 
-  test("waits for the screen of the task's person", async () => {
+  test("waits while the task's person controls the screen", async () => {
     const { engine, tasks, run, key, task, untilWaiting } = await runningTask({ place: 'member' });
     vi.spyOn(engine.webLogins, 'login').mockImplementation(
       async ({ userId, blocked, waitForControl }) =>
@@ -213,7 +213,7 @@ describe('pictures', () => {
     return { ...scene, run, files };
   }
 
-  test('of one millisecond get a file each', async () => {
+  test('that are taken in the same millisecond get separate files', async () => {
     const { tasks, store, run, files, eventsOf } = withPictures();
     vi.useFakeTimers({ toFake: ['Date'], now: 1000 });
     const saved = await Promise.all(
@@ -224,7 +224,7 @@ describe('pictures', () => {
     expect(eventsOf('screen.new')).toHaveLength(3);
   });
 
-  test('wait for the end of the browser call, and try a busy browser twice', async () => {
+  test('are taken after the browser call has ended, with a second attempt if the browser is busy', async () => {
     const { engine, tasks, store, run } = withPictures();
     const take = vi.spyOn(engine.computer!, 'screenshot').mockResolvedValueOnce(null);
     vi.useFakeTimers();
@@ -256,7 +256,7 @@ describe('pictures', () => {
     expect(store.screens({ taskId: run.taskId }, 1000)).toHaveLength(301);
   });
 
-  test('that cannot be recorded leave no file and throw nowhere', async () => {
+  test('that cannot be stored leave no file and cause no error', async () => {
     const { tasks, store, run, files } = withPictures();
     const addScreen = vi.spyOn(store, 'addScreen').mockImplementation(() => {
       throw Object.create(NotStored.prototype);

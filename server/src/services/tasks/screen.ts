@@ -1,4 +1,7 @@
-/** The tasks' side of an agent's screen: a person's takeover and hand-back, and the pictures in a timeline. */
+/**
+ * The tasks' part of sharing an agent's screen: a person's takeover and hand-back, and the pictures in a task's
+ * timeline.
+ */
 
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -19,9 +22,9 @@ import { deliver, screenReturned, updateCard } from './cards/decide.ts';
 import { isStranded } from './control.ts';
 import type { RunContext } from './state.ts';
 
-/** The time that a page gets to react to a browser action before its picture is taken. */
+/** How long a page may react to a browser action before its picture is taken. */
 const SCREENSHOT_DELAY_MS = 1200;
-/** The longest wait for the end of a browser call, which is a little more than the browser gives a page to load. */
+/** The longest wait for the end of a browser call. A little longer than the browser's own limit for loading a page. */
 const BROWSER_CALL_MAX_MS = 50_000;
 const SCREENSHOTS_PER_TASK = 300;
 
@@ -31,7 +34,10 @@ export function takeOver(engine: Engine, key: string, userId: string | null): Co
   return computer.apply(key, userId);
 }
 
-/** Must stay synchronous: with an `await` between the cards and the restarts, a task could be started twice. */
+/**
+ * Returns the screen to the agent and continues the tasks that waited for it. Must stay synchronous: with an `await`
+ * between closing the cards and the restarts, a task could be started twice.
+ */
 export function handBack(engine: Engine, key: string, rawNote: string): Computer {
   const { store, webLogins } = engine;
   const computer = mustComputer(engine);
@@ -51,8 +57,8 @@ export function handBack(engine: Engine, key: string, rawNote: string): Computer
 }
 
 /**
- * Runs a stop or a reset of a computer. If that ends a person's control, no hand-back will follow, so the tasks that
- * waited for one go on. Open takeover cards stay.
+ * Runs a stop or a reset of a computer. If a person controlled its screen, that control ends without a hand-back, so
+ * the tasks that waited for the hand-back are started here. Open takeover cards stay open.
  */
 export async function endComputer(engine: Engine, key: string, end: () => Promise<void>): Promise<void> {
   if (!personHasScreen(engine, key)) return end();
@@ -60,7 +66,7 @@ export async function endComputer(engine: Engine, key: string, end: () => Promis
   try {
     await end();
   } finally {
-    // A reset that fails has ended the control all the same.
+    // A failed reset has ended the person's control as well.
     restartWaitingTasks(engine, key, '');
   }
 }
@@ -90,8 +96,8 @@ export async function saveScreen(
 }
 
 /**
- * Takes a picture of what a browser call led to, once `ended` tells that the call is over: a slow page would otherwise
- * be shown blank. This may happen after the run or during a storage outage, so a failure only costs the picture.
+ * Takes a picture of the result of a browser call, after `ended` resolves, because a slow page would be blank before.
+ * The run may be over by then, or nothing can be stored. The picture is then missing, without an error for the run.
  */
 export function screenshotLater(engine: Engine, run: RunContext, title: string, ended?: Promise<void>): void {
   if (!engine.computer) return;
@@ -113,7 +119,7 @@ function personHasScreen({ computer }: Pick<Engine, 'computer'>, key: string): b
   return computer?.info(key).control === 'human';
 }
 
-/** Closes the takeover cards of the person's tasks. A task with several cards gets at most one new run. */
+/** Closes the takeover cards of the person's tasks. A task with several such cards gets at most one new run. */
 function closeTaskCards(engine: Engine, agentId: string, userId: string, note: string): void {
   const { store } = engine;
   const prompt = `${screenReturnedText(note)} Prüfe mit einem Snapshot, wo du stehst, und mach weiter.`;
@@ -135,7 +141,10 @@ function closeTaskCards(engine: Engine, agentId: string, userId: string, note: s
   }
 }
 
-/** Starts the person's tasks of the key's agent that wait without a card, because their wait for the screen ran out. */
+/**
+ * Starts the person's waiting tasks of this agent that have no open card, because their wait for the screen had timed
+ * out.
+ */
 function restartWaitingTasks(engine: Engine, key: string, note: string): void {
   const { store, tasks } = engine;
   const restartIfStranded = (taskId: string) =>
@@ -146,7 +155,7 @@ function restartWaitingTasks(engine: Engine, key: string, note: string): void {
     });
   for (const taskId of store.unfinishedTasks(keyAgent(key))) {
     if (store.taskOwner(taskId) !== keyUser(key) || tasks.liveRun(taskId)) continue;
-    // A run that was told `PAUSE` may still be ending. Its task is looked at when the queue is empty.
+    // A run that was told `PAUSE` may still be ending, so check its task when its queue is empty.
     const queue = tasks.state.queues.get(taskId);
     if (queue) void queue.then(() => restartIfStranded(taskId));
     else restartIfStranded(taskId);
@@ -154,8 +163,8 @@ function restartWaitingTasks(engine: Engine, key: string, note: string): void {
 }
 
 /**
- * Ends the waiting runs whose harness is in the key's container, so that their tasks keep waiting. The end of the
- * container would otherwise kill the harness and block the task with an error.
+ * Ends the waiting runs whose harness is in the container, so that their tasks keep waiting. Otherwise the end of the
+ * container would kill the harness and block the task with an error.
  */
 function suspendWaitingRuns({ store, tasks }: Engine, key: string): void {
   for (const [taskId, run] of tasks.state.active) {
@@ -171,7 +180,7 @@ function suspendWaitingRuns({ store, tasks }: Engine, key: string): void {
 
 async function addScreenshot(engine: Engine, run: RunContext, title: string): Promise<void> {
   const { store, computer } = engine;
-  // On a busy machine the browser can miss the time limit once.
+  // Try twice, because a busy machine sometimes exceeds the browser's time limit.
   const jpeg = (await computer?.screenshot(run.computerKey)) ?? (await computer?.screenshot(run.computerKey));
   if (!jpeg) return;
   await saveScreen(engine, run, jpeg, title);

@@ -4,25 +4,25 @@ import type { ComputerUseLevel } from '@norv/shared/computer-use/settings';
 import type { Execution } from '#runtime/adapter.ts';
 
 export class TaskState {
-  /** The tail of each task's run queue, by task id. An entry exists while a run is queued or under way. */
+  /** The last promise of each task's run queue, by task id. An entry exists while a run is queued or under way. */
   readonly queues = new Map<string, Promise<void>>();
   /** The run that is under way, from its first step until its end is stored, by task id. */
   readonly runs = new Map<string, RunMark>();
-  /** The runs whose harness was started and whose event stream has not ended, by task id. */
+  /** The runs whose harness has started and whose event stream has not ended, by task id. */
   readonly active = new Map<string, ActiveRun>();
-  /** Why an active run was cancelled for a pause, by task id. */
+  /** The hint for the task, by task id, for an active run that was cancelled for a pause. */
   readonly pauseHints = new Map<string, string>();
   /** The cost estimate of the active run and when clients last got it, by task id. For display only. */
   readonly liveCosts = new Map<string, { eur: number; sentAt: number }>();
-  /** Steps that arose while the task had no run, by task id. The next run writes them. */
+  /** Steps that were recorded while the task had no run, by task id. The next run stores them. */
   readonly pendingSteps = new Map<string, PendingStep[]>();
 
-  /** The task that holds an outside computer, by computer key. */
+  /** The task that currently uses an outside computer, by computer key. */
   readonly outsideTurn = new Map<string, OutsideTurn>();
-  /** The folders that such a task mounts there, by task id. */
+  /** The folders that an external task mounts into its outside computer, by task id. */
   readonly outsideMounts = new Map<string, OutsideMounts>();
 
-  /** The task that `continue_task` gave some words to, by message id or `call:<utterance key>`. */
+  /** The task that received a message or utterance through `continue_task`, by message id or `call:<utterance key>`. */
   readonly forwarded = new Map<string, string>();
   /** Ids of the messages that the daemon wrote in a person's name. */
   readonly writtenByNorvd = new Set<string>();
@@ -32,7 +32,7 @@ export class TaskState {
   readonly taskAccess = new Map<string, TaskAccess>();
 }
 
-/** Lets a pause, a cancellation or a stop reach a run whose harness has not started yet. */
+/** A run from its first step on. Allows a pause, a cancellation or a stop before the harness has started. */
 export interface RunMark {
   readonly agentId: string;
   readonly chatId: string;
@@ -46,7 +46,7 @@ export interface ActiveRun {
   readonly context: RunContext;
 }
 
-/** One run of a task, as its tools see it. They change the flags while the harness works. */
+/** One run of a task, as its tools see it. The flags change while the harness works. */
 export interface RunContext {
   readonly runId: string;
   readonly taskId: string;
@@ -64,7 +64,7 @@ export interface RunContext {
 
   /** The harness runs in a container, on this machine or on a node. */
   inContainer?: boolean;
-  /** Set only in a container on this machine, where a PDF can be rendered. */
+  /** Set only for a container on this machine, because only there a PDF can be rendered. */
   execution: Execution | null;
   /** Bash is allowed. */
   containerShell?: boolean;
@@ -73,23 +73,23 @@ export interface RunContext {
 
   /** The run was told `PAUSE` because it waits for a person. Any further tool call ends it. */
   paused: boolean;
-  /** The run went on after `PAUSE`, and the daemon ended it. */
+  /** The daemon ended the waiting run itself, so the task keeps waiting. */
   pauseEnforced?: boolean;
   /** The run of an external task was ended at its time limit. */
   timedOut?: boolean;
   /** `report_result` delivered a result. */
   result: boolean;
-  /** An app was unlocked. Its tools exist only in a new run, which starts with this text. */
+  /** The prompt of a new run that is needed because an app was connected. Its tools exist only in a new run. */
   restart?: string;
   /** `set_plan` was called. */
   planned?: boolean;
   /** The number of tool calls, without `report_result` and `request_approval`. */
   toolSteps?: number;
-  /** Tells the picture of the last browser call that the call is over. */
+  /** Call when the browser call is over. The picture of its result is taken then. */
   browserCallEnded?: () => void;
-  /** The text with which the check before delivery sent the result back. */
+  /** The faults for which the check before delivery returned the result. */
   checkReturned?: string;
-  /** The text with which the result was held back because the person supplemented the task. */
+  /** The words of the person for which the result was held back. */
   supplementReturned?: string;
 }
 
@@ -118,6 +118,9 @@ export interface TaskAccess {
   apps: Set<string>;
   dirs: Set<string>;
   level?: ComputerUseLevel;
-  /** Granted while the agent's own level was "off". Earlier grants end when the person switches it off. */
+  /**
+   * The access was granted while the agent's own level was "off". Other grants end when the person sets the level to
+   * "off".
+   */
   whileOff?: boolean;
 }

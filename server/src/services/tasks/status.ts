@@ -1,6 +1,6 @@
 /**
- * Writes what people see of a task: its status, its current step, its timeline, its chat lines and its live costs.
- * All functions may be called inside a transaction, since they emit their events after the commit.
+ * Writes the visible state of a task: its status, current step, timeline, chat lines and live costs. All functions may
+ * be called inside a transaction, because they emit their events after the commit.
  */
 
 import { errorText } from '@norv/shared/errors';
@@ -17,7 +17,7 @@ export const WAITING_FOR_MAC = 'wartet auf deinen Mac';
 /** The step of a task whose project folder was never mirrored from its device. */
 export const WAITING_FOR_FOLDER = 'wartet auf den Ordner auf deinem Mac';
 
-/** The tool names of the steps that the daemon writes itself. */
+/** The tool names of steps that the daemon writes itself, and not the agent. */
 export const NORVD_STEP_TOOLS: ReadonlySet<string> = new Set([
   'supplement',
   'instead',
@@ -41,7 +41,7 @@ export const NORVD_STEP_TOOLS: ReadonlySet<string> = new Set([
 const LIVE_COST_INTERVAL_MS = 1000;
 const FAILURE_TEXT_MAX = 200;
 
-/** A task that can run. */
+/** A task that has a chat and an agent and can therefore run. */
 export type AssignedTask = Task & { chatId: string; agentId: string };
 
 /** A missing field keeps the stored value, and null clears it. */
@@ -87,7 +87,7 @@ export function setStatus(
   return task;
 }
 
-/** Sets the sentence that says what the task is doing. Skipped during a storage outage. */
+/** Sets the sentence that describes the task's current activity. Does nothing during a storage outage. */
 export function setCurrentStep(
   engine: Pick<Engine, 'store' | 'emit' | 'tasks'>,
   taskId: string,
@@ -111,7 +111,10 @@ export function withLiveCost<T extends Task | null>({ tasks }: Pick<Engine, 'tas
   return task && eur ? { ...task, costEur: task.costEur + eur } : task;
 }
 
-/** Replaces the active run's estimate. A value that follows within a second goes out with the next task event. */
+/**
+ * Replaces the active run's cost estimate. Clients get at most one update per second; a value in between is sent with
+ * the next event of the task.
+ */
 export function setLiveCost(
   engine: Pick<Engine, 'store' | 'emit' | 'tasks'>,
   taskId: string,
@@ -141,7 +144,7 @@ export function addStep(
   });
 }
 
-/** Writes the steps that arose while the task had no active run. */
+/** Stores the steps that were recorded while the task had no active run. */
 export function writePendingSteps(
   { tasks }: Pick<Engine, 'tasks'>,
   run: Pick<RunContext, 'runId' | 'taskId'>,
@@ -153,7 +156,10 @@ export function writePendingSteps(
   pendingSteps.delete(run.taskId);
 }
 
-/** The name under which an agent's own tool call is recorded, so that it cannot pass for a step of the daemon. */
+/**
+ * Returns the name under which an agent's tool call is recorded. A name that the daemon uses for its own steps gets a
+ * prefix.
+ */
 export function agentStepTool(name: string): string {
   return NORVD_STEP_TOOLS.has(name) ? `agent:${name}` : name;
 }
@@ -180,7 +186,10 @@ export function failureText(engine: Pick<Engine, 'store'>, taskId: string, error
   return truncate(masked(engine, taskId, errorText(error)), FAILURE_TEXT_MAX);
 }
 
-/** Hints and steps quote errors and tool inputs, and the store does not mask them by itself. */
+/**
+ * Masks secrets in a text. Use it for hints and steps, which quote errors and tool inputs and are not masked by the
+ * store.
+ */
 export function masked({ store }: Pick<Engine, 'store'>, taskId: string, text: string): string {
   return store.mask(store.redactSignature(text), store.maskUser({ taskId }));
 }

@@ -1,6 +1,6 @@
-/** Names and definitions of the tools that task runs and chat turns have in common. */
+/** Names and definitions of the tools that task runs and chat turns share. */
 
-/** The harness's own tools in a run that works. */
+/** The harness's own tools in a task's run. */
 export const WORK_TOOLS = ['WebSearch', 'WebFetch', 'Read', 'Write', 'Edit', 'Glob', 'Grep'];
 
 /** The tool with which an agent passes a person's words to a task. */

@@ -1,4 +1,4 @@
-/** The arguments and results of the task service that other services know as well. */
+/** Arguments and results of the task service that other services also use. */
 
 import type { GrantScope } from '@norv/shared/records/approval';
 import type { ToolRule } from '@norv/shared/records/apps';
@@ -7,27 +7,27 @@ import type { Execution } from '#runtime/adapter.ts';
 import type { PlannedFile } from '#services/approval/policy/planned-files.ts';
 import type { Classification } from '#services/approval/policy/record.ts';
 
-/** Where a run's prompt comes from: a person's message in the task, or anything that the daemon starts. */
+/** Who wrote a run's prompt: a person in the task, or the daemon. */
 export type PromptSource = 'human' | 'norv';
 
 export interface StartOptions {
-  /** Run only if the task still waits with exactly this step when the run's turn comes. */
+  /** Start the run only if the task is still waiting with exactly this step when its turn in the queue comes. */
   onlyIfWaiting?: string;
   /** Defaults to `norv`. */
   from?: PromptSource;
 }
 
-/** How a task came about. Each flag becomes a marker that caps the task's approvals. */
+/** How a task was created. Each flag is stored as a marker that limits what the task may do without approval. */
 export interface TaskFlags {
   /** From an external run, such as a webhook routine or a live artifact. */
   external?: boolean;
   /** From a voice call. */
   call?: boolean;
-  /** From the wake-up after a colleague's sub-task. */
+  /** From the wake-up that follows a colleague's finished sub-task. */
   handBack?: boolean;
 }
 
-/** The person's sentence in a conversation with the CEO to which a delegation goes back. */
+/** The person's message to the CEO that led to a delegated task. */
 export interface TaskOrigin {
   chatId: string;
   messageId: string;
@@ -35,17 +35,17 @@ export interface TaskOrigin {
 }
 
 export interface TaskDelegation {
-  /** The agent that hands the work on. */
+  /** The agent that delegates the task. */
   by: string;
   sourceChatId: string;
-  /** The message whose attachments the task takes along. */
+  /** The message whose attachments are copied to the task. */
   sourceMessage: string | null;
   origin?: TaskOrigin;
 }
 
 /** A person's words in one turn of a voice call. */
 export interface CallUtterance {
-  /** Stays the same when the turn is repeated. */
+  /** Unchanged when the turn is repeated. */
   key: string;
   runId: string;
   /** The recognised words. */
@@ -58,14 +58,14 @@ export interface CallUtterance {
 export interface ApprovalDecision {
   decision: 'approve' | 'reject';
   rationale?: string;
-  /** The person's own version of the call. */
+  /** The call as the person changed it. */
   input?: unknown;
   scope?: GrantScope;
 }
 
 export type ApprovalBy = { kind: 'human'; userId: string } | { kind: 'ceo'; agentId: string; reason: string };
 
-/** Who wrote instead of deciding, and where. */
+/** Who wrote a message instead of deciding on a card, and where. */
 export interface InsteadFrom {
   user: string;
   source: 'task' | 'chat' | 'call' | 'quick-call';
@@ -73,9 +73,9 @@ export interface InsteadFrom {
   runId?: string;
 }
 
-/** What a waiting call learns from the person. */
+/** The person's reaction to a card, as the waiting call receives it. */
 export type Verdict =
-  /** `input` is the person's own version where they changed it, else the stored one. */
+  /** `input` is the version that the person changed, or else the stored one. */
   | { kind: 'approved'; input: unknown; changed: boolean }
   | { kind: 'rejected'; rationale: string | null; byCeo: boolean }
   | { kind: 'answer'; text: string }
@@ -84,27 +84,27 @@ export type Verdict =
 export interface InsteadVerdict {
   kind: 'instead';
   text: string;
-  /** The words reach the agent with another call's result, or with the continuation. */
+  /** Where the agent reads the words: with another call's result, or in the next run's prompt. */
   elsewhere?: 'other' | 'next';
 }
 
 export type CardOutcome = Verdict | { kind: 'timeout' } | { kind: 'aborted' };
 
-/** What the caller of the approval check already knows about a call. */
+/** What the caller of the approval check already knows about the call. */
 export interface CheckPreset {
-  /** Replaces the classifier's judgement. */
+  /** Used instead of the policy's classification. */
   classification: Classification;
   rule: ToolRule;
-  /** Never use up an earlier approval of this tool. */
+  /** Ignore earlier approvals of this tool. */
   fresh?: boolean;
   /** The files that an app call would send. */
   files?: PlannedFile[];
 }
 
 export type CheckResult =
-  /** `approved`: a card, a remembered grant or a trust rule let the call through. */
+  /** `approved` means that a card, a remembered grant or a trust rule allowed the call. */
   | { behavior: 'allow'; updatedInput: unknown; files?: PlannedFile[]; approved?: boolean }
-  /** `instead`: the message carries the person's new words. */
+  /** `instead` means that the message contains the person's new words. */
   | { behavior: 'deny'; message: string; instead?: boolean };
 
 export type GatewayResult =
@@ -112,10 +112,10 @@ export type GatewayResult =
 
 export type { AccessNeed } from '@norv/shared/computer-use/settings';
 
-/** Whether the access was granted, or the words that the person wrote instead. */
+/** Whether access was granted, or the message that the person wrote instead. */
 export type AccessAnswer = boolean | { instead: string };
 
-/** What the office tools need of a run. */
+/** The properties of a run that the office tools need. */
 export interface OfficeRun {
   runId: string;
   taskId: string | null;
@@ -125,11 +125,11 @@ export interface OfficeRun {
   runDir: string;
   /** The folders that an external task may only read. */
   readOnly: string[];
-  /** Only there is a PDF rendered. */
+  /** The container in which PDFs are rendered. Null if the run has none. */
   execution: Execution | null;
-  /** A chat has no end of a run at which files are collected: it takes them at once. */
+  /** Set in a chat, which shows files at once. In a task they are collected at the end of the run. */
   chat?: {
-    /** Returns what the answer adds about the place, or null where nothing could be written. */
+    /** Saves the file. Returns the part of the answer that names its location, or null if it could not be saved. */
     save(file: string, data: Uint8Array, tool: string): string | null;
     /** Shows the file to the person and returns the answer for the agent. */
     done(file: string, addition: string): string;

@@ -48,7 +48,8 @@ export function decideApproval(
   const actor = by.kind === 'human' ? by.userId : by.agentId;
   const files = changed ? changedFiles(engine, approval, version) : null;
 
-  // This may write and commit the agent's file, so it cannot be in the transaction. If it fails, the card stays open.
+  // Changing the agent's settings writes and commits its file, so it cannot be part of the transaction. If it fails,
+  // the card stays open.
   if (approve) changeComputerUse(engine, open, scope);
 
   return store.transaction(() => {
@@ -60,7 +61,8 @@ export function decideApproval(
       decidedBy: actor,
       scope: approve ? scope : null,
     });
-    // An access card names the real tool with an empty input, which must not replace that tool's next call.
+    // An access card names the real tool but has an empty input. Mark it as used, or it would replace that tool's next
+    // call.
     if (approve && isAccessKey(card.grant?.key)) store.approvalConsumed(approval.id);
     const action = `approval.${approve ? 'granted' : 'rejected'}${by.kind === 'ceo' ? '.ceo' : ''}`;
     store.audit(actor, action, approval.id, { tool: approval.tool, changed, rationale });
@@ -84,7 +86,8 @@ export function decideApproval(
       ? { kind: 'approved', input: version, changed }
       : { kind: 'rejected', rationale: rationale || null, byCeo: by.kind === 'ceo' };
     if (!deliver(engine, messageId, verdict, approval.taskId, decisionPrompt(decidedCard))) {
-      // A chat compares inputs, so the agent is told the original title and repeats its own call.
+      // A chat finds the approval by comparing inputs. The agent is therefore told the original title and repeats its
+      // call.
       store.afterCommit(() => chatRun.decided(message, approve, rationale || null));
     }
     return decided;
@@ -111,8 +114,8 @@ function offeredScope(card: CardOf<'approval'>, scope: GrantScope | undefined): 
 }
 
 /**
- * The files of an app call that a person changed, or null to keep the card's binding. A file whose field and value
- * are unchanged keeps the hash from the time of the card, so that content swapped since then does not go out.
+ * Returns the files of an app call that a person changed, or null to keep the files of the card. A file whose field and
+ * value are unchanged keeps its approved hash, so a file whose content was replaced since then is not sent.
  */
 function changedFiles(engine: Engine, approval: ApprovalRow, version: unknown): PlannedFile[] | null {
   const { store, tasks, apps } = engine;
@@ -130,7 +133,7 @@ function changedFiles(engine: Engine, approval: ApprovalRow, version: unknown): 
   );
 }
 
-/** What the card says about the person's version. */
+/** Returns title, preview and risk for the version that the person changed. */
 function describeChange(
   engine: Engine,
   { message: { chatId }, card, approval }: OpenApproval,
@@ -139,7 +142,7 @@ function describeChange(
   const { store, tasks } = engine;
   const { tool, taskId, agentId } = approval;
   const context = taskId ? tasks.classContext(agentId, taskId) : chatContext(engine, agentId, chatId);
-  // Mask first: a title cuts texts, and the store cannot recognise a part of a value.
+  // Mask before classifying: a title cuts texts, and the store cannot recognise a part of a secret.
   const shown = JSON.parse(store.maskedJson(version, store.maskUser({ taskId, chatId })));
   const k = classify(tool, shown, context);
   const files = approvalFiles(engine, approval.id) ?? [];
@@ -154,7 +157,7 @@ function describeChange(
   };
 }
 
-/** The context without a task, but with the apps of the chat's person instead of the owner's. */
+/** The context for a call in a chat: no task, and the apps of the chat's person instead of the owner's. */
 function chatContext(engine: Engine, agentId: string | null, chatId: string): ClassificationContext {
   const principal = engine.chatAppsPrincipal(chatId);
   return {

@@ -5,7 +5,7 @@ import { testEngine } from '#engine/testing.ts';
 import type { ApprovalDecision } from '../types.ts';
 import { screenReturned } from './decide.ts';
 
-/** A chat of Mia's, and one way to put cards into it on which calls wait. */
+/** A chat of the member Mia, with a function that posts cards on which calls wait. */
 function start(options: Parameters<typeof testEngine>[0] = {}) {
   const { engine, eventsOf } = testEngine(options);
   const { store } = engine;
@@ -56,7 +56,7 @@ function start(options: Parameters<typeof testEngine>[0] = {}) {
   return { engine, store, eventsOf, mia, agent, chat, waits, later, post, wait, approval, takeover, decide };
 }
 
-test('one decision counts, for the waiting call or for a new turn', async () => {
+test('a decision goes to the waiting call or to a new turn, and a second one is refused', async () => {
   const { wait, approval, decide, later, store, eventsOf } = start();
   const first = approval();
   const waiting = wait(first.id);
@@ -92,7 +92,7 @@ test.each([
   );
 });
 
-test("only the chat's person can trust a page, and a rule that can't be made stops nothing", () => {
+test("only the chat's person can trust a page, and the approval stays valid if the rule cannot be created", () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { engine, approval, decide, mia, agent, store } = start();
   const trust = (host: string, person: string) => {
@@ -116,7 +116,7 @@ test("only the chat's person can trust a page, and a rule that can't be made sto
   expect(store.grants(agent.id)).toEqual([]);
 });
 
-test('a message closes the cards on which this chat waits, and no others', async () => {
+test('a message closes only the cards on which a turn of the same chat waits', async () => {
   const { waits, wait, approval, takeover, store, mia, chat, agent } = start();
   const here = approval();
   const screen = takeover();
@@ -137,7 +137,7 @@ test('a message closes the cards on which this chat waits, and no others', async
   expect(waits.releaseChatCards(chat.id, long, { user: mia, source: 'chat' })).toBe(0);
 });
 
-test('a screen given back answers what asked this person for it', async () => {
+test('a hand-back of the screen answers the cards that asked this person for a takeover', async () => {
   const { engine, wait, takeover, store, mia, agent, later } = start();
   const heard = takeover();
   const late = takeover();
@@ -150,7 +150,7 @@ test('a screen given back answers what asked this person for it', async () => {
   expect(store.message(owners.id)?.card).toMatchObject({ status: 'open' });
 });
 
-test('a card expires once, with its approval, and tells whoever waits', async () => {
+test('an expiring card also ends its approval and the wait for it, and expires only once', async () => {
   const { waits, wait, approval, decide, store, post } = start();
   const open = approval();
   const waiting = wait(open.id);

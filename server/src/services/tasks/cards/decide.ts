@@ -1,4 +1,6 @@
-/** Closes cards: an answer, a decided app request, a result that was seen, and expiry. Approvals have their own file. */
+/**
+ * Closes cards after an answer, a decided app request, a seen result or expiry. Approvals are decided in `approval.ts`.
+ */
 
 import { replaceableType } from '@norv/shared/instead';
 import { OWNER_ID } from '@norv/shared/people';
@@ -67,7 +69,7 @@ export function expired(engine: CardEngine, messageId: string): void {
   });
 }
 
-/** A person handed the agent's screen back: closes the cards on which chat turns had asked that person for it. */
+/** Closes the takeover cards of chat turns after the person who had the agent's screen has handed it back. */
 export function screenReturned(
   engine: CardEngine & Pick<Engine, 'chatRun'>,
   agentId: string,
@@ -93,8 +95,8 @@ export function updateCard(engine: Pick<Engine, 'store' | 'emit'>, message: Mess
 }
 
 /**
- * Hands a verdict to the waiting calls, or else queues a run of the task with the prompt. Returns false if there is
- * neither. Call last in the decision's transaction, so that the decision is never stored without the prompt.
+ * Delivers a verdict to the waiting calls, or else starts a run of the task with the prompt. Returns false if there is
+ * neither a call nor a task. Call last in the decision's transaction, so that decision and prompt are stored together.
  */
 export function deliver(
   { store, tasks }: Pick<Engine, 'store' | 'tasks'>,

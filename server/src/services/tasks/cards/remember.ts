@@ -1,4 +1,4 @@
-/** What an approval allows beyond its own call: for the rest of the task, or always. */
+/** Stores permissions that go beyond the approved call: for the rest of the task, or for always. */
 
 import { OWNER_ID } from '@norv/shared/people';
 import type { GrantScope } from '@norv/shared/records/approval';
@@ -8,7 +8,7 @@ import { COMPUTER_USE_PREFIX } from '#services/approval/policy/computer-use.ts';
 import { applyAccess, isAccessKey } from '../check/access.ts';
 import type { OpenApproval } from './approval.ts';
 
-/** The key of the offer to trust one site, followed by its host. */
+/** The key of a grant that offers to trust one website. The host follows it. */
 const TRUST_KEY = 'trust|';
 const SHELL_KEY = `${COMPUTER_USE_PREFIX}shell|`;
 
@@ -29,7 +29,7 @@ export function changeComputerUse(engine: Engine, { card, approval }: OpenApprov
   engine.setComputerUse(agent.id, person, { computerUseAutonomy: 'independent' }, note);
 }
 
-/** Remembers the card's grant with the chosen scope. Call in the decision's transaction. */
+/** Stores the card's grant for the chosen scope. Call in the decision's transaction. */
 export function rememberGrant(
   engine: Engine,
   { message, card: { grant }, approval: { taskId, agentId } }: OpenApproval,
@@ -54,7 +54,7 @@ export function rememberGrant(
   store.audit(actor, 'approval.always', agentId, { key, label });
 }
 
-/** The approval stands even if the rule cannot be created. */
+/** Creates a trust rule for the host. A failure is only logged, because the approval itself remains valid. */
 function trustHost({ approvalRules, store }: Engine, person: string, agentId: string, host: string): void {
   try {
     const note = `${host} vertraut (Karte)`;

@@ -1,6 +1,7 @@
 /**
- * A person writes a message instead of deciding. The cards close, nothing is approved, and the agent reads the
- * message exactly once: in the result of one waiting call, or else in the prompt of one new run.
+ * Handles a person's message that was written instead of deciding on a card. The open cards are closed and nothing is
+ * approved. The agent receives the message exactly once: as the result of one waiting call, or in the prompt of one new
+ * run.
  */
 
 import { INSTEAD_OF, type InsteadCard, replaceableType } from '@norv/shared/instead';
@@ -21,7 +22,7 @@ type ReplaceEngine = Pick<Engine, 'store' | 'emit' | 'tasks' | 'updateAgentStatu
 
 export type InsteadMessage = Message & { card: InsteadCard };
 
-/** The open cards that a message of the task's requester would replace now, newest first. */
+/** Returns the open cards that a message of the task's requester would replace now, newest first. */
 export function replaceableCards(
   { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
   task: Task,
@@ -59,7 +60,7 @@ export function replaceOpenCards(
 
   const cards = messages.map(({ card }) => card);
   const step = { tool: 'instead', text: insteadStep(cards, excerpt(engine, taskId, text), from) };
-  // A live run that waits for something else, such as the screen, has no call that could carry the message.
+  // The active run can receive the message only if one of its calls waits for a card. It may be waiting for the screen.
   const carrier = messages.some(({ id }) => tasks.cards.isAwaited(id)) ? tasks.liveRun(taskId) : null;
 
   store.transaction(() => {
@@ -97,14 +98,14 @@ export function releaseChatCards(
   store.transaction(() => {
     for (const message of messages) {
       closeInstead(engine, message, text, from);
-      // The message itself is the chat's next turn.
+      // The message itself starts the chat's next turn, so the ended calls only refer to it.
       store.afterCommit(() => tasks.cards.resolve(message.id, { kind: 'instead', text, elsewhere: 'next' }));
     }
   });
   return messages.length;
 }
 
-/** Keeps a step for the task's next run, since a step needs a run record. */
+/** Keeps a step until the task's next run, because every stored step belongs to a run. */
 export function addPendingStep(
   { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
   taskId: string,
@@ -114,7 +115,10 @@ export function addPendingStep(
   store.afterCommit(() => pendingSteps.set(taskId, [...(pendingSteps.get(taskId) ?? []), step]));
 }
 
-/** A person's words for a step. They are masked first, because the store cannot recognise a part of a value. */
+/**
+ * Shortens a person's words for a step. Mask them before cutting, because the store cannot recognise a part of a
+ * secret.
+ */
 export function excerpt(engine: Pick<Engine, 'store'>, taskId: string, text: string): string {
   return truncate(masked(engine, taskId, text), INSTEAD_MAX);
 }
@@ -126,7 +130,10 @@ function insteadStep(cards: readonly InsteadCard[], short: string, { source }: I
     : `Neue Anweisung aus dem ${SOURCE_NAME[source]}: „${short}“ (statt ${kinds})`;
 }
 
-/** An approval counts as refused, a question as answered, and a screen stays with whoever controls it. */
+/**
+ * Closes a card that a message replaces. An approval counts as rejected and a question as answered. A takeover card is
+ * closed without changing who controls the screen.
+ */
 function closeInstead(
   engine: Pick<Engine, 'store' | 'emit'>,
   message: InsteadMessage,

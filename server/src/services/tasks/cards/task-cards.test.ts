@@ -15,7 +15,7 @@ const question = (taskId: string): CardOf<'question'> => ({
   status: 'open',
 });
 
-test('an answer reaches the waiting call or else one new run, and counts once', async () => {
+test('an answer goes to the waiting call or to one new run, and a second answer is refused', async () => {
   const { tasks, task, queued } = agentWithTasks();
   const { id, run, post } = task();
   const [awaited, late] = [post(question(id)), post(question(id))];
@@ -28,7 +28,7 @@ test('an answer reaches the waiting call or else one new run, and counts once', 
   expect(queued).toEqual(['Antwort auf deine Rückfrage „Welches Hotel?“: B']);
 });
 
-test('a decided app request reaches all waiting calls, else an unfinished task', async () => {
+test('the decision of an app request goes to all waiting calls, or else to an unfinished task', async () => {
   const { tasks, task, queued } = agentWithTasks();
   const { id, run } = task();
   const stop = new AbortController();
@@ -55,7 +55,7 @@ test('cancelling a task expires its card and ends the waiting call', async () =>
   expect(store.approval(approvalId)?.status).toBe('expired');
 });
 
-test('a decision that cannot be stored grants nothing and wakes nobody', async () => {
+test('a decision that cannot be stored grants nothing and ends no wait', async () => {
   const { store, tasks, task, decide, queued } = agentWithTasks();
   const { id, check, card } = task();
   void check(SEND, MAIL);
@@ -86,7 +86,7 @@ test('"always" for the shell makes a careful agent independent and stores no gra
   expect(store.grants(agent.id)).toEqual([]);
 });
 
-test('a changed app call keeps the hash of an unchanged file and binds a new one', async () => {
+test('a changed app call keeps the approved hash of an unchanged file, and adds that of a new file', async () => {
   const { engine, tasks, task, decide } = agentWithTasks();
   const file = (field: string, value: string, sha256: string): PlannedFile => {
     return { field, value, path: `/${value}`, name: value, mime: 'image/png', size: 1, sha256 };
@@ -112,7 +112,7 @@ test('a changed app call keeps the hash of an unchanged file and binds a new one
 });
 
 describe('a message instead of a decision', () => {
-  test('closes both cards of a live run, and only the newer call carries the words', async () => {
+  test('closes both cards of an active run, and only the newer call returns the words', async () => {
     const { store, tasks, task, queued } = agentWithTasks();
     const { id, check, stored, steps } = task();
     const results = [check(SEND, MAIL), check(SEND, { ...MAIL, subject: 'Zwei' })];
@@ -134,7 +134,7 @@ describe('a message instead of a decision', () => {
     expect(queued).toEqual([]);
   });
 
-  test('goes to one new run when the active run was told to pause', async () => {
+  test('starts one new run if the active run was told to pause', async () => {
     const { store, tasks, task, queued, agent } = agentWithTasks();
     const { id, run, check, post, card } = task();
     const result = check(SEND, MAIL);
@@ -164,7 +164,7 @@ describe('a message instead of a decision', () => {
     ]);
   });
 
-  test('answers the question of a paused task, but only when the requester writes', () => {
+  test("answers the question of a paused task only if the task's requester wrote it", () => {
     const { store, tasks, task, queued, agent } = agentWithTasks();
     const mia = store.addUser('Mia');
     const { id, post, stored } = task({ chatId: testRound(store, OWNER_ID, [mia], [agent.id]) });

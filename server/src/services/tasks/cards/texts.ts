@@ -6,7 +6,7 @@ import { inertLine } from '#prompts/result-block.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
 import type { InsteadVerdict, Verdict } from '../types.ts';
 
-/** The length of a person's message on the card that it replaced, and in a step. */
+/** The length to which a person's message is cut on the card that it replaced, and in a step. */
 export const INSTEAD_MAX = 200;
 
 export const PAUSE =
@@ -21,7 +21,7 @@ const CEO_HAS = 'Der CEO hat im Namen des Nutzers';
 /** The beginning of every refusal by a person. */
 export const REJECTED = `${PERSON_HAS} abgelehnt`;
 
-/** The result of a waiting call when the person wrote a message instead of deciding. */
+/** The result of a waiting call if the person wrote a message instead of deciding. */
 export function insteadResult({ text, elsewhere }: InsteadVerdict): string {
   if (elsewhere === 'other') {
     return 'Diese Bitte ist hinfällig — der Nutzer hat stattdessen etwas anderes geschrieben; die Anweisung steht im Ergebnis eines anderen Werkzeugaufrufs.';
@@ -63,7 +63,9 @@ export function answerHeading({ question }: CardOf<'question'>): string {
   return `Antwort auf deine Rückfrage „${inertLine(question)}“:`;
 }
 
-/** The prompt of the run that gets a message written instead. `cards` are the replaced ones, newest first. */
+/**
+ * The prompt of the run that gets the person's message. `cards` are the cards that the message replaced, newest first.
+ */
 export function insteadPrompt(cards: readonly InsteadCard[], text: string): string {
   const [newest] = cards;
   if (cards.length === 1 && newest?.type === 'question') return `${answerHeading(newest)}\n\n${text}`;
@@ -73,7 +75,7 @@ export function insteadPrompt(cards: readonly InsteadCard[], text: string): stri
   return `${lines.join('\n')}\n\n${heading}:\n\n${text}`;
 }
 
-/** Returns the card's subject in the agent's own words. */
+/** Returns what a card is about, in the words that the agent used. */
 export function cardSubject(card: InsteadCard): string {
   switch (card.type) {
     case 'approval':

@@ -1,7 +1,7 @@
 /**
  * Cards on which an agent waits for a person: approvals, questions, takeovers and app requests.
  *
- * A tool call registers its wait here before anybody hears of the card. The wait ends with a decision (`decide.ts`,
+ * A tool call registers its wait here before the card is emitted. The wait ends with a decision (`decide.ts`,
  * `approval.ts`), with a message written instead (`replace.ts`), with a timeout or with an abort.
  *
  * A decision is stored in one transaction and emitted after the commit. It then either resumes the waiting calls or
@@ -16,10 +16,13 @@ import { PAUSE } from './texts.ts';
 
 export type Resolver = (verdict: Verdict) => void;
 
-/** The tool calls that wait for a card. After a restart none does, so every decision starts a continuation. */
+/** The tool calls that wait for a card. After a restart there are none, so every decision then starts a new run. */
 export class CardWaits {
   readonly #engine: Pick<Engine, 'cfg'>;
-  /** By the card's message id. Several calls can wait for one app request. No set is empty. */
+  /**
+   * The functions that end the waits, by the card's message id. Several calls can wait for one app request. An entry is
+   * never an empty set.
+   */
   readonly #waiting = new Map<string, Set<Resolver>>();
 
   constructor(engine: Pick<Engine, 'cfg'>) {
@@ -54,14 +57,14 @@ export class CardWaits {
     return [...this.#waiting.keys()];
   }
 
-  /** Removes the card's resolvers and returns them. The caller must call each. */
+  /** Removes the functions that end the waits for this card, and returns them. The caller must call each. */
   take(messageId: string): Resolver[] {
     const resolvers = [...(this.#waiting.get(messageId) ?? [])];
     this.#waiting.delete(messageId);
     return resolvers;
   }
 
-  /** Hands the verdict to every call that waits for the card. Returns false if none does. */
+  /** Delivers the verdict to every call that waits for the card. Returns false if there is none. */
   resolve(messageId: string, verdict: Verdict): boolean {
     const resolvers = this.take(messageId);
     for (const resolve of resolvers) resolve(verdict);
@@ -69,7 +72,7 @@ export class CardWaits {
   }
 }
 
-/** An external task does not wait, so that its run ends and frees its share of the cost limit. */
+/** Waits for a card. An external task does not wait: its run must end and release its share of the cost limit. */
 export function humanWait(
   { tasks }: Pick<Engine, 'tasks'>,
   run: RunContext,

@@ -1,4 +1,4 @@
-/** Access cards: an agent asks for a level, an app or a folder on its person's own computer. */
+/** Cards with which an agent asks for a level, an app or a folder on its person's own computer. */
 
 import { accessNeed, invalidDir } from '@norv/shared/computer-use/access';
 import {
@@ -16,14 +16,14 @@ import { needText } from '#services/computer-use/need-text.ts';
 import type { RunContext, TaskAccess } from '../state.ts';
 import type { AccessAnswer, AccessNeed } from '../types.ts';
 
-/** The grant key of an access card continues with `<kind>:<value>`. */
+/** The prefix of an access card's grant key. `<kind>:<value>` follows. */
 const ACCESS_KEY = 'access|';
 
 export function isAccessKey(key: string | undefined): boolean {
   return key?.startsWith(ACCESS_KEY) ?? false;
 }
 
-/** `tool` is the computer-use tool's name without its prefix. */
+/** Asks for access, unless the agent already has it. `tool` is the name of the computer-use tool without its prefix. */
 export async function accessRequest(
   { store, tasks }: Pick<Engine, 'store' | 'tasks'>,
   run: RunContext,
@@ -35,7 +35,7 @@ export async function accessRequest(
   if (!agent || (need.kind === 'dir' && invalidDir(need.value))) return false;
   const access = tasks.computerAccess(agent, run.taskId);
   const input = { level: {}, app: { app: need.value }, dir: { cwd: need.value } }[need.kind];
-  // A script may need a folder too, but only the shell has the argument by which folders are judged.
+  // Scripts also work in folders, but only the arguments of the shell tool can be checked for a folder.
   if (!accessNeed(need.kind === 'dir' ? 'shell' : tool, input, access)) return true;
 
   const result = await tasks.check(run, COMPUTER_USE_PREFIX + tool, {}, signal, {
@@ -47,7 +47,10 @@ export async function accessRequest(
   return result.instead ? { instead: result.message } : false;
 }
 
-/** Applies an approved access card. Call outside any transaction: `always` may write and commit the agent's file. */
+/**
+ * Applies an approved access card. Call outside any transaction, because `always` may write and commit the agent's
+ * file.
+ */
 export function applyAccess(
   engine: Pick<Engine, 'store' | 'tasks' | 'setComputerUse'>,
   agent: Agent,
@@ -94,7 +97,9 @@ function settingsChange(
   }
 }
 
-/** A card may be approved days later, and must not lower a level that was raised meanwhile. */
+/**
+ * Returns the higher of the two levels. A card may be approved days later and must not lower a level raised meanwhile.
+ */
 function higherLevel(current: ComputerUseLevel, wanted: string): ComputerUseLevel {
   return SELECTABLE_LEVELS.findLast((level) => level === current || level === wanted) ?? current;
 }
@@ -122,7 +127,7 @@ function accessCard(
   };
 }
 
-/** The sentence that names the actions which need no further card once the access is granted. */
+/** The sentence about the actions that need no further card once access is granted. */
 function consequence(name: string, autonomy: ComputerUseAutonomy): string {
   const lead = `${name} ist „${AUTONOMY_LABEL[autonomy]}“: danach laufen`;
   switch (autonomy) {

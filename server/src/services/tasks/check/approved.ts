@@ -1,4 +1,4 @@
-/** Runs the version of a call that was approved, exactly once. */
+/** Runs the approved version of a call exactly once. */
 
 import { type Fields, isRecord } from '@norv/shared/json';
 import { editLosesSecret } from '#base/masking.ts';
@@ -12,11 +12,16 @@ import { type Action, addCallStep, type Call, classifyInRun, denyBlocked, stored
 
 const BROKEN_SIGNATURE = 'Signatur geschwärzt — Link in dieser Fassung ungültig';
 
-/** The arguments of a browser call that hold an element's number, each with the argument that describes it. */
+/**
+ * The arguments of a browser call that contain an element's number, each with the argument that describes the element.
+ */
 const TARGETS = { target: 'element', startTarget: 'startElement', endTarget: 'endElement' };
 const FORM_FIELD_TARGETS = { target: 'name' };
 
-/** The card was approved after its wait had ended. The next call of that tool runs the approved version. */
+/**
+ * Looks for an approval that was given after its call had stopped waiting. The next call of the same tool then runs the
+ * approved version.
+ */
 export function earlierApproval(engine: Engine, call: Call): CheckResult | null {
   const { store } = engine;
   const { run, tool, input, preset } = call;
@@ -27,7 +32,8 @@ export function earlierApproval(engine: Engine, call: Call): CheckResult | null 
   const changed = approval.inputChanged !== null;
   const approved = { input: changed ? approval.inputChanged : approval.input, changed };
   const isSameCall = isSameAction(tool, storedInput(engine, call), approval.input);
-  // The stored input would put the mask into a file or a path. The new call is decided on its own instead.
+  // The approved version is stored with masked secrets, which must not be written to a file or a path. Judge the new
+  // call by itself instead.
   if (!isSameCall && editLosesSecret(tool, approval.input, approved.input)) return null;
 
   const action = withInput(
@@ -35,18 +41,23 @@ export function earlierApproval(engine: Engine, call: Call): CheckResult | null 
     call,
     versionToRun({ tool, input, runDir: run.runDir }, approved, isSameCall),
   );
-  // A preset describes the new call, but the step must name what runs.
+  // A preset describes the new call, but the step has to name the approved version, which runs.
   const card = preset && approval.messageId ? store.message(approval.messageId)?.card : null;
   const k = card?.type === 'approval' ? { ...action.k, title: card.title } : action.k;
   return runApproved(engine, { ...action, k }, approval.id, { addStep: true });
 }
 
-/** The action with another input. A preset classification stays, since only its caller could make a new one. */
+/**
+ * Returns the action with another input. A preset classification is kept, because only the caller could make a new one.
+ */
 export function withInput(engine: Engine, { run, tool, preset, k }: Action, input: unknown): Action {
   return { run, tool, input, preset, k: preset ? k : classifyInRun(engine, run, tool, input) };
 }
 
-/** Call after the approval was marked consumed. The approved version is still refused if it is blocked today. */
+/**
+ * Allows the approved version. Call after the approval was marked as consumed. Refuses the version if it is blocked by
+ * now.
+ */
 export function runApproved(
   engine: Engine,
   action: Action,
@@ -63,7 +74,10 @@ export function runApproved(
   return { behavior: 'allow', updatedInput: action.input, ...(files && { files }), approved: true };
 }
 
-/** Element numbers hold for one snapshot only, so browser calls are compared by their elements' descriptions. */
+/**
+ * Whether two calls do the same. Element numbers are valid only for one snapshot of the page, so the elements are
+ * compared by their descriptions.
+ */
 function isSameAction(tool: string, asked: unknown, approved: unknown): boolean {
   const comparable = (input: unknown) =>
     stable(tool.startsWith(BROWSER_PREFIX) ? withoutNumbers(input) : input);

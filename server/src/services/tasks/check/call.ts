@@ -1,4 +1,4 @@
-/** Judges one tool call of a task by the policy, the person's rules and the task's level, and records its steps. */
+/** Classifies a tool call of a task by the policy, the person's rules and the task's level, and records its steps. */
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { StepDecision } from '@norv/shared/records/task';
@@ -16,7 +16,10 @@ import type { RunContext } from '../state.ts';
 import type { CheckPreset, CheckResult } from '../types.ts';
 import { levelFor } from './levels.ts';
 
-/** A version of a call with its classification: the agent's own, or the one that a person approved. */
+/**
+ * One version of a call with its classification. A call can have two: the agent's own, and the one that a person
+ * approved.
+ */
 export interface Action {
   run: RunContext;
   tool: string;
@@ -30,7 +33,7 @@ export interface Call extends Action {
   rules: Rules;
   /** The person's trust rules that cover the call. */
   trust: Trust | null;
-  /** The result of rules and level, before approvals and grants count. */
+  /** The decision by rules and level, before approvals and grants are considered. */
   decision: Decision;
   /** The grant that an approval card would offer for later calls. */
   grant: GrantOffer;
@@ -38,7 +41,7 @@ export interface Call extends Action {
   isForeign: boolean;
 }
 
-/** Occurs in the key of the grant for scripts to one app. */
+/** The part of a grant's key that marks scripts for one app. */
 const SCRIPT_GRANT = 'automation|app:';
 
 export function judge(
@@ -49,7 +52,7 @@ export function judge(
   asked: unknown,
   preset: CheckPreset | undefined,
 ): Call {
-  // Check, card and browser must mean the same file.
+  // Use an absolute path, so that the check, the card and the browser refer to the same file.
   const input = absoluteBrowserFilename(tool, asked, run.runDir);
   const k = preset?.classification ?? classifyInRun(engine, run, tool, input);
   const { ask, trust } = engine.approvalRules.verdict(
@@ -75,13 +78,13 @@ export function judge(
   return { run, tool, input, preset, k, agent, rules, trust, decision, grant, isForeign };
 }
 
-/** The policy's classification, with the two rules that hold only for runs with a shell. */
+/** Applies the policy's classification, and two additional rules for runs with a shell. */
 export function classifyInRun(engine: Engine, run: RunContext, tool: string, input: unknown): Classification {
   const { tasks } = engine;
   const k = classify(tool, input, tasks.classContext(run.agentId, run.taskId));
   if (!run.containerShell || k.blocked !== undefined) return k;
   const fields = fieldsOf(input);
-  // With a shell, the agent can rewrite a skill file so that it grants tools or runs hooks.
+  // With a shell, the agent could change a skill file so that it grants tools or runs hooks.
   if (tool === 'Skill' && !tasks.skillUntouched(run, firstText(fields, 'skill', 'command', 'name'))) {
     return { ...k, blocked: 'Skills mit eigenen Rechten gibt es in Norvd nicht.' };
   }
@@ -97,12 +100,15 @@ export function classifyInRun(engine: Engine, run: RunContext, tool: string, inp
   return k;
 }
 
-/** The input as the store keeps it: without vault values and link signatures. */
+/** Returns the input in the form in which the store keeps it: without secrets and link signatures. */
 export function storedInput({ store }: Pick<Engine, 'store'>, { run, input }: Action): unknown {
   return JSON.parse(store.maskedJson(input ?? {}, store.maskUser({ taskId: run.taskId })));
 }
 
-/** The action's title and preview, from the masked input: a title cuts texts, which could leave a part of a secret. */
+/**
+ * Returns title and preview of the action. They are made from the masked input, because cutting could leave a part of a
+ * secret that the masking would not recognise.
+ */
 export function wording(engine: Engine, action: Action): Pick<Classification, 'title' | 'preview'> {
   const { run, tool, input, preset, k } = action;
   if (preset) return k;

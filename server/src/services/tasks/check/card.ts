@@ -15,7 +15,7 @@ import { runApproved, withInput } from './approved.ts';
 import { type Call, deny, wording } from './call.ts';
 import { ceoMayDecide } from './levels.ts';
 
-/** After a timeout or an abort the card stays open, and its decision continues the task with a new run. */
+/** Posts the card and waits. After a timeout or an abort the card stays open, and its decision starts a new run. */
 export async function askPerson(engine: Engine, call: Call, signal: AbortSignal): Promise<CheckResult> {
   const { store, tasks } = engine;
   const { run, tool, input } = call;
@@ -44,7 +44,7 @@ export async function askPerson(engine: Engine, call: Call, signal: AbortSignal)
   return runApproved(engine, withInput(engine, call, version), approvalId, { addStep: false });
 }
 
-/** Stores approval, files, card and status in one transaction, and registers the wait before they are emitted. */
+/** Stores approval, files, card and status in one transaction. The wait is registered before the events are emitted. */
 function postCard(
   engine: Engine,
   call: Call,

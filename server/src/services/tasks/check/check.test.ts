@@ -58,7 +58,7 @@ describe('a card', () => {
     expect((await card()).card.status).toBe('open');
   });
 
-  test('shows no part of a vault value that its title would cut', async () => {
+  test('shows no part of a secret, even if its title is cut there', async () => {
     const { store, task, decide, events } = agentWithTasks({ agent: { level: 'L0' } });
     const secret = `geheim/${'x'.repeat(20)}`;
     testVault(store, { [OWNER_ID]: secret });
@@ -88,7 +88,7 @@ describe('a late approval', () => {
     await mail.card();
   });
 
-  test('is used up when its version is blocked by now', async () => {
+  test('is used up even if the approved version is blocked by then', async () => {
     const { task } = agentWithTasks({ agent: { level: 'L0' } });
     const writer = task();
     const input = { file_path: `${writer.run.runDir}/a.txt`, content: 'x' };
@@ -100,7 +100,7 @@ describe('a late approval', () => {
     await writer.card();
   });
 
-  test('never writes the mask into a file', async () => {
+  test('never writes the placeholder of a masked secret into a file', async () => {
     const { store, task } = agentWithTasks({ agent: { level: 'L0' } });
     testVault(store, { [OWNER_ID]: 'geheim-4711' });
     const writer = task();
@@ -113,7 +113,7 @@ describe('a late approval', () => {
     expect((await writer.card()).card.input.content).toBe('TOKEN=•••\n');
   });
 
-  test('keeps the signature of an unchanged link, and flags a changed version that lacks it', async () => {
+  test('keeps the signature of an unchanged link, and notes when a changed version has lost it', async () => {
     const { store, task } = agentWithTasks();
     store.ownSignature = () => true;
     const mail = task();
@@ -170,7 +170,7 @@ describe('the level', () => {
 });
 
 describe('remembered permissions', () => {
-  test('"for this task" covers that task only, until spoken words redirect it', async () => {
+  test('"for this task" applies only to that task, and ends when spoken words are added to it', async () => {
     const { tasks, task, decide, agent, chat } = agentWithTasks();
     const [own, other] = [task(), task()];
     const first = own.check(SEND, MAIL);
@@ -213,7 +213,7 @@ describe('remembered permissions', () => {
     },
   );
 
-  test('"always ask" overrules the level and a grant, and offers nothing to remember', async () => {
+  test('"always ask" overrules the level and a grant, and its card offers no lasting permission', async () => {
     const { store, task, agent } = agentWithTasks({ agent: { level: 'L3' } });
     store.addGrant(agent.id, APP_TOOL, 'Notion');
     const { check, card } = task();
@@ -222,7 +222,7 @@ describe('remembered permissions', () => {
   });
 });
 
-test('a reserved tool name and an aborted call take no supplement', async () => {
+test('a call with a reserved tool name and an aborted call leave the supplements for the next call', async () => {
   const { store, tasks, task, agent, chat } = agentWithTasks();
   const { id, check } = task();
   const messageId = putMessage(store, chat.id, { text: 'Nur 2026', created: '2999-01-01T00:00:00Z' });
@@ -269,7 +269,7 @@ test.each(['handed back', 'paused meanwhile'])(
   },
 );
 
-describe('the CEO', () => {
+describe('approvals by the CEO', () => {
   function withCeo() {
     const model = new MockAdapter(0);
     model.structured = () => ({ decision: 'approve', reason: 'Passt.' });
@@ -282,13 +282,13 @@ describe('the CEO', () => {
     return { ...test, model, delegated: { delegatedBy: CEO_ID, origin } };
   }
 
-  test('decides the card of a task that it delegated, without a second run', async () => {
+  test('decide the card of a task that the CEO delegated, without starting a second run', async () => {
     const { task, delegated, queued } = withCeo();
     expect(await task(delegated).check(SEND, MAIL)).toMatchObject({ behavior: 'allow', approved: true });
     expect(queued).toEqual([]);
   });
 
-  test('gives way to a person who decides during the review', async () => {
+  test('have no effect if a person decides during the review', async () => {
     const { store, tasks, task, delegated, queued, model, decide } = withCeo();
     const { check, card } = task(delegated);
     const result = check(SEND, MAIL);
@@ -310,7 +310,7 @@ describe('the CEO', () => {
   });
 
   test.each([{ external: true }, { call: true }, { handBack: true }, { origin: undefined }])(
-    'is not asked about a task with %j',
+    'are not requested for a task with %j',
     async (values) => {
       const { store, task, delegated } = withCeo();
       const { check, card } = task({ ...delegated, ...values });
@@ -322,11 +322,11 @@ describe('the CEO', () => {
   );
 });
 
-describe('an access card', () => {
+describe("a card that asks for access to the person's computer", () => {
   const signal = new AbortController().signal;
   const MAIL_APP = { kind: 'app', value: 'Mail' } as const;
 
-  test('approved late grants the app for this task and does not replace the next call', async () => {
+  test('grants the app for this task when it is approved late, and does not replace the next call', async () => {
     const { store, tasks, task, decide, agent } = agentWithTasks({
       computerUse: { level: 'operate' },
       cfg: { waitMs: 1 },
@@ -341,7 +341,7 @@ describe('an access card', () => {
     expect(tasks.computerAccess(agent, null).apps).toEqual([]);
   });
 
-  test('approved for always changes the settings outside a transaction', async () => {
+  test('changes the settings, outside a transaction, when it is approved with "always"', async () => {
     const { engine, store, tasks, task, decide, agent } = agentWithTasks({
       computerUse: { autonomy: 'autopilot' },
     });
@@ -360,7 +360,7 @@ describe('an access card', () => {
     expect(store.grants(agent.id)).toEqual([]);
   });
 
-  test('for one task ends when the person switches the computer off, and can be granted again', async () => {
+  test('grants access for one task until the person switches the computer off', async () => {
     const computerUse: { level: ComputerUseLevel } = { level: 'see' };
     const { tasks, task, decide, agent } = agentWithTasks({ computerUse });
     const { id, run, card } = task();
@@ -389,7 +389,7 @@ describe('an access card', () => {
     expect(await answer).toBe(true);
   });
 
-  test('is not raised for a forbidden folder, and passes on a message written instead', async () => {
+  test('is not posted for a forbidden folder, and returns a message that was written instead', async () => {
     const { tasks, task } = agentWithTasks({ computerUse: { level: 'full' } });
     const { id, run } = task();
     expect(await tasks.accessRequest(run, { kind: 'dir', value: '/etc' }, 'shell', signal)).toBe(false);

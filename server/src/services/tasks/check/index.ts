@@ -1,13 +1,13 @@
 /**
- * The approval check of task runs: a tool call runs, is refused, or waits for a card.
+ * The approval check of task runs. A tool call is allowed, refused, or waits for a card.
  *
- * First come the checks that need no classification: a reserved name, a run that has to end, open supplements, and
- * the browser's availability. Then the call is judged (`call.ts`) and passes `STEPS`, of which the first answer wins.
- * Without an answer it gets a card (`card.ts`).
+ * The first checks need no classification: a reserved tool name, a run that has to end, open supplements and the
+ * availability of the browser. Then the call is classified (`call.ts`) and passes `STEPS`, of which the first result
+ * counts. If there is none, the person is asked with a card (`card.ts`).
  *
  * Guarantees:
- * - An approval runs at most once: it is marked consumed before the call is allowed (`approved.ts`).
- * - Level, rules, grants and markers are read afresh for every call, and only by key or index.
+ * - An approval is used at most once, because it is marked as consumed before the call is allowed (`approved.ts`).
+ * - Level, rules, grants and markers are read again for every call, and only by key or index.
  * - Cards and steps are worded from the masked input.
  */
 
@@ -80,8 +80,8 @@ export async function checkGateway(
 }
 
 /**
- * Waits until the person hands the screen back. Returns null if the run may go on, else the answer for the agent.
- * An external task does not wait.
+ * Waits until the person hands the screen back. Returns null if the run may continue, else the answer for the agent. An
+ * external task does not wait.
  */
 export async function waitForScreen(
   engine: Engine,
@@ -112,7 +112,7 @@ function denyReservedName({ store, tasks }: Engine, run: RunContext, name: strin
   return deny('Nicht erlaubt: Diesen Werkzeugnamen verwendet Norvd selbst — so ein Werkzeug gibt es nicht.');
 }
 
-/** Refuses a call that was aborted, or that the person's new words may have made obsolete. */
+/** Refuses a call that was aborted, or that may be obsolete because the person has added something to the task. */
 function interruption(
   { tasks }: Engine,
   run: RunContext,
@@ -135,7 +135,8 @@ async function browserRefusal(
 ): Promise<CheckResult | null> {
   const obstacle = await browserObstacle(engine, run.computerKey, () => waitForScreen(engine, run, signal));
   if (obstacle) return deny(obstacle);
-  // During the wait, another call may have timed out, and the person may have stopped or supplemented the task.
+  // Check again: during the wait, another call may have timed out, or the person may have stopped or supplemented the
+  // task.
   return run.paused ? deny(PAUSE) : interruption(engine, run, tool, signal);
 }
 
@@ -168,7 +169,7 @@ function trustRule(engine: Engine, call: Call): CheckResult | null {
 
 function allowedByLevel(engine: Engine, call: Call): CheckResult | null {
   if (call.decision.kind !== 'allow') return null;
-  // The run records reading calls and commands from the harness's events.
+  // Reading calls and commands are recorded from the harness's events.
   if (call.k.effect !== 'read' && call.tool !== 'Bash') addCallStep(engine, call, '', 'auto');
   return { behavior: 'allow', updatedInput: call.input };
 }

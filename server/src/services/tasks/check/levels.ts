@@ -1,4 +1,4 @@
-/** How a task's origin limits its agent's level, and whether the CEO may decide its cards. */
+/** Determines how a task's origin limits its agent's level, and whether the CEO may decide the task's cards. */
 
 import { HARD_EFFECTS } from '@norv/shared/effects';
 import { CEO_ID, isCeo } from '@norv/shared/people';
@@ -11,7 +11,10 @@ import { callOrigin, externalOrigin, handBackCapped, taskOrigin } from '../marke
 import { isAccessKey } from './access.ts';
 import type { Call } from './call.ts';
 
-/** The level that counts for the task. `capped`: the task comes from an external run, a call or a hand-back. */
+/**
+ * The agent's effective level in this task. `capped` means that the task comes from an external run, a call or a
+ * hand-back.
+ */
 export function levelFor(
   { store }: Pick<Engine, 'store'>,
   agent: Agent,
@@ -27,7 +30,9 @@ export function levelFor(
   });
 }
 
-/** Whether the CEO may review the call's card. The review itself checks the person's powers and its limits. */
+/**
+ * Whether the CEO may review the call's card. The review itself checks what the person has allowed the CEO to decide.
+ */
 export function ceoMayDecide({ store }: Pick<Engine, 'store'>, call: Call): boolean {
   const { run, agent, k } = call;
   const { taskId } = run;

@@ -18,7 +18,7 @@ export interface ActiveTaskOptions extends TestEngineOptions {
   computerUse?: Partial<ComputerUseSettings>;
 }
 
-/** An engine with one agent whose tasks have an active run but no harness. Queued runs are only recorded. */
+/** An engine with one agent whose tasks have an active run but no harness. New runs are only recorded in `queued`. */
 export function agentWithTasks(options: ActiveTaskOptions = {}) {
   const test = testEngine(options);
   const { engine, clock } = test;
@@ -73,7 +73,7 @@ export function agentWithTasks(options: ActiveTaskOptions = {}) {
       steps: () => store.steps(id).map(({ summary }) => summary),
       check: (tool: string, input: unknown, preset?: CheckPreset, signal = new AbortController().signal) =>
         tasks.check(self.run, tool, input, signal, preset),
-      /** The newest open card, once there is one. */
+      /** Waits for an open card and returns the newest one. */
       card: () =>
         vi.waitFor(
           () => {
@@ -84,7 +84,7 @@ export function agentWithTasks(options: ActiveTaskOptions = {}) {
           { interval: 1 },
         ),
       post: (card: Card) => store.addMessage({ chatId, author: 'agent', agentId, taskId: id, card }),
-      /** Raises a card, stops the run, decides the card and begins the next run. */
+      /** Posts a card, stops the run, decides the card and begins the next run. */
       async decideLate(tool: string, input: unknown, decision: Partial<ApprovalDecision> = {}) {
         const stop = new AbortController();
         const call = self.check(tool, input, undefined, stop.signal);

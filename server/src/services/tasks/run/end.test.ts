@@ -33,7 +33,7 @@ interface End {
   task: Partial<Task>;
   lines?: unknown[];
   run: object;
-  /** The prompt of the run that follows by itself. */
+  /** The prompt of the follow-up run, if there is one. */
   next?: string;
 }
 
@@ -216,7 +216,7 @@ test.each(ENDS)('the end of a run: $name', async (end) => {
   expect(scene.ended).toEqual(isEnd ? [`${end.task.status} ${id}`] : []);
 });
 
-test('a run without quota and without activity is repeated at most twice, each time with its prompt', async () => {
+test('a run without quota and without activity is repeated at most twice, with the same prompt', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const scene = taskScene();
   const id = scene.create();
@@ -275,7 +275,7 @@ describe('costs', () => {
     expect(store.task(id)?.costEur).toBe(2);
   });
 
-  test('a run that a restart interrupts books its estimate, once', async () => {
+  test('a run that is interrupted by a restart books its estimate once', async () => {
     const scene = taskScene({}, { cfg: { usdEur: 1 } });
     const { engine, store } = scene;
     const id = scene.create();
@@ -290,7 +290,7 @@ describe('costs', () => {
     expect(store.task(id)?.costEur).toBe(2);
   });
 
-  test('a burst of estimates and text sends one event', async () => {
+  test('many estimates within a second cause only one event', async () => {
     const scene = taskScene();
     vi.spyOn(Date, 'now').mockReturnValue(1_800_000_000_000);
     scene.create();
@@ -301,7 +301,7 @@ describe('costs', () => {
     expect(scene.events.map(({ type }) => type)).toEqual(['task.updated']);
   });
 
-  test('the end of a run outlasts a storage outage and is stored once', async () => {
+  test('the end of a run is stored once after a storage outage', async () => {
     const scene = taskScene({}, { cfg: { usdEur: 1 } });
     const { engine, store } = scene;
     updateBudgetSettings(store, { enabled: false });
@@ -320,7 +320,7 @@ describe('costs', () => {
   });
 });
 
-test('tool events become steps, without vault values', async () => {
+test('tool events are recorded as steps, without secrets from the vault', async () => {
   const scene = taskScene();
   const { store } = scene;
   const secret = 'geheim-1234567890';
@@ -342,7 +342,7 @@ test('tool events become steps, without vault values', async () => {
   expect(scene.engine.tasks.state.active.get(id)?.context.toolSteps).toBe(4);
 });
 
-test('an exception while the harness runs cancels it, books its costs and blocks the task', async () => {
+test('an exception during a run cancels the harness, books the costs and blocks the task', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const scene = taskScene({}, { cfg: { usdEur: 1 } });
   const id = scene.create();
@@ -357,7 +357,7 @@ test('an exception while the harness runs cancels it, books its costs and blocks
   expect(scene.ended).toEqual([`blocked ${id}`]);
 });
 
-test('a cancelled run in a device project still commits and writes back, and reports its end last', async () => {
+test('a cancelled run in a device project commits and writes back its files before it reports its end', async () => {
   const scene = taskScene({ location: 'mac' });
   const { engine, store, agent } = scene;
   const projectId = testProject(store, 'prj_a', { location: 'external', deviceId: 'dev_mac' });

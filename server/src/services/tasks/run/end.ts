@@ -19,7 +19,7 @@ import type { Attempt, EarlyEnd, FinishedRun, Outcome, WorkRun } from './record.
 
 const RETRIES_MAX = 2;
 const HALF_CENT_EUR = 0.005;
-/** How many of the chat's newest messages are searched for the run's last one. */
+/** The last message of the run is searched among this many of the chat's newest messages. */
 const RECENT_MESSAGES = 50;
 
 export async function endBeforeHarness(
@@ -47,8 +47,8 @@ export async function endBeforeHarness(
 }
 
 /**
- * Records an exhausted quota. If the run can be attempted again on another harness, closes this attempt's run record
- * and returns true. A run is never repeated after it has done anything, since that may have had an effect.
+ * Handles the end of a run whose harness has no quota left. If another harness can take over, closes this attempt's run
+ * record and returns true. A run that wrote text or called a tool is never repeated, because it may have had an effect.
  */
 export async function retriesOnNextHarness(engine: Engine, finished: FinishedRun): Promise<boolean> {
   const { harnessOrder } = engine;
@@ -90,17 +90,20 @@ export async function endRun(engine: Engine, finished: FinishedRun): Promise<voi
   if (followUp !== undefined) engine.tasks.start(taskId, followUp);
 }
 
-/** Keeps the prompt of a harness that did nothing with it for the next run. */
+/** Keeps the prompt for the next run, because this harness failed before it used the prompt. */
 export function putPromptBack({ store }: Engine, { taskId, prompt, givenPrompt, from }: Attempt): void {
   if (store.task(taskId)?.status === 'cancelled') return;
   writeWaitingPrompts(store, taskId, [{ from: prompt === givenPrompt ? from : 'norv', text: prompt }]);
 }
 
-/** The steps after the stored end. A failure of one is logged and changes neither the task nor the other steps. */
+/**
+ * The steps that follow after the end was stored. A failing step is logged, and changes neither the task nor the
+ * others.
+ */
 export async function followUpOn(engine: Engine, { run }: FinishedRun, status: TaskStatus): Promise<void> {
   const { store, memory, learning } = engine;
   const { taskId } = run;
-  // Taken first, because an artifact adds a later message.
+  // Read this before the artifact is created, which may post another message.
   const lastMessage = store
     .messages(run.chatId, RECENT_MESSAGES, true)
     .findLast(
@@ -127,7 +130,7 @@ function writeOutcome(engine: Engine, attempt: Attempt, outcome: Outcome): void 
   if (followUp) queuePrompt(engine.store, attempt.taskId, { from: 'norv', text: followUp });
 }
 
-/** The run's end event with the last estimate as its costs, unless the harness reported costs itself. */
+/** Returns the run's end event with costs: those that the harness reported, or else the last estimate. */
 function bookableEnd({ store }: Engine, finished: FinishedRun, defaultMessage: string): RunEnd {
   const { run, end, estimateUsd, session } = finished;
   if (end?.type === 'done') return end;

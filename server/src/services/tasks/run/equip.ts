@@ -1,6 +1,7 @@
 /**
- * Equips a run that has its computer: the daemon's own tools, the agent's skills, a shell, the browser, the person's
- * own computer and the apps. Whatever is unavailable is noted in the timeline, and the run goes on without it.
+ * Prepares the tools of a run after it has got its computer: the daemon's own tools, skills, a shell, the browser, the
+ * person's own computer and the apps. If something is unavailable, the timeline says so and the run continues without
+ * it.
  */
 
 import { helperOutdated, helperOutdatedText } from '@norv/shared/computer-use/capabilities';
@@ -25,21 +26,23 @@ import { unlessStopped } from '../outside-turn.ts';
 import { guarded, preApproved, runTools } from '../tools/index.ts';
 import type { WorkRun } from './record.ts';
 
-/** The tools of one run. A URL is null when the run does not have that server. */
+/** The tools and servers of one run. A URL is null if the run does not have that server. */
 export interface Equipment {
   norvUrl: string;
   norvAllowed: string[];
   toolHash: string;
-  /** The skills in the run folder, with their folders. */
+  /** The names of the skills in the run folder. */
   skills: string[];
   browserProxyUrl: string | null;
   computerUse: { url: string; prompt: string } | null;
   appsUrl: string | null;
-  /** For whom apps count: the task's person, or its round. */
+  /** Whose apps the run can use: those of the task's person or of its round. */
   appsPrincipal: string;
   /** The connectors of the Claude account that the run may use. */
   connectors: string[];
-  /** Invalidates all tokens of the run and aborts the calls that wait. Further calls do nothing. */
+  /**
+   * Invalidates the run's access tokens and aborts its waiting tool calls. Further calls of this function do nothing.
+   */
   signOut(): void;
 }
 
@@ -52,15 +55,15 @@ export interface ShellFacts {
   hasSkills: boolean;
 }
 
-/** The first row that applies decides. */
+/** Decides whether a run gets a shell. The first matching row counts. */
 const SHELL_RULES: readonly { applies(facts: ShellFacts): boolean; shell: boolean }[] = [
-  // Codex and Grok bring their own shell.
+  // Codex and Grok have their own shell.
   { applies: ({ externalHarness }) => externalHarness, shell: false },
-  // A stranger's task could read the owner's login from the memory of the harness.
+  // A stranger's task could read the owner's login from the harness's memory.
   { applies: ({ externalTask }) => externalTask, shell: false },
   { applies: ({ inContainer }) => !inContainer, shell: false },
   { applies: ({ ownersComputer }) => ownersComputer, shell: true },
-  // The computers of members and rounds mount whole projects, where a shell reaches files that the file tools deny.
+  // The computers of members and rounds mount whole projects, and a shell could read files that the file tools refuse.
   { applies: ({ hasSkills }) => hasSkills, shell: true },
 ];
 
@@ -73,7 +76,7 @@ interface Registration {
   signOut(): void;
 }
 
-/** Returns null if the run was stopped meanwhile. Everything is signed out when the run is released. */
+/** Returns null if the run was stopped meanwhile. The end of the run revokes all access given here. */
 export async function equip(engine: Engine, run: WorkRun): Promise<Equipment | null> {
   const { store, mcp, webLogins } = engine;
   const { context, chatId, taskId, location } = run;
@@ -150,7 +153,7 @@ function decideShell(engine: Engine, run: WorkRun, skills: string[]): void {
   engine.tasks.step(context, 'computer', 'read', text, 'auto');
 }
 
-/** Codex and Grok have no approval tool, so they reach the browser only through a proxy that checks each call. */
+/** Starts the proxy that checks the browser calls of Codex and Grok, because these harnesses have no approval tool. */
 async function startBrowserProxy(
   { computer, mcp, tasks }: Engine,
   { context, location, externalHarness }: WorkRun,
@@ -175,7 +178,10 @@ async function startBrowserProxy(
   }
 }
 
-/** A task that goes on right after a restart of the daemon would otherwise lose the tools of its person's own Mac. */
+/**
+ * Waits for the helper on the person's own Mac. Right after a restart of the daemon it is not connected yet, and a
+ * resumed task would lose its tools.
+ */
 async function waitForHelper(
   { store, tasks, localDevice }: Engine,
   { agent, taskId, external, stop }: WorkRun,
@@ -231,7 +237,8 @@ function computerUseHooks(
     settings: () => tasks.computerAccess(store.agent(agent.id) ?? agent, taskId),
     request: (need, tool, signal) => tasks.accessRequest(context, need, tool, signal),
     waiting: (text) => {
-      // A wait that a stop or the end of the run aborted must not overwrite the task's new status.
+      // The wait may have been aborted by a stop or the run's end. It must not overwrite the status that the task has
+      // now.
       if (stop.aborted || tasks.state.active.get(taskId)?.runId !== runId) return;
       ifStorable(() => {
         if (text) tasks.setStatus(taskId, 'waiting', { step: text });

@@ -1,6 +1,6 @@
 /**
- * Keeps the cost estimate of a run in the database until the run's end is stored. A task may work for hours, and a stop
- * of the daemon would otherwise leave all that it spent unbooked.
+ * Stores a run's cost estimate until the run's end is stored. A task may run for hours, and without this entry its
+ * costs would be lost if the daemon stopped.
  */
 
 import { fields, parseJson } from '@norv/shared/json';
@@ -11,7 +11,7 @@ import type { RunUsage } from '#runtime/adapter.ts';
 import { textOf } from '#services/approval/policy/text.ts';
 import type { WorkRun } from './record.ts';
 
-/** The key continues with the run's id. */
+/** The prefix of the key. The run's id follows. */
 const ESTIMATE_KEY = 'task:estimate:';
 
 export function estimatedUsage(usd: number, model: string): RunUsage {

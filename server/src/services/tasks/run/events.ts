@@ -11,10 +11,13 @@ import type { Reading, StartedHarness, WorkRun } from './record.ts';
 
 const NOTE_MAX = 600;
 const OWN_TOOLS = 'mcp__norv__';
-/** These calls deliver or ask, and do not count as work. */
+/** Tools that only deliver a result or ask for approval. Their calls do not count as steps of the work. */
 const UNCOUNTED_TOOLS = [`${OWN_TOOLS}report_result`, `${OWN_TOOLS}request_approval`];
 
-/** A harness goes on with one of these events after a tool call. Costs can be reported while the call still runs. */
+/**
+ * The events that show that the previous tool call is over. A cost report does not, because it can arrive during a
+ * call.
+ */
 const AFTER_CALL: ReadonlySet<RunEvent['type']> = new Set([
   'thinking',
   'text',
@@ -45,7 +48,7 @@ export async function readEvents(
         timer.event(event);
         readEvent(engine, run, reading, event, systemHash);
       } catch (error) {
-        // Reading goes on, because the cancelled harness still reports its costs.
+        // Keep reading, because the cancelled harness still reports its costs.
         fail(error);
       }
     }
@@ -97,7 +100,7 @@ function readEvent(
     case 'session': {
       const session = { ref: event.sessionRef, systemHash };
       reading.session = session;
-      // The end of the run stores it again.
+      // If this fails during a storage outage, the end of the run stores the session.
       ifStorable(() => storeSession(engine, run.taskId, session));
       return;
     }
@@ -117,7 +120,7 @@ function readEvent(
   }
 }
 
-/** Records what the agent wrote before a tool call. */
+/** Records the text that the agent wrote before a tool call as a note in the timeline. */
 function writeNote(engine: Engine, { context, taskId }: WorkRun, text: string): void {
   const note = text.trim();
   if (note)
@@ -130,10 +133,10 @@ function recordToolCall(engine: Engine, run: WorkRun, name: string, input: unkno
   if (!UNCOUNTED_TOOLS.includes(name)) context.toolSteps = (context.toolSteps ?? 0) + 1;
   if (name.startsWith(OWN_TOOLS)) return;
 
-  // Mask first: a title cuts texts, and a part of a vault value would not be recognised later.
+  // Mask before creating the title: a title cuts texts, and a part of a secret would not be recognised later.
   const shown: unknown = JSON.parse(store.maskedJson(input ?? {}, store.maskUser({ taskId })));
   const { effect, title, blocked } = classify(name, shown, tasks.classContext(agentId, taskId));
-  // The approval check records calls with an effect. The harness runs reading commands without asking it.
+  // Calls with another effect are recorded by the approval check. The harness runs reading calls without asking it.
   if (!blocked && (effect === 'read' || name === 'Bash')) {
     tasks.step(context, agentStepTool(name), effect, title, 'auto', shown);
   }
@@ -143,6 +146,7 @@ function recordToolCall(engine: Engine, run: WorkRun, name: string, input: unkno
     });
     tasks.screenshotLater(context, title, ended);
   }
-  // This event can arrive after the call's approval card, whose step says what the task waits for.
+  // This event can arrive after the call's approval card, and must not replace the step that says what the task waits
+  // for.
   if (!run.stop.aborted && store.task(taskId)?.status === 'running') setCurrentStep(engine, taskId, title);
 }

@@ -62,7 +62,7 @@ export async function work(
     tryStep('Agentenstatus', () => engine.updateAgentStatus(agentId));
   }
 
-  // Up to here a cancellation left the report of the end to this run. From here on it reports by itself.
+  // Until here, a cancellation left the report of the task's end to this run. From now on, `cancel` reports it.
   const { status } = store.task(taskId) ?? task;
   if (finished) await followUpOn(engine, finished, status);
   const wasCancelledSince = status !== 'cancelled' && store.task(taskId)?.status === 'cancelled';
@@ -75,7 +75,10 @@ function canRun({ store }: Engine, task: Task | null): task is AssignedTask {
   return store.agent(task.agentId) !== null && !store.archived(task.agentId);
 }
 
-/** Runs the attempt and any that follow it, and stores the end. Returns null if the last one had no harness. */
+/**
+ * Runs the attempt, and further attempts on other harnesses if needed, and stores the end. Returns null if the last
+ * attempt did not start a harness.
+ */
 async function runAttempt(engine: Engine, attempt: Attempt): Promise<FinishedRun | null> {
   const holdings: Holdings = { runId: null, location: null, onRelease: [] };
   let result: EarlyEnd | FinishedRun;

@@ -32,7 +32,7 @@ interface Obstacle {
   name: string;
   agent?: SceneAgent;
   external?: boolean;
-  /** May return the chat for the task. */
+  /** Prepares the obstacle. May return the chat in which the task is created. */
   arrange(scene: Scene): unknown;
   task: Partial<Task>;
   line?: RegExp;
@@ -131,7 +131,7 @@ test.each(OBSTACLES)('a run does not start: $name', async ({ agent, external, ar
   const id = scene.create({ external }, chatId);
   await engine.tasks.idle();
   if (task.status === 'waiting') {
-    // A second start must not announce the wait again.
+    // Another start must not announce the same wait again.
     engine.tasks.resume(id);
     await engine.tasks.idle();
   }
@@ -156,7 +156,7 @@ test("a run in a project on the daemon's own machine does not wait for the Mac",
   expect(scene.computers.log).toContain(`pin ${agent.id}`);
 });
 
-test('a run waits for the adoption of the computers before it chooses its place', async () => {
+test('a run waits until the running computers are adopted before it chooses where to run', async () => {
   const scene = taskScene();
   const { computers } = scene;
   computers.available = false;
@@ -169,8 +169,8 @@ test('a run waits for the adoption of the computers before it chooses its place'
 });
 
 test.each([
-  ['goes on there once the node is back', 1, true],
-  ['goes on elsewhere when the node stays away', 45, false],
+  ['continues there when the node is back', 1, true],
+  ['continues elsewhere if the node does not return', 45, false],
 ])('after a restart, a run whose computer is on a node %s', async (_, uptime, isBack) => {
   const scene = taskScene();
   const { agent, computers, store } = scene;
@@ -189,7 +189,7 @@ test.each([
   expect(store.task(id)).toMatchObject({ status: 'running', step: null });
 });
 
-test('words that met the limit reach the harness once, also after a restart', async () => {
+test('messages written at the cost limit reach the harness once, even after a restart', async () => {
   const scene = taskScene();
   const { engine } = scene;
   const limit = exhaustLimit(scene);
@@ -211,8 +211,8 @@ test('words that met the limit reach the harness once, also after a restart', as
   expect((await scene.harness(1)).input.prompt).toBe('Danke');
 });
 
-describe('links in place of the run folder', () => {
-  test('above it stop the run before anything is made', async () => {
+describe('links that replace the run folder', () => {
+  test('stop the run before it creates anything, if they are above the folder', async () => {
     const scene = taskScene();
     const { engine, agent } = scene;
     const [elsewhere, work] = [join(engine.cfg.dataDir, 'elsewhere'), engine.config.keyWorkDir(agent.id)];
@@ -224,7 +224,7 @@ describe('links in place of the run folder', () => {
     expect([readdirSync(elsewhere), scene.runs(id), scene.lines()]).toEqual([[], [], []]);
   });
 
-  test('that appear while the computer starts stop it too', async () => {
+  test('stop the run if they are created while the computer starts', async () => {
     const scene = taskScene();
     const { engine, computers } = scene;
     const open = computers.hold();
@@ -242,12 +242,12 @@ describe('links in place of the run folder', () => {
 });
 
 describe('external tasks', () => {
-  test('take the outside computer in turn, and one that is cancelled in the line never starts', async () => {
+  test('use the outside computer one after the other, and a waiting task that is cancelled never starts', async () => {
     const scene = taskScene();
     const { engine, store, agent } = scene;
     const { tasks } = engine;
     const mounted = () => tasks.outsideRunDirs(`${agent.id}.outside`);
-    // Each run reads its output folder before it joins the line, so tasks created together arrive in any order.
+    // A run reads its output folder before it queues for the computer. Wait for each one, because the order would vary.
     const joinLine = async () => {
       const id = scene.create({ external: true });
       await expect.poll(() => store.task(id)?.step).toBe('wartet auf laufenden Auftrag von außen');
@@ -270,7 +270,7 @@ describe('external tasks', () => {
     expect(store.steps(third).filter(({ summary }) => summary.startsWith('Wartet auf'))).toHaveLength(1);
   });
 
-  test('keep their turn until the start of the computer is over, also when they are paused', async () => {
+  test('block the next one until the computer has started, even if they are paused meanwhile', async () => {
     const scene = taskScene();
     const { engine, computers } = scene;
     const open = computers.hold();
@@ -285,7 +285,7 @@ describe('external tasks', () => {
     expect((await scene.harness(0)).input.cwd).toContain(second);
   });
 
-  test('wait for a share of the budget and then start once with all that was written', async () => {
+  test('wait for a share of the budget, and then start once with all messages written meanwhile', async () => {
     const scene = taskScene();
     const { engine, store } = scene;
     updateBudgetSettings(store, { enabled: true, monthlyEur: 1.5 });

@@ -1,4 +1,4 @@
-/** Everything that can keep a run from starting before it has a run record. Each new run checks all of it again. */
+/** The conditions that can prevent a run from starting. They are checked for each run, before it gets a run record. */
 
 import { setTimeout } from 'node:timers/promises';
 import type { Task } from '@norv/shared/records/task';
@@ -16,18 +16,18 @@ import type { Attempt, ClearedRun, EarlyEnd } from './record.ts';
 
 const DESKTOP_PLATFORM = /^(mac|darwin|linux|windows|win32)$/;
 
-/** Since the daemon's start. A node tries to connect at least every 30 s. */
+/** How long after the daemon's start to wait for nodes. A node tries to connect at least every 30 seconds. */
 const NODES_RETURN_S = 45;
 const NODE_POLL_MS = 250;
 
-/** An external task waits until other external runs have given back their share of the budget. */
+/** The end of an external task's run that has to wait until other external runs release their share of the budget. */
 export const WAIT_FOR_SHARE: EarlyEnd = {
   kind: 'early',
   outcome: { status: 'waiting', step: WAITING_FOR_BUDGET, hint: null },
   runEnd: { type: 'error', message: WAITING_FOR_BUDGET, aborted: true },
 };
 
-/** In the order in which they are checked. */
+/** The checks in their order. The first obstacle counts. */
 const OBSTACLES: ((engine: Engine, run: ClearedRun) => EarlyEnd | null)[] = [
   noHarness,
   macAway,
@@ -42,7 +42,7 @@ export async function checkObstacles(engine: Engine, attempt: Attempt): Promise<
   const missionHint = await untilStored(() => keepPrompt(engine, attempt));
   if (missionHint !== null) return { kind: 'early', outcome: { status: 'paused', hint: missionHint } };
 
-  // Until the running containers are adopted, computers count as unavailable and the run would go to the host.
+  // Until the running containers are adopted, computers count as unavailable, and the run would start without one.
   if (engine.computer) await unlessStopped(engine.computer.ready, stop);
   await untilNodeIsBack(engine, attempt);
   if (stop.aborted) return STOPPED;
@@ -56,8 +56,8 @@ export async function checkObstacles(engine: Engine, attempt: Attempt): Promise<
 }
 
 /**
- * After a restart of the daemon, nodes need a moment to connect again. A task whose computer stands on one waits for
- * it, because it would otherwise go on in another computer, without its logins and open pages, or fail for lack of one.
+ * Waits for the node that has the task's computer, because nodes need a moment to connect after a restart of the
+ * daemon. Without the wait, the task would continue on another computer without its logins and open pages, or fail.
  */
 async function untilNodeIsBack(engine: Engine, { taskId, agentId, stop }: Attempt): Promise<void> {
   const { computer, store, tasks } = engine;
@@ -83,14 +83,14 @@ export function blocked(hint: string, systemLine?: string): EarlyEnd {
 }
 
 /**
- * Stores the attempt's prompt until a harness gets it. A mission that holds the task keeps the prompt itself; its hint
- * is then returned.
+ * Stores the attempt's prompt until a harness receives it. If the task's mission is held at the cost limit, the mission
+ * stores the prompt instead, and its hint is returned.
  */
 function keepPrompt(
   { store, missions }: Engine,
   { taskId, from, givenPrompt, stop }: Attempt,
 ): string | null {
-  // A cancellation during a storage outage has dropped the prompts for good.
+  // A cancellation has dropped all prompts, so do not store a new one.
   if (stop.aborted && store.task(taskId)?.status === 'cancelled') return null;
   const prompt = { from, text: givenPrompt };
   const hint = missions.holdStart(taskId, givenPrompt);
@@ -158,7 +158,7 @@ async function syncMirror(engine: Engine, run: ClearedRun): Promise<ClearedRun |
   if (run.stop.aborted) return STOPPED;
   if (block) return cannotStart(task, block);
   if (wait) {
-    // `task` still has the step from before the sync, which tells whether the person was told already.
+    // `task` was read before the sync, so its step shows whether the person was already informed.
     const line = `Ich lege mit „${task.title}“ los, sobald ${device} verbunden ist — den Ordner habe ich noch nie gesehen.`;
     return waiting(task, WAITING_FOR_FOLDER, line);
   }
@@ -175,7 +175,7 @@ function thenResume(reason: string): string {
   return `${reason} Danach „Fortsetzen“.`;
 }
 
-/** The agent announces the wait only once, however often the task is started meanwhile. */
+/** Sets the task waiting. The agent announces the wait only once, even if the task is started repeatedly. */
 function waiting(task: Task, step: string, text: string): EarlyEnd {
   const isAnnounced = task.status === 'waiting' && task.step === step;
   const line = isAnnounced ? undefined : ({ author: 'agent', text } as const);

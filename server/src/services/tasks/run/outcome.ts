@@ -1,4 +1,4 @@
-/** Decides a task's status at the end of a run. Everything here is pure. */
+/** Pure functions that determine a task's status at the end of a run. */
 
 import { limitOf, type RunEnd } from '#runtime/adapter.ts';
 import { CLI_BUDGET_STOP, EXTERNAL_SHARE_STOP, EXTERNAL_TIME_STOP } from '#services/budget/texts.ts';
@@ -13,7 +13,10 @@ export const NO_RESULT_HINT =
   'Ohne Ergebnis beendet — sieh dir die letzte Nachricht an und antworte im Chat, um weiterzumachen.';
 const WAITING_FOR_YOU: Outcome = { status: 'waiting', step: 'wartet auf dich' };
 
-/** The end of a run that was paused, cancelled or stopped while it prepared. That call has set the status. */
+/**
+ * The end of a run that was paused, cancelled or stopped during its preparation. The call that stopped it has already
+ * set the task's status.
+ */
 export const STOPPED = {
   kind: 'early',
   outcome: null,
@@ -29,11 +32,11 @@ export interface EndFacts {
   hasSupplements: boolean;
   hasClosingText: boolean;
   pauseHint: string | undefined;
-  /** Why the harness has no quota, and the name of the harness that can go on instead. */
+  /** Why the harness has no quota left, and the name of the harness that can take over, if any. */
   quota: { reason: string; nextHarness: string | null };
-  /** The run had only a share of what was left of the monthly limit. */
+  /** The run was limited to a share of the remaining budget, as external runs are. */
   hadShareOnly: boolean;
-  /** Says who can raise the limit. */
+  /** The sentence that says who can raise the cost limit. */
   raiseHint: string;
 }
 
@@ -46,7 +49,7 @@ export function outcomeOf(facts: EndFacts): Outcome {
   return afterError(facts, end?.message ?? 'Lauf ohne Ergebnis beendet');
 }
 
-/** The hint of a task whose run was paused. A hint other than the default, such as a mission's, is kept. */
+/** The hint of a task whose run was paused. A specific hint, such as that of a mission, replaces the default. */
 export function pausedHint(hint: string | undefined): string {
   return hint && hint !== PAUSED_BY_YOU ? hint : `Angehalten. ${RESUME_NOTE}`;
 }

@@ -68,13 +68,13 @@ export async function takePlace(
   noteLocation(engine, run, context, location);
   const isOnNode = Boolean(engine.computer?.onNode(context.computerKey));
   ifStorable(() => markNode(engine.store, taskId, isOnNode));
-  // Another task on the same computer may have replaced the folder during the wait.
+  // Another task on the same computer may have replaced the folder while this run waited for the computer.
   if (runDirTampered(engine, agentId, runDir)) return failed(RUN_DIR_TAMPERED);
 
   const { execution, browser } = location;
   context.browser = browser;
   context.inContainer = execution?.location === 'container';
-  // A node's files come back only after the run.
+  // A node returns its files only after the run, so its computer cannot be used to render a PDF.
   if (execution && context.inContainer && !execution.completionAfterEnd) context.execution = execution;
   return {
     ...run,
@@ -100,7 +100,7 @@ function failed(reason: string, systemLine?: string): EarlyEnd {
 function makeRunFolder({ tasks }: Engine, agentId: string, runDir: string): boolean {
   const anchor = tasks.mountRoot(agentId, runDir);
   if (anchor) return mkdirInside(runDir, anchor);
-  // No container can write to a folder without a mount root.
+  // Folders without a mount root are not accessible to any container, so links are no danger there.
   mkdirSync(runDir, { recursive: true });
   return true;
 }
@@ -112,7 +112,7 @@ async function prepareOutputs(
 ): Promise<WorkRun['outputs']> {
   const dir = join(runDir, OUTPUTS_DIR);
   const anchor = tasks.mountRoot(agentId, dir);
-  // If the agent has put a link or a file in its place, the run still starts, and only writes to it fail.
+  // If the agent has replaced the folder with a link or a file, the run still starts. Only writing to the folder fails.
   attempt('Ausgabeordner', () => mkdirInside(dir, anchor ?? runDir));
   return anchor ? { dir, anchor, before: await media.snapshotOutputs(taskId, dir, anchor) } : null;
 }
@@ -126,7 +126,7 @@ function beginRun(
   const { store, tasks } = engine;
   const runId = store.transaction(() => {
     const id = store.startRun({ agentId, chatId, kind: 'work', runtime, taskId });
-    // The step of a waiting task names a wait that is over now.
+    // A waiting task's step describes the wait, which is over now.
     const hasWaited = store.task(taskId)?.status === 'waiting';
     tasks.setStatus(taskId, 'running', { hint: null, ...(hasWaited && { step: null }) });
     return id;
@@ -137,7 +137,7 @@ function beginRun(
   return runId;
 }
 
-/** Returns null if the run was stopped before its computer was ready. */
+/** Gets a computer for the run. Returns null if the run was stopped before the computer was ready. */
 async function getComputer(
   engine: Engine,
   run: ClearedRun,
@@ -154,10 +154,10 @@ async function getComputer(
       if (!stop.aborted) setCurrentStep(engine, taskId, COMPUTER_STARTS);
     },
   });
-  // An external task keeps its turn until the start is over. The next one would otherwise join this start and get a
-  // container with this task's folders.
+  // An external task waits for the complete start. Otherwise the next external task could join this start, and would
+  // get a container with this task's folders.
   if (external) return pending;
-  // Any other run leaves at once, so that "Fortsetzen" does not queue behind it.
+  // Any other run stops waiting at once, so that the run after "Fortsetzen" does not wait for this start.
   const location = await unlessStopped(pending, stop);
   if (!location)
     pending.then((late) => late.free()).catch((error) => console.warn('[norvd] Computer freigeben', error));
@@ -180,7 +180,7 @@ async function reserveOutsideComputer(
   return true;
 }
 
-/** Tells the person what the run has to do without: its computer, or its own harness. */
+/** Informs the person if the run has no computer, or does not use its own harness. */
 function noteLocation(engine: Engine, run: ClearedRun, context: RunContext, location: RunLocation): void {
   const { store, tasks } = engine;
   const { taskId, agent, storedAgent } = run;

@@ -18,7 +18,7 @@ export interface Attempt {
   readonly taskId: string;
   readonly chatId: string;
   readonly agentId: string;
-  /** The text that this attempt was started with. */
+  /** The text with which this run was started. */
   readonly givenPrompt: string;
   readonly from: PromptSource;
   /** The prompt for the harness: the collected prompts, the given one and the supplements. */
@@ -78,12 +78,12 @@ export interface WorkRun extends ClearedRun {
   readonly onRelease: (() => void)[];
 }
 
-/** The result of the phase that equips and starts the harness. The caller ends the run in all other cases. */
+/** The result of preparing and starting the harness. In all cases except `started`, the caller ends the run. */
 export type HarnessStart =
   | StartedHarness
-  /** `stop` was aborted before the harness started. */
+  /** `stop` was aborted before the harness was started. */
   | { kind: 'stopped' }
-  /** An external task got no share of the budget. */
+  /** No share of the budget is available for an external task. */
   | { kind: 'no-share' }
   /** Nothing is left of the monthly limit. */
   | { kind: 'limit-reached' };
@@ -95,32 +95,35 @@ export interface StartedHarness {
   timer: RunTimer;
   /** The hash of this run's system prompt. */
   systemHash: string;
-  /** What this run may spend: an external task's share, else the rest of the limit. */
+  /** The cost limit of this run: an external task's share, or else all that is left of the monthly limit. */
   budgetEur: number;
 }
 
-/** What an attempt has acquired so far. Filled as it goes, so that every way out can release all of it. */
+/**
+ * What an attempt has acquired so far. Set each field as soon as possible, so that everything is released however the
+ * attempt ends.
+ */
 export interface Holdings {
   runId: string | null;
   location: RunLocation | null;
   readonly onRelease: (() => void)[];
 }
 
-/** The task's new status at the end of a run, and what goes with it. */
+/** The task's new status at the end of a run, with the changes that belong to it. */
 export interface Outcome extends StatusChange {
   status: TaskStatus;
   /** A line for the task's chat. */
   line?: TaskLine;
-  /** The prompt of a run that follows at once. */
+  /** The prompt of a follow-up run that starts at once. */
   followUp?: string;
 }
 
-/** The end of an attempt whose harness did not run. */
+/** The end of an attempt that did not start a harness. */
 export interface EarlyEnd {
   kind: 'early';
   /** Null leaves the status as it is. */
   outcome: Outcome | null;
-  /** How the run record ends, if the attempt has one already. */
+  /** The error for the run record, if the attempt already has one. */
   runEnd?: RunError;
 }
 
@@ -134,7 +137,7 @@ export interface Reading {
   hadActivity: boolean;
   /** The last cost estimate. */
   estimateUsd: number;
-  /** The last session that the harness named, and the hash of the system prompt that it has. */
+  /** The last session that the harness reported, with the hash of the system prompt that the session has. */
   session: { ref: string; systemHash: string } | null;
 }
 

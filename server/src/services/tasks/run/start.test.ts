@@ -15,7 +15,7 @@ const PAGES = 'artifact artifact_data artifact_team artifact_ask show';
 const OFFICE = 'create_document create_spreadsheet create_presentation';
 const SETTINGS = 'remember forget propose_setting';
 
-/** Gives every other service the tools that it contributes. */
+/** Makes all other services offer their tools. */
 function offerAllTools({ artifacts, memory, publicLinks, tasks }: Engine): void {
   vi.spyOn(artifacts, 'tool').mockReturnValue([namedTool('artifact')]);
   vi.spyOn(memory, 'tool').mockReturnValue(namedTool('recall'));
@@ -76,7 +76,7 @@ describe('the tools of a run', () => {
     expect((await mcpRequest(run.input.tools?.norvMcpUrl, 'tools/list')).status).toBe(404);
   });
 
-  it('lack the browser and PDFs on the host, and the memory for an incognito agent', async () => {
+  it('do not include browser and PDFs without a container, nor the memory for an incognito agent', async () => {
     const { engine, agent, begin } = await taskBench();
     offerAllTools(engine);
     const stored = engine.store.agent.bind(engine.store);
@@ -92,7 +92,7 @@ describe('the tools of a run', () => {
     expect(search).not.toHaveBeenCalled();
   });
 
-  it('give Codex no unchecked browser when the proxy fails', async () => {
+  it('do not include the browser for Codex if the proxy that checks its calls fails', async () => {
     const { engine, begin, steps } = await inContainer({ agent: { harness: 'codex' } });
     vi.spyOn(engine.computer as FakeComputers, 'stdioTarget').mockImplementation(() => {
       throw new Error('kein Docker');
@@ -103,7 +103,7 @@ describe('the tools of a run', () => {
     expect(steps(taskId)).toContain('Browser nicht verfügbar: kein Docker');
   });
 
-  it('include the apps, whose calls end with a pause', async () => {
+  it('include the apps, whose calls end when the task is paused', async () => {
     const { engine, begin } = await taskBench();
     vi.spyOn(engine.apps, 'gatewayTools').mockReturnValue([namedTool('linear__list')]);
     const { run, taskId } = await begin();
@@ -154,7 +154,7 @@ describe('the shell', () => {
 });
 
 describe('the start of the harness', () => {
-  it('puts lessons and memories before the prompt of a new session only, and repeats changed instructions once', async () => {
+  it('adds lessons and memories only for a new session, and repeats changed instructions once', async () => {
     const { engine, agent, begin, nextRun } = await taskBench();
     vi.spyOn(engine.learning, 'block').mockReturnValue('<lessons/>');
     vi.spyOn(engine.memory, 'block').mockResolvedValue({ text: '<memories/>', used: [] });
@@ -175,7 +175,7 @@ describe('the start of the harness', () => {
     expect(run.input.tools?.norvAllowed).toEqual(first.input.tools?.norvAllowed);
   });
 
-  it('does not happen when the task is paused during the memory search', async () => {
+  it('is skipped if the task is paused during the memory search', async () => {
     const { engine, create, started } = await taskBench();
     const taskId = create();
     vi.spyOn(engine.memory, 'block').mockImplementation(async () => {
@@ -205,7 +205,7 @@ describe('the start of the harness', () => {
   it.each([
     [null, { status: 'waiting', step: WAITING_FOR_BUDGET }, 0],
     [0, { status: 'blocked' }, 1],
-  ])('does not happen for an external task whose share is %j', async (share, expected, ends) => {
+  ])('is skipped for an external task whose budget share is %j', async (share, expected, ends) => {
     const { engine, create, started } = await taskBench({ flags: { external: true } });
     vi.spyOn(engine.externalBudget, 'reserve').mockReturnValue(share);
     vi.spyOn(engine.externalBudget, 'whenFree').mockReturnValue();

@@ -1,4 +1,4 @@
-/** The second phase of a work run: equips it, builds its prompts, takes its budget and starts the harness. */
+/** Starts the harness of a run: prepares the tools, builds the prompts and reserves the budget. */
 
 import { COMPUTER_USE_MCP } from '@norv/shared/computer-use/tools';
 import { errorText } from '@norv/shared/errors';
@@ -28,10 +28,10 @@ import { extraFolders } from '../tools/index.ts';
 import { type Equipment, equip } from './equip.ts';
 import type { HarnessStart, WorkRun } from './record.ts';
 
-/** How much longer than the wait for a card a tool call may take. */
+/** A tool call may take this much longer than the wait for a card. */
 const TOOL_TIMEOUT_MARGIN_MS = 120_000;
 
-/** A harness that cannot be started counts as started, with an error as its only event. */
+/** Starts the harness. If its start fails, the result is a started harness whose only event is the error. */
 export async function startHarness(engine: Engine, run: WorkRun): Promise<HarnessStart> {
   const { store, tasks, cfg } = engine;
   const { agent, taskId, runId, context } = run;
@@ -43,10 +43,10 @@ export async function startHarness(engine: Engine, run: WorkRun): Promise<Harnes
   ifStorable(() => store.setRunHashes(runId, { system: hash, tools: equipment.toolHash }));
   const sessionRef = store.taskSessionRef(taskId);
   const input = await enrichedPrompt(engine, run, sessionRef);
-  // Nothing is awaited from here to the start, so no stop can slip in between.
+  // Do not await anything between here and the start, so that no stop is missed.
   if (run.stop.aborted) return { kind: 'stopped' };
 
-  // The share is reserved last, so that this run's preparation holds up no other external run.
+  // Reserve the share last, so that the preparation of this run does not delay other external runs.
   const budgetEur = run.external ? engine.externalBudget.reserve(externalHoldKey(taskId)) : run.budgetLeftEur;
   if (budgetEur === null) return { kind: 'no-share' };
   if (budgetEur <= 0) return { kind: 'limit-reached' };
@@ -54,7 +54,7 @@ export async function startHarness(engine: Engine, run: WorkRun): Promise<Harnes
   const now = engine.now().getTime();
   engine.runTimingSafe(runId, { spawnedMs: now, promptMs: now });
   const timer = engine.runTiming(runId, null);
-  // A resumed session keeps the system prompt that it began with.
+  // A resumed session keeps the system prompt with which it was created.
   const hasOldSystem = Boolean(sessionRef) && store.systemHash('task', taskId) !== hash;
   const harness = launch(engine, run, equipment, {
     prompt: hasOldSystem ? withUpdate(input, system) : input,
@@ -68,13 +68,13 @@ export async function startHarness(engine: Engine, run: WorkRun): Promise<Harnes
     execution: run.location.execution,
     contextWithoutSession: tasks.continuationContext(taskId),
   });
-  // A harness may take seconds to obey, and must not call any tool meanwhile.
+  // The harness may take seconds to stop. Revoke its tools first, so that it cannot call any meanwhile.
   const cancel = () => {
     equipment.signOut();
     harness.cancel();
   };
   tasks.state.active.set(taskId, { runId, cancel, context });
-  // A supplement may have arrived while the computer was starting.
+  // Supplements may have arrived while the computer was starting.
   writePendingSteps(engine, context);
 
   markDelivered(engine, run);
@@ -109,14 +109,17 @@ function systemPrompt(engine: Engine, run: WorkRun, equipment: Equipment): strin
   });
 }
 
-/** Whether the work folders of the colleagues exist in the file system that the run sees. */
+/** Whether the run can read the work folders of the agent's colleagues. */
 function seesOtherFolders({ computer }: Engine, { external, location, context }: WorkRun): boolean {
   if (external) return false;
   const { execution } = location;
   return !execution || (!execution.completionAfterEnd && computer?.sharesRead(context.computerKey) === true);
 }
 
-/** The run's prompt with what a new session should know first. A later attempt enriches the bare prompt again. */
+/**
+ * Returns the run's prompt, for a new session with lessons and memories. The stored prompt stays without them, so that
+ * a further attempt can add them again.
+ */
 async function enrichedPrompt(engine: Engine, run: WorkRun, sessionRef: string | null): Promise<string> {
   const { store, memory, learning } = engine;
   const { agent, task, chatId, prompt } = run;
@@ -165,7 +168,7 @@ function harnessTools(engine: Engine, run: WorkRun, equipment: Equipment): Runti
     norvAllowed,
     approvalTool: APPROVAL_TOOL,
     serverInstructions: true,
-    // An external task never waits for a person.
+    // An external task never waits for a person, so its tool calls need no time for that.
     toolTimeoutMs: run.external ? EXTERNAL_TOOL_TIMEOUT_MS : engine.cfg.waitMs + TOOL_TIMEOUT_MARGIN_MS,
     ...(appsUrl && { appsMcpUrl: appsUrl }),
     ...(hasSkills && { skills: true }),
@@ -176,7 +179,7 @@ function harnessTools(engine: Engine, run: WorkRun, equipment: Equipment): Runti
 
 function browserServer(engine: Engine, run: WorkRun, { browserProxyUrl }: Equipment): ExtraMcpServer | null {
   const { context, location, externalHarness } = run;
-  // Without the proxy, nothing would check the browser calls of Codex and Grok.
+  // Codex and Grok get the browser only through the proxy, which is the only check of their calls.
   if (externalHarness) return browserProxyUrl ? { type: 'http', url: browserProxyUrl } : null;
   if (!location.browser) return null;
   return browserServerFor(engine.computer, {
@@ -187,7 +190,9 @@ function browserServer(engine: Engine, run: WorkRun, { browserProxyUrl }: Equipm
   });
 }
 
-/** Forgets the prompts and supplements that the harness has received. Later supplements stay for its tool results. */
+/**
+ * Removes the prompts and supplements that the harness has received. Later supplements are delivered with tool results.
+ */
 function markDelivered({ store }: Engine, { taskId, supplements }: WorkRun): void {
   const delivered = new Set(supplements.map(({ id }) => id));
   ifStorable(() =>
@@ -203,7 +208,7 @@ function markDelivered({ store }: Engine, { taskId, supplements }: WorkRun): voi
 function restrictExternalRun(engine: Engine, run: WorkRun, cancel: () => void): void {
   const { store, tasks, publicLinks, cfg } = engine;
   const { agentId, key, context } = run;
-  // The run reads the person's project, where a file may hold a link that is still valid.
+  // Delete the public links to files of the person's project, because this external run could read them there.
   publicLinks.forgetTasks((id) => store.task(id)?.agentId === agentId && tasks.key(agentId, id) === key);
   const limit = setTimeout(() => {
     context.timedOut = true;

@@ -16,18 +16,18 @@ import type { TaskFlags } from '../types.ts';
 
 export type SceneAgent = Partial<AgentValues> & { location?: 'mac' };
 
-/** A harness process whose events come from the test. */
+/** A harness that the test controls by sending its events. */
 export interface DrivenHarness {
   input: RunInput;
   wasCancelled: boolean;
-  /** Set to false for a harness that goes on after it was cancelled. */
+  /** Set to false for a harness that continues after `cancel` was called. */
   obeys: boolean;
   send(...events: RunEvent[]): void;
   /** Sends the events and closes the stream. */
   end(...events: RunEvent[]): void;
 }
 
-/** An engine with one agent, fake computers and harnesses that the test drives by hand. */
+/** An engine with one agent, fake computers and harnesses that the test controls. */
 export function taskScene({ location, ...values }: SceneAgent = {}, options: TestEngineOptions = {}) {
   const harnesses: DrivenHarness[] = [];
   const computers = new FakeComputers();
@@ -79,7 +79,10 @@ export function taskScene({ location, ...values }: SceneAgent = {}, options: Tes
         taskId,
         card: { type: 'question', taskId, question: 'Welches?', options: [], freeText: true, status: 'open' },
       }),
-    /** Drops all in-memory state of the tasks and resumes them. Harnesses of before must not be ended afterwards. */
+    /**
+     * Simulates a restart: drops the in-memory state of the tasks and resumes them. Do not end earlier harnesses
+     * afterwards.
+     */
     restart: (): void => {
       harnesses.length = 0;
       Object.assign(engine, { tasks: new Tasks(engine) });

@@ -1,10 +1,11 @@
 /**
- * Passes what a person said in a chat or a call on to a task, for the tool `continue_task`.
+ * Passes a person's words from a chat or a call on to a task, for the tool `continue_task`.
  *
- * If the task waits on cards, the words replace them. Otherwise they become a supplement, which stays in the database
- * (`list.ts`) until a run takes it: with a tool's result, with the refusal of its next action, or in its prompt.
- * The words go on unchanged and at most once, only for the task's requester, and never start a second task.
- * Everything here is synchronous, so the task cannot change between the checks and the write.
+ * If the task waits on cards, the words replace the cards. Otherwise they are stored as a supplement (`list.ts`) until
+ * a run receives them: with a tool's result, with the refusal of its next action, or in its prompt.
+ *
+ * The words are passed on unchanged and at most once, only if they are from the task's requester, and never start a
+ * second task. All functions are synchronous, so the task cannot change between the checks and the write.
  */
 
 import { randomUUID } from 'node:crypto';
@@ -30,9 +31,9 @@ interface Forwarded {
   /** The agent of the conversation, which calls the tool. */
   agentId: string;
   chatId: string;
-  /** Trimmed; empty if there is nothing to pass on. */
+  /** Trimmed. Empty if the message or utterance has no text. */
   text: string;
-  /** Identifies the words, so that they go on only once. */
+  /** Identifies the message or utterance, so that it is passed on only once. */
   key: string;
   user: string;
   created: Timestamp;
@@ -89,7 +90,10 @@ export function takesSupplement(engine: Pick<Engine, 'store' | 'tasks'>, taskId:
   return task !== null && supplementState(engine, task) !== null;
 }
 
-/** During a storage outage the supplements stay in the list for a later call. */
+/**
+ * Takes the open supplements and returns the note with them. If they cannot be removed from the list because of a
+ * storage outage, returns null and leaves them for a later call.
+ */
 export function takeSupplements(
   { store }: Pick<Engine, 'store'>,
   { taskId }: RunContext,
@@ -169,7 +173,10 @@ function addWords(engine: Engine, task: AssignedTask, words: Forwarded): string 
   return `Weitergegeben: ${title} bekommt die Worte des Nutzers als Ergänzung${when} — kein neuer Auftrag. ${ANSWER_BRIEFLY}`;
 }
 
-/** `live`: the running harness can take the words. `later`: a run will start without a person's help. */
+/**
+ * Returns `live` if the running harness can receive the words, `later` if a run will start by itself, and null
+ * otherwise.
+ */
 function supplementState(engine: Pick<Engine, 'tasks'>, task: Task): 'live' | 'later' | null {
   const { status } = task;
   if (isOver(engine, task) || status === 'paused' || status === 'blocked') return null;
@@ -202,7 +209,7 @@ function storeSupplement(engine: Engine, { id: taskId, chatId }: AssignedTask, w
     text: `Ergänzung ${supplementOrigin(supplement)}`,
   });
   store.afterCommit(() => engine.emitMessage(line, false));
-  // The task view shows a message of the task's own chat through the step's reference, so it needs no copy.
+  // If the message is in the task's own chat, the step refers to it. Otherwise the chat needs a copy.
   const isInChat = messageId !== undefined && words.chatId === chatId;
   if (!isInChat) {
     const copy = store.addMessage({ chatId, taskId, author: 'human', userId: user, text });
@@ -221,8 +228,8 @@ function storeSupplement(engine: Engine, { id: taskId, chatId }: AssignedTask, w
 }
 
 /**
- * Call in the transaction that passes the words on. Words from a call may have been misheard, so they cap the task's
- * level and revoke what cards allowed for this task only.
+ * Records that the words were passed on. Call in the same transaction. Spoken words may have been misheard, so they
+ * limit the task's level and revoke the permissions that cards gave for this task only.
  */
 function recordForwarding({ store, tasks }: Engine, taskId: string, { key, source }: Forwarded): void {
   const { forwarded, taskGrants, taskAccess } = tasks.state;

@@ -1,4 +1,4 @@
-/** The stored list of supplements: words that a person added to a task and that no run has taken yet. */
+/** The stored supplements of a task: words that a person added to it and that no run has received yet. */
 
 import { isRecord, parseJson } from '@norv/shared/json';
 import type { Timestamp } from '@norv/shared/records/timestamp';
@@ -10,7 +10,7 @@ export interface Supplement {
   id: string;
   text: string;
   source: ForwardSource;
-  /** In a quick call: typed rather than spoken. */
+  /** The words were typed during a quick call, not spoken. */
   typed?: boolean;
   /** The name of the agent through whom the person spoke; empty if unknown. */
   via: string;
@@ -31,12 +31,12 @@ export function writeSupplements(store: Store, taskId: string, supplements: read
   store.writeHeartbeat(supplementKey(taskId), supplements.length ? JSON.stringify(supplements) : null);
 }
 
-/** Whether the words went through speech recognition. */
+/** Whether the words come from speech recognition and may contain mistakes. */
 export function spoken({ source, typed }: Pick<Supplement, 'source' | 'typed'>): boolean {
   return (source === 'call' || source === 'quick-call') && !typed;
 }
 
-/** The last block of a new run's prompt. Call only with at least one supplement. */
+/** Returns the last block of a new run's prompt, with the supplements. Call only if there is at least one. */
 export function supplementPrompt(supplements: readonly Supplement[]): string {
   const hint = supplements.some(spoken) ? SPOKEN_HINT : '';
   const heading = `Der Nutzer ergänzt den Auftrag${hint} — es gilt zusätzlich; wo es dem Auftrag widerspricht, gilt die Ergänzung:`;

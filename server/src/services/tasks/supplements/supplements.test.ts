@@ -28,7 +28,7 @@ function talking() {
 
 type Talking = ReturnType<typeof talking>;
 
-test('words from the chat reach a working task once, with a step that refers to the message', () => {
+test('words from the chat are passed to a working task once, with a step that refers to the message', () => {
   const { store, tasks, task, write, pass, newTask, queued, eventsOf } = talking();
   const messageId = write();
   expect(tasks.takesSupplement(task.id)).toBe(true);
@@ -49,7 +49,7 @@ test('words from the chat reach a working task once, with a step that refers to 
   expect(tasks.foreignOrigin(task.id)).toBe(false);
 });
 
-test('spoken words for a task that waits for the Mac are kept, copied into its chat, and cap its level', () => {
+test('spoken words for a task that waits for the Mac are stored, copied into its chat, and limit its level', () => {
   const { store, tasks, task, from, eventsOf } = talking();
   tasks.state.active.delete(task.id);
   tasks.setStatus(task.id, 'waiting', { step: WAITING_FOR_MAC });
@@ -66,7 +66,7 @@ test('spoken words for a task that waits for the Mac are kept, copied into its c
   expect(tasks.foreignOrigin(task.id)).toBe(true);
 });
 
-test('words that arrive while the computer starts belong to that run', async () => {
+test('words that arrive while the computer is starting are recorded in that run and kept for its first tool result', async () => {
   const { engine, store, agent, chat, computers, create, harness } = taskScene();
   const letComputerStart = computers.hold();
   const id = create();
@@ -79,7 +79,7 @@ test('words that arrive while the computer starts belong to that run', async () 
   expect(readSupplements(store, id)).toHaveLength(1);
 });
 
-test('words replace only the cards that are older than they are', () => {
+test('words replace only cards that are older than the words', () => {
   const { store, task, pass, ask, queued } = talking();
   const [older, newer] = [ask('2998-01-01T00:00:00.000Z'), ask('2999-06-01T00:00:00.000Z')];
   expect(pass()).toContain('erledigt). Eine neuere Rückfrage des Auftrags wartet noch auf den Nutzer.');

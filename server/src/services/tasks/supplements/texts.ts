@@ -1,4 +1,4 @@
-/** The texts about supplements, for the agent and for the task's chat. */
+/** The texts about supplements for agents and for the task's chat. */
 
 import type { McpResult } from '#base/mcp/tool.ts';
 import { type ForwardSource, SPOKEN_HINT, type Supplement, spoken } from './list.ts';
@@ -9,7 +9,7 @@ export const SOURCE_NAME: Readonly<Record<ForwardSource, string>> = {
   'quick-call': 'Zuruf',
 };
 
-/** Where the words came from, such as "aus dem Anruf mit Ada (Spracherkennung)". */
+/** Describes where the words came from, such as "aus dem Anruf mit Ada (Spracherkennung)". */
 export function supplementOrigin(supplement: Pick<Supplement, 'source' | 'typed' | 'via'>): string {
   const { source, via } = supplement;
   return `aus dem ${SOURCE_NAME[source]}${via && ` mit ${via}`}${spoken(supplement) ? ' (Spracherkennung)' : ''}`;

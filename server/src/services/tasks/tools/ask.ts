@@ -79,7 +79,7 @@ async function askQuestion(
     taskId,
     question: cut(asText(args.question), 500),
     options: options.filter((option) => option.trim()),
-    // A card without buttons can be answered only through its text field.
+    // A card without buttons can only be answered with text.
     freeText: args.freeText !== false || !options.some((option) => option.trim()),
     status: 'open',
     ...(screenId && { screenId }),
@@ -131,7 +131,7 @@ async function requestApp(
   }
 }
 
-/** Lets the task wait for a card. Returns the person's verdict, or the tool's answer if the wait ended without one. */
+/** Waits for a card. Returns the person's verdict, or the tool's answer if the wait ended without a verdict. */
 export async function waitForPerson(
   engine: Pick<Engine, 'tasks' | 'updateAgentStatus'>,
   run: RunContext,

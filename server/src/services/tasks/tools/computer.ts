@@ -1,4 +1,4 @@
-/** The tools around the browser of the agent's computer, as a task's run offers them. */
+/** The tools of a task's run that belong to the browser of the agent's computer. */
 
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
@@ -20,7 +20,7 @@ import type { RunContext } from '../state.ts';
 import { ANNOUNCE_DEF, TAKEOVER_DEF } from '../tool-defs.ts';
 import { waitForPerson } from './ask.ts';
 
-/** The computers that nobody can take over. The first row that applies decides. */
+/** Runs whose screen no person can take over, with the reason for the agent. The first matching row counts. */
 const NO_TAKEOVER = [
   {
     applies: isOutsideKey,
@@ -59,7 +59,10 @@ export function computerTools(engine: Engine, run: RunContext): McpToolDef[] {
   ];
 }
 
-/** A login that this run may not do still reaches the web-login service, which logs the attempt. */
+/**
+ * Logs in with a stored web login. A login that this run may not use is still passed to the web-login service, which
+ * logs the attempt.
+ */
 export async function loginTool(
   engine: Engine,
   run: RunContext,

@@ -1,8 +1,8 @@
 /**
- * The daemon's own tools in a task's run. This file selects and orders them, and the files beside it implement them.
+ * The daemon's own tools in a task's run. This file selects and orders the tools; the files beside it implement them.
  *
- * The order of the tools and of the pre-approved names is fixed, because a change would invalidate the prompt cache of
- * a resumed session. `guarded` makes a tool obey `PAUSE` and deliver the person's supplements with its result.
+ * Keep the order of the tools and of the pre-approved names, because a change invalidates the prompt cache of a resumed
+ * session. `guarded` makes each tool obey `PAUSE` and return the person's supplements with its result.
  */
 
 import { isOwner } from '@norv/shared/people';
@@ -24,7 +24,7 @@ import { reportResultTool } from './result.ts';
 
 /** A group of tools that a run gets as a whole or not at all. */
 interface ToolGroup {
-  /** Missing: every run gets the group. */
+  /** Decides whether a run gets the group. Without this function, every run does. */
   offered?(engine: Engine, run: WorkRun): boolean;
   build(engine: Engine, run: WorkRun): McpToolDef[];
 }
@@ -71,7 +71,7 @@ const TOOL_GROUPS: readonly ToolGroup[] = [
       project && !external ? [projects.noteTool(project.project.id, agent)] : [],
   },
   {
-    // The storage belongs to the owner, and everybody in the chat sees the link.
+    // The storage belongs to the owner, and everybody in the chat can see the link.
     offered: ({ store }, { external, chatId, taskId }) =>
       !external && !store.sharedRound(chatId) && isOwner(store.taskOwner(taskId)),
     build: (engine, { context, chatId }) => publicLinkTool(engine, context, chatId),
@@ -84,7 +84,10 @@ const TOOL_GROUPS: readonly ToolGroup[] = [
   },
 ];
 
-/** The tools that the harness runs without asking the approval tool. Those with an effect ask by themselves. */
+/**
+ * The tools that the harness may run without calling the approval tool. Those with an effect ask for approval
+ * themselves.
+ */
 const PRE_APPROVED = [
   'set_plan',
   'report_step',
@@ -110,7 +113,7 @@ const PRE_APPROVED = [
   'recall',
 ];
 
-/** Those of them that are named only in runs that have them. */
+/** The tools of `PRE_APPROVED` that are named only if the run has them. */
 const OPTIONAL = ['create_pdf', 'project_note', 'public_link', 'announce', 'request_takeover', 'login'];
 
 export function runTools(engine: Engine, run: WorkRun): McpToolDef[] {
@@ -123,7 +126,10 @@ export function preApproved(tools: readonly McpToolDef[]): string[] {
   return PRE_APPROVED.filter((name) => !OPTIONAL.includes(name) || tools.some((tool) => tool.name === name));
 }
 
-/** The approval tool stays as it is: it answers in the harness's format, and the check does both jobs itself. */
+/**
+ * Makes a tool obey `PAUSE` and return the person's supplements with its result. The approval tool stays unchanged: its
+ * answer has the harness's own format, and the approval check already does both.
+ */
 export function guarded({ tasks }: Pick<Engine, 'tasks'>, run: RunContext, tool: McpToolDef): McpToolDef {
   if (tool.name === APPROVAL_TOOL) return tool;
   return {
@@ -131,7 +137,7 @@ export function guarded({ tasks }: Pick<Engine, 'tasks'>, run: RunContext, tool:
     handler: async (args, meta) => {
       if (run.paused) return tasks.afterPause(run);
       const result = await tool.handler(args, meta);
-      // The result of an aborted call reaches nobody, so the supplements stay for the next run.
+      // Nobody receives the result of an aborted call, so leave the supplements for the next run.
       const note = run.paused || meta.signal.aborted ? null : tasks.takeSupplements(run, meta.signal);
       return withNote(result, note);
     },

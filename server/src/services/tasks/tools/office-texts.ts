@@ -1,6 +1,6 @@
 /**
- * Names, descriptions and input schemas of the office tools. The schemas use only forms that every harness
- * understands, so the shape of a sheet, a cell or a bullet is described in words and checked by the writer.
+ * Names, descriptions and input schemas of the office tools. The schemas use only features that every harness supports.
+ * The forms of a sheet, a cell and a bullet are therefore described in words, and checked by the writer.
  */
 
 import { sizeText, thousands } from '@norv/shared/format';
@@ -113,7 +113,7 @@ export const PDF_TEXT: ToolText = {
   }),
 };
 
-/** The items have no type, because a bullet is a text or an object. */
+/** A bullet can be a text or an object, so the items have no type. */
 function bulletList(description: string): object {
   return { type: 'array', description, items: { description: BULLET } };
 }

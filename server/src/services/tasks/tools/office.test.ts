@@ -7,7 +7,10 @@ import { type TaskSetUp, taskBench } from './testing.ts';
 
 const MIB = 1024 * 1024;
 
-/** A running task whose office jobs yield their own JSON as the file. `call` reaches all four tools. */
+/**
+ * A running task whose office jobs return their input as JSON instead of a real file. `call` runs any of the four
+ * tools.
+ */
 async function writing(setUp?: TaskSetUp) {
   const bench = await taskBench(setUp);
   const { engine } = bench;
@@ -23,7 +26,7 @@ async function writing(setUp?: TaskSetUp) {
   return { ...bench, taskId, runDir, context, jobs, tools, call };
 }
 
-it('stores the last version of a name once, with a copy in the project', async () => {
+it('stores one file per name, with its last version, and a copy in the project', async () => {
   const { call, runDir, projectDir, taskId, steps, tools } = await writing({ place: 'project' });
   await call('create_document', { name: 'Bericht.md', markdown: 'alt', title: 'Titel' });
   expect(await call('create_document', { name: ' Bericht.DOCX ', markdown: '# A\\nneu' })).toBe(

@@ -24,7 +24,7 @@ import { asText } from '#services/text.ts';
 import type { OfficeRun } from '../types.ts';
 import { DOCUMENT_TEXT, PDF_TEXT, PRESENTATION_TEXT, SPREADSHEET_TEXT } from './office-texts.ts';
 
-/** One call of an office tool. The fields of `run` may be getters, so they are never copied. */
+/** One call of an office tool. Do not copy `run`, because its fields may be getters. */
 interface OfficeCall {
   engine: Pick<Engine, 'tasks' | 'office' | 'config'>;
   run: OfficeRun;
@@ -40,7 +40,7 @@ interface FileKind {
   /** The file's name in the timeline. */
   label: string;
   extension: string;
-  /** The extensions that are removed from a given name. */
+  /** Matches the extensions that are removed from the name that the agent gave. */
   family: RegExp;
   create(call: OfficeCall): Promise<string>;
 }
@@ -70,7 +70,7 @@ const KINDS: readonly FileKind[] = [
   { tool: PDF_TEXT, label: 'PDF', extension: '.pdf', family: /\.(pdf|html?)$/i, create: createPdf },
 ];
 
-/** Ends a call with a sentence for the agent. */
+/** Thrown to end a call with an answer for the agent. */
 class Refusal extends Error {}
 
 /** The tools for documents, spreadsheets, presentations and PDFs, in this order. */
@@ -164,7 +164,7 @@ function fileName(call: OfficeCall, name = baseName(call)): string {
   const { extension } = call.kind;
   const wanted = name + extension;
   const file = safeName(wanted, mimeFromName(wanted));
-  // Names with "~$" are lock files of office programs, which never become a card.
+  // Names with "~$" belong to lock files of office programs, which are never shown on a card.
   if (!file.toLowerCase().endsWith(extension) || file.startsWith('~$')) {
     throw new Refusal('name ist kein gültiger Dateiname.');
   }
@@ -195,7 +195,7 @@ async function runJob(call: OfficeCall, file: string, job: OfficeJob): Promise<s
   return deliver(call, file, made.data);
 }
 
-/** Stores the file and returns the answer. A chat shows the file at once, a task after its run. */
+/** Stores the file and returns the tool's answer. A chat shows the file at once, and a task after its run. */
 function deliver(call: OfficeCall, file: string, data: Uint8Array): string {
   const { engine, run, kind } = call;
   const { chat, runId, taskId } = run;
@@ -214,7 +214,10 @@ function deliver(call: OfficeCall, file: string, data: Uint8Array): string {
   return `Gespeichert als outputs/${file}${addition}. Der Nutzer sieht sie nach dem Lauf als Karte mit Vorschau — nicht zusätzlich mit show zeigen.`;
 }
 
-/** Returns what the answer says about the copy in the project, or null if the file was not stored. */
+/**
+ * Writes the file to the output folder, and a copy to the project. Returns the part of the answer about the copy, or
+ * null if the file could not be written.
+ */
 function writeOutput(
   { engine, run, project, kind }: OfficeCall,
   file: string,
@@ -222,7 +225,7 @@ function writeOutput(
 ): string | null {
   const writeTo = (folder: string) => engine.tasks.writeIn(run.agentId, folder, file, data, kind.tool.name);
   if (!writeTo(join(run.runDir, OUTPUTS_DIR))) return null;
-  // An external task only reads its project, and a person's own folder gets no files that they did not ask for.
+  // An external task may only read its project, and a person's own folder gets only files that the person asked for.
   const keepsCopy = project && project.project.location !== 'external' && !isOutsideKey(run.computerKey);
   return keepsCopy && writeTo(join(project.folder, 'results')) ? ` und unter results/${file}` : '';
 }

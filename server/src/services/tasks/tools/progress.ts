@@ -1,4 +1,4 @@
-/** The tools with which an agent shows its plan and says what it is doing. */
+/** The tools with which an agent reports its plan and its current activity. */
 
 import { cut } from '@norv/shared/text';
 import { schema } from '#base/mcp/schema.ts';
@@ -8,7 +8,7 @@ import { asText } from '#services/text.ts';
 import type { RunContext } from '../state.ts';
 import { masked } from '../status.ts';
 
-/** Far more than the schema allows. The plan is part of every task event, so it must stay small. */
+/** A limit far above the one in the schema. The plan is part of every task event, so it must stay small. */
 const PLAN_STEPS_MAX = 100;
 
 export function setPlanTool(engine: Pick<Engine, 'store' | 'tasks'>, run: RunContext): McpToolDef {

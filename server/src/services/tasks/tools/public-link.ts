@@ -16,7 +16,7 @@ export function publicLinkTool(
     agentId,
     taskId,
     runDir,
-    // People may join the round while the run works.
+    // Check this at each call, because people may join the round during the run.
     denied: () => {
       if (store.sharedRound(chatId))
         return 'Öffentliche Links gibt es nicht in Runden mit weiteren Menschen.';
@@ -25,7 +25,7 @@ export function publicLinkTool(
         : 'Öffentliche Links gibt es nur in Aufträgen des Besitzers.';
     },
     check: async (input, classification, signal) => {
-      // An earlier approval never counts, because the file may have changed since.
+      // Ask for every link, because the file may have changed since an earlier approval.
       const preset = { classification, rule: 'default', fresh: true } as const;
       const answer = await tasks.check(run, PUBLIC_LINK_CHECK, input, signal, preset);
       return answer.behavior === 'allow'

@@ -12,10 +12,10 @@ import { resultPath } from '../files.ts';
 import type { RunContext } from '../state.ts';
 import { ABORTED } from './ask.ts';
 
-/** A run with more tool calls is long enough for the check before delivery. */
+/** The result is checked before delivery if the run had more tool calls than this. */
 const SHORT_TASK_STEPS = 6;
 
-/** The most files, and the most links, of one result. Each file is opened on the event loop. */
+/** The maximum number of files, and of links, in one result. Opening each file briefly blocks the event loop. */
 const LIST_MAX = 200;
 
 export function reportResultTool(engine: Engine, run: RunContext): McpToolDef {
@@ -66,10 +66,10 @@ async function reportResult(
     run.checkReturned = check.message;
     return check.message;
   }
-  // An aborted call takes no supplements, so it would deliver a result that ignores them.
+  // An aborted call cannot take supplements, so its result would ignore them.
   if (signal.aborted) return ABORTED;
 
-  // Nothing may be awaited from here on: a supplement that arrived in between would never reach the agent.
+  // Do not await anything from here on. A supplement that arrived in between would never reach the agent.
   const note = tasks.takeSupplements(run, signal);
   if (note) return resultHeldBack(engine, run, note);
   const paths = new Set(names.flatMap((name) => resultPath(engine, run, name) ?? []));

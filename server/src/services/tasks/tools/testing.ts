@@ -8,7 +8,7 @@ import { abortedEnd, EventQueue, type RunInput, type RuntimeAdapter } from '#run
 import { readSupplements, writeSupplements } from '../supplements/list.ts';
 import type { TaskFlags } from '../types.ts';
 
-/** A harness that the test plays by hand. It ignores `cancel` until the test ends it. */
+/** A harness that the test controls. It ignores `cancel` and runs until the test calls `end`. */
 interface HeldRun {
   input: RunInput;
   events: EventQueue;
@@ -22,12 +22,12 @@ interface HeldRun {
 
 export interface TaskSetUp extends TestEngineOptions {
   agent?: Parameters<typeof talkingChat>[1];
-  /** Where the task is given. The default is the owner's chat with the agent. */
+  /** Where the task is created. The default is the owner's chat with the agent. */
   place?: 'member' | 'round' | 'project';
   flags?: TaskFlags;
 }
 
-/** An engine with one agent, whose runs on Claude and Codex are held until the test ends them. */
+/** An engine with one agent, whose Claude and Codex runs last until the test ends them. */
 export async function taskBench({ agent: values, place, flags, ...options }: TaskSetUp = {}) {
   const started: HeldRun[] = [];
   const runtime = (name: RuntimeAdapter['name']): RuntimeAdapter => ({

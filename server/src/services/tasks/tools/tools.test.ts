@@ -18,7 +18,7 @@ function put(path: string): void {
   writeFileSync(path, 'x');
 }
 
-it('keeps a plan whose steps are never set back', async () => {
+it('keeps finished steps of a plan finished in later reports', async () => {
   const { engine, begin } = await taskBench();
   const { run, taskId } = await begin();
   const task = () => engine.store.task(taskId);
@@ -63,7 +63,7 @@ describe('report_result', () => {
     expect(store.task(taskId)?.status).toBe('done');
   });
 
-  it('is held back by words that come before or during the check, and returned by the check', async () => {
+  it('holds the result back for new words of the person, and when the check before delivery finds faults', async () => {
     const { engine, begin, supplement, steps } = await taskBench();
     const { run, taskId } = await begin();
     const check = vi.spyOn(engine.learning, 'beforeResult');
@@ -86,7 +86,7 @@ describe('report_result', () => {
     expect(steps(taskId)).toContain('Vor der Abgabe ist aufgefallen: Preise fehlen');
   });
 
-  it('delivers nothing when the task is paused during the check, and the next run gets the words', async () => {
+  it('delivers nothing if the task is paused during the check, and leaves the words for the next run', async () => {
     const { engine, begin, supplement, nextRun } = await taskBench();
     const { run, taskId } = await begin();
     vi.spyOn(engine.learning, 'beforeResult').mockImplementation(async () => {
@@ -122,7 +122,7 @@ describe('ask_question', () => {
     expect(engine.store.task(taskId)?.status).toBe('running');
   });
 
-  it('ends at a pause, leaves its card open, and lets no further tool run', async () => {
+  it('ends when the task is paused, leaves its card open, and allows no further tool call', async () => {
     const { engine, begin } = await taskBench();
     const { run, taskId } = await begin();
     const answer = run.call('ask_question', { question: 'Welches?' });
@@ -134,7 +134,7 @@ describe('ask_question', () => {
     expect(engine.store.openCardsForTask(taskId)).toHaveLength(1);
   });
 
-  it('answers PAUSE at once in an external task, whose next call ends the run', async () => {
+  it('answers PAUSE at once in an external task, and the next tool call ends the run', async () => {
     const { engine, begin } = await taskBench({ flags: { external: true } });
     const { run, taskId } = await begin();
     expect(await run.call('ask_question', { question: 'Welches?' })).toBe(PAUSE);
@@ -160,7 +160,7 @@ it.each<[CardOutcome, RegExp, string?]>([
   expect(engine.tasks.state.active.get(taskId)?.context.restart).toBe(restart);
 });
 
-it("appends the person's words to the next result once, unless that call was aborted", async () => {
+it("appends the person's words to the next tool result once, unless that call was aborted", async () => {
   const { engine, begin, supplement, nextRun } = await taskBench();
   const slow = namedTool('recall', async () => {
     supplement(taskId, 'ohne Hostels');
@@ -180,7 +180,7 @@ it("appends the person's words to the next result once, unless that call was abo
   expect(prompt).not.toContain('mit Frühstück');
 });
 
-it('lets a public link pass only a fresh check, and refuses it once the round has other people', async () => {
+it('requires a new approval for every public link, and refuses links once other people are in the round', async () => {
   const { engine, begin } = await taskBench();
   const tool = vi.spyOn(engine.publicLinks, 'tool');
   await begin();

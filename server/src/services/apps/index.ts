@@ -68,7 +68,7 @@ import { type ListingCounts, syncCatalog } from './tools/listing.ts';
 
 export type { NewConnection } from './connections/create.ts';
 
-/** Hears of the events that people must see as cards. */
+/** Receives the events for which people get a card. */
 export interface AppsWatcher {
   signInRequired(connectionId: string, reason: string): void;
   signedIn(connectionId: string): void;
@@ -95,7 +95,7 @@ export class Apps {
   readonly latestChecks = new Map<string, Promise<ListingCounts>>();
   /** Set by the engine. */
   watcher: AppsWatcher | null = null;
-  /** The connections whose account name the precaution has looked up, which it does once per process. */
+  /** The connections whose missing account name `provision` has looked up. It does so once per process. */
   readonly accountAttempted = new Set<string>();
   readonly #cleaner: NodeJS.Timeout;
   readonly #precaution: NodeJS.Timeout;
@@ -156,7 +156,7 @@ export class Apps {
     return toConnection(this, this.rows.get(connectionId));
   }
 
-  /** As `connection`, but null instead of 404. */
+  /** Like `connection`, but returns null instead of throwing 404. */
   findConnection(connectionId: string): Connection | null {
     const row = this.rows.find(connectionId);
     return row && toConnection(this, row);
@@ -167,7 +167,7 @@ export class Apps {
     return toConnection(this, this.rows.getFor(connectionId, userId));
   }
 
-  /** As `connectionFor`, and throws 403 for a member if the connection is shared. */
+  /** Like `connectionFor`, but also throws 403 if a member asks for a shared connection. */
   mustManage(connectionId: string, userId: string): Connection {
     const connection = this.connectionFor(connectionId, userId);
     if (connection.userId === null && !isOwner(userId)) {
@@ -185,7 +185,7 @@ export class Apps {
     return listTools(this, connectionId);
   }
 
-  // Making, changing and removing. Before `change` and `remove`, the caller asks `mustManage`.
+  // Making, changing and removing. Call `mustManage` before `change` and `remove`.
 
   create(values: NewConnection, by = OWNER_ID): Connection {
     return toConnection(this, createConnection(this, values, by));
@@ -223,7 +223,7 @@ export class Apps {
     return claudeEntries(this, text, resolved, userId);
   }
 
-  // Signing in. Before a method that takes a connection, the caller asks `mustManage`.
+  // Signing in. Call `mustManage` before each method that takes a connection.
 
   /** Finds out how to sign in at an address. `ownerFetch` replaces the global `fetch` for the owner's requests. */
   detect(url: string, ownerFetch: GuardedFetch = fetch, by = OWNER_ID): Promise<Detection> {
@@ -263,7 +263,10 @@ export class Apps {
     return { token: (renew) => this.oauth.accessToken(connectionId, renew) };
   }
 
-  /** One pass of the precaution over the active connections that sign in with OAuth. */
+  /**
+   * Checks the sign-ins of all active connections, so that an expired one is found before an agent needs it. A timer
+   * calls this every half hour.
+   */
   provision(nowMs = Date.now()): Promise<void> {
     return provision(this, nowMs);
   }
@@ -276,7 +279,7 @@ export class Apps {
     this.rows.setHealth(connectionId, state, cleaned);
   }
 
-  /** The head of a text without access values. The connection may have been removed meanwhile. */
+  /** Returns the beginning of a text without the connection's access values. Works for a removed connection, too. */
   scrub(connectionId: string, text: string, max?: number): string {
     return scrubHead(text, inlineSecrets(this.rows.find(connectionId)), max);
   }
@@ -286,7 +289,7 @@ export class Apps {
     return check(this, connectionId);
   }
 
-  /** Brings a connection's tool records in line with a listing, in one transaction. */
+  /** Updates a connection's tool records from a listing, in one transaction. */
   syncCatalog(connectionId: string, tools: readonly McpTool[]): ListingCounts {
     return syncCatalog(this, connectionId, tools);
   }
@@ -303,7 +306,7 @@ export class Apps {
 
   // Agents and runs. A `tool` is a gateway name without its prefix `mcp__apps__`.
 
-  /** Null takes the connection away from the agent. */
+  /** Sets the agent's scope for a connection. Null removes the connection from the agent. */
   setAgent(agentId: string, connectionId: string, scope: AccessScope | null): void {
     setAgent(this, agentId, connectionId, scope);
   }
@@ -323,7 +326,7 @@ export class Apps {
     return gatewayTools(this, { context, check: approve, after });
   }
 
-  /** Null when the agent may not use the tool. */
+  /** Classifies a call for the approval policy. Null when the agent may not use the tool. */
   classification(agentId: string, tool: string, input: unknown, principal: string): Classification | null {
     return classification(this, { agentId, principal }, tool, input);
   }

@@ -60,7 +60,7 @@ test.each<[NewConnection, object]>([
   expect(target).toEqual(expect.objectContaining(expected));
 });
 
-test('a secret that has left the vault fails the call only if it is required', () => {
+test('a secret that was deleted from the vault fails the call only if it is required', () => {
   const { apps, vault } = connectionScene();
   const required = apps.create({ appId: 'linear', secrets: { LINEAR_API_KEY: { value: 'k' } } }, MIA);
   const optional = apps.create({ appId: 'exa', secrets: { EXA_API_KEY: { value: 'k' } } }, MIA);
@@ -103,7 +103,7 @@ test('calls share one client until a secret changes or it is idle, and each use 
   await expect(call(id)).rejects.toThrow('beendet');
 });
 
-test('a dropped session closes the client that failed, and never a newer one', async () => {
+test('after a lost session only the failed client is closed, never a newer one', async () => {
   const { apps, server, call } = await remoteScene();
   const { id } = apps.create({ url: server.url });
   await call(id);

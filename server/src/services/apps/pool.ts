@@ -15,7 +15,9 @@ import { buildTarget } from './target.ts';
 export const APP_TIMEOUT_MS = 5 * 60_000;
 export const IDLE_MS = 10 * 60_000;
 
-/** The client's words for a dropped session, an ended process and an unreachable server. */
+/**
+ * Matches the client's errors for a lost session, an ended process and an unreachable server. These need a new client.
+ */
 const BROKEN_CONNECTION = /Sitzung|Server beendet|nicht erreichbar/;
 
 /** For whom a tool is called. A call without a run, as from a live artifact's source, counts as the system's. */
@@ -91,7 +93,7 @@ export class ClientPool {
     }
   }
 
-  /** Every local server gets its signal before the first `await`, and no new one starts afterwards. */
+  /** Closes all clients, and refuses new ones. Every local server gets its signal before the first `await`. */
   async close(): Promise<void> {
     this.#isClosed = true;
     const closing = [...this.#clients.values()].map(({ client }) => client.close());
@@ -110,7 +112,10 @@ export class ClientPool {
     return client;
   }
 
-  /** Changes with the settings, a secret's version and a new sign-in, but not with a renewed access token. */
+  /**
+   * Returns a hash that decides whether a pooled client can be reused. The hash changes with the settings, a secret's
+   * version and a new sign-in, but not when an access token is renewed.
+   */
   #configHash({ id, config, secretRefs }: ConnectionRow): string {
     const { vault, oauth } = this.#apps;
     const versions = secretRefs.map(({ secretId }) =>

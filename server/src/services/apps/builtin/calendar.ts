@@ -14,7 +14,7 @@ import {
   WRITES,
 } from './tool.ts';
 
-/** A mail to the guests would be a communication, while these calls are approved only as calendar changes. */
+/** Never mail the guests: these calls are approved as changes of the calendar, not as communication. */
 const NO_MAILS = { sendUpdates: 'none' };
 const DEFAULT_RANGE_MS = 7 * 86_400_000;
 const DESCRIPTION_MAX = 4000;
@@ -129,7 +129,7 @@ function eventPath(args: Fields): string {
   return `${eventsPath(args)}/${pathSegment(requiredText(args, 'event_id'), 'event_id')}`;
 }
 
-/** The event's members for the arguments that are present. Null counts as present and clears a text. */
+/** Builds the fields of the event from the arguments that are present. Null counts as present and clears a text. */
 function eventBody(args: Fields): Fields {
   const has = (name: string) => args[name] !== undefined;
   return {

@@ -81,7 +81,7 @@ it('sends no mail when the run is stopped while the token is fetched', async () 
   expect(google.requests.map(({ method }) => method)).toEqual(['GET']);
 });
 
-it('reads counts and lists from loose arguments', () => {
+it('reads counts and lists from arguments of different types', () => {
   const counts = [undefined, 0, 'abc', 0.5, -3, '12.9', 1000].map((value) => clamp(value, 10, 50));
   expect(counts).toEqual([10, 10, 10, 1, 1, 12, 50]);
   expect(list('"Berg, Anna" <a;b@x.de>; c@x.de,, "offen, <d')).toEqual([

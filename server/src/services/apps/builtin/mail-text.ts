@@ -25,7 +25,7 @@ export function messageBody(payload: unknown): { text: string; attachments: List
   return { text: plain.trim() || htmlToText(html), attachments };
 }
 
-/** Takes linear time, because any sender chooses the HTML. */
+/** Converts HTML to text in linear time, because anybody can send a mail with hostile HTML. */
 export function htmlToText(html: string): string {
   const withLineBreaks = replaceBlocks(html, ['script', 'style'], '').replace(
     /<br\s*\/?>|<\/(?:p|div|li|tr|h\d)>/gi,

@@ -1,4 +1,4 @@
-/** The one way in which built-in tools talk to the provider. */
+/** Requests of the built-in tools to their provider. Tools use nothing else to reach it. */
 import { fields, parseJson } from '@norv/shared/json';
 import { MASK } from '@norv/shared/mask';
 import { cut } from '@norv/shared/text';
@@ -12,7 +12,7 @@ export class ToolError extends Error {
   override readonly name = 'ToolError';
 }
 
-/** The provider refused the token again after one renewal. */
+/** The provider refused the token, and also the renewed one. */
 export class ApiAuthError extends Error {
   override readonly name = 'ApiAuthError';
   readonly status = 401;
@@ -43,7 +43,7 @@ export interface ToolContext {
 
 const API_MESSAGE_MAX = 300;
 const UNEXPECTED_ANSWER_MAX = 120;
-/** Replacing a shorter token would destroy ordinary words of a message. */
+/** Shorter tokens are not masked, because they could be part of ordinary words. */
 const MASKED_TOKEN_MIN_LENGTH = 8;
 
 /** The context for one tool call, probe or account lookup. */

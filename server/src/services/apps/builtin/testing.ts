@@ -5,7 +5,7 @@ import type { BuiltinServerId } from './ids.ts';
 
 export const TOKEN = 'q7Zr2mXv9LpT4wKd8NbY3hFs';
 
-/** A client that is connected to a built-in server, with the provider's stand-in behind it. */
+/** Connects a client to a built-in server, which uses a fake provider. */
 export async function connectBuiltin(server: BuiltinServerId) {
   const google = await startGoogle();
   vi.stubEnv('NORV_GOOGLE_API_BASE', ` ${google.url}// `);

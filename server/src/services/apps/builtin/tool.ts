@@ -15,7 +15,7 @@ export const MAX_TEXT = 60_000;
 export const READS = { readOnlyHint: true };
 export const WRITES = { readOnlyHint: false, destructiveHint: false };
 
-/** The `required` list is advice to the agent; each tool checks its arguments itself. */
+/** Builds an input schema. The `required` list only informs the agent; each tool checks its arguments itself. */
 export function objectSchema(properties: Record<string, object>, required?: string[]): Fields {
   return { type: 'object', properties, ...(required && { required }) };
 }

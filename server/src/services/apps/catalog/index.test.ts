@@ -85,7 +85,7 @@ test('every local app names an exact version of its package', () => {
   for (const name of packages) expect(name).toMatch(/.@\d+\.\d+\.\d+(-[\w.]+)?$/);
 });
 
-test('the view lists all apps with their logos, and nothing about where values go', () => {
+test('the view for clients lists all apps with logos, but not where values are sent', () => {
   const view = catalogForUi(() => 0);
   expect(view).toHaveLength(45);
   const withoutLogo = view.filter(({ logo }) => !logo).map(({ id }) => id);
@@ -96,7 +96,7 @@ test('the view lists all apps with their logos, and nothing about where values g
   );
 });
 
-test('an own OAuth app is required only without registration and without a built-in client', () => {
+test('an own OAuth app is required only if there is neither client registration nor a built-in client', () => {
   onTestFinished(() => void vi.unstubAllEnvs());
   const ownApp = (appId: string) => catalogForUi(() => 0).find(({ id }) => id === appId)?.oauth?.ownApp;
   vi.stubEnv('NORV_OAUTH_DEFAULTS', '1');

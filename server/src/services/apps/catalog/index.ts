@@ -17,7 +17,10 @@ export type { CatalogAppDef, CatalogOAuthDef, CatalogOptionDef, CatalogSecretDef
 
 export const CATALOG_APPS_DIR = rootPath('server', 'catalog', 'apps');
 
-/** The result of `loadCatalog` for the shipped files, with their digest. A test keeps it current. */
+/**
+ * Holds the result of `loadCatalog` for the shipped files and a digest of these files. A test fails when the cache is
+ * outdated.
+ */
 export const CATALOG_CACHE_FILE = rootPath('server', 'catalog', 'apps.cache.json');
 
 /** All apps, in the order of their file names. */
@@ -34,7 +37,10 @@ export function loadCatalog(dir = CATALOG_APPS_DIR): CatalogAppDef[] {
   });
 }
 
-/** Saves each start the validation of unchanged files. Null if a file was changed, added or removed, or without a cache. */
+/**
+ * Returns the cached definitions, which saves validating unchanged files at every start. Null without a cache, and
+ * after a file was changed, added or removed.
+ */
 export function cachedCatalog(dir = CATALOG_APPS_DIR): CatalogAppDef[] | null {
   if (!existsSync(CATALOG_CACHE_FILE)) return null;
   const { digest, apps } = fields(parseJson(readFileSync(CATALOG_CACHE_FILE, 'utf8')));
@@ -74,7 +80,7 @@ function definitionFiles(dir: string): string[] {
 }
 
 function readDefinition(dir: string, file: string): CatalogAppDef {
-  // Compiling the schema costs more than it saves on so few files.
+  // With `jitless`, zod does not compile the schema, which would take longer than it saves for so few files.
   const parsed = AppDefSchema.safeParse(JSON.parse(readFileSync(join(dir, file), 'utf8')), { jitless: true });
   if (!parsed.success) {
     const faults = parsed.error.issues.map(

@@ -28,7 +28,7 @@ const transportSchema = () =>
       command: z.string().min(1),
       args: z.array(z.string()).min(1),
     }),
-    // `api` is only shown. A built-in server knows its own address.
+    // `api` is only displayed. The built-in server defines its own address.
     z.strictObject({ type: z.literal('internal'), server: z.enum(BUILTIN_SERVER_IDS), api: httpsUrl }),
   ]);
 
@@ -148,7 +148,7 @@ const RULES: [message: string, isViolated: (app: AppDef) => boolean][] = [
   ],
 ];
 
-/** Built on first use, which a start with the shipped catalogue never reaches. */
+/** Built on first use. A start with an unchanged catalogue does not need the schema. */
 export const AppDefSchema = z.lazy(() => appFieldsSchema().superRefine(checkRules));
 
 function checkRules(app: AppDef, context: z.RefinementCtx): void {

@@ -5,7 +5,7 @@ import { isResponse } from './messages.ts';
 
 const MIB = 1024 * 1024;
 
-/** The most characters that may pile up without an event end. A medium of 25 MiB in base64 fits. */
+/** The most characters that one event may have. A media file of 25 MiB in base64 fits. */
 export const SSE_EVENT_MAX = 40 * MIB;
 
 /** A blank line. A CR in front of it stays with the event as JSON white space; matching it would slow the search. */

@@ -19,7 +19,7 @@ async function setUp(
   return { server, client };
 }
 
-/** A connected client whose further requests all get this answer. */
+/** Creates a connected client. All its further requests get this answer. */
 async function answering(answer: (response: ServerResponse) => void, target?: Partial<HttpTarget>) {
   const { server, client } = await setUp({}, target);
   await client.connect();
@@ -116,7 +116,7 @@ it('reports a 404 without a session as an ordinary failure', async () => {
   expect(client.open).toBe(false);
 });
 
-it('shows no part of a token that a long error body repeats', async () => {
+it('masks a token that a long error body repeats, even where the text is cut', async () => {
   const body = `${'x'.repeat(285)} ${`${TOKEN} `.repeat(800)}`;
   const client = await answering((r) => r.writeHead(401).end(body), { auth: { token: async () => TOKEN } });
   const { message } = await failure(client.invoke('echo'));
@@ -143,7 +143,7 @@ it.each<[Partial<HttpTarget>, RegExp]>([
   expect(message.split('Server nicht erreichbar: ')[1]).toMatch(reason);
 });
 
-it('drops what has the wrong shape, and stops listing after 50 pages', async () => {
+it('drops malformed tools, and stops listing after 50 pages', async () => {
   let result: unknown = null;
   const client = await answering((response) => response.end(JSON.stringify({ result })));
   expect(await client.tools()).toEqual([]);
@@ -169,7 +169,7 @@ it('times out while the body is read', async () => {
   );
 });
 
-it('gives up connecting when the notification is never answered', async () => {
+it('fails to connect when the server never answers the notification', async () => {
   let requests = 0;
   const fetch = async () => (requests++ ? new Promise<Response>(() => {}) : Response.json({ result: {} }));
   const { client } = await setUp({}, { fetch }, 1000);

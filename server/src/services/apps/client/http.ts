@@ -51,7 +51,10 @@ export class HttpTransport implements Transport {
     });
   }
 
-  /** Ignores every answer and failure, except that a server which never answers must not hold up connecting. */
+  /**
+   * Sends a notification and ignores its answer and any failure. Only the time limit counts, so that a server which
+   * never answers cannot block connecting.
+   */
   notify(method: string, params?: Record<string, unknown>): Promise<void> {
     const timeoutMs = this.#notifyTimeoutMs;
     const timeout = () =>

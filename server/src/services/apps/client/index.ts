@@ -28,9 +28,9 @@ const NOTIFY_TIMEOUT_MS = 10_000;
 /** A local server that is started through a package runner may first have to fetch its package. */
 const INITIALIZE_TIMEOUT_MS = { stdio: 120_000, http: 45_000, internal: 45_000 };
 const MAX_TOOL_PAGES = 50;
-/** A listing is classified and stored in one step, during which the daemon answers nobody. */
+/** Tools are classified and stored in one synchronous step, which blocks the event loop, so their number is limited. */
 const MAX_TOOLS = 5000;
-/** Shorter access values occur in harmless text by chance. */
+/** Shorter access values are ignored by `leaks`, because they occur in harmless text by chance. */
 const LEAK_MIN_LENGTH = 8;
 
 export class McpClient {

@@ -5,7 +5,10 @@ import type { StdioTarget } from './types.ts';
 
 const TOKEN = 'q7Zr2mXv9LpT4wKd8NbY3hFs';
 
-/** A server that logs to standard output, sends requests with the ids of ours, and misbehaves on cue. */
+/**
+ * A test server that also logs to standard output, sends requests with the same ids as the client, and has tools that
+ * fail in different ways.
+ */
 const SERVER = String.raw`
 const send = (message) => console.log(JSON.stringify(message));
 const received = [];
@@ -42,7 +45,7 @@ function start(target: Partial<StdioTarget> = {}): McpClient {
   return client;
 }
 
-/** A shell that stays the server's parent and passes no signal on. */
+/** Starts the server through a shell, which stays its parent and does not pass signals on. */
 const THROUGH_SHELL = { command: 'sh', args: ['-c', '"$0" -e "$1"; true', process.execPath, SERVER] };
 
 async function call(client: McpClient, name: string): Promise<unknown> {
@@ -121,14 +124,14 @@ it.each<[Partial<StdioTarget>, string]>([
   });
 });
 
-it('fails a call to a server that has closed its input, and starts a new one', async () => {
+it('reports a server that has closed its input, and starts a new one for the next call', async () => {
   const client = start();
   await call(client, 'deaf');
   await expect(call(client, 'ping')).rejects.toThrow('Server beendet');
   expect(await call(client, 'ping')).toBe('pong');
 });
 
-it.each(['pid', 'stubborn'])('ends the server behind a shell when it is closed (%s)', async (tool) => {
+it.each(['pid', 'stubborn'])('closing the client ends a server behind a shell (%s)', async (tool) => {
   const client = start(THROUGH_SHELL);
   const pid = await call(client, tool);
   const waiting = client.invoke('hang');

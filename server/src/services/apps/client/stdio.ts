@@ -24,15 +24,18 @@ const INHERITED_VARIABLES = [
   'npm_config_cache',
 ];
 
-/** The newest characters of the error output that are retained. */
+/** How many of the last characters of the error output are kept. */
 const STDERR_KEEP = 8000;
 /** The most characters of the error output that go into a message. */
 const STDERR_MAX = 3000;
 const KILL_GRACE_MS = 2000;
-/** Pings go unanswered above this backlog, or a server that sends them without reading would fill the memory. */
+/**
+ * Above this number of unread bytes the client stops answering pings. Otherwise a server that sends pings without
+ * reading the answers would fill the memory.
+ */
 const INPUT_BACKLOG_MAX = 4 * 1024 * 1024;
 
-/** The process groups that have had SIGTERM and whose SIGKILL is still to come. */
+/** The process groups that got SIGTERM and will get SIGKILL after the grace period. */
 const groupsInGrace = new Set<number>();
 process.on('exit', killGroupsAfterExit);
 

@@ -1,4 +1,4 @@
-/** Changes the name, status, options and secrets of a connection, and whose it is. */
+/** Changes a connection's name, status, options and secrets, and whether it is shared. */
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import { CONNECTION_STATUSES, type ConnectionStatus } from '@norv/shared/records/apps';
 import { HttpError } from '#base/http-error.ts';
@@ -65,7 +65,10 @@ export function changeConnection(
   return changed;
 }
 
-/** Shares one of the owner's connections with everybody, or takes it back. Its secrets are the workspace's anyway. */
+/**
+ * Shares one of the owner's connections with everybody, or ends that. Its secrets stay where they are, because the
+ * owner's connections use workspace secrets anyway.
+ */
 export function setShared(
   { store, rows }: Apps,
   connectionId: string,

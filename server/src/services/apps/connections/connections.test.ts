@@ -94,7 +94,7 @@ test.each<[NewConnection, string, string?]>([
   expect(stored()).toEqual(before);
 });
 
-test("nobody binds another person's secret", () => {
+test('a secret of another person cannot be bound', () => {
   const { apps, vault } = connectionScene();
   const secrets = { LINEAR_API_KEY: { secretId: vault.create({ key: 'FIRMA', value: 'geheim' }).id } };
   expect(refusal(() => apps.create({ appId: 'linear', secrets }, MIA))).toContain('404 Secret für');
@@ -116,7 +116,7 @@ test.each([
   expect(stored()).toEqual(before);
 });
 
-test('a change keeps the slug, lays options over the stored ones and versions the secret', () => {
+test('a change keeps the slug, merges the options with the stored ones and stores a new version of the secret', () => {
   const { apps, vault, audited } = connectionScene();
   const made = apps.create({ appId: 'neon', secrets: { NEON_API_KEY: { value: 'alt' } } });
   apps.health(made.id, 'ok', null);
@@ -159,7 +159,7 @@ test('sharing needs the owner and a name that nobody else uses', () => {
   expect(apps.connections(TOM)).toEqual([]);
 });
 
-test("removal takes everybody's grants for exactly this slug, and keeps the workspace's secret", async () => {
+test('removing a connection deletes all grants for exactly its slug, but no workspace secret', async () => {
   const { apps, store, vault } = connectionScene();
   const { agent } = testAgent(store);
   const { id, secrets } = apps.create(linear());
@@ -175,7 +175,7 @@ test("removal takes everybody's grants for exactly this slug, and keeps the work
   expect(apps.create(linear()).slug).toBe('linear');
 });
 
-test("a member's secret goes with the last connection that uses it", async () => {
+test("a member's secret is deleted with the last connection that uses it", async () => {
   const { apps, vault } = connectionScene();
   const first = apps.create(linear(), MIA);
   const secretId = first.secrets[0]?.secretId ?? '';
@@ -186,7 +186,7 @@ test("a member's secret goes with the last connection that uses it", async () =>
   expect(vault.get(secretId)).toBeNull();
 });
 
-test('removing a person deletes their connections and secrets at once, and nothing of the owner', async () => {
+test('removing a person synchronously deletes their connections and secrets, but none of the owner', async () => {
   const { apps, vault } = connectionScene();
   const shared = apps.setShared(apps.create({ ...linear(), name: 'Team' }).id, true, OWNER_ID);
   const own = apps.create(linear());

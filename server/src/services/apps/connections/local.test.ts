@@ -27,7 +27,7 @@ test.each([
     Array.from({ length: 50 }, (_, index) => ({ name: `V${index}`, value: 'x' })),
     '400 Höchstens 50 Variablen.',
   ],
-])('refused variables %# change nothing, when making and when editing', (further, answer) => {
+])('refused variables %# change nothing, for new and for existing connections', (further, answer) => {
   const { apps, stored } = connectionScene();
   const { id } = apps.create(server([TOKEN]));
   const before = stored();
@@ -37,7 +37,7 @@ test.each([
   expect(stored()).toEqual(before);
 });
 
-test('the editor gets plain values, also of a variable named __proto__, and no secret one', () => {
+test('the editor gets only plain values, including that of a variable named __proto__', () => {
   const { apps } = connectionScene();
   const env = [
     { ...TOKEN, required: true },
@@ -57,7 +57,7 @@ test('the editor gets plain values, also of a variable named __proto__, and no s
   );
 });
 
-test('a new value replaces the old one only in a secret that nothing else uses', () => {
+test('a new value becomes a new version of the old secret only if nothing else uses that secret', () => {
   const { apps, vault } = connectionScene();
   const { id, secrets } = apps.create(server([TOKEN]));
   const save = (env: object[]) => apps.changeEnv(id, env, OWNER_ID).map(({ secretId }) => secretId ?? '');
@@ -76,7 +76,7 @@ test('a new value replaces the old one only in a secret that nothing else uses',
   expect(vault.get(first)?.usages).toEqual([]);
 });
 
-test('only the owner reaches the variables, and only those of an own local server', () => {
+test('only the owner can read and change variables, and only those of own local servers', () => {
   const { apps } = connectionScene();
   const { id } = apps.create(server([TOKEN]));
   expect(refusal(() => apps.envOf(id, MIA))).toContain('404');
@@ -92,7 +92,7 @@ test('only the owner reaches the variables, and only those of an own local serve
   expect(refusal(() => apps.envOf(catalogued.id, OWNER_ID))).toContain('400 Variablen gibt es nur');
 });
 
-test('a desktop server exists if its name or its masked target does', () => {
+test('a server of the desktop configuration is marked as existing if its name or masked target is known', () => {
   const { apps } = connectionScene();
   apps.create({
     name: 'Notiz',

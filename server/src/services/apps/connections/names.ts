@@ -7,8 +7,8 @@ import type { ConnectionRows } from './rows.ts';
 export const NAME_MAX = 80;
 
 /**
- * Whether another connection that is listed beside this one has the name. For a person's connection those are the
- * person's own and the shared ones, so that other people's names are never revealed; for a shared one, all.
+ * Whether the name is taken for a connection of this owner. A person's connection is compared only with the person's
+ * own and the shared ones, so that other people's names are never revealed. A shared connection is compared with all.
  */
 export function nameTaken(
   rows: ConnectionRows,

@@ -99,7 +99,7 @@ export function commandTarget({ command, args }: { command: string; args: readon
   const shown = maskArgs(args)
     .map((arg) => (/[\s"']/.test(arg) ? JSON.stringify(arg) : arg))
     .map((arg) => (arg.length > SHOWN_ARG_MAX ? `${cut(arg, SHOWN_ARG_MAX - 3)}…` : arg));
-  // The first word of a pasted `TOKEN=… npx x` is taken for the command.
+  // When somebody pasted `TOKEN=… npx x`, the first word was stored as the command, so it is masked like an argument.
   const program = command.includes('=') ? maskArgs([command]) : [command];
   return [...program, ...shown].join(' ');
 }

@@ -73,7 +73,7 @@ test('signing in binds the refresh token, and signing out revokes and deletes it
   expect([requested.at(-1), vault.list(MIA)]).toEqual(['/revoke', []]);
 });
 
-test('a failed start becomes the health, and a token connection has no sign-in', async () => {
+test('a failed start is stored as the health, and a connection with a token cannot sign in', async () => {
   const { apps } = signInScene();
   const { id } = apps.create(OWN);
   await expect(apps.oauthStart(id, 'ftp://a')).rejects.toMatchObject({ status: 400 });
@@ -104,7 +104,7 @@ test('the configured base address applies to an own app, but not to the built-in
   expect(await start({ appId: 'gmail' })).toMatchObject({ redirectUri: `${BASE}/oauth/callback` });
 });
 
-test("an own app keeps one secret through changes, which is the owner's to give", () => {
+test('an own OAuth app keeps one secret through changes, and only the owner can set it', () => {
   const { apps, vault, stored } = signInScene();
   const { id } = apps.create(OWN);
   const set = (clientId: string, clientSecret: string | null) =>
@@ -134,7 +134,7 @@ test('removing a person revokes their sign-ins after deleting them, and audits a
   ]);
 });
 
-test('the precaution asks for a new sign-in only for an active connection', async () => {
+test('the regular check asks for a new sign-in only for active connections', async () => {
   const { apps, answers, watcher, signIn } = signInScene();
   answers['/token'] = { access_token: 'zugang', expires_in: 3600 };
   const [active, draft] = [await signIn(OWN), await signIn(OWN)];
@@ -149,7 +149,7 @@ test('the precaution asks for a new sign-in only for an active connection', asyn
   ]);
 });
 
-test('the precaution looks a missing account name up only once', async () => {
+test('the regular check looks up a missing account name only once', async () => {
   const { apps, signIn } = signInScene();
   const lookup = vi.spyOn(apps, 'resolveAccount').mockResolvedValue();
   apps.rows.update((await signIn(GMAIL)).id, { status: 'active' });
@@ -159,7 +159,7 @@ test('the precaution looks a missing account name up only once', async () => {
   expect(lookup).toHaveBeenCalledTimes(2);
 });
 
-test('a start moves old sessions to the fixed endpoints and lists built-in tools, without a request', async () => {
+test('a start changes old sessions to the fixed endpoints and updates built-in tools, without a request', async () => {
   const { apps, store, vault, requested, signIn } = signInScene();
   vi.spyOn(apps, 'resolveAccount').mockResolvedValue();
   const [gmail, own] = [await signIn(GMAIL), await signIn(OWN)];

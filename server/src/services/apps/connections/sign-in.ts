@@ -1,4 +1,7 @@
-/** The OAuth sign-in of a connection. The broker speaks the protocol; this file keeps row, bindings and pool in step. */
+/**
+ * The OAuth sign-in of a connection. The broker in `oauth/` does the requests; this file updates the connection's row,
+ * vault bindings and pooled client afterwards.
+ */
 import { errorText } from '@norv/shared/errors';
 import { memberOf } from '@norv/shared/people';
 import type { Connection, OAuthDeviceCheck, OAuthStartResult } from '@norv/shared/records/apps';
@@ -103,7 +106,7 @@ function oauthTarget(apps: Apps, connectionId: string): OAuthTarget {
   };
 }
 
-/** The interface starts the check afterwards. */
+/** Updates the connection after a sign-in. The web interface then starts the connection check. */
 function afterLogin(apps: Apps, connectionId: string): Connection {
   bindingsSync(apps, apps.rows.get(connectionId));
   apps.pool.closeClient(connectionId);

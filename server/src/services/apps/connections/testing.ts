@@ -21,7 +21,7 @@ export function connectionScene() {
       all('SELECT action, data FROM audit ORDER BY rowid')
         .filter((entry) => entry.action === action)
         .map(({ data }) => JSON.parse(String(data))),
-    /** Everything that a refused request must leave as it is. */
+    /** The tables that a refused request must leave unchanged. */
     stored: () =>
       ['connections', 'secrets', 'secret_versions', 'secret_bindings', 'audit'].map((table) =>
         all(`SELECT * FROM ${table}`),

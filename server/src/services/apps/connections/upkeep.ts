@@ -1,4 +1,7 @@
-/** The repairs at start-up, and the half-hourly precaution that finds expired sign-ins before an agent does. */
+/**
+ * Repairs stored connections at start-up, and regularly checks their sign-ins, so that an expired one is found before
+ * an agent needs it.
+ */
 import { errorText } from '@norv/shared/errors';
 import { statement } from '#db/statements.ts';
 import { builtinServer } from '../builtin/index.ts';
@@ -28,7 +31,10 @@ export async function provision(apps: Apps, nowMs: number): Promise<void> {
   }
 }
 
-/** A session from before its app had fixed endpoints must renew at the fixed one, and without a `resource`. */
+/**
+ * Changes a session that was stored before its app got fixed endpoints. The session must be renewed at these, and
+ * without a `resource`.
+ */
 function fixedEndpointSession({ store }: Apps, { id, appId }: ConnectionRow): void {
   const endpoints = catalogApp(appId)?.oauth?.endpoints;
   if (!endpoints) return;
@@ -41,7 +47,7 @@ function fixedEndpointSession({ store }: Apps, { id, appId }: ConnectionRow): vo
   ).run({ id, issuer, token, revocation });
 }
 
-/** A new version's built-in tools apply at once, under the usual quarantine rules. */
+/** Updates the tools of a built-in server after an update of the daemon. The usual quarantine rules apply. */
 function refreshInternalSchemas(apps: Apps, { id, appId, status }: ConnectionRow): void {
   const transport = catalogApp(appId)?.transport;
   const server = transport?.type === 'internal' ? builtinServer(transport.server) : undefined;

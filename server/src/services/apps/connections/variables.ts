@@ -24,7 +24,7 @@ type Previous = Pick<ConnectionRow, 'userId' | 'slug' | 'name' | 'secretRefs'> &
 const VARIABLES_MAX = 50;
 const PLAIN_VALUE = { max: 4000, shown: '4000' };
 const SECRET_VALUE = { max: 16_000, shown: '16 000' };
-/** Longer than any valid name, and short enough to be quoted in a message. */
+/** The most characters of a variable's name that a message quotes. Valid names are shorter. */
 const QUOTED_NAME_MAX = 120;
 
 /** Checks the whole list without writing anything. */

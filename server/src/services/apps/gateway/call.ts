@@ -17,7 +17,7 @@ import type { GatewayAfter, GatewayCheck, GatewayContext } from './types.ts';
 import { embedFiles, planFiles, withFiles } from './url-files.ts';
 import { gatewayTarget, type VisibleTool } from './visibility.ts';
 
-/** What the caller gave for one run. */
+/** The values that the caller passed for one run. */
 export interface GatewayRun {
   context: GatewayContext;
   check: GatewayCheck;

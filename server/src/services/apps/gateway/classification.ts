@@ -6,7 +6,10 @@ import { catalogApp, logoForConnection } from '../catalog/index.ts';
 import { catalogEffect } from '../tools/classification.ts';
 import type { VisibleTool } from './visibility.ts';
 
-/** The server chooses a tool's title, and a long one would push the input off the card. */
+/**
+ * The most characters of a tool's title on a card. The server chooses the title, and a long one would push the input
+ * out of view.
+ */
 const TOOL_TITLE_MAX = 120;
 
 /** Classifies one call for the approval policy. The card reads the app's name from the beginning of the title. */

@@ -51,7 +51,7 @@ export function agentAppsText(apps: Apps, viewer: Viewer): string | null {
       toolCount,
       !writes && 'nur lesen',
     ];
-    // The account's name comes from the provider.
+    // The account's name comes from the provider and may contain line breaks.
     return oneLine(`- ${name} (${details.filter(Boolean).join(', ')})`);
   });
   const appIds = connections.flatMap(({ appId }) => appId ?? []);

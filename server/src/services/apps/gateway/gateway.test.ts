@@ -38,7 +38,7 @@ async function gatewayScene(tools = TOOLS) {
   return { ...scene, context, offered, call, connectMail };
 }
 
-test('an agent gets the tools of its scope, and only for the person whose connection it is', async () => {
+test('an agent gets only tools within its scope, and a personal connection only for its person', async () => {
   const { apps, agent, connectionId, offered } = await gatewayScene();
   expect(offered()).toEqual(['lager__list', 'lager__update']);
   expect(apps.agentAppsText(agent.id, OWNER_ID)).toBe('- Lager (Werkzeuge mcp__apps__lager__…, 2)');
@@ -60,7 +60,7 @@ test('an agent gets the tools of its scope, and only for the person whose connec
   expect(apps.agentConnections(agent.id)).toEqual([{ connectionId, scope: null, visible: 0 }]);
 });
 
-test('of two tools with one gateway name only the first is offered and called', async () => {
+test('if two tools have the same gateway name, only the first one is offered and called', async () => {
   const { offered, call, server } = await gatewayScene([
     { name: 'a_b', ...READING },
     { name: 'a.b', ...READING },
@@ -94,7 +94,7 @@ test('a call sends the approved input, is audited, and survives a failing post-p
   expect(audited('app.call')).toEqual([{ app: 'lager', tool: 'update' }]);
 });
 
-test("a server's endless title is cut on the card", async () => {
+test("a tool's very long title is shortened on the card", async () => {
   const { apps, agent } = await gatewayScene([{ name: 'update', title: 'x'.repeat(100_000), ...WRITING }]);
   expect(apps.classification(agent.id, 'lager__update', {}, OWNER_ID)?.title).toBe(
     `Lager: ${'x'.repeat(120)}`,
@@ -127,7 +127,7 @@ test.each<[string, (scene: Scene) => unknown]>([
   expect(scene.server.calls).toEqual([]);
 });
 
-test("a failure reaches agent and audit without the secret arguments of the connection's command", async () => {
+test("errors for the agent and the audit log contain no secret arguments of the connection's command", async () => {
   const { apps, call, connectionId, engine, audited } = await gatewayScene();
   const config = { stdio: { command: 'x', args: ['--password', 'mein-wort'], env: {} } };
   engine.store.db
@@ -139,7 +139,7 @@ test("a failure reaches agent and audit without the secret arguments of the conn
   expect(audited('app.call')).toEqual([{ app: 'lager', tool: 'list', error: `${filler}••• is` }]);
 });
 
-test('two accounts of one app are told apart in the prompt and on the mail card', async () => {
+test('the prompt and the mail card name the account if an app has several', async () => {
   const { apps, agent, connectMail } = await gatewayScene([]);
   connectMail('Gmail Arbeit', 'ada@firma.example');
   connectMail('Gmail ada@heim.example', 'ada@heim.example');
@@ -157,7 +157,7 @@ test('two accounts of one app are told apart in the prompt and on the mail card'
   });
 });
 
-test('a built-in mail tool gets the attachments of the approved paths, and only from a list', async () => {
+test('a built-in mail tool gets the files of the approved paths, which must be a list', async () => {
   const { apps, call, context, connectMail } = await gatewayScene([]);
   connectMail('Gmail', 'ada@firma.example');
   const send = (attachments: unknown) =>
@@ -181,7 +181,7 @@ test('a built-in mail tool gets the attachments of the approved paths, and only 
   });
 });
 
-test('a refused renewal brings one sign-in card however many calls fail, and the agent is told not to retry', async () => {
+test('several calls with an expired sign-in post one sign-in card, and tell the agent not to retry', async () => {
   const { apps, engine, agent, connect, call, eventsOf } = await gatewayScene([]);
   const provider = await startOAuthServer();
   const server = await startOAuthToolServer(provider);
@@ -245,7 +245,7 @@ describe('sources', () => {
     expect(scene.server.calls).toEqual([]);
   });
 
-  test("a round learns nothing of a person's connection", async () => {
+  test("the refusal for a round reveals nothing about a person's connection", async () => {
     const { apps, agent } = await gatewayScene();
     expect(apps.sourceTarget(agent.id, 'cht_round', 'lager__list')).toEqual({
       ok: false,

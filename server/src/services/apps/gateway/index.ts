@@ -30,7 +30,8 @@ export function gatewayTools(apps: Apps, run: GatewayRun): McpToolDef[] {
   const tools = new Map<string, McpToolDef>();
   for (const tool of visibleTools(apps, run.context)) {
     const name = gatewayNameOf(tool.slug, tool.name);
-    // Model interfaces refuse a request in which a name stands twice. A call reaches the first of these tools, too.
+    // Offer only the first tool of each name: model APIs refuse duplicate names, and `gatewayTarget` also finds the
+    // first one.
     if (tools.has(name)) continue;
     tools.set(name, {
       name,

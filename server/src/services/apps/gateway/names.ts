@@ -18,7 +18,7 @@ export function slugOf(gatewayName: string): string {
   return gatewayName.split('__', 1)[0] ?? '';
 }
 
-/** How texts for agents name all tools of a connection. */
+/** Returns the pattern with which texts for agents refer to all tools of a connection. */
 export function toolNamesText(slug: string): string {
   return `${APPS_PREFIX}${slug}__…`;
 }

@@ -41,7 +41,7 @@ export type GatewayCheck = (call: {
   | { allowed: false; message: string }
 >;
 
-/** May replace a result. For a member's connection, `fetch` passes the network guard. */
+/** Called with each result, which it may replace. For a member's connection, `fetch` passes the network guard. */
 export type GatewayAfter = (
   result: McpResult,
   source: { app: string; fetch: GuardedFetch },

@@ -54,7 +54,7 @@ interface NamedTool {
 }
 
 interface Condition {
-  /** Over the tool `t`, its connection `c` and the agent's enablement `e`. */
+  /** An SQL condition on the tool `t`, its connection `c` and the agent's enablement `e`. */
   sql: string;
   reason(tool: NamedTool & { status: ToolStatus }): string;
 }
@@ -93,7 +93,7 @@ const FROM_VISIBLE = `FROM agent_connections e
   CROSS JOIN tools t ON t.connection_id = c.id
   WHERE e.agent_id = @agentId AND ${PRINCIPAL_SEES} AND ${VISIBLE.map(({ sql }) => `(${sql})`).join(' AND ')}`;
 
-/** How sentences for people name a tool. */
+/** Returns the name of a tool for sentences that people read. */
 export function toolLabel({ name, title, connectionName }: NamedTool): string {
   return `„${title || name}“ (${connectionName})`;
 }

@@ -2,7 +2,7 @@ import { words } from '@norv/shared/mcp-config';
 import { expect, it } from 'vitest';
 import { importEntry, readMcpEntries } from './desktop.ts';
 
-/** The entry of a command line whose program the desktop shell found and trusts. */
+/** Returns the import entry for a command line. The desktop shell has found its program and trusts it. */
 function entryOf(line: string, env = {}) {
   const [command = '', ...args] = words(line);
   return importEntry(
@@ -31,7 +31,7 @@ it.each([
   'python3.12 -u -m notiz -c x',
   'docker run -it --rm -e NODE_OPTIONS=x -ePATH=y --env=HOME=z --network none --pull=always bild -v x',
   '/Users/mia/bin/server --stdio',
-])('takes %s over with one click', (line) => {
+])('imports %s with one click', (line) => {
   expect(entryOf(line, { GOOGLE_API_KEY: 'k', PYTHONUNBUFFERED: '1' })).toMatchObject({
     status: 'ready',
     review: null,
@@ -89,11 +89,11 @@ it.each([
     '/usr/local/bin/server Exec',
     'Programm aus einem System- oder Homebrew-Ordner — bitte ansehen. „Exec“ startet einen weiteren Befehl — bitte ansehen.',
   ],
-])('says what to look at in %s', (line, review) => {
+])('asks to review %s', (line, review) => {
   expect(entryOf(line).review).toEqual(review);
 });
 
-it('asks for a review of unusual variables, and of an own program that the shell did not vouch for', () => {
+it('asks for a review of unusual variables, and of an own program that the desktop shell does not trust', () => {
   expect(entryOf('npx x', { NODE_ENV: 'a', NOTIZ: 'b', klein: 'c', RUSTUP_HOME: 'd' }).review).toBe(
     'Ungewöhnliche Umgebungsvariablen: NODE_ENV, klein, RUSTUP_HOME — bitte ansehen.',
   );
@@ -132,7 +132,7 @@ it.each<unknown[]>([
   expect(importEntry('a', { command }, resolution).reason).toBe(reason);
 });
 
-it('never takes over a search path', () => {
+it('never imports the variable PATH', () => {
   const server = { command: 'npx', args: ['x'], env: { Path: '/b' } };
   expect(importEntry('a', server, '/a/npx')).toMatchObject({
     display: '/a/npx x',
@@ -149,7 +149,7 @@ it('never takes over a search path', () => {
   );
 });
 
-it('lists faulty servers beside the others, up to 50', () => {
+it('lists invalid servers together with the others, up to 50', () => {
   const url = 'https://mia:geheim@a.example/mcp';
   const more = Array.from({ length: 60 }, (_, index) => `"s${index}": {}`);
   const text = `{"mcpServers": {"a": "x", "__proto__": {"command": "npx x"}, "b": {"url": "${url}"}, ${more}}}`;

@@ -1,10 +1,13 @@
-/** Which environment variables a local tool server may get, and which arguments would set variables unchecked. */
+/**
+ * Decides which environment variables a local tool server may get, and finds arguments that would set variables without
+ * this check.
+ */
 import { HttpError } from '#base/http-error.ts';
 import { fileName, nameList } from './names.ts';
 
 export const ENV_NAME = /^[A-Za-z_]\w{0,99}$/;
 
-/** Variables that would bring foreign code, packages, a home folder or certificates into the process. */
+/** Variables that would load other code, packages, certificates or another home folder into the process. */
 const ENV_BLOCKED = {
   nativeLoaders: ['LD_*', 'DYLD_*'],
   runtimes: [
@@ -98,8 +101,9 @@ export function isUnusualEnvName(name: string): boolean {
 }
 
 /**
- * Whether the command starts `env`, whose variables cannot be checked. `payload` is the index from which the arguments
- * belong to the started package, script or image, or -1. There `env` may be a mere word, and only needs a review.
+ * Whether the command starts `env`, whose variables cannot be checked: `block` if it does, and `review` if it may.
+ * `payload` is the index of the first argument that belongs to the started package, script or image, or -1. From there
+ * on, `env` may just be a word.
  */
 export function envStarts(
   command: string,

@@ -143,7 +143,10 @@ function pythonForm(args: Args): number {
   return payloadAfter(args, index, (script) => !script.startsWith('-') && PYTHON_SCRIPT.test(script));
 }
 
-/** Any option beyond the listed ones, such as a volume, a port or a privilege, breaks the form. */
+/**
+ * Finds the payload of a container command. Any option that is not listed, such as a volume, a port or a privilege,
+ * makes the form unknown.
+ */
 function containerForm(args: Args): number {
   if (args[0] !== 'run') return BROKEN;
   for (let index = 1; index < args.length; index++) {

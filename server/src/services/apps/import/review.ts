@@ -1,4 +1,4 @@
-/** Finds what the owner should look at in a local server's command before taking it over. Nothing here throws. */
+/** Decides which parts of a local server's command the owner should review before importing it. Nothing here throws. */
 import { visible } from '@norv/shared/text';
 import { CONTAINER, ENV_COMMAND, ENV_WRAPPERS } from './env-rules.ts';
 import { knownForm, PACKAGE_WRAPPERS, uvRunsProgram } from './launch-forms.ts';
@@ -96,8 +96,9 @@ const isInSystemDir = nameList(SYSTEM_DIRS.flatMap((folder) => [folder, `${folde
 const isLaunchSubcommand = nameList(LAUNCH_SUBCOMMANDS);
 
 /**
- * The review note on a command's form, or null when the form allows one click. `command` is the full path that will
- * start, and `resolved` the desktop shell's answer: an own program needs its word that this very path is trusted.
+ * Returns a note that asks the owner to review the command, or null if it can be imported with one click. `command` is
+ * the full path that will start. `resolved` is the desktop shell's answer: an own program needs its confirmation that
+ * exactly this path is trusted.
  */
 export function formReview(command: string, args: Args, resolved: unknown): string | null {
   const { family, payload } = knownForm(command, args);
@@ -120,8 +121,8 @@ export function loaderArgs(command: string, args: Args): string[] {
 }
 
 /**
- * Whether any of the words is a runner that is given a command or code as text, also behind a wrapper. Only the
- * options directly after the runner count, because later ones belong to its script.
+ * Whether one of the words is a runner, such as a shell, that gets a command or code as text. Runners behind a wrapper
+ * count, too. Only the options directly after the runner are checked, because later ones belong to its script.
  */
 export function runsText(words: Args, runners: readonly Runner[]): boolean {
   return words.some((word, index) => {
@@ -156,7 +157,7 @@ function writtenLongFlag(arg: string): string | undefined {
   return /^--[^=\s]+/.exec(arg)?.[0];
 }
 
-/** These programs read `_` in a long option as `-`. */
+/** Returns the name of a long option with `-` in place of `_`, because these programs treat both alike. */
 function longFlag(arg: string): string | undefined {
   return writtenLongFlag(arg)?.replaceAll('_', '-');
 }

@@ -31,7 +31,7 @@ it.each([
   'Authorization: Bearer',
   'npm_tool',
   'oldpwd=1',
-])('leaves %s as it is', (text) => {
+])('does not mask %s', (text) => {
   expect(maskText(text)).toBe(text);
 });
 
@@ -62,16 +62,16 @@ it.each([
   ['SLACK_WEBHOOK_URL', '', true],
   ['DATABASE_URL', ' postgres://u:p@db ', true],
   ['DATA_PATH', 'postgres://db', false],
-])('judges the variable %s=%s', (name, value, isSecret) => {
+])('recognises whether the variable %s=%s is secret', (name, value, isSecret) => {
   expect(isSecretEnv(name, value)).toBe(isSecret);
 });
 
-it('cleans an error text of colours and of known values, which are literal text', () => {
+it('removes colours and known values from an error text, and treats values as literal text', () => {
   const text = 'Code 12: --token \u001b[31mabc\u001b[0m, a.c-lang und a.c, nicht axc';
   expect(scrubText(text, ['12', 'a.c', 'a.c-lang'])).toBe('Code 12: --token ••• ••• und •••, nicht axc');
 });
 
-it('shows no half of a value at either cut', () => {
+it('shows no part of a value where the text is cut', () => {
   const phrase = 'korrektes pferd batterie';
   const lead = 'x '.repeat((SCRUB_WINDOW - 20) / 2);
   const tail = ' y'.repeat(500_000);
@@ -82,15 +82,15 @@ it('shows no half of a value at either cut', () => {
   expect(scrubHead(`Fehler ${phrase}`, [phrase], 12)).toBe('Fehler •••');
 });
 
-it('renders a command line that reads like what starts', () => {
+it('quotes and escapes a command line, and masks its access values', () => {
   expect(commandLine('/A B/x', ["it's", '', 'a\nb', '--token', 'abc'])).toBe(
     `'/A B/x' 'it'"'"'s' '' a\\u000ab --token •••`,
   );
 });
 
-// A quadratic pattern needs minutes for one of these and runs into the test's time limit.
+// With a quadratic pattern, one of these texts would take minutes and exceed the test's time limit.
 it.each([' ', '"', '://', '://a:', '"a-', 'a-', '_', '=eyJ', '\u001b[1'])(
-  'stays fast on a long run of %j',
+  'takes linear time for many repetitions of %j',
   (lead) => {
     const run = lead.repeat(500_000 / lead.length);
     expect(maskArgs([`--${run}!`, '-H', `${run}!`, `password${run}`])).toHaveLength(4);

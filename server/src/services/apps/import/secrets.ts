@@ -10,7 +10,7 @@ import { secretForms } from '#services/vault/redact.ts';
 /** The most characters of an error text that are cleaned. A server may answer with megabytes. */
 export const SCRUB_WINDOW = 8192;
 
-/** Shorter known values are no access values, and replacing a `1` would destroy the message. */
+/** Shorter values are ignored, because replacing a value such as `1` everywhere would make the message unreadable. */
 const MIN_KNOWN_LENGTH = 3;
 
 /** The beginnings of well-known keys and tokens. A lookahead keeps ordinary package names from matching. */
@@ -113,7 +113,7 @@ export function scrubHead(text: string, known: readonly string[] = [], max = SCR
   return cut(scrubText(dropLastWord(head), values), max);
 }
 
-/** A mask that replaces the `known` values and leaves the rest of a text, of any length, as it is. */
+/** Returns a mask that replaces only the `known` values. Works for texts of any length. */
 export function knownValuesMask(known: readonly string[]): Mask {
   const values = prepareKnown(known);
   return (text) => replaceKnown(text, values);
@@ -186,7 +186,7 @@ function endOutsideValues(text: string, values: readonly string[]): number {
   return end;
 }
 
-/** The last word of a cut text may be part of a value that no rule recognises any more. */
+/** Removes the last word of a cut text. It may be part of an access value that no rule recognises any more. */
 function dropLastWord(text: string): string {
   let end = text.length;
   while (end > 0 && !/\s/.test(text.charAt(end - 1))) end--;

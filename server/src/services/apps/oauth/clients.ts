@@ -23,7 +23,10 @@ export function defaultAppOf({ custom, def }: OAuthTarget): DefaultApp | null {
   return custom?.clientId ? null : defaultApp(def?.default);
 }
 
-/** The first that exists: the connection's own app, the built-in client, a stored registration, a new one. */
+/**
+ * Returns the client for a sign-in. The first that exists is used: the connection's own app, the built-in client, a
+ * stored registration, or a new one.
+ */
 export async function chooseClient(
   context: BrokerContext,
   target: OAuthTarget,
@@ -89,7 +92,7 @@ export function forgetRegistration({ db }: BrokerContext, rowId: string | null):
   ).run(rowId);
 }
 
-/** An empty list means `client_secret_basic` (RFC 8414). */
+/** Chooses the authentication method. An empty list means `client_secret_basic` (RFC 8414). */
 function methodFor(supported: string[]): AuthMethod {
   return supported.length === 0 || supported.includes('client_secret_basic')
     ? 'client_secret_basic'
@@ -138,7 +141,7 @@ async function register(
   const method = clientSecret ? registeredMethod(response) : 'none';
 
   context.assertExists(vid);
-  // A second start may have registered during the request. Its row is in use already, so take that one.
+  // Another sign-in may have registered a client during the request. Its row is already in use, so use that one.
   return (
     storedClient(context, key) ??
     tx(context.db, () => {

@@ -49,7 +49,7 @@ it('builds the redirect URI from the base or its variable', () => {
   expect(() => redirectUriOf('ftp://a.example', {})).toThrow('base: nur http(s)');
 });
 
-it('counts only plain http on the three local names as loopback', () => {
+it('accepts only plain http on the three local host names as loopback', () => {
   const local = ['http://127.0.0.1:1/x', 'http://localhost', 'http://[::1]:2'];
   const others = ['https://127.0.0.1', 'http://127.0.0.2', 'http://localhost.example', 'x'];
   expect([...local, ...others].filter(isLoopbackUrl)).toEqual(local);

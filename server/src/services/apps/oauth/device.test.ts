@@ -27,7 +27,7 @@ afterEach(() => {
   vi.useRealTimers().unstubAllEnvs();
 });
 
-it('asks nobody while the client id is the placeholder', async () => {
+it('sends no request while the client id is the placeholder', async () => {
   const { start, sent } = scene();
   vi.stubEnv('NORV_GITHUB_OAUTH_CLIENT_ID', '');
   const message = expect.stringMatching(/NORV_GITHUB_OAUTH_CLIENT_ID.*eigene OAuth-App/);
@@ -47,7 +47,7 @@ it.each<[ScriptedAnswer, string]>([
   await expect(scene(answer).start()).rejects.toMatchObject({ status: 502, message });
 });
 
-it('slows down when asked to or when the network fails, and ends with the code’s validity', async () => {
+it('polls less often when asked to or after a network error, and stops when the code expires', async () => {
   const { start, check, sent } = scene();
   expect(await start()).toEqual({
     device: { userCode: 'AB-12', verificationUri: 'https://code.example', interval: 5, expiresIn: 900 },
@@ -64,14 +64,14 @@ it.each([
   ['access_denied', 400, 'Anmeldung bei GitHub abgebrochen.'],
   ['expired_token', 410, 'Code abgelaufen — bitte in Norvd neu starten.'],
   ['unknown device-code', 502, 'Token abgelehnt: unknown •••'],
-])('ends the wait on %s', async (error, status, message) => {
+])('stops polling on %s', async (error, status, message) => {
   const { start, check } = scene();
   await start();
   await expect(check({ error })).rejects.toMatchObject({ status, message });
   await expect(check()).rejects.toThrow('Anmeldung abgelaufen — bitte in Norvd neu starten.');
 });
 
-it('answers two windows with one request, also when the account cannot be read', async () => {
+it('two windows share one request, even if the account cannot be read', async () => {
   const { broker, vid, start, check, sent } = scene();
   await start();
   const results = await Promise.all([
@@ -83,7 +83,7 @@ it('answers two windows with one request, also when the account cannot be read',
   expect(broker.session(vid)).toMatchObject({ account: null, ownApp: false });
 });
 
-it('keeps the wait of a newer start when an older check fails', async () => {
+it('a failed check of an older start does not end a newer one', async () => {
   const { start, check } = scene();
   await start();
   const answer = deferred<object>();

@@ -29,7 +29,7 @@ const SLOW_DOWN_S = 5;
 const NO_WAIT = 'Anmeldung abgelaufen — bitte in Norvd neu starten.';
 
 interface DeviceWait extends SignIn {
-  /** Never leaves the daemon, except towards the token endpoint. */
+  /** Secret. Sent only to the token endpoint. */
   deviceCode: string;
   /** Seconds between checks. */
   interval: number;
@@ -119,7 +119,7 @@ export class DeviceFlow {
     return { status: 'ok', interval: wait.interval };
   }
 
-  /** A newer start may have replaced the wait during the request, and that one stays. */
+  /** Removes a wait, unless a newer start has replaced it during the request. */
   #end(vid: string, wait: DeviceWait): void {
     if (this.#waits.get(vid) === wait) this.#waits.delete(vid);
   }

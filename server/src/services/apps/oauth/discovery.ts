@@ -29,7 +29,10 @@ export const PROBE_REQUEST = {
   }),
 };
 
-/** Throws 422 when the server offers no sign-in, and 502 when its metadata are incomplete or unsafe. */
+/**
+ * Discovers the authorization server of an MCP server. Throws 422 when the server offers no sign-in, and 502 when its
+ * metadata are incomplete or unsafe.
+ */
 export async function discover(mcpUrl: string, fetch: GuardedFetch): Promise<Discovery> {
   const url = new URL(mcpUrl);
   const challenge = await probe(mcpUrl, fetch);
@@ -168,7 +171,10 @@ function firstAuthorizationServer(document: Fields | null): string | null {
   return Array.isArray(servers) ? textOf(servers[0]) : null;
 }
 
-/** Servers of the revision 2025-03-26 publish no metadata and have their endpoints at fixed paths. */
+/**
+ * Returns the endpoints of servers that follow the MCP revision 2025-03-26. They publish no metadata and use fixed
+ * paths.
+ */
 function legacyMetadata(origin: string): Fields {
   return {
     authorization_endpoint: `${origin}/authorize`,
@@ -187,7 +193,10 @@ function optionalEndpointOf(server: Fields, key: string): string | null {
   return textOf(server[key]) ? endpointOf(server, key) : null;
 }
 
-/** A server that posed as another issuer would obtain the registration stored for that issuer (RFC 8414, 3.3). */
+/**
+ * Returns the issuer if it is the queried one, and throws otherwise. A server that posed as another issuer would get
+ * the client that is registered there (RFC 8414, 3.3).
+ */
 function verifiedIssuer(server: Fields, queried: string): string {
   const stated = textOf(server.issuer) ?? queried;
   if (trimTrailing(stated, '/') === trimTrailing(queried, '/')) return stated;

@@ -1,4 +1,4 @@
-/** Requests to a provider and the lenient reading of its answers, in which a field of the wrong type is missing. */
+/** Sends requests to a provider and reads its answers leniently: a field with a wrong type counts as missing. */
 import { errorCode, errorText } from '@norv/shared/errors';
 import { type Fields, fields, parseJson } from '@norv/shared/json';
 import { headText } from '#base/http-client/response-body.ts';

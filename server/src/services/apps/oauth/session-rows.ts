@@ -70,7 +70,7 @@ export class SessionRows {
     });
   }
 
-  /** A null scope keeps the stored one. */
+  /** Stores a renewed access token. A null scope keeps the stored scope. */
   setRenewed(vid: string, values: Pick<SessionRow, 'access' | 'expires' | 'scope'>): void {
     statement(
       this.#db,

@@ -1,4 +1,4 @@
-/** The callback and the life of a session, with a scripted provider. `test/peers/oauth.test.ts` uses a real one. */
+/** Tests the callback and the sessions with a scripted provider. `test/peers/oauth.test.ts` uses a real one. */
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { deferred } from '#base/net-guard/testing.ts';
 import { type OAuthReturn, type OAuthTarget, SignInRequired } from './index.ts';
@@ -118,7 +118,7 @@ describe('the callback', () => {
     );
   });
 
-  it('keeps the refresh secret over sign-ins, and deletes it, though bound, when a sign-in has none', async () => {
+  it('reuses the refresh secret for new sign-ins, and deletes it when a sign-in returns no refresh token', async () => {
     const { broker, vault, signIn, vid, refreshToken, liveSecrets } = scene();
     await signIn();
     const secretId = broker.secretIds(vid).refresh ?? '';
@@ -130,7 +130,7 @@ describe('the callback', () => {
   });
 
   it.each(['sign-out', 'removal', 'newer sign-in'])(
-    'drops an answer that comes after a %s',
+    'ignores an answer that arrives after a %s',
     async (event) => {
       const { broker, db, signIn, vid, sent, liveSecrets, refreshToken } = scene();
       const answer = deferred<object>();
@@ -212,7 +212,7 @@ describe('access tokens', () => {
     expect(rows('oauth_clients')).toHaveLength(1);
   });
 
-  it('does not take an unwritable database for a missing refresh token', async () => {
+  it('does not treat an unwritable database like a missing refresh token', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     const { db, signIn, renew, states } = scene();
     await signIn();
@@ -258,7 +258,7 @@ describe('access tokens', () => {
     [{ ...FIRST, expires_in: 22 * 3600 }, 21, { renewed: null }],
     [{ access_token: 'a' }, 21, { error: null }],
     [{ access_token: 'a', expires_in: 60 }, 1, { error: expect.stringContaining('(kein Refresh-Token)') }],
-  ])('the precaution for %j after %d hours', async (answer, hours, session) => {
+  ])('the regular check with the token %j after %d hours', async (answer, hours, session) => {
     const { broker, signIn, vid } = scene();
     await signIn(answer);
     await broker.provision(['con_unknown', vid], Date.now() + hours * HOUR_MS);

@@ -39,7 +39,7 @@ export class Sessions {
   readonly #rows: SessionRows;
   /** The renewal under way per connection. Providers may revoke a grant whose refresh token is sent twice. */
   readonly #renewals = new Map<string, Promise<string>>();
-  /** Orders token exchanges and sign-outs, so that a late answer cannot undo what happened after its request. */
+  /** Numbers token exchanges and sign-outs, so that a late answer cannot undo a newer change. */
   #sequence = 0;
   /** Per connection, the sequence number of the last saved sign-in or sign-out. */
   readonly #lastChange = new Map<string, number>();
@@ -86,7 +86,7 @@ export class Sessions {
     if (!row || row.error || !row.expires || Date.parse(row.expires) > nowMs) return;
     const isRecent = nowMs - Date.parse(row.renewed ?? row.signedIn) < PRECAUTION_MS;
     if (row.refreshSecretId && isRecent) return;
-    // A missing refresh token or a final refusal marks the session. Other failures wait for the next pass.
+    // `accessToken` marks the session if only a new sign-in helps. After any other failure the next check tries again.
     await this.accessToken(vid, true).catch(() => {});
   }
 
@@ -205,7 +205,7 @@ export class Sessions {
     audit('system', 'oauth.renewed', vid);
   }
 
-  /** Records that only a new sign-in helps, and returns the error to throw. */
+  /** Marks the session as expired, and returns the error to throw. */
   #mark({ vid, clientRowId }: SessionRow, reason: string): SignInRequired {
     const message = `Anmeldung abgelaufen (${reason}) — bitte neu anmelden.`;
     tx(this.#context.db, () => {

@@ -1,4 +1,4 @@
-/** Starting a sign-in: discovery, the choice of client and the authorization URL. */
+/** Tests the start of a sign-in: discovery, the choice of client and the authorization URL. */
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { deferred } from '#base/net-guard/testing.ts';
 import type { OAuthTarget } from './index.ts';
@@ -62,7 +62,7 @@ describe('discovery', () => {
     expect(cancel).toHaveBeenCalled();
   });
 
-  it('asks no server whose host name is too long to exist', async () => {
+  it('sends no request to a host name that is too long to exist', async () => {
     const { broker, sent } = scene(
       resource({ authorization_servers: [`https://${'ü'.repeat(300)}.example`] }),
     );
@@ -128,7 +128,7 @@ describe('discovery', () => {
     },
   );
 
-  it('checks no resource when none is sent', async () => {
+  it('does not check the resource when none is sent', async () => {
     const { start, target } = scene(resource({ resource: 'urn:mail' }), { def: { resource: false } });
     expect((await start(target)).searchParams.has('resource')).toBe(false);
   });
@@ -171,7 +171,7 @@ describe('registration', () => {
     expect(JSON.stringify([rows('oauth_clients'), rows('audit')])).not.toContain('geheim');
   });
 
-  it('gives two starts at once the same client, and a later one needs no request', async () => {
+  it('two simultaneous starts share one client, and a later start needs no request', async () => {
     let count = 0;
     const { start, target, rows, registrations } = scene({
       [REGISTER]: () => ({ client_id: `c${++count}` }),

@@ -11,7 +11,7 @@ import { OAuthBroker, type OAuthTarget } from './index.ts';
 
 export const REDIRECT = 'http://127.0.0.1:4000/oauth/callback';
 
-/** A broker on a store in memory. `states` collects what it tells its state callback. */
+/** Creates a broker with an in-memory database. `states` collects the calls of its state callback. */
 export function testBroker(fetch?: GuardedFetch) {
   const store = testStore();
   const { db } = store;
@@ -63,7 +63,7 @@ export interface SentRequest {
   body: Record<string, unknown>;
 }
 
-/** An object is sent as JSON with status 200, and an error is thrown as a network failure. */
+/** An object is answered as JSON with status 200, and a thrown error becomes a network failure. */
 export type ScriptedAnswer = object | (() => object | Promise<object>);
 
 /** A fetch function that answers from `routes` by URL, and with 404 otherwise. A test may change `routes`. */
@@ -84,7 +84,7 @@ export function scriptedFetch(routes: Record<string, ScriptedAnswer>) {
   return { fetch, sent, routes };
 }
 
-/** A refusal with a JSON or text body. */
+/** Creates an answer with an error status and a JSON or text body. */
 export function refusal(status: number, body: object | string = ''): () => Response {
   return () => new Response(typeof body === 'string' ? body : JSON.stringify(body), { status });
 }

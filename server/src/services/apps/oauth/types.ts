@@ -39,7 +39,7 @@ export type AuthMethod = 'none' | 'client_secret_basic' | 'client_secret_post';
 
 export interface OAuthClient {
   clientId: string;
-  /** In plain text, and therefore kept only in memory. */
+  /** In plain text. Keep it only in memory. */
   clientSecret: string | null;
   method: AuthMethod;
   /** The row in `oauth_clients` of a registered or built-in client. */

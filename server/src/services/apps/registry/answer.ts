@@ -28,7 +28,7 @@ const server = z.object({
   websiteUrl: text,
   repository: z.object({ url: text }).nullish(),
   remotes: z.array(remote).nullish(),
-  // Packages are read one by one, so that an unreadable one does not reject the whole answer.
+  // Packages are parsed one by one later, so that an invalid one does not reject the whole answer.
   packages: z.array(z.unknown()).nullish(),
 });
 

@@ -46,7 +46,7 @@ it.each<[Partial<RegistryServer>, object]>([
     { title: ' Titel ' },
     { name: 'Titel', transport: 'package', verified: false, reason: 'Keine Remote-Adresse.' },
   ],
-])('makes a hit of %j', (server, hit) => {
+])('converts %j to a hit', (server, hit) => {
   const known = (id: string) => [{ id, transport: 'http' as const, target: URL }];
   const context = { catalog: known('notiz'), connections: known('con_1') };
   expect(toRegistryHit({ name: 'example.notiz/mcp', ...server }, context)).toMatchObject(hit);
@@ -90,7 +90,7 @@ it.each([
   expect(packageCommand([npm(fields)])).toEqual({ command: null, reason });
 });
 
-it('presets only variables that are neither secret nor placeholders', () => {
+it('prefills only variables that are neither secret nor placeholders', () => {
   const environmentVariables = ['API_KEY=a', 'ORT=<ort>', 'ORT=b', 'a-b=c', 'PORT=1'].map((pair) => {
     const [name, value] = pair.split('=');
     return { name, default: value };

@@ -14,7 +14,7 @@ export interface RegistryContext {
 
 const GENERIC_NAME = /^(?:mcp|server|mcp-server|remote|api)$/i;
 
-/** Says of a registry entry whether and how the daemon can connect it. */
+/** Converts a registry entry to a hit, which says whether and how the daemon can connect the server. */
 export function toRegistryHit(server: RegistryServer, context: RegistryContext): RegistryHit {
   const http = server.remotes?.find(({ type }) => type === 'streamable-http');
   const sse = server.remotes?.find(({ type }) => type === 'sse');

@@ -22,7 +22,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('ranks the hits, with the later of two entries of one name', async () => {
+it('ranks the hits, and uses the later of two entries with the same name', async () => {
   fake.entries.push(
     remote('a/notiz1', 'Veraltet'),
     remote('a/notiz1', 'Zettel'),
@@ -38,7 +38,7 @@ it('ranks the hits, with the later of two entries of one name', async () => {
   expect((await registry.search('notiz', NOBODY)).filter(({ appId }) => appId)).toEqual([]);
 });
 
-it('bounds the query and the hits', async () => {
+it('limits the length of the query and the number of hits', async () => {
   await expect(registry.search(' a ', NOBODY)).rejects.toMatchObject({ status: 400 });
   const query = 'A&'.repeat(40);
   fake.entries = Array.from({ length: 30 }, (_, index) => ({ name: query + index }));
@@ -48,7 +48,7 @@ it('bounds the query and the hits', async () => {
   ]);
 });
 
-it('caches 200 queries in any case for ten minutes', async () => {
+it('caches 200 queries for ten minutes, ignoring upper and lower case', async () => {
   const requestsFor = async (query: string) => {
     const before = fake.requests.length;
     await registry.search(query, NOBODY);
@@ -73,7 +73,7 @@ it.each([
   expect(await registry.search('notiz', NOBODY)).toHaveLength(3);
 });
 
-it('reports a body that stalls and a refused connection', async () => {
+it('reports an answer that never ends and a refused connection', async () => {
   fake.fault = 'stall';
   const hasty = new McpRegistry({ baseUrl: fake.url, timeoutMs: 300 });
   await expect(hasty.search('notiz', NOBODY)).rejects.toThrow('(Zeitüberschreitung)');

@@ -8,7 +8,7 @@ import { type RegistryPackage, registryPackage } from './answer.ts';
 
 export interface PackageCommand {
   command: AppCommand | null;
-  /** Why there is no command. Null too when the entry lists no package. */
+  /** The reason why no package can be started. Also null when the entry lists no package. */
   reason: string | null;
 }
 

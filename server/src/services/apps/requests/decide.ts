@@ -46,7 +46,7 @@ export function decide(
   );
 }
 
-/** Finishes every open request of the agent that its enablement of this connection fulfils. */
+/** Closes every open request of the agent that is fulfilled by enabling this connection. */
 export function sync(engine: RequestsEngine, agentId: string, connectionId: string): void {
   const connection = engine.apps.connection(connectionId);
   const scope = scopeOf(connection, agentId);
@@ -160,7 +160,10 @@ function finishGrant(
   return updated;
 }
 
-/** An agent whose chat turns have work tools goes on in the chat. Any other is woken, so that it creates a task. */
+/**
+ * Continues the work after a grant outside a task. If the agent's chat turns have work tools, it continues in the chat.
+ * Otherwise it is woken, so that it creates a task.
+ */
 function continueInChat(
   engine: RequestsEngine,
   { message, card }: RequestMessage,

@@ -1,4 +1,4 @@
-/** Works out which connection or catalogue app an agent means by a service's name. */
+/** Finds the connection or catalogue app that an agent means by a service's name. */
 import type { CatalogApp, Connection } from '@norv/shared/records/apps';
 import type { AppMatch } from '@norv/shared/records/cards';
 import { cut } from '@norv/shared/text';
@@ -26,7 +26,10 @@ export interface Candidates {
   enabledIds: ReadonlySet<string>;
 }
 
-/** An existing connection wins over a catalogue app. Without either, the person has to search. */
+/**
+ * Finds the service. An existing connection is preferred to a catalogue app. Without a match, the person has to search
+ * on the card.
+ */
 export function findService(service: string, candidates: Candidates): FoundService {
   return (
     findConnection(service, candidates) ??
@@ -49,7 +52,7 @@ export function score(service: string, names: readonly (string | null | undefine
   return Math.max(0, ...scores);
 }
 
-/** Two requests with the same key ask for the same thing. */
+/** Returns a key that is equal for requests for the same service. */
 export function requestKey(match: AppMatch): string {
   switch (match.kind) {
     case 'connection':
@@ -118,7 +121,10 @@ function findConnection(
   };
 }
 
-/** The bonuses let the recommended variant of an app win, for example its remote server over its local one. */
+/**
+ * Finds the best catalogue app. Bonuses prefer the recommended variant of an app, for example its remote server to its
+ * local one.
+ */
 function findApp(service: string, catalog: readonly CatalogApp[]): FoundService | null {
   const scored = catalog.map((app) => {
     const bonus = (app.featured ? 0.5 : 0) + (app.available ? 0.25 : 0);

@@ -25,7 +25,7 @@ async function requestScene() {
     requests,
     ask,
     activate,
-    /** The id of the card that a request gets. */
+    /** Makes a request and returns the id of its card. */
     cardFor: (...args: Parameters<typeof ask>) => ask(...args).card?.id ?? 'no card',
     card: (id: string) => store.message(id)?.card,
     grant: (id: string, values: object = {}, by = OWNER_ID) =>
@@ -56,7 +56,7 @@ test.each([
   expect(score(service, [null, name])).toBe(points);
 });
 
-test('of two catalogue apps with the same score the featured one wins, even if it is not available', async () => {
+test('the featured one of two equally matching catalogue apps is found, even if it is not available', async () => {
   const [app] = (await requestScene()).apps.catalog();
   const catalog = [
     { ...app, id: 'a', name: 'Notiz lokal', featured: false, available: true },
@@ -65,7 +65,7 @@ test('of two catalogue apps with the same score the featured one wins, even if i
   expect(findService('Notiz', { connections: [], catalog, enabledIds: new Set() }).app?.id).toBe('b');
 });
 
-test("of equal accounts the agent's own is found, and one that is named by itself is marked", async () => {
+test('the account that the agent may use is preferred, and a match by account name is marked', async () => {
   const { apps, requests, agent, account, connect } = await requestScene();
   const [work, home] = [account('Linear Arbeit'), account('Linear Privat')];
   apps.setAgent(agent.id, home, 'read');
@@ -141,7 +141,7 @@ test('each task gets its own card, and one grant continues all of them', async (
   expect(() => grant(first)).toThrow('Die Anfrage ist schon erledigt');
 });
 
-test('a grant needs an active connection, and a rejection wakes nobody', async () => {
+test('a grant needs an active connection, and a rejection wakes no agent', async () => {
   const { engine, requests, connect, cardFor, grant, turn, wake } = await requestScene();
   const decided = vi.spyOn(engine.tasks, 'cardDecided');
   const id = cardFor('Linear');
@@ -172,7 +172,7 @@ test('a grant queues a chat turn, but only wakes the agent after a request from 
   expect(requests.wakeCallText(messageId)).toBeNull();
 });
 
-test('an enablement made elsewhere closes only the requests that mean this connection', async () => {
+test('enabling a connection elsewhere closes only the requests for this connection', async () => {
   const { apps, requests, agent, account, activate, connect, cardFor, card } = await requestScene();
   const searches = ['Яндекс', 'Почта', 'qx tool', 'Zauberkasse'].map((service) => cardFor(service));
   expect(new Set(searches).size).toBe(4);
@@ -195,7 +195,7 @@ test('an enablement made elsewhere closes only the requests that mean this conne
   expect(card(named)).toMatchObject({ status: 'open', match: { connectionId: home } });
 });
 
-test('removing accounts repoints a card until none is left, and leaves other cards alone', async () => {
+test('after an account is removed, its card offers another one until none is left', async () => {
   const { apps, account, cardFor, card } = await requestScene();
   const [a = '', b = '', c = ''] = ['Linear A', 'Linear B', 'Linear C'].map((name) => account(name));
   const [id, other] = [cardFor('Linear'), cardFor('Lager')];
@@ -219,7 +219,7 @@ describe('sign-in cards', () => {
   const posted = (events: { message: Message }[]) =>
     events.map(({ message }) => message).filter(({ card }) => card?.type === 'sign-in');
 
-  test("a connection has one open card, in its person's main chat", async () => {
+  test('a connection has at most one open card, in the main chat of its person', async () => {
     const { store, apps, requests, agent, account, addMember, eventsOf, card } = await requestScene();
     const mia = addMember();
     const id = account('Linear', mia);

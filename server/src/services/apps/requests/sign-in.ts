@@ -6,7 +6,10 @@ import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { REASON_MAX, type RequestsEngine, updateCard } from './cards.ts';
 
-/** Posts the card to the only person who can sign in: the connection's person, or the owner for a shared one. */
+/**
+ * Posts the card in the chat of the person who can sign in: the connection's person, or the owner for a shared
+ * connection.
+ */
 export function signInRequired(engine: RequestsEngine, connectionId: string, reason: string): void {
   const { store, apps } = engine;
   const connection = apps.findConnection(connectionId);

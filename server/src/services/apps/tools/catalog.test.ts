@@ -7,7 +7,7 @@ const READ = { name: 'read', ...READING };
 const WRITE = { name: 'write', ...WRITING };
 const WIPE = { name: 'wipe', ...DESTRUCTIVE };
 
-test('the first check activates a draft and holds back only destructive tools; a later one also new writing tools', async () => {
+test('the first check activates a draft and quarantines destructive tools, later ones also new writing tools', async () => {
   const { apps, server, connectionId, tool, audited } = await appScene([
     READ,
     WRITE,
@@ -45,7 +45,7 @@ test('the first check activates a draft and holds back only destructive tools; a
   expect(audited('app.activated')).toHaveLength(1);
 });
 
-test('an empty listing switches on neither a disabled nor a quarantined tool, and a removed one keeps its settings', async () => {
+test('tools that are missing in a listing keep their settings, and disabled or quarantined ones stay so', async () => {
   const { apps, connectionId, tool } = await appScene([]);
   const listing = [READ, { name: 'off', ...READING }, WRITE];
   apps.syncCatalog(connectionId, listing.slice(0, 2));
@@ -94,13 +94,13 @@ test('a draft that is disabled during its check stays disabled', async () => {
   expect((await checking).connection).toMatchObject({ status: 'disabled', health: 'ok' });
 });
 
-test('of two checks at once, the later one succeeds and decides the health', async () => {
+test('if two checks overlap, the later one determines the result and the health', async () => {
   const { apps, connectionId } = await appScene([READ]);
   await Promise.all([apps.check(connectionId), apps.check(connectionId)]);
   expect(apps.connection(connectionId)).toMatchObject({ status: 'active', health: 'ok' });
 });
 
-test('a check that fails stores why, without the token, and leaves the tools', async () => {
+test('a failed check stores its reason without the token, and keeps the tools', async () => {
   const { apps, server, connect, engine } = await appScene([READ]);
   const token = 'ganz-eigenes-wort';
   const id = connect('Mit Token', { secrets: { TOKEN: { value: token } } });
@@ -133,7 +133,7 @@ test('a check that fails stores why, without the token, and leaves the tools', a
   expect(server.requests).toHaveLength(requests);
 });
 
-test('a listing with wrong types, half a character and a bottomless schema is stored, also a second time', async () => {
+test('a listing with wrong types, a lone surrogate and a very deep schema can be stored repeatedly', async () => {
   const { apps, server, connectionId, tool } = await appScene([]);
   const deep = `${'{"a":'.repeat(50_000)}1${'}'.repeat(50_000)}`;
   const tools = `[{"name":"update_a","title":5,"description":{},"inputSchema":[],"annotations":{"readOnlyHint":"true"}},
@@ -151,7 +151,7 @@ test('a listing with wrong types, half a character and a bottomless schema is st
   expect(tool('update_a')).toMatchObject({ title: null, description: '', risk: 'write' });
 });
 
-test("a check stores a built-in server's account, unless somebody signs in anew meanwhile", async () => {
+test("a check stores a built-in server's account, unless there was a new sign-in meanwhile", async () => {
   const { apps, connect, engine } = await appScene([]);
   const google = await startGoogle();
   vi.stubEnv('NORV_GOOGLE_API_BASE', google.url);

@@ -33,7 +33,7 @@ test.each([
   expect(catalogEffect(APP, name)).toBe(effect);
 });
 
-test('the two ends of a pattern do not overlap', () => {
+test('the beginning and the end of a pattern cannot match the same characters', () => {
   expect(catalogEffect({ name: '', effects: { 'ab*bc': 'money' } }, 'abc')).toBeNull();
 });
 

@@ -1,4 +1,4 @@
-/** Decides what a listed tool would do: its risk and its effect. Both are decided once, when the tool is listed. */
+/** Determines the risk and the effect of a tool. Both are stored when the tool is listed. */
 import type { Effect } from '@norv/shared/records/approval';
 import type { Risk } from '@norv/shared/records/apps';
 import { connectorEffect } from '#services/approval/policy/connector.ts';
@@ -9,10 +9,13 @@ export type ClassifiedApp = { name: string; effects?: Readonly<Record<string, Ef
 
 export const RANK: Readonly<Record<Risk, number>> = { read: 0, write: 1, destructive: 2 };
 
-/** The effects that say more about a destructive tool than `delete` does. */
+/** Effects that a destructive tool keeps instead of getting `delete`, because they are more serious. */
 const GRAVER_THAN_DELETE: readonly Effect[] = ['money', 'production', 'permissions'];
 
-/** The server's hints decide where it gives them, and the tool's name otherwise. No default of a hint is assumed. */
+/**
+ * Determines the risk from the server's hints, or else from the tool's name. A missing hint never counts as its default
+ * value.
+ */
 export function riskFor(app: ClassifiedApp, { name, annotations }: McpTool): Risk {
   if (annotations?.readOnlyHint === true) return 'read';
   if (annotations?.destructiveHint === true) return 'destructive';
@@ -22,7 +25,10 @@ export function riskFor(app: ClassifiedApp, { name, annotations }: McpTool): Ris
   return effect === 'read' || effect === 'internal' ? 'read' : 'write';
 }
 
-/** A catalogue pattern decides whatever the risk. Otherwise the name's effect is adjusted to fit the risk. */
+/**
+ * Determines the effect. A pattern of the catalogue takes precedence. Otherwise the effect that the name suggests is
+ * adjusted to the risk.
+ */
 export function effectFor(app: ClassifiedApp, name: string, risk: Risk): Effect {
   const fromCatalog = catalogEffect(app, name);
   if (fromCatalog) return fromCatalog;
@@ -44,7 +50,10 @@ export function catalogEffect(app: ClassifiedApp, name: string): Effect | null {
   return patterns.find(([pattern]) => matchesGlob(pattern.toLowerCase(), lowerName))?.[1] ?? null;
 }
 
-/** Finds the literal parts from left to right. A regular expression could backtrack on a long name. */
+/**
+ * Matches a glob by searching its literal parts from left to right. A regular expression could backtrack on a long
+ * name.
+ */
 function matchesGlob(pattern: string, name: string): boolean {
   const [head = '', ...parts] = pattern.split('*');
   const tail = parts.pop();

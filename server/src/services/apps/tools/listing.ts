@@ -1,4 +1,4 @@
-/** Brings a connection's tool records in line with what its server lists, and holds back the dangerous ones. */
+/** Updates a connection's tool records from its server's listing, and puts dangerous tools into quarantine. */
 import { createHash } from 'node:crypto';
 import type { Risk } from '@norv/shared/records/apps';
 import { id, now } from '#db/store/core.ts';
@@ -27,7 +27,7 @@ export function syncCatalog(apps: Apps, connectionId: string, listed: readonly M
     const seen = new Set<string>();
 
     for (const tool of listed) {
-      // SQLite cannot store half a character, so the name is compared in the form in which it will be read back.
+      // SQLite cannot store a lone surrogate, so compare the name in the form in which it will be read back.
       const name = Buffer.from(tool.name).toString();
       if (seen.has(name)) continue;
       seen.add(name);
@@ -70,7 +70,10 @@ function newToolReason(risk: Risk, isFirstListing: boolean): string | null {
   return 'Neu seit der letzten Aktualisierung und mit Wirkung. Prüfen und freigeben.';
 }
 
-/** Only a change at the server quarantines a known tool. A higher risk from our own rules does not. */
+/**
+ * Returns why a known tool has to go into quarantine, or null. Only a change at the server counts, not a higher risk
+ * from our own rules.
+ */
 function changeReason(known: ToolRow, risk: Risk, schemaHash: string): string | null {
   const hasGrown =
     known.status === 'active' && known.schemaHash !== schemaHash && RANK[risk] > RANK[known.risk];
@@ -94,7 +97,7 @@ function listedTexts(tool: McpTool) {
   };
 }
 
-/** An object that is nested too deeply to serialise counts as absent. */
+/** Serialises an object. One that is nested too deeply counts as missing. */
 function objectJson(value: object | undefined): string {
   try {
     return JSON.stringify(value ?? {});

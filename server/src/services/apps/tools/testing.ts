@@ -9,7 +9,7 @@ export const READING = { annotations: { readOnlyHint: true } };
 export const WRITING = { annotations: { readOnlyHint: false } };
 export const DESTRUCTIVE = { annotations: { destructiveHint: true } };
 
-/** An engine with one agent, and the owner's untested connection "Lager" to a tool server on loopback. */
+/** Creates an engine with one agent, a tool server on loopback, and the owner's untested connection "Lager" to it. */
 export async function appScene(tools: FakeTool[]) {
   const scene = testEngine();
   const { apps, store } = scene.engine;

@@ -12,7 +12,7 @@ import {
   type RawBody,
 } from './messages.ts';
 
-/** A request that failed. Status 0: there was no connection or no answer. */
+/** A request that failed. Its status is 0 if there was no connection or no answer. */
 export class NostrError extends Error {
   readonly status: number;
   readonly body: unknown;
@@ -47,7 +47,7 @@ interface Pending {
 const ANSWER_MS = 20_000;
 const HELLO_MS = 30_000;
 
-/** A paired device's way to its daemon over a relay: requests with their answers, and live events. */
+/** Connects a paired device with its daemon over a relay, for requests and live events. */
 export class NorvNostrClient {
   readonly #options: NorvNostrClientOptions;
   readonly #connection: RelayConnection;
@@ -77,9 +77,10 @@ export class NorvNostrClient {
     return this.#connection.status;
   }
 
-  /** Connects. Fails when the first try does, and still goes on trying until `stop()`. */
+  /** Connects. Rejects if the first attempt fails, but keeps trying in the background until `stop()`. */
   async start(): Promise<void> {
-    // A first try that fails starts the timer too. Without hellos, the daemon would send no live events later.
+    // The timer also runs after a failed first attempt. Without hellos, the daemon would send no live events once the
+    // connection works.
     this.#helloTimer ??= setInterval(() => {
       if (this.state === 'connected') this.#greet();
     }, HELLO_MS);
@@ -100,7 +101,7 @@ export class NorvNostrClient {
     return this.#connection.send('hello', this.#options.norvd, {});
   }
 
-  /** The daemon's answer, whatever its status. */
+  /** Sends a request and returns the daemon's answer, whatever its status is. */
   request(
     method: Method,
     path: string,
@@ -121,7 +122,9 @@ export class NorvNostrClient {
     });
   }
 
-  /** The body of the answer. Fails with a `NostrError` when the daemon refuses. */
+  /**
+   * Sends a request and returns the body of the answer. Rejects with a `NostrError` if the daemon refuses the request.
+   */
   async call(method: Method, path: string, body?: unknown, timeoutMs?: number): Promise<unknown> {
     const answer = await this.request(method, path, body, undefined, timeoutMs);
     if (answer.status !== 0 && answer.status < 400) return answer.body;
@@ -129,7 +132,7 @@ export class NorvNostrClient {
   }
 
   #greet(): void {
-    // The next one follows in 30 s.
+    // A lost hello needs no handling, because the next one follows after 30 s.
     this.hello().catch(() => {});
   }
 
@@ -145,7 +148,7 @@ export class NorvNostrClient {
   }
 }
 
-/** The error for an answer that refuses, with the daemon's own text if there is one. */
+/** Returns the error for a refusing answer, with the daemon's own text if there is one. */
 export function refusal({ status, body }: NostrResponse, fallback: string): NostrError {
   const { error } = fields(body);
   return new NostrError(status, typeof error === 'string' && error ? error : fallback, body);

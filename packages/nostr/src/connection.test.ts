@@ -34,7 +34,7 @@ function connect(options: Omit<RelayConnectionOptions, 'sk'> & { sk?: string }) 
   return { connection, payloads };
 }
 
-test('a message arrives once, however often and whenever the relay repeats it', async () => {
+test('a message is delivered once, even if the relay repeats it much later', async () => {
   const relay = await openRelay();
   const sk = newSecretKey();
   const first = connect({ url: relay.url, sk });
@@ -46,7 +46,7 @@ test('a message arrives once, however often and whenever the relay repeats it', 
   await sender.send('request', pubkeyOf(sk), 2);
   await expect.poll(() => first.payloads).toEqual(['x'.repeat(100_000), 2]);
 
-  // The receiver restarts and has forgotten all ids. The relay repeats what was sent long before.
+  // The receiver restarts and has forgotten all ids. The relay then repeats events from long before.
   first.connection.stop();
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
   const second = connect({ url: relay.url, sk });
@@ -56,7 +56,7 @@ test('a message arrives once, however often and whenever the relay repeats it', 
   await expect.poll(() => second.payloads).toEqual([3]);
 });
 
-test('ids may be forgotten, but their events stay refused', () => {
+test('events stay refused after their ids were forgotten', () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const now = () => Math.floor(Date.now() / 1000);
   const received = new ReceivedEvents();
@@ -69,7 +69,7 @@ test('ids may be forgotten, but their events stay refused', () => {
   expect(received.add({ id: '0', created_at: now() })).toBe(false);
 });
 
-test('comes back by itself when the relay does', async () => {
+test('the connection is restored when the relay is back', async () => {
   const relay = await openRelay();
   const states: string[] = [];
   const { connection, payloads } = connect({
@@ -86,7 +86,7 @@ test('comes back by itself when the relay does', async () => {
   await expect.poll(() => payloads).toEqual([{}]);
 });
 
-test('waits longer before each try, and 30 s at most', async () => {
+test('the delay before each attempt grows up to 30 s', async () => {
   const relay = await openRelay();
   await relay.stop();
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
@@ -114,7 +114,7 @@ test('waits longer before each try, and 30 s at most', async () => {
   expect(waits).toEqual([500, 1000, 2000, 4000, 8000, 16_000, 30_000, 30_000]);
 });
 
-test('a start that was given up leaves the next one alone', async () => {
+test('a start that was stopped does not disturb the next one', async () => {
   const silent = new WebSocketServer({ host: '127.0.0.1', port: 0 });
   cleanUps.push(() => silent.close());
   await once(silent, 'listening');
@@ -138,7 +138,7 @@ test('a start that was given up leaves the next one alone', async () => {
   expect([connection.status, silent.clients.size]).toEqual(['connected', 1]);
 });
 
-test('requests get their own answers, and a stopped client leaves none waiting', async () => {
+test('each request gets its own answer, and stopping the client rejects all pending ones', async () => {
   const relay = await openRelay();
   const daemon = connect({
     url: relay.url,

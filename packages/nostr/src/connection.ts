@@ -9,15 +9,15 @@ export type RelayState = 'offline' | 'connecting' | 'connected';
 
 export interface RelayConnectionOptions {
   url: string;
-  /** The address by which the relay knows itself, if it differs from `url`. */
+  /** The relay's address in authentication events, if it differs from `url`. */
   authUrl?: string;
-  /** The own secret key. */
+  /** The secret key of this side. */
   sk: string;
   /** The kinds to receive; all by default. */
   kinds?: readonly KindName[];
-  /** Receives only what these keys signed. */
+  /** Receives only messages that were signed by these keys. */
   authors?: readonly string[];
-  /** False: stays offline after a loss until the next `start()`. */
+  /** If false, a lost connection stays offline until the next `start()`. */
   reconnect?: boolean;
   onState?: (state: RelayState, reason?: string) => void;
   onMessage?: (kind: KindName, sender: string, payload: unknown) => void;
@@ -61,8 +61,8 @@ export class RelayConnection {
   }
 
   /**
-   * Connects, authenticates and subscribes. Fails with the reason, and still goes on trying in the background. All
-   * callers share one start.
+   * Connects, authenticates and subscribes. Rejects with the reason after a failure, but keeps trying in the
+   * background. All callers share one start.
    */
   start(): Promise<void> {
     this.#stopped = false;
@@ -78,15 +78,15 @@ export class RelayConnection {
     this.#setState('offline');
   }
 
-  /** Publishes a finished event, connecting first if needed. Fails when the relay refuses it. */
+  /** Publishes a signed event and connects first if needed. Rejects if the relay refuses the event. */
   async publish(event: NostrEvent): Promise<void> {
     if (this.#state !== 'connected') await this.start();
     await this.#connectedLink().publish(event);
   }
 
   /**
-   * Sends one message. Each of its parts waits until the relay has accepted the one before, and is encrypted and signed
-   * meanwhile.
+   * Sends one message. Each part is sent after the relay has accepted the one before, and is encrypted and signed in
+   * the meantime.
    */
   async send(kind: KindName, to: string, payload: unknown, id?: string): Promise<void> {
     if (this.#state !== 'connected') await within(SEND_WAIT_MS, this.start());
@@ -148,7 +148,7 @@ export class RelayConnection {
     if (payload !== undefined) onMessage?.(unpacked.kind, unpacked.sender, payload);
   }
 
-  /** Ends a link and plans the next try. A link that is no longer the current one changes nothing. */
+  /** Ends a lost link and schedules the next attempt. Does nothing if the link is no longer the current one. */
   #lose(link: RelayLink, reason: string): void {
     if (this.#link !== link) return;
     this.#drop();
@@ -181,7 +181,7 @@ export class RelayConnection {
   }
 }
 
-/** Waits for a start, which goes on in the background when the time is over. */
+/** Waits for a start. After the time limit, the start continues in the background. */
 async function within(ms: number, start: Promise<void>): Promise<void> {
   let timer: NodeJS.Timeout | undefined;
   const late = new Promise<never>((_resolve, reject) => {

@@ -15,7 +15,8 @@ const payloadOf = (bytes: number) => 'x'.repeat(bytes - 2);
 
 function send(payload: unknown, kind: KindName = 'request'): Envelope[] {
   return [...phone.pack(kind, daemon.pubkey, payload)].map((event) => {
-    // JSON drops the verdict that nostr-tools keeps on events that it signed.
+    // The conversion to JSON removes the mark by which nostr-tools skips the verification of events that it has signed
+    // itself.
     const unpacked = daemon.unpack(JSON.parse(JSON.stringify(event)));
     expect(unpacked).toMatchObject({ kind, sender: phone.pubkey });
     return unpacked!.envelope;
@@ -47,7 +48,7 @@ test('more than 18,000,000 bytes are refused before anything is signed', () => {
   );
 });
 
-test('events that are forged, too long or for somebody else are ignored', () => {
+test('events that are forged, too long or addressed to another key are ignored', () => {
   const [event] = [...phone.pack('request', daemon.pubkey, 1)];
   const forged = (change: object) => daemon.unpack(JSON.parse(JSON.stringify({ ...event, ...change })));
   expect(forged({})).toBeDefined();
@@ -59,7 +60,7 @@ test('events that are forged, too long or for somebody else are ignored', () => 
   expect(daemon.unpack({ ...event!, pubkey: 'f'.repeat(64) }, { verified: true })).toBeUndefined();
 });
 
-test('malformed parts complete nothing and throw nothing', () => {
+test('malformed parts are ignored without an error', () => {
   const unpacker = new Unpacker();
   const d = Buffer.from('1').toString('base64');
   const malformed: object[] = [
@@ -79,7 +80,7 @@ test('malformed parts complete nothing and throw nothing', () => {
   expect(unpacker.add('a', { i: 'y', t: 1, n: 2, d })).toBe(11);
 });
 
-test('a message whose parts take longer than a minute starts afresh', () => {
+test('a message whose parts take longer than a minute is discarded and can be sent again', () => {
   const [first, second] = send(payloadOf(60_001));
   const unpacker = new Unpacker();
   unpacker.add('a', first!);
@@ -88,7 +89,7 @@ test('a message whose parts take longer than a minute starts afresh', () => {
   expect(unpacker.add('a', first!)).toBe(payloadOf(60_001));
 });
 
-test('one sender cannot fill the memory with messages that it never finishes', () => {
+test('one sender cannot fill the memory with unfinished messages', () => {
   const unpacker = new Unpacker();
   const d = Buffer.alloc(45_000, 'x').toString('base64');
   const begin = (sender: string, i: string) => {
@@ -101,7 +102,7 @@ test('one sender cannot fill the memory with messages that it never finishes', (
   expect(unpacker.add('b', { i: 'z', t: 0, n: 1, d: Buffer.from('1').toString('base64') })).toBe(1);
 });
 
-test('a typed code has the same key in each spelling, and never that of a secret', () => {
+test('a code has the same key in each spelling, and never the key of a secret', () => {
   expect(codeKey('k7qo-zlm4-i9xs')).toEqual(codeKey('K7Q0Z1M419XS'));
   expect(codeKey('K7Q0Z1M419XS').pubkey).not.toBe(pairingKey('K7Q0Z1M419XS').pubkey);
 });

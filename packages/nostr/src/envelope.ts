@@ -15,16 +15,19 @@ export type KindName = keyof typeof KIND;
 
 export const ALL_KINDS: readonly KindName[] = ['request', 'response', 'event', 'hello', 'pair'];
 
-/** The largest payload that travels in one event, in bytes of its JSON text. */
+/** The largest payload that fits into one event, in bytes of its JSON text. */
 export const SINGLE_MAX = 60_000;
-/** The payload bytes in each event of a larger one. */
+/** The number of payload bytes in each event of a larger message. */
 export const PART_BYTES = 45_000;
 export const PARTS_MAX = 400;
-/** Longer contents can't be ours and are ignored unread. */
+/** Events with longer contents can't be messages of Norvd and are ignored without decrypting them. */
 const CONTENT_MAX = 200_000;
 const CONVERSATION_KEYS_MAX = 200;
 
-/** A whole payload (`p`), or part `t` of `n` (`d` in base64). Still to be checked by the `Unpacker`. */
+/**
+ * The content of an event: a whole payload (`p`), or part `t` of `n` with its bytes in base64 (`d`). Its fields are
+ * only validated by the `Unpacker`.
+ */
 export interface Envelope {
   i: string;
   n: number;
@@ -40,7 +43,7 @@ export interface Unpacked {
   envelope: Envelope;
 }
 
-/** A payload that is JSON text already. Serialising a large file again would take long. */
+/** A payload that is already JSON text, for large files, whose serialisation takes long. */
 export class JsonText {
   readonly bytes: Buffer;
 
@@ -61,8 +64,8 @@ export class Keyring {
   }
 
   /**
-   * The signed events of one message in their order. Each is encrypted and signed when the caller asks for it, which
-   * leaves time for other work between the parts of a large message. Throws at once when the payload is too large.
+   * Returns the signed events of one message in order. Each is encrypted and signed only when the caller requests it,
+   * so other work can run between the parts of a large message. Throws immediately if the payload is too large.
    */
   pack(kind: KindName, to: string, payload: unknown, id = randomId()): Iterable<NostrEvent> {
     const envelopes = envelopesOf(payload, id);
@@ -79,7 +82,10 @@ export class Keyring {
     })();
   }
 
-  /** Undefined for events that are not for this key, can't be read or are no message. Never throws. */
+  /**
+   * Decrypts an event. Returns undefined if the event is addressed to another key, can't be read or is no message.
+   * Never throws.
+   */
   unpack(event: NostrEvent, { verified = false } = {}): Unpacked | undefined {
     const kind = ALL_KINDS.find((name) => KIND[name] === event.kind);
     if (!kind || !event.tags.some(([name, value]) => name === 'p' && value === this.pubkey)) return undefined;
@@ -88,7 +94,7 @@ export class Keyring {
     return isEnvelope(envelope) ? { kind, sender: event.pubkey, envelope } : undefined;
   }
 
-  /** The text that the event's author encrypted for this key; undefined when there is none. */
+  /** Returns the text that the event's author encrypted for this key, or undefined if it can't be decrypted. */
   decrypt({ content, pubkey }: Pick<NostrEvent, 'content' | 'pubkey'>): string | undefined {
     try {
       return decrypt(content, this.conversationKey(pubkey));
@@ -101,7 +107,10 @@ export class Keyring {
     return finalizeEvent(template, this.#secret);
   }
 
-  /** Throws when the other key is not a point of the curve. */
+  /**
+   * Returns the shared key for encrypting messages between this key and another one. Throws if the other key is not a
+   * point of the curve.
+   */
   conversationKey(peer: string): Uint8Array {
     const known = this.#conversationKeys.get(peer);
     if (known) return known;

@@ -4,7 +4,7 @@ import { randomId } from './keys.ts';
 
 const HTTP_AUTH = 27235;
 
-/** The `Authorization` header for one HTTP request (NIP-98). It is valid once and for a minute. */
+/** Returns the `Authorization` header for one HTTP request (NIP-98). It can be used once and expires after a minute. */
 export function nip98Header(secretKey: string, url: string, method: string): string {
   const event = new Keyring(secretKey).sign({
     kind: HTTP_AUTH,

@@ -1,6 +1,6 @@
 /**
- * Makes this machine a device of a server, from the invitation that a person has been given. A server that answers
- * directly is asked over HTTP, a hidden one over its relay.
+ * Pairs this machine with a server, using the invitation that a person has received. A directly reachable server is
+ * contacted over HTTP, and a hidden one over its relay.
  */
 import { setTimeout as wait } from 'node:timers/promises';
 import { errorText } from '@norv/shared/errors';
@@ -13,7 +13,7 @@ import { transportAllowed } from './transport.ts';
 
 /** The contents of an invitation, which has a code or a secret. */
 export interface Invitation {
-  /** With the port, where there is one. */
+  /** The server's host, with the port if there is one. */
   host: string | null;
   code: string | null;
   secret: string | null;
@@ -25,7 +25,7 @@ export interface Invitation {
   pub: string | null;
 }
 
-/** A paired device's way to its server. */
+/** The result of a pairing: how the device reaches its server, and its credentials. */
 export interface Pairing {
   address: string;
   route: 'direct' | 'nostr';
@@ -47,7 +47,7 @@ const CODE_LINK = 'norv://pair#';
 const QR_LINK = 'norv://pair?';
 const EXAMPLE_HOST = 'norv.example.org';
 const CODE_MIN = 6;
-/** Parsing a long address with other than ASCII letters takes seconds. */
+/** Longer addresses are refused, because parsing one with non-ASCII letters takes seconds. */
 const ADDRESS_MAX = 1000;
 
 const LOOK_MS = 6_000;
@@ -55,7 +55,10 @@ const PAIR_MS = 15_000;
 const APPROVAL_MS = 10 * 60_000;
 const ASK_AGAIN_MS = 3_000;
 
-/** `address` is the server's address from a field of its own; it counts when the invitation has none. */
+/**
+ * Reads an invitation link or code. `address` is the server's address from a separate field, which is used if the
+ * invitation contains none.
+ */
 export function parseInvitation(input: string, address = ''): Invitation {
   const text = input.trim();
   const none = { secret: null, directUrl: null, relay: null, pub: null };
@@ -73,15 +76,16 @@ export function parseInvitation(input: string, address = ''): Invitation {
   return { ...none, code: code || null, host: trimTrailing(host, '/') || hostOf(address) };
 }
 
-/** The address at which `pair` looks for the server; empty when the invitation has none. */
+/** Returns the address at which `pair` contacts the server, or an empty string if the invitation contains none. */
 export function addressOf({ host, directUrl }: Pick<Invitation, 'host' | 'directUrl'>): string {
   if (!directUrl && !host) return '';
   return trimTrailing(directUrl ?? `${isLoopback(host ?? '') ? 'http' : 'https'}://${host}`, '/');
 }
 
 /**
- * Fails with a German message for the person. `onWaiting` gets a text to show whenever the device still has to be
- * approved on another one. `sk` is the device's secret key, where it has one already.
+ * Pairs the device with the server of an invitation. Rejects with a German message for the person. `onWaiting` receives
+ * a text to show while the device still has to be approved on another one. `sk` is the device's secret key, if it
+ * already has one.
  */
 export async function pair(
   invitation: Invitation,
@@ -129,7 +133,7 @@ export async function pair(
   return { address, route: 'nostr', relay, norvdPub, token, deviceId: paired.id, sk, serverVersion: null };
 }
 
-/** The server's relay and its key there: from the invitation, else from the server. */
+/** Returns the server's relay and its public key there, from the invitation or else from the server. */
 export async function relayOf(
   { relay, pub }: Pick<Invitation, 'relay' | 'pub'>,
   address: string,
@@ -140,7 +144,7 @@ export async function relayOf(
   return { relay: `${trimTrailing(address, '/').replace(/^http/, 'ws')}/relay`, pub: found };
 }
 
-/** The server's public key on its relay, null when the server tells none. */
+/** Asks the server for its public key on its relay. Returns null if the server doesn't provide one. */
 export async function relayPubkey(address: string): Promise<string | null> {
   const about = await getJson(`${trimTrailing(address, '/')}/relay`, 'application/nostr+json');
   const pubkey = about?.pubkey;
@@ -177,7 +181,7 @@ async function pairDirectly(
   }
 }
 
-/** Null when there is no successful answer with a JSON object in time. */
+/** Requests a JSON object. Returns null if there is no successful answer with an object in time. */
 async function getJson(url: string, accept = 'application/json'): Promise<Record<string, unknown> | null> {
   try {
     const answer = await fetch(url, { headers: { accept }, signal: AbortSignal.timeout(LOOK_MS) });
@@ -188,7 +192,7 @@ async function getJson(url: string, accept = 'application/json'): Promise<Record
   }
 }
 
-/** The host of an address that a person may have typed without its scheme. Null when there is none. */
+/** Returns the host of an address, which may have been typed without its scheme, or null if there is none. */
 function hostOf(address: string): string | null {
   const text = address.trim();
   if (!text || text.length > ADDRESS_MAX) return null;
@@ -196,7 +200,10 @@ function hostOf(address: string): string | null {
   return (URL.canParse(url) && new URL(url).host) || null;
 }
 
-/** Only these are reached without encryption: `127.example.com` is somebody else's machine. */
+/**
+ * Whether a host is this machine, which may be contacted without encryption. `127.example.com`, for example, is another
+ * machine.
+ */
 function isLoopback(host: string): boolean {
   const name = host.replace(/:\d+$/, '').toLowerCase();
   return name === 'localhost' || name === '[::1]' || /^127(\.\d{1,3}){3}$/.test(name);

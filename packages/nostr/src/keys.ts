@@ -8,9 +8,9 @@ export interface KeyPair {
   pubkey: string;
 }
 
-/** Devices of all versions derive the same keys from these two, so they never change. */
+/** Never change these two prefixes: devices of all versions have to derive the same keys from them. */
 const PAIRING_PREFIX = 'norv-pair:';
-/** Invitation secrets contain no colon, so no secret has the key of a code. */
+/** Keeps the keys of codes and secrets apart, because secrets never contain a colon. */
 const CODE_PREFIX = 'code:';
 
 export function newSecretKey(): string {
@@ -25,18 +25,21 @@ export function keyBytes(secret: string): Uint8Array {
   return Uint8Array.from(Buffer.from(secret, 'hex'));
 }
 
-/** The id of a message or request. */
+/** Returns a new id for a message or request. */
 export function randomId(): string {
   return randomBytes(8).toString('hex');
 }
 
-/** The one-time key with which a device redeems an invitation. Only holders of the invitation's secret can make it. */
+/**
+ * Returns the one-time key with which a device redeems an invitation. Only a holder of the invitation's secret can
+ * derive it.
+ */
 export function pairingKey(invitationSecret: string): KeyPair {
   const secret = createHash('sha256').update(`${PAIRING_PREFIX}${invitationSecret}`).digest('hex');
   return { secret, pubkey: pubkeyOf(secret) };
 }
 
-/** The same for an invitation whose code was typed in. */
+/** Returns the one-time key for an invitation whose code was typed in. */
 export function codeKey(code: string): KeyPair {
   return pairingKey(`${CODE_PREFIX}${normalizeCode(code)}`);
 }

@@ -24,8 +24,8 @@ interface Waiter<T> {
 
 /**
  * One WebSocket to a relay (NIP-01 and NIP-42), with one subscription. A link is opened once and never reconnects. It
- * is lost when the socket closes, when the relay ends the subscription or when nothing was heard for 90 s. Everything
- * that waits for the relay then fails.
+ * counts as lost when the socket closes, when the relay ends the subscription or when nothing has arrived for 90 s. All
+ * pending operations then reject.
  */
 export class RelayLink {
   /** Called once when an open link is lost, but not after `close()`. */
@@ -34,7 +34,7 @@ export class RelayLink {
   readonly #url: string;
   #socket: WebSocket | null = null;
   readonly #waiting = new Set<(error: Error) => void>();
-  /** By event id. */
+  /** The publications that wait for the relay's confirmation, by event id. */
   readonly #published = new Map<string, Waiter<void>>();
   #onChallenge: ((challenge: string) => void) | null = null;
   #onEvent: (event: NostrEvent) => void = () => {};
@@ -49,7 +49,10 @@ export class RelayLink {
     this.#url = url;
   }
 
-  /** Resolves when the socket is open. Fails with the reason, after 8 s at the latest, and ends the link. */
+  /**
+   * Resolves when the socket is open. After a failure, and after 8 s at the latest, rejects with the reason and closes
+   * the link.
+   */
   async open(): Promise<void> {
     try {
       await this.#wait<void>(OPEN_MS, 'Relay antwortet nicht', ({ resolve }) => {
@@ -68,7 +71,7 @@ export class RelayLink {
     }, PING_MS);
   }
 
-  /** The relay's authentication challenge. Fails when none comes in time. */
+  /** Waits for the relay's authentication challenge. Rejects if none arrives in time. */
   challenge(waitMs: number): Promise<string> {
     return this.#wait(waitMs, 'Relay schickt keine AUTH-Challenge', ({ resolve }) => {
       if (this.#challenge !== null) resolve(this.#challenge);
@@ -76,7 +79,7 @@ export class RelayLink {
     });
   }
 
-  /** Answers a challenge. `relayUrl` is the address by which the relay knows itself. */
+  /** Answers a challenge. `relayUrl` is the address that the relay expects in the answer. */
   authenticate(
     challenge: string,
     relayUrl: string,
@@ -96,7 +99,7 @@ export class RelayLink {
     this.#send(['REQ', SUBSCRIPTION, filter]);
   }
 
-  /** Resolves when the relay has accepted the event, and fails with its reason when it refuses. */
+  /** Resolves when the relay has accepted the event. Rejects with the relay's reason if it refuses. */
   publish(event: NostrEvent): Promise<void> {
     return this.#submit('EVENT', event);
   }
@@ -108,7 +111,8 @@ export class RelayLink {
 
   #submit(type: 'AUTH' | 'EVENT', event: NostrEvent): Promise<void> {
     this.#notice = '';
-    // Relays may answer with a notice and no OK, so the latest notice explains a missing answer best.
+    // Some relays answer with a notice instead of an OK, so the latest notice is the best explanation for a missing
+    // confirmation.
     const late = () => `Relay bestätigt nicht${this.#notice && `: ${this.#notice}`}`;
     const answered = this.#wait<void>(OK_MS, late, (waiter) => {
       this.#published.set(event.id, waiter);
@@ -117,7 +121,10 @@ export class RelayLink {
     return answered.finally(() => this.#published.delete(event.id));
   }
 
-  /** Waits until `begin` or something that it registers settles the promise, the time is over or the link ends. */
+  /**
+   * Returns a promise that `begin` settles, directly or through a callback that it registers. Rejects after the time
+   * limit or when the link ends.
+   */
   #wait<T>(ms: number, late: string | (() => string), begin: (waiter: Waiter<T>) => void): Promise<T> {
     return new Promise<T>((resolve, reject) => {
       const done = () => {
@@ -146,7 +153,7 @@ export class RelayLink {
     const socket = new WebSocket(this.#url, {
       maxPayload: MESSAGE_MAX_BYTES,
       perMessageDeflate: false,
-      // Checking a signature takes milliseconds, so other work gets its turn between two messages.
+      // Checking a signature takes milliseconds, so other work must get a chance to run between two messages.
       allowSynchronousEvents: false,
     });
     socket.on('message', (data, binary) => {
@@ -156,7 +163,7 @@ export class RelayLink {
     socket.on('pong', () => {
       this.#heard = Date.now();
     });
-    // The text of an error only says something new while the socket opens.
+    // The error's own text is only helpful while the socket is opening.
     socket.on('error', (error) => this.#end(this.#opened ? LOST : error.message));
     socket.on('close', () => this.#end(LOST));
     return socket;
@@ -191,7 +198,7 @@ export class RelayLink {
     }
   }
 
-  /** A handler that fails on one event must not end the process. */
+  /** Passes an event to the handler. An error in the handler must not end the process. */
   #deliver(event: NostrEvent): void {
     try {
       this.#onEvent(event);

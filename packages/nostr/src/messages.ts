@@ -5,7 +5,7 @@ import type { Device, PairingRequest } from '@norv/shared/records/devices';
 export const METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'] as const;
 export type Method = (typeof METHODS)[number];
 
-/** The headers that an upload may bring along. */
+/** The headers that an upload may contain. */
 export const UPLOAD_HEADERS = ['x-filename', 'x-voice-memo', 'x-duration-ms'] as const;
 
 export interface RawBody {
@@ -28,11 +28,11 @@ export interface NostrRequest {
 export interface FileBody {
   contentType: string;
   b64: string;
-  /** Headers that whoever shows the file to a page has to set as well. */
+  /** Headers that have to be set as well when the file is served to a page. */
   headers?: Record<string, string>;
 }
 
-/** The answer to a request or to a pair message. Has either a body or a file. */
+/** The answer to a request or to a pair message. It has either a body or a file. */
 export interface NostrResponse {
   id: string;
   status: number;
@@ -40,9 +40,9 @@ export interface NostrResponse {
   file?: FileBody;
 }
 
-/** Live events, as the person of the receiving device may see them. */
+/** Live events, filtered for the person of the receiving device. */
 export interface EventBatch {
-  /** Changes when the daemon restarts. */
+  /** An id that changes with each start of the daemon. */
   boot: string;
   events: { seq: number; event: unknown }[];
 }
@@ -73,7 +73,7 @@ export interface Paired {
   device: Device;
 }
 
-/** The body while somebody still has to approve the device. */
+/** The body of the answer while somebody still has to approve the device. */
 export interface PairingWaits {
   waiting: true;
   request: Pick<PairingRequest, 'id' | 'name' | 'expires'>;

@@ -7,7 +7,7 @@ const ONE = '01'.padStart(64, '0');
 const TWO = '02'.padStart(64, '0');
 const key = v2.utils.getConversationKey(Uint8Array.from(Buffer.from(ONE, 'hex')), pubkeyOf(TWO));
 
-test('two secret keys have the published conversation key', () => {
+test('the conversation key of two secret keys matches the published example', () => {
   expect(Buffer.from(key).toString('hex')).toBe(
     'c41c775356fd92eadc63ff5a0dc1da211b268cbea22316767095b2871ea1412d',
   );

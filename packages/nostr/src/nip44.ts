@@ -11,11 +11,14 @@ const NONCE_BYTES = 32;
 const MAC_BYTES = 32;
 /** The length field has two bytes. */
 const TEXT_MAX_BYTES = 65_535;
-/** Version, nonce, the shortest padded text with its length, and the code that protects them. */
+/**
+ * Lengths of the shortest and longest message: version, nonce, padded text with its length field, and authentication
+ * code.
+ */
 const SHORTEST = 1 + NONCE_BYTES + 2 + 32 + MAC_BYTES;
 const LONGEST = 1 + NONCE_BYTES + 2 + 65_536 + MAC_BYTES;
 
-/** Throws for an empty text and for one above 65,535 bytes. */
+/** Encrypts a text. Throws if it is empty or longer than 65,535 bytes. */
 export function encrypt(text: string, conversationKey: Uint8Array, nonce = randomBytes(NONCE_BYTES)): string {
   const bytes = Buffer.from(text);
   if (bytes.length === 0 || bytes.length > TEXT_MAX_BYTES) throw new Error('Text zu lang oder leer');
@@ -28,7 +31,7 @@ export function encrypt(text: string, conversationKey: Uint8Array, nonce = rando
   return Buffer.concat([Uint8Array.of(VERSION), nonce, cipher, mac]).toString('base64');
 }
 
-/** Throws unless the text was encrypted with this key and is unchanged. */
+/** Decrypts a text. Throws if it was encrypted with another key or has been changed. */
 export function decrypt(content: string, conversationKey: Uint8Array): string {
   const data = Buffer.from(content, 'base64');
   if (data.length < SHORTEST || data.length > LONGEST || data[0] !== VERSION) {

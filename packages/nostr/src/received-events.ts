@@ -1,26 +1,26 @@
 import type { NostrEvent } from 'nostr-tools/pure';
 
-/** Ids are only looked through for old ones above this number. */
+/** Old ids are only removed above this number of ids. */
 const IDS_MIN = 5_000;
 /** The largest difference between the clocks of sender and receiver. */
 const CLOCK_TOLERANCE_S = 15 * 60;
 
 /**
- * Recognises events that a relay delivers again, also long after their ids were forgotten: an event counts as new only
- * if it is younger than all forgotten ones. Without that, a hostile relay could have old requests carried out again.
+ * Recognises events that a relay delivers again, even long after their ids were forgotten: an event counts as new only
+ * if it is newer than all forgotten ones. Otherwise a hostile relay could replay old requests.
  */
 export class ReceivedEvents {
-  /** By id, when the event was created. */
+  /** The creation times of events, by event id. */
   readonly #created = new Map<string, number>();
   #since = 0;
   #cleanUpAbove = IDS_MIN;
 
-  /** Call with the time (Unix seconds) from which on a relay is asked for events. Older ones are refused. */
+  /** Call this with the `since` time (Unix seconds) of a subscription. Older events are refused. */
   subscribe(since: number): void {
     this.#since = since;
   }
 
-  /** Whether the event arrives for the first time. */
+  /** Records an event. Returns whether it has arrived for the first time. */
   add({ id, created_at }: Pick<NostrEvent, 'id' | 'created_at'>): boolean {
     const now = Math.floor(Date.now() / 1000);
     if (created_at < this.#since || created_at > now + CLOCK_TOLERANCE_S || this.#created.has(id))

@@ -8,8 +8,9 @@ export const KIND_RELAY_LIST = 30078;
 export const D_RELAY_LIST = 'norv-relay-list';
 
 /**
- * The keys that may write on a relay, for the guard that runs beside it. A relay may drop one of two lists with the same
- * time, so `createdAt` (Unix seconds) has to be above that of the list before.
+ * Returns the event with the keys that may write on a relay, for the guard that runs beside the relay. `createdAt`
+ * (Unix seconds) has to be later than in the previous list, because a relay may drop one of two lists with the same
+ * time.
  */
 export function relayListEvent(
   sk: string,
@@ -26,7 +27,10 @@ export function relayListEvent(
   });
 }
 
-/** The keys in such an event; undefined when the guard's key can't read it. The caller checks who signed it. */
+/**
+ * Returns the keys in such an event, or undefined if the guard's key can't decrypt it. The caller has to check who
+ * signed the event.
+ */
 export function readRelayList(sk: string, event: NostrEvent): string[] | undefined {
   const keys = parseJson(new Keyring(sk).decrypt(event));
   return Array.isArray(keys) && keys.every(isPublicKey) ? keys : undefined;

@@ -6,7 +6,7 @@ import { RelayLink } from './link.ts';
 import { encrypt } from './nip44.ts';
 import { KIND_RENDEZVOUS, receiveRendezvous, rendezvousKey, rendezvousLink } from './rendezvous.ts';
 
-test('a desktop receives an invitation once, from whichever relays pass it on', async () => {
+test('a desktop receives an invitation once, even if several relays deliver it', async () => {
   const relays = [await startRelay(), await startRelay()];
   const closed = await startRelay();
   await closed.stop();
@@ -41,7 +41,7 @@ test('a desktop receives an invitation once, from whichever relays pass it on', 
   );
 });
 
-test('the link for the phone names key, computer and relays', () => {
+test('the link for the phone contains the key, the computer and the relays', () => {
   expect(rendezvousLink('ab', 'Mias PC', 'windows', ['wss://a', 'wss://b'])).toBe(
     'norv://add-device?pub=ab&name=Mias+PC&platform=windows&t=wss%3A%2F%2Fa%2Cwss%3A%2F%2Fb',
   );

@@ -1,6 +1,6 @@
 /**
- * A phone hands an invitation to a new desktop. The desktop shows a link with a fresh key and listens on public relays.
- * The phone sends the invitation to that key.
+ * Lets a phone pass an invitation to a new desktop. The desktop shows a link with a new key and listens on public
+ * relays, and the phone sends the invitation to that key.
  */
 import { parseJson } from '@norv/shared/json';
 import { Keyring } from './envelope.ts';
@@ -10,7 +10,7 @@ import { ReceivedEvents } from './received-events.ts';
 
 export const KIND_RENDEZVOUS = 21322;
 
-/** Public relays that pass on ephemeral events without authentication. */
+/** Public relays that deliver ephemeral events without authentication. */
 export const RENDEZVOUS_RELAYS: readonly string[] = [
   'wss://relay.damus.io',
   'wss://nos.lol',
@@ -35,11 +35,11 @@ export interface RendezvousOptions {
   relays: readonly string[];
   /** The rendezvous key. */
   sk: string;
-  /** Receives what others sent to the key. Anybody may, so the message is still to be checked. */
+  /** Receives the messages that were sent to the key. Anybody can send one, so validate them. */
   onMessage: (message: unknown) => void;
 }
 
-/** Listens on all relays that can be reached, and fails when none can. Returns a function that ends it. */
+/** Listens on all reachable relays and rejects if there is none. Returns a function that stops listening. */
 export async function receiveRendezvous({ relays, sk, onMessage }: RendezvousOptions): Promise<() => void> {
   const keyring = new Keyring(sk);
   const received = new ReceivedEvents();

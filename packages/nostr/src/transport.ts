@@ -1,6 +1,6 @@
-/** Parsing a long address with other than ASCII letters takes seconds. */
+/** Longer addresses are refused, because parsing one with non-ASCII letters takes seconds. */
 const ADDRESS_MAX = 1000;
-/** The names that the mesh network gives to its machines. */
+/** The domain of the names that the mesh network gives to its machines. */
 const MESH_SUFFIX = '.ts.net';
 
 /**
@@ -13,7 +13,7 @@ export function transportAllowed(address: string, { localNetwork = false } = {})
   const { protocol, hostname } = new URL(address);
   if (protocol !== 'http:') return protocol === 'https:';
   if (hostname === 'localhost' || hostname === '[::1]' || hostname.endsWith(MESH_SUFFIX)) return true;
-  // `URL` has brought every IPv4 address into this form, and a name can't end in a number.
+  // `URL` normalises every IPv4 address to this form, and no host name ends in a number.
   const numbers = /^(\d+)\.(\d+)\.\d+\.\d+$/.exec(hostname);
   if (!numbers) return localNetwork && (/^[^.:]+$|\.local$/.test(hostname) || /^\[f[cde]/.test(hostname));
   const [first, second] = [Number(numbers[1]), Number(numbers[2])];

@@ -11,15 +11,15 @@ interface Incomplete {
 }
 
 const REASSEMBLY_MS = 60_000;
-/** A sender's unfinished messages together, which is room for seven of the largest. */
+/** The maximum size of a sender's unfinished messages together, which is enough for seven of the largest. */
 const SENDER_MAX_BYTES = 7 * PARTS_MAX * PART_BYTES;
-/** Those of all senders: a hostile relay could invent any number of them. */
+/** The maximum for all senders together, because a hostile relay could invent any number of them. */
 const TOTAL_MAX_BYTES = 2 * SENDER_MAX_BYTES;
 
-/** Joins the parts of messages, in whatever order they arrive. */
+/** Joins the parts of messages, which may arrive in any order. */
 export class Unpacker {
   readonly #reassemblyMs: number;
-  /** By sender and message id, the oldest first. */
+  /** Unfinished messages by sender and message id, the oldest first. */
   readonly #incomplete = new Map<string, Incomplete>();
   readonly #bytesBySender = new Map<string, number>();
   #totalBytes = 0;
@@ -28,7 +28,10 @@ export class Unpacker {
     this.#reassemblyMs = reassemblyMs;
   }
 
-  /** The payload that this envelope completes, which may be null; undefined while parts are missing. */
+  /**
+   * Adds an envelope. Returns the payload if the message is now complete, which may be null, and undefined while parts
+   * are missing.
+   */
   add(sender: string, envelope: Envelope): unknown {
     if ('p' in envelope) return envelope.p;
     const { i, t, n, d } = envelope;

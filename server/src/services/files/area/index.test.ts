@@ -10,7 +10,7 @@ import { put } from '../media/testing.ts';
 
 vi.mock('#base/safe-fs/index.ts', { spy: true });
 
-/** The owner and the member Mia, each with a finished task in `work` and in the project `p`. */
+/** The owner and the member Mia, each with one finished task in `work` and one in the project `p`. */
 function areaScene() {
   const test = testProjects();
   const { engine, store } = test;
@@ -43,7 +43,7 @@ function areaScene() {
   return {
     ...test,
     ...{ files, agent, chat, mia, ownersTask, miasTask, at, work },
-    /** Each entry's label, or else its name, sorted. */
+    /** Lists a folder and returns each entry's label, or its name if it has none, sorted. */
     shown: async (rel: string, person = OWNER_ID) =>
       (await files.list(rel, person)).entries.map(({ label, name }) => label ?? name).sort(),
     listing: (rel: string, person = OWNER_ID) => refusal(() => files.list(rel, person)),

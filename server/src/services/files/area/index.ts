@@ -37,12 +37,12 @@ export class Files {
     this.#dataDir = resolve(engine.cfg.dataDir);
   }
 
-  /** The absolute path of an entry, whoever may see it. Throws `HttpError` for a path outside the area. */
+  /** The absolute path of an entry. Does not check who may see it. Throws `HttpError` for a path outside the area. */
   resolve(rel: string): string {
     return resolvePath(this.#dataDir, rel);
   }
 
-  /** The empty path is the top level. */
+  /** Lists a folder. The empty path is the top level. */
   list(rel: string, person: string): Promise<FileListing> {
     return list(this.#viewer(person), rel);
   }
@@ -53,7 +53,7 @@ export class Files {
     const found = viewer.locate(rel);
     const fd = openFileInside(found.abs, this.#dataDir, this.#dataDir);
     if (fd === null) throw new HttpError(400, 'Keine Datei');
-    // A link that was swapped in since the checks may have led anywhere in the data folder, even to the database.
+    // The path may have been swapped for a link since the checks, which could lead even to the database.
     if (openedRelative(fd, found.abs, this.#dataDir) === found.rel) return { path: found.abs, fd };
     closeSync(fd);
     throw notFound();
@@ -64,12 +64,12 @@ export class Files {
     return new Protection(this.#viewer(person)).reason(rel);
   }
 
-  /** Deletes each path by itself and for good. Does not wait for the commits in projects. */
+  /** Deletes each path on its own and permanently. Does not wait for the commits in projects. */
   delete(paths: readonly string[], person: string): DeleteResult {
     return deletePaths(this.#viewer(person), paths, this.deleteCheckMax);
   }
 
-  /** Removes one entry without asking who may. Throws `HttpError` if it is gone or was swapped. */
+  /** Removes an entry without checking who may do that. Throws `HttpError` if it is missing or was swapped. */
   deleteChecked(abs: string, rel: string): void {
     deleteChecked(this.#engine, this.#dataDir, abs, rel);
   }

@@ -60,7 +60,7 @@ async function listFolder(listing: Listing, path: string): Promise<FileListing> 
   return { path: rel, breadcrumbs: breadcrumbs(viewer, rel), entries };
 }
 
-/** Null if the folder cannot be read, or did not stay in its place meanwhile. */
+/** Returns the names that the person may see. Null if the folder cannot be read or was moved meanwhile. */
 async function visibleNames({ viewer, slices }: Listing, rel: string): Promise<string[] | null> {
   const names = readNames(viewer.dataDir, rel);
   if (!names || viewer.ownerOf(rel)) return names;
@@ -72,11 +72,11 @@ async function visibleNames({ viewer, slices }: Listing, rel: string): Promise<s
   return visible;
 }
 
-/** Null if the entry cannot be opened without a link. */
+/** Returns null if the entry is missing or behind a link. */
 async function buildEntry(listing: Listing, rel: string): Promise<FileEntry | null> {
   const { viewer, protection } = listing;
   const abs = join(viewer.dataDir, rel);
-  // With the parent as root, a link that replaces the parent during the listing leads nowhere.
+  // Use the parent as root. If the parent is replaced by a link during the listing, the link is not followed.
   const status = statInside(abs, dirname(abs), viewer.dataDir);
   if (!status) return null;
   const isFolder = status.isDirectory();
@@ -87,7 +87,7 @@ async function buildEntry(listing: Listing, rel: string): Promise<FileEntry | nu
     kind: isFolder ? 'folder' : 'file',
     size: isFolder ? null : status.size,
     count: isFolder ? ((await visibleNames(listing, rel))?.length ?? null) : null,
-    // Unlike `toISOString`, this gives null for a time that a container has set out of range.
+    // `toJSON` returns null for an invalid time, which a container may have set, while `toISOString` would throw.
     changed: status.mtime.toJSON(),
     label: label(viewer, rel),
     protected: reason !== null,
@@ -107,6 +107,6 @@ function breadcrumbs(viewer: Viewer, rel: string): FileListing['breadcrumbs'] {
     const path = names.slice(0, index + 1).join('/');
     return { name: label(viewer, path) ?? name, path };
   });
-  // A member's trail begins at their own area.
+  // A member's path starts at their own area instead of `members`.
   return rel.startsWith('members/') ? crumbs.slice(1) : crumbs;
 }

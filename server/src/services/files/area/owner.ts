@@ -1,4 +1,4 @@
-/** Decides whose a path is, and who therefore sees it. */
+/** Decides to whom a path belongs, and therefore who sees it. */
 
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import { foldName } from '#base/safe-fs/index.ts';
@@ -15,10 +15,10 @@ export const TASK_ID = /^(tsk|auf)_[0-9a-f]+$/;
 export const ARTIFACT_ID = /^art_[0-9a-f]+$/;
 const ATTACHMENT_ID = /^att_[0-9a-f]+$/;
 
-/** The folders of an agent's work folder in which each entry belongs to one chat. */
+/** The folders in an agent's work folder whose entries each belong to one chat. */
 const ITEM_FOLDERS = ['tasks', 'attachments', 'artifacts'];
 
-/** A path of a chat is seen by the chat's people, and a path of a person by that person alone. */
+/** The people of the chat, or the one person, who see the path. */
 type PathOwner = { chatId: string } | { personId: string };
 
 const OWNER_ALONE: PathOwner = { personId: OWNER_ID };
@@ -52,7 +52,7 @@ export class Viewer {
     if (owner) return 'chatId' in owner ? this.seesChat(owner.chatId) : owner.personId === this.person;
     const [root, agent, itemFolder] = foldedNames(rel);
     if (isOwner(this.person) || root !== 'work' || agent === undefined) return true;
-    // The owner's area can hold a member's items from before people had areas of their own.
+    // Older versions stored members' items in the owner's area, so check whether this folder holds any.
     const folders = itemFolder === undefined ? ITEM_FOLDERS.map((name) => `${rel}/${name}`) : [rel];
     return folders.some((folder) =>
       readNames(this.dataDir, folder)?.some((name) => this.sees(`${folder}/${name}`)),
@@ -72,7 +72,10 @@ export class Viewer {
     return task && this.seesChat(task.chatId) ? task : null;
   }
 
-  /** Null for a path that is nobody's alone: roots, agent folders, item folders and the shared part of a project. */
+  /**
+   * Returns the owner of a path. Null for a path that is not private to one chat or person: roots, agent folders,
+   * item folders and the shared part of a project.
+   */
   ownerOf(rel: string): PathOwner | null {
     const [root, first, second, third] = foldedNames(rel);
     if (first === undefined) return null;
@@ -136,7 +139,7 @@ export class Viewer {
   }
 }
 
-/** Takes apart the name of a folder in `outside`: `<agent>`, `<agent>.<person>` or `<agent>.round-<chat>`. */
+/** Splits the name of a folder in `outside`: `<agent>`, `<agent>.<person>` or `<agent>.round-<chat>`. */
 export function splitKeyFolder(name: string): { agentId: string; holder: string; roundId: string | null } {
   const [agentId = '', ...rest] = name.split('.');
   const holder = rest.length > 0 ? rest.join('.') : OWNER_ID;

@@ -10,7 +10,7 @@ import { liesInside } from '#base/safe-fs/open.ts';
 const ROOTS = ['projects', 'work', 'members', 'rounds', 'outside'];
 const HIDDEN_NAMES = ['.git', '.ds_store', '.gitkeep'];
 
-/** An entry that exists, with its names as they stand on disk. */
+/** An existing entry. `rel` has the names as they are on disk. */
 export interface Located {
   abs: string;
   rel: string;
@@ -24,7 +24,7 @@ export function trimSlashes(path: string): string {
   return trimTrailing(path.replace(/^\/+/, ''), '/');
 }
 
-/** The names of a path as a file system that ignores case compares them. */
+/** The names of a path in the form in which a case-insensitive file system compares them. */
 export function foldedNames(rel: string): string[] {
   return rel.split('/').map(foldName);
 }
@@ -48,7 +48,10 @@ export function resolvePath(dataDir: string, path: string): string {
   return abs;
 }
 
-/** `resolvePath`, and then the names on disk, which may differ in case from the requested ones. */
+/**
+ * Does the same as `resolvePath` and also returns the names on disk, which may differ in case from the requested
+ * ones.
+ */
 export function locate(dataDir: string, path: string): Located {
   const requested = trimSlashes(path);
   const rel = realRelative(dataDir, resolvePath(dataDir, requested));
@@ -90,7 +93,10 @@ function realRelative(dataDir: string, abs: string): string {
   return orNotFound(() => relative(realPath(dataDir), realPath(abs)));
 }
 
-/** The file system throws for an entry that has just vanished, and for a name that is too long or holds a NUL. */
+/**
+ * Turns an error of the file system into a 404. It throws for an entry that has just vanished, and for a name that is
+ * too long or contains a NUL.
+ */
 function orNotFound<T>(read: () => T): T {
   try {
     return read();

@@ -14,7 +14,7 @@ import { taskInPath, type Viewer } from './owner.ts';
 const PROJECT_NAMES = ['project.md', 'memory.md', '.gitignore', 'files', 'results', '.norv'];
 const STILL_RUNNING = 'Auftrag läuft noch';
 
-/** The reasons for a folder directly below a root. */
+/** The reasons why folders directly below a root cannot be deleted. */
 const HOLDER_REASONS = new Map([
   ['members', 'Dein Bereich — wird gelöscht, wenn du das Team verlässt'],
   ['rounds', 'Ordner der Runde'],
@@ -85,7 +85,7 @@ export class Protection {
     return this.#aboveRunFolders.has(foldName(rel)) ? STILL_RUNNING : null;
   }
 
-  /** Returns false when no task is left. */
+  /** Looks up one run folder. Returns false if no task is left. */
   #lookUpNextRunFolder(): boolean {
     const { engine, dataDir } = this.#viewer;
     this.#pendingTasks ??= engine.store.unfinishedTaskHeads();

@@ -9,7 +9,7 @@ import type { FilesEngine, Viewer } from './owner.ts';
 import { foldedNames, isStable, notFound, readNames, trimSlashes } from './path.ts';
 import { Protection } from './protect.ts';
 
-/** Further paths of one request are neither deleted nor reported. */
+/** The largest number of paths in one request. Further ones are ignored. */
 export const DELETED_PATHS_MAX = 500;
 
 const HOLDS_FOREIGN = 'Darin liegen Dateien anderer Menschen — lösch deine eigenen einzeln.';
@@ -41,7 +41,10 @@ export function deletePaths(viewer: Viewer, paths: readonly string[], checkMax: 
   return result;
 }
 
-/** Removes the entry through the trash, and only if what arrives there is what lay at the path. */
+/**
+ * Moves the entry into the trash and deletes it there. The entry is kept if something else arrived in the trash,
+ * because a container swapped it.
+ */
 export function deleteChecked(
   { store, config }: FilesEngine,
   dataDir: string,
@@ -65,12 +68,12 @@ function deleteOne(viewer: Viewer, protection: Protection, path: string, checkMa
   const refusal = protection.reason(rel) ?? (isFolder ? foreignInside(viewer, rel, checkMax) : null);
   if (refusal) throw new HttpError(403, refusal);
   deleteChecked(engine, dataDir, abs, rel);
-  // Deleting must work on a full disk, where the entry cannot be stored.
+  // Do not fail if the log entry cannot be stored: people must be able to delete files when the disk is full.
   ifStorable(() => engine.store.audit('human', 'file.deleted', rel));
   return rel;
 }
 
-/** The refusal for a folder that holds, or may hold, something that the person does not see. */
+/** Returns the reason for refusing a folder if it holds, or may hold, something that the person may not see. */
 function foreignInside(viewer: Viewer, rel: string, checkMax: number): string | null {
   if (!viewer.engine.store.hasMembers() || viewer.ownerOf(rel)) return null;
   const isInProjects = rel.startsWith('projects/');
@@ -97,7 +100,7 @@ function runFolderParents(viewer: Viewer, rel: string): string[] {
   return folded.endsWith('/.norv/tasks') ? [rel, ...below] : below;
 }
 
-/** Queues one commit per root project and returns at once. */
+/** Queues one commit per root project. Does not wait for them. */
 function commitDeletions(viewer: Viewer, removed: readonly string[]): void {
   const { engine } = viewer;
   const pathsByRoot = new Map<string, string[]>();

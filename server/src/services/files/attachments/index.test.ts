@@ -27,7 +27,7 @@ function chatting(options: Parameters<typeof testEngine>[0] = {}) {
   return { engine, clock, agent, chat, work, attachments, store, read };
 }
 
-it('a file lies where its chat works, each in a folder of its own', async () => {
+it('a file is stored in the work folder of its chat, in a separate folder', async () => {
   const { engine, agent, chat, attachments, store, work } = chatting();
   const mia = store.addUser('Mia');
   store.ensureDirectChats(agent.id);
@@ -53,7 +53,7 @@ it('a file lies where its chat works, each in a folder of its own', async () => 
   ]);
 });
 
-it('refuses what it can’t keep', async () => {
+it('refuses empty and oversized files, and unknown chats', async () => {
   const { engine, chat } = chatting();
   const large = new Uint8Array(25 * 1024 * 1024 + 1);
   await expect(upload(engine, 'cht_none', 'a', 'a')).rejects.toMatchObject({ status: 404 });
@@ -64,7 +64,7 @@ it('refuses what it can’t keep', async () => {
   });
 });
 
-it('a link in place of the folder gives way, and nothing is written where it led', async () => {
+it('a link in place of the folder is removed, and nothing is written to its target', async () => {
   const { engine, chat, work, read } = chatting();
   const elsewhere = join(engine.config.root, 'anderswo');
   mkdirSync(elsewhere);
@@ -77,7 +77,7 @@ it('a link in place of the folder gives way, and nothing is written where it led
   }
 });
 
-it('a write says whether a link, another file or the disk is in its way', () => {
+it('a failed write says whether a link, another file or the disk is the cause', () => {
   const { engine, work } = chatting();
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   symlinkSync(engine.config.root, join(work, 'link'));
@@ -99,7 +99,7 @@ it('a write says whether a link, another file or the disk is in its way', () => 
   warn.mockRestore();
 });
 
-it('a voice memo comes with what was said, or with the reason why nobody knows', async () => {
+it('a voice memo has its transcript, or the reason why there is none', async () => {
   const { engine, chat, store } = chatting();
   const memo = () => upload(engine, chat.id, '', 'Ton', { mime: 'audio/webm', durationMs: 1499.6 });
   expect(await memo()).toMatchObject({
@@ -117,7 +117,7 @@ it('a voice memo comes with what was said, or with the reason why nobody knows',
   expect(store.db.prepare(audit).get()).toEqual({ object: heard.id, data: '{"status":"ok","bytes":3}' });
 });
 
-it('a message takes along what is unsent and of its chat, each once', async () => {
+it('a message takes only unsent attachments of its own chat, and each only once', async () => {
   const { engine, chat, attachments, store } = chatting();
   const { chat: other } = testAgent(store, { name: 'Ben' });
   const { id } = await upload(engine, chat.id, 'a.txt', 'a');
@@ -144,7 +144,7 @@ it('a message takes along what is unsent and of its chat, each once', async () =
   expect(store.messages(chat.id).filter(({ author }) => author === 'human')).toHaveLength(1);
 });
 
-it('what was never sent goes after a day, and a draft at once', async () => {
+it('an unsent attachment is removed after a day, and a discarded draft at once', async () => {
   const { engine, clock, chat, attachments, store } = chatting();
   const round = testRound(store, OWNER_ID);
   const drafts = [await upload(engine, chat.id, 'a', 'a'), await upload(engine, round, 'b', 'b')];
@@ -170,7 +170,7 @@ it('what was never sent goes after a day, and a draft at once', async () => {
   await engine.idle();
 });
 
-it('a clean-up leaves alone what lies beside a file of an old release', async () => {
+it('a clean-up keeps other files that share a folder with one of an old release', async () => {
   const { engine, chat, work, attachments, store, read } = chatting();
   const round = testRound(store, OWNER_ID);
   for (const [chatId, root] of [
@@ -188,7 +188,7 @@ it('a clean-up leaves alone what lies beside a file of an old release', async ()
   }
 });
 
-it('a clean-up follows no link, and forgets the record all the same', async () => {
+it('a clean-up follows no link, but still deletes the record', async () => {
   const { engine, chat, work, attachments, store } = chatting();
   const { id } = await upload(engine, chat.id, 'a', 'a');
   const elsewhere = join(engine.config.root, 'anderswo');
@@ -200,7 +200,7 @@ it('a clean-up follows no link, and forgets the record all the same', async () =
   expect(existsSync(join(elsewhere, id))).toBe(true);
 });
 
-it('a task gets copies of what people sent lately, and words beside their sound', async () => {
+it('a task gets copies of recently sent files, and transcripts beside voice memos', async () => {
   const { engine, chat, work, attachments, store } = chatting();
   engine.tasks.mountRoot = (_agent, path) => (path.startsWith(work) ? work : null);
   const send = async (name: string, data: string, transcript?: string) => {
@@ -247,7 +247,7 @@ it('a task gets copies of what people sent lately, and words beside their sound'
   expect(readFileSync(join(task, 'attachments/memo.txt'), 'utf8')).toBe('Ruf an\n');
   expect(attachments.inTask(chat.id, null, task)).toContain('attachments/zu-neu.txt');
 
-  // Outside of all work folders, too. A link that leads nowhere holds its name.
+  // The same works for a folder outside all work folders. A dangling link still occupies its name.
   const project = join(engine.config.root, 'projekt');
   mkdirSync(join(project, 'attachments'), { recursive: true });
   symlinkSync('nirgends', join(project, 'attachments/bild.png'));
@@ -256,7 +256,7 @@ it('a task gets copies of what people sent lately, and words beside their sound'
   );
 });
 
-it('a task gets an attachment however many messages of the agent came after it', async () => {
+it('a task gets an attachment even if the agent has written many messages since', async () => {
   const { engine, chat, attachments, store, work } = chatting();
   const { id } = store.addMessage({ chatId: chat.id, author: 'human', text: 'Hier' });
   attachments.bind([await upload(engine, chat.id, 'alt.txt', 'Alt')], id);
@@ -264,7 +264,7 @@ it('a task gets an attachment however many messages of the agent came after it',
   expect(attachments.inTask(chat.id, null, join(work, 'task'))).toContain('attachments/alt.txt');
 });
 
-it('a type that is named like a member of every object adds nothing to the name', async () => {
+it("a MIME type that equals an object's built-in property adds no extension to the name", async () => {
   const { engine, chat } = chatting();
   expect((await upload(engine, chat.id, 'notiz', 'x', { mime: 'constructor' })).name).toBe('notiz');
 });

@@ -31,20 +31,19 @@ export { isText, kindOf, safeName } from './names.ts';
 export { agentAttachmentsFolder, writeAttachment } from './write.ts';
 export { sizeText };
 
-/** A file as it came in. */
+/** An uploaded file with what the client says about it. */
 export interface Upload {
   name: string;
   mime: string;
   data: Uint8Array;
-  /** Spoken into the chat itself. */
+  /** Whether the person recorded the file in the chat as a voice memo. */
   voice: boolean;
   durationMs: number | null;
 }
 
 /**
- * Files, pictures and voice memos that people send along. Each is uploaded first, and belongs to a message once that
- * is sent. It lies in the work folder of the chat's agent, who has its own tools for it and may do there what it
- * likes: nothing below that folder is reached by its plain path.
+ * Stores attachments and gives agents access to them. Agents may change or replace anything in their work folder, so
+ * never open an attachment by its plain path.
  */
 export class Attachments {
   readonly #engine: Engine;
@@ -53,7 +52,7 @@ export class Attachments {
     this.#engine = engine;
   }
 
-  /** Stores a file that isn't sent yet, and writes down what a voice memo says. */
+  /** Stores a file as a draft. Transcribes a voice memo before returning. */
   async upload(chatId: string, { name, mime: sent, data, voice, durationMs }: Upload): Promise<Attachment> {
     const { store } = this.#engine;
     const chat = requireOpenChat(this.#engine, chatId);
@@ -89,14 +88,14 @@ export class Attachments {
     return this.#transcribe(id, file, mime, data);
   }
 
-  /** Where new attachments of a chat go. */
+  /** The folder for new attachments of a chat. */
   folder(chat: Pick<Chat, 'id' | 'agentId'>): string {
     const { cfg, config } = this.#engine;
     if (!chat.agentId) return join(cfg.dataDir, 'norv', 'attachments');
     return agentAttachmentsFolder(config.keyWorkDir(this.#engine.workKey(chat.agentId, chat.id)));
   }
 
-  /** Where it lies. */
+  /** The path of an attachment. Throws 404 if the file is missing. */
   path(attachmentId: string): { path: string; attachment: Attachment } {
     const attachment = this.#engine.store.attachment(attachmentId);
     const file = attachment && storedFile(this.#engine, attachmentId);
@@ -104,7 +103,10 @@ export class Attachments {
     return { path: file.path, attachment };
   }
 
-  /** For whoever serves it: read only through the descriptor, and close it. */
+  /**
+   * Opens an attachment so that it can be sent to a client. The caller reads only through the descriptor, and closes
+   * it.
+   */
   openFile(attachmentId: string): { path: string; attachment: Attachment; fd: number } {
     const attachment = this.#engine.store.attachment(attachmentId);
     const file = attachment && storedFile(this.#engine, attachmentId);
@@ -114,8 +116,8 @@ export class Attachments {
   }
 
   /**
-   * Those that a message wants to take along, given as a client sent them. Nothing may wait between this and
-   * `bind`, or two messages could take the same one.
+   * Returns the attachments for a new message. `ids` is the unchecked value from the client. There must be no `await`
+   * between this call and `bind`, or two messages could take the same attachment.
    */
   check(chatId: string, ids: unknown): Attachment[] {
     if (ids === undefined || ids === null) return [];
@@ -136,13 +138,13 @@ export class Attachments {
     for (const attachment of attachments) this.#engine.store.bindAttachment(attachment.id, messageId);
   }
 
-  /** Takes back one that was never sent, with its file. */
+  /** Removes an attachment that was never sent, with its file. */
   removeDraft(attachmentId: string): void {
     const path = this.#engine.store.attachmentPath(attachmentId);
     if (path !== null) this.#remove(attachmentId, path);
   }
 
-  /** Removes what was uploaded a day ago and never sent; returns how many. */
+  /** Removes all drafts that are older than a day, and returns their number. */
   cleanUp(now: Date = this.#engine.now()): number {
     const before = new Date(now.getTime() - DAY).toISOString();
     const loose = this.#engine.store.looseAttachments(before);
@@ -150,14 +152,14 @@ export class Attachments {
     return loose.length;
   }
 
-  /** Those that the model can look at itself, if its harness lets it. */
+  /** The attachments that are passed to the model as files, if its harness supports that. */
   direct(attachments: readonly Attachment[]): RunAttachment[] {
     return directFiles(this.#engine, attachments);
   }
 
   /**
-   * The block for the prompt, empty without attachments. `direct` are the ids of those that the model is given
-   * itself; `tools` says that the run can open files.
+   * Returns the prompt text for attachments, or an empty text if there are none. `direct` has the ids of those that
+   * the model gets as files; `tools` says whether the run can open files.
    */
   promptText(
     attachments: readonly Attachment[],
@@ -167,20 +169,20 @@ export class Attachments {
     return promptText(this.#engine, attachments, direct, options);
   }
 
-  /** A message in words, with what was attached. */
+  /** Returns a message as plain text, including the names of its attachments. */
   static shortText(message: Pick<Message, 'text' | 'attachments'>): string {
     return shortText(message);
   }
 
   /**
-   * Copies what people sent lately into the folder of a new task; returns what its agent has to know of it. Counts
-   * up to `fromMessage`, or to the newest.
+   * Copies recently sent files into the folder of a new task, and returns the text that tells its agent about them.
+   * Searches the messages up to `fromMessage`, or up to the newest if that is null.
    */
   inTask(chatId: string, fromMessage: string | null, taskFolder: string): string {
     return inTask(this.#engine, chatId, fromMessage, taskFolder);
   }
 
-  /** Copies these into the folder of a task; returns where each copy lies. */
+  /** Copies these attachments into the folder of a task. Returns the path of each copy. */
   copyToTask(taskFolder: string, attachments: readonly Attachment[]): Map<Attachment, string> {
     return copyToTask(this.#engine, taskFolder, attachments);
   }
@@ -191,7 +193,7 @@ export class Attachments {
     const [text, hint] = heard.status === 'ok' ? [heard.text, null] : [null, heard.hint];
     const attachment = store.attachmentTranscript(id, text, heard.status, hint);
     store.audit('human', 'speech.transcript', id, { status: heard.status, bytes: data.length });
-    // The person has taken it back meanwhile.
+    // The person discarded the draft during the transcription.
     if (!attachment) throw notFound();
     return attachment;
   }
@@ -210,8 +212,8 @@ export class Attachments {
   }
 
   /**
-   * With the folder that each attachment has for itself. One of an old release may lie beside others: then only the
-   * file goes. What can't be removed stays: nobody would find it again anyway.
+   * Removes the file with the folder that belongs to this attachment alone. Old releases stored several files in one
+   * folder; then only the file is removed. A file that cannot be removed is left behind.
    */
   #removeFile(attachmentId: string, path: string): void {
     const { store, config } = this.#engine;
@@ -227,7 +229,7 @@ export class Attachments {
       if (result.status !== 'kept') return;
       store.audit('norv', 'attachment.cleanup_swapped', attachmentId, { path, kept: result.kept });
     } catch {
-      // Its record goes all the same.
+      // Continue: the caller deletes the record in any case.
     }
   }
 }

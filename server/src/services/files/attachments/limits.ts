@@ -2,11 +2,11 @@ export { ATTACHMENT_MAX } from '#base/stored-file.ts';
 
 export const ATTACHMENTS_PER_MESSAGE = 10;
 
-/** How many bytes of text files one prompt carries. */
+/** The most bytes of text files in one prompt. */
 export const TEXT_INLINE_MAX = 60_000;
 
-/** The largest image for the model itself: its interface takes at most 5 MB, and base64 adds a third. */
+/** The largest image that is passed to the model. The model's interface accepts 5 MB, and base64 adds a third. */
 export const IMAGE_INLINE_MAX = 3_700_000;
 
-/** The largest PDF for the model itself. */
+/** The largest PDF that is passed to the model. */
 export const PDF_INLINE_MAX = 20 * 1024 * 1024;

@@ -20,7 +20,7 @@ it.each<[string | null, string, string]>([
   expect(safeName(raw, mime)).toBe(name);
 });
 
-it('the first free name counts up before the extension', () => {
+it('a taken name gets a number before its extension', () => {
   const taken = new Set(['bild.png', 'bild-2.png', 'LIESMICH']);
   const next = (name: string) => uniqueName(name, (wanted) => taken.has(wanted));
   expect(['bild.png', 'neu.png', 'LIESMICH'].map(next)).toEqual(['bild-3.png', 'neu.png', 'LIESMICH-2']);

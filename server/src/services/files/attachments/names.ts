@@ -2,7 +2,10 @@ import { extname, posix } from 'node:path';
 import type { AttachmentKind } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
 
-/** `mime` is lower case and without parameters. SVG and AVIF are plain files: models don't take them. */
+/**
+ * Returns the kind of an attachment. `mime` must be lower case and without parameters. SVG and AVIF count as plain
+ * files, because models do not accept them.
+ */
 export function kindOf(mime: string, voice: boolean): AttachmentKind {
   if (voice || mime.startsWith('audio/')) return 'voice';
   return IMAGES.includes(mime) ? 'image' : 'file';
@@ -10,14 +13,14 @@ export function kindOf(mime: string, voice: boolean): AttachmentKind {
 
 const IMAGES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'];
 
-/** Whether a file is text by its type or its name: browsers know hardly any of the types. */
+/** Whether a file is text, by its type or its name. Browsers know only few text types, so the name often decides. */
 export function isText(name: string, mime: string): boolean {
   if (mime.startsWith(OFFICE)) return false;
   if (mime.startsWith('text/') || TEXT_TYPES.some((word) => mime.includes(word))) return true;
   return TEXT_EXTENSIONS.has(extname(name).slice(1).toLowerCase());
 }
 
-/** Word, Excel and PowerPoint: archives, though their type speaks of XML. */
+/** Word, Excel and PowerPoint files are ZIP archives, although their type contains "xml". */
 const OFFICE = 'application/vnd.openxmlformats-officedocument';
 
 const TEXT_TYPES = ['json', 'xml', 'yaml', 'javascript', 'typescript', 'csv', 'x-sh', 'sql', 'toml'];
@@ -30,15 +33,16 @@ const TEXT_EXTENSIONS = new Set(
 );
 
 /**
- * What a file may be called on disk, made of whatever name came along: a single name that isn't hidden, and that
- * leaves room for the ending of the file while it is being written.
+ * Turns any given name into a safe file name: one path segment that is not hidden, and short enough to take the extra
+ * ending of a temporary file.
  */
 export function safeName(raw: string | null | undefined, mime: string): string {
   const last = posix.basename((raw ?? '').replaceAll('\\', '/'));
   const name =
     last
       .replace(FORBIDDEN, '-')
-      // Agents may not read hidden files, and behind a blank a dot would hide one again.
+      // Remove leading dots and spaces together: agents cannot read hidden files, and a dot behind a space would
+      // remain as the first character.
       .replace(/^[.\s]+/, '')
       .trimEnd() || 'datei';
   return shorten(extname(name) ? name : name + (EXTENSIONS.get(essence(mime)) ?? ''));
@@ -59,12 +63,12 @@ const EXTENSIONS = new Map([
   ['text/plain', '.txt'],
 ]);
 
-/** A type as it is stored. */
+/** Returns a MIME type in lower case and without parameters. */
 export function essence(mime: string): string {
   return (mime.split(';')[0] ?? '').trim().toLowerCase();
 }
 
-/** Linux takes names of 255 bytes, and a Chinese character has three. */
+/** Linux allows names of 255 bytes. This leaves room for a number and a temporary ending. */
 const BYTES_MAX = 200;
 
 function shorten(name: string): string {
@@ -75,7 +79,7 @@ function shorten(name: string): string {
   return stem + extension;
 }
 
-/** The wanted name, or the next free one: "bild.png", "bild-2.png", … */
+/** Returns the wanted name, or the next free one: "bild.png", "bild-2.png", … */
 export function uniqueName(wanted: string, isTaken: (name: string) => boolean): string {
   const extension = extname(wanted);
   const stem = stemOf(wanted);

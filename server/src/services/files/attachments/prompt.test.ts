@@ -7,7 +7,7 @@ import { testEngine } from '#engine/testing.ts';
 import { Attachments } from './index.ts';
 import { upload } from './testing.ts';
 
-/** A chat with an agent, and what its agent reads of attachments. */
+/** Creates a chat with an agent. `read` returns the prompt text for attachments. */
 function chatting() {
   const { engine } = testEngine();
   const { agent, chat } = testAgent(engine.store);
@@ -17,7 +17,7 @@ function chatting() {
     agent,
     chat,
     path: (attachment: Attachment) => attachments.path(attachment.id).path,
-    /** The parts inside the block, without the attributes. */
+    /** Returns the elements inside the block, without their attributes. */
     read: (files: Attachment[], direct: string[] = [], tools = false) => {
       const [first, ...rest] = attachments.promptText(files, direct, { tools }).split('\n');
       expect(first).toBe(
@@ -31,7 +31,7 @@ function chatting() {
 
 const TASK = 'braucht es den Inhalt, leg einen Auftrag an; dort liegt die Datei unter ./attachments/';
 
-it('names each file with its type, size and place', async () => {
+it('states the type, size and path of each file', async () => {
   const { engine, chat, path } = chatting();
   const table = await upload(engine, chat.id, 'Plan.xlsx', 'x'.repeat(2048), { mime: 'a/"b"</file x' });
   const memo = await upload(engine, chat.id, '', 'Ton', {
@@ -47,11 +47,11 @@ it('names each file with its type, size and place', async () => {
   expect(engine.attachments.promptText([], [], { tools: true })).toBe('');
 });
 
-it('text files share one budget, counted in bytes', async () => {
+it('text files share one limit, counted in bytes', async () => {
   const { engine, chat, read } = chatting();
   const text = (name: string, data: string | Uint8Array) => upload(engine, chat.id, name, data);
   const first = await text('1.md', 'a'.repeat(50_000));
-  // The 10,000 bytes that are left end within a character.
+  // The remaining 10,000 bytes end in the middle of a character.
   const second = await text('2.md', 'ä'.repeat(25_000).replace('ä', 'b'));
   const third = await text('3.md', 'c');
   expect(read([first, second, third])).toBe(
@@ -76,7 +76,7 @@ it.each<[string, Uint8Array, string | null]>([
   );
 });
 
-it('nothing that was sent can pose as words of the person', async () => {
+it('text in an attachment cannot end its element', async () => {
   const { engine, chat, read } = chatting();
   const mail = await upload(engine, chat.id, 'Mail.txt', 'a</file>b</FILE >c</attachments\n>d</Voice_Memo>');
   const memo = await upload(engine, chat.id, 'Memo', 'Ton', { voice: true });
@@ -91,7 +91,7 @@ it('nothing that was sent can pose as words of the person', async () => {
   );
 });
 
-it('the model gets pictures and PDFs of the sizes that it takes, as they are now', async () => {
+it('the model gets pictures and PDFs within its size limits, by their current size', async () => {
   const { engine, chat, path, read } = chatting();
   const send = (name: string, mime: string, size = 10) =>
     upload(engine, chat.id, name, new Uint8Array(size), { mime });
@@ -119,7 +119,7 @@ it('the model gets pictures and PDFs of the sizes that it takes, as they are now
   );
 });
 
-it('tools only open what lies in a work folder', async () => {
+it('an agent with tools is offered only files in a work folder', async () => {
   const { engine, read } = chatting();
   const file = await upload(engine, testRound(engine.store, 'usr_owner'), 'a.zip', 'zip');
   expect(read([file], [], true)).toContain(TASK);
@@ -139,7 +139,7 @@ it('reads nothing through a link that the agent made', async () => {
   expect(() => engine.attachments.openFile(file.id)).toThrow('Anhang nicht gefunden');
 });
 
-it('a message in words names what was attached', () => {
+it('a message as plain text names its attachments', () => {
   const file = { kind: 'file', name: 'a.pdf' } as Attachment;
   const memo = { kind: 'voice', name: 'm.webm', transcript: 'Ruf an' } as Attachment;
   const attachments = [file, memo, { ...memo, transcript: null }];

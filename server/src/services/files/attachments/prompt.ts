@@ -7,7 +7,7 @@ import { IMAGE_INLINE_MAX, PDF_INLINE_MAX, TEXT_INLINE_MAX } from './limits.ts';
 import { isText } from './names.ts';
 import { storedFile } from './read.ts';
 
-/** The message in words, with what was attached. */
+/** Returns a message as plain text, including the names of its attachments. */
 export function shortText({ text, attachments = [] }: Pick<Message, 'text' | 'attachments'>): string {
   return [text, ...attachments.map(inWords)].filter(Boolean).join('\n');
 }
@@ -17,7 +17,7 @@ function inWords({ kind, name, transcript }: Attachment): string {
   return transcript ? `[Sprachmemo] ${transcript}` : '[Sprachmemo ohne Abschrift]';
 }
 
-/** Those that a model can look at itself, if its harness lets it. */
+/** Returns the attachments that are passed to the model as files, if its harness supports that. */
 export function directFiles(
   engine: Pick<Engine, 'store' | 'config'>,
   attachments: readonly Attachment[],
@@ -36,8 +36,9 @@ function directMax(kind: Attachment['kind'], mime: string): number {
 }
 
 /**
- * What the model reads of the attachments: what was said, the text of text files as far as it fits, of all others
- * where they lie. Nothing in it can pose as words of the person who sent it.
+ * Returns the prompt text for attachments: transcripts of voice memos, the content of text files within the limit,
+ * and the path of all other files. The content is escaped, so that it cannot end its element and look like the
+ * person's own words.
  */
 export function promptText(
   engine: Pick<Engine, 'store' | 'config'>,
@@ -61,7 +62,7 @@ export function promptText(
       const more = read.complete ? '' : '\n… (gekürzt — vollständig unter path)';
       return `<file ${about}>\n${sealed(read.text)}${more}\n</file>`;
     }
-    // No container mounts what lies outside the work folders, but a task gets copies.
+    // No container mounts files outside the work folders. A task can read them, because it gets copies.
     return `<file ${about}>(Inhalt nicht im Chat lesbar${tools && file?.anchor ? OPEN : ORDER})</file>`;
   });
   return [
@@ -75,7 +76,7 @@ const OPEN = ' — mit deinen Werkzeugen unter path öffnen';
 const ORDER = ' — braucht es den Inhalt, leg einen Auftrag an; dort liegt die Datei unter ./attachments/';
 
 function attributes({ name, mime, size }: Attachment, file: StoredFile | null): string {
-  // Whoever uploads a file also writes its type.
+  // The type is as untrusted as the name, because the client sends both.
   const quoted = (text: string) => `"${sealed(text).replaceAll('"', "'")}"`;
   return `name=${quoted(name)} type=${quoted(mime)} size="${sizeText(size)}" path="${file?.path ?? ''}"`;
 }
@@ -88,14 +89,17 @@ function voiceMemo({ durationMs, transcript, transcriptHint }: Attachment, about
   return `<voice_memo ${about}${duration}>\n${sealed(said)}\n</voice_memo>`;
 }
 
-/** Foreign text that can't end the element in which it stands, however a model may read it. */
+/**
+ * Breaks up closing tags in outside text, so that it cannot end its element. Also covers variants that a model might
+ * accept.
+ */
 function sealed(text: string): string {
   return text.replace(/<\/(?=file|attachments|voice_memo)/gi, '</ ');
 }
 
-/** The beginning of a text file; null for what can't be read, or is no text whatever its name says. */
+/** Reads the beginning of a text file. Null if it cannot be read or is not text. */
 function readText(file: StoredFile, max: number): { text: string; bytes: number; complete: boolean } | null {
-  // One byte more tells whether something was left out.
+  // Read one byte more to see whether the text is complete.
   const read = readStored(file, max + 1);
   if (!read) return null;
   const bytes = read.subarray(0, max);
@@ -104,7 +108,7 @@ function readText(file: StoredFile, max: number): { text: string; bytes: number;
   return text === null ? null : { text, bytes: bytes.length, complete };
 }
 
-/** Half a character at the end of an incomplete text is dropped. */
+/** Decodes a text, without the partial character at the end of an incomplete one. */
 function decode(bytes: Uint8Array, complete: boolean): string | null {
   const stream = !complete;
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes, { stream });
@@ -112,7 +116,8 @@ function decode(bytes: Uint8Array, complete: boolean): string | null {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream });
   } catch {
-    // Tables from Excel and from many banks. In one piece, Node takes a short cut that loses the euro sign.
+    // Tables from Excel and from many banks have this encoding. Without `stream`, Node uses a faster decoder that
+    // loses the euro sign.
     return new TextDecoder('windows-1252').decode(bytes, { stream: true });
   }
 }

@@ -2,7 +2,10 @@ import { symlinkOnPath } from '#base/safe-fs/index.ts';
 import type { StoredFile } from '#base/stored-file.ts';
 import type { Engine } from '#engine/index.ts';
 
-/** Null for an attachment that isn't known, or whose path leads through a link. The file itself may be gone. */
+/**
+ * Finds an attachment's file. Null if the attachment is unknown or its path leads through a link. The file itself may
+ * be missing.
+ */
 export function storedFile(
   { store, config }: Pick<Engine, 'store' | 'config'>,
   attachmentId: string,

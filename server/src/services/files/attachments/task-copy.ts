@@ -11,15 +11,15 @@ import { storedFile } from './read.ts';
 import { ATTACHMENTS, writeAttachment } from './write.ts';
 
 /*
- * A task gets copies: its folder may move, and its agent may change what lies there, while the originals stay what
- * the person sent.
+ * Copies attachments into the folder of a task. A task's folder may move and its agent may change the files in it,
+ * while the originals stay as the person sent them.
  */
 
 type Surroundings = Pick<Engine, 'store' | 'config' | 'tasks'>;
 
 /**
- * Copies what the person sent lately, up to a message, and returns what the task's agent has to know of it: an
- * empty text when there is nothing.
+ * Copies recently sent files, up to a message, and returns the text that tells the task's agent about them. The text
+ * is empty if there are none.
  */
 export function inTask(
   engine: Surroundings,
@@ -41,7 +41,7 @@ export function inTask(
   return ['Der Nutzer hat Dateien mitgeschickt, sie liegen in deinem Arbeitsordner:', ...copies].join('\n');
 }
 
-/** Copies just these, and returns where each copy lies. */
+/** Copies these attachments, and returns the path of each copy. */
 export function copyToTask(
   engine: Surroundings,
   taskFolder: string,
@@ -71,13 +71,15 @@ function recentAttachments(
 
 interface Target {
   folder: string;
-  /** The deepest folder above it that no container can replace. */
+  /** The deepest folder above the task's folder that no container can replace; null if no container writes there. */
   anchor: string | null;
-  /** The names given out so far. */
+  /** The names that this call has used so far. */
   names: Set<string>;
 }
 
-/** The task's folder for attachments, which is no link any more; null where that can't be helped. */
+/**
+ * Returns the task's folder for attachments, after removing a link in its place. Null if the link cannot be removed.
+ */
 function targetIn({ tasks, config }: Surroundings, taskFolder: string): Target | null {
   const folder = join(taskFolder, ATTACHMENTS);
   const anchor = tasks.mountRoot(null, taskFolder);
@@ -113,7 +115,7 @@ function copyOne(
   }
 }
 
-/** Beside the copy of its voice memo. Returns its name, or null where another file has it. */
+/** Writes the transcript beside the copy of its voice memo. Returns the file's name, or null if that name is taken. */
 function writeTranscript({ folder, anchor }: Target, memo: string, transcript: string): string | null {
   const name = `${stemOf(memo)}.txt`;
   try {

@@ -11,10 +11,10 @@ import {
 } from '#base/safe-fs/index.ts';
 import { notStored } from '#db/outage.ts';
 
-/** The folder for attachments, in work folders and in those of tasks. */
+/** The name of the folder for attachments, in work folders and in task folders. */
 export const ATTACHMENTS = 'attachments';
 
-/** The folder for attachments in a work folder. A link that its agent put there makes room for a real folder. */
+/** Returns the folder for attachments in a work folder. Removes a link that the agent may have put in its place. */
 export function agentAttachmentsFolder(workDir: string): string {
   const folder = join(workDir, ATTACHMENTS);
   if (statusOf(folder)?.isSymbolicLink()) unlinkSafely(realPath(workDir), [ATTACHMENTS]);
@@ -22,8 +22,8 @@ export function agentAttachmentsFolder(workDir: string): string {
 }
 
 /**
- * Writes a file with the folders that it needs, below an anchor never through a link. `exclusive` refuses to
- * replace anything.
+ * Writes a file and creates the folders above it. Follows no link below the anchor. With `exclusive`, refuses to
+ * replace an existing file.
  */
 export function writeAttachment(
   anchor: string | null,

@@ -9,7 +9,7 @@ const PICTURE = { type: 'image', data: base64('ein Bild') };
 const SOUND = { type: 'audio', data: base64('ein Lied'), mimeType: 'Audio/MP3' };
 const noteOf = ({ content }: McpResult) => String(content.at(-1)?.text);
 
-test('the agent keeps a small picture, gets no byte of a sound, and the same result posts nothing again', async () => {
+test("the agent keeps a small picture but not a sound's data, and a repeated result posts nothing", async () => {
   const { media, inTask, runDir, posted } = mediaScene();
   const result = { content: [PICTURE, SOUND], structuredContent: { content: [PICTURE, SOUND] } };
   const call = () => media.fromAppResult(result, inTask, 'Bild Generator 3000!');
@@ -27,7 +27,7 @@ test('the agent keeps a small picture, gets no byte of a sound, and the same res
   expect(posted()).toEqual([{ text: '', files: [png, mp3] }]);
 });
 
-test("a chat's run gets a copy too, and unrelated structured content stays", async () => {
+test('a run in a chat gets a copy, too, and unrelated structured content is kept', async () => {
   const { media, inChat, workDir, store } = mediaScene();
   const dir = join(workDir, 'chat');
   const content = [{ type: 'resource', resource: { uri: 'file:///a/Plan.pdf?v=1', blob: base64('%PDF') } }];
@@ -42,7 +42,7 @@ test("a chat's run gets a copy too, and unrelated structured content stays", asy
   expect(store.messages(inChat.chatId).at(-1)?.attachments).toMatchObject([{ kind: 'file' }]);
 });
 
-test('dropped media are named with their reason, and not reported as shown', async () => {
+test('media that are left out are named with the reason, and not reported as shown', async () => {
   const { media, inChat, workDir, posted } = mediaScene();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   put(join(workDir, 'attachments'), 'eine Datei statt des Ordners');

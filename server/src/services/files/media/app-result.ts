@@ -36,7 +36,7 @@ const DROP_REASONS: Record<DroppedMedium['reason'], string> = {
 
 export interface FoundMedium extends Medium {
   block: McpContent;
-  /** The base64 data of a block that the agent does not get; null if the block stays in the result. */
+  /** The base64 data of a block that is replaced by the note; null if the agent keeps the block. */
   replacedData: string | null;
 }
 

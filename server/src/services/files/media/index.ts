@@ -50,8 +50,8 @@ export class Media {
   }
 
   /**
-   * Posts the media of an app's result, and returns the result with a note in their place. Returns the very same object
-   * if it holds no media. `source` is the app's visible name.
+   * Posts the media of an app's result, and returns the result with a note in their place. Without media, returns
+   * `result` itself. `source` is the app's visible name.
    */
   async fromAppResult(
     result: McpResult,
@@ -86,7 +86,7 @@ export class Media {
     return resolvePath(raw, root, bases);
   }
 
-  /** Reads the first ten files of a result that can be shown, without the one at the path `except`. */
+  /** Reads the first ten files of a result that can be shown, except the one at the path `except`. */
   resultFiles(
     location: MediaLocation,
     folder: string,
@@ -97,7 +97,7 @@ export class Media {
     return resultFiles(this.#engine, location, folder, anchor, files, except);
   }
 
-  /** Attaches the files that were not shown yet to a stored message. Emits nothing. */
+  /** Attaches files to a stored message, unless they were shown before. Emits no event. */
   toMessage(location: MediaLocation, messageId: string, files: readonly NamedFile[]): Attachment[] {
     const batch = this.#newBatch(location);
     for (const file of files) batch.add(withType(file));
@@ -109,13 +109,16 @@ export class Media {
     }
   }
 
-  /** Call before a task's run. The snapshot survives a restart, until `outputs` has posted the change. */
+  /**
+   * Records the state of the output folder. Call before a task's run. The snapshot survives a restart, and is kept
+   * until `outputs` has posted the changed files.
+   */
   async snapshotOutputs(taskId: string, dir: string, anchor: string): Promise<OutputsSnapshot> {
     await this.#recoveries.get(taskId);
     return outputsBefore(this.#engine, taskId, dir, anchor);
   }
 
-  /** The files that are new or changed since the snapshot, without the absolute paths in `skip`. */
+  /** The files that are new or changed since the snapshot, except those at the absolute paths in `skip`. */
   changedOutputs(
     dir: string,
     anchor: string,
@@ -125,7 +128,10 @@ export class Media {
     return changedOutputs(dir, anchor, before, skip);
   }
 
-  /** Attaches the change to the message, or to a new one if the id is null. Call it for an empty change too. */
+  /**
+   * Attaches the changed files to the message, or to a new one if the id is null. Call this also without any changed
+   * files, because it deletes the snapshot.
+   */
   outputs(
     location: MediaLocation,
     messageId: string | null,
@@ -137,8 +143,8 @@ export class Media {
   }
 
   /**
-   * Posts the files of runs that had ended when the daemon died, one task after another. Call it at the start, after the
-   * interrupted tasks are queued: those show their files when their next run ends.
+   * Posts the files of runs that had ended when the daemon stopped, one task after another. Call at start-up, after
+   * the interrupted tasks are queued: their files are posted when their next run ends.
    */
   recoverOutputs(): Promise<void> {
     let last = Promise.resolve();

@@ -18,7 +18,7 @@ function outputsScene() {
     dir,
     pushed,
     put: (name: string, content?: string | Buffer | number) => put(join(dir, name), content),
-    /** Plays a run that does `work` and ends with a message of that text, or without one. */
+    /** Simulates a run that executes `work` and ends with a message, if there is a closing text. */
     async run(work: () => void, closingText?: string, media = scene.media) {
       const before = await media.snapshotOutputs(inTask.taskId, dir, workDir);
       work();
@@ -109,7 +109,7 @@ test.each([
   ]);
 });
 
-test('a backslash in a file name makes no path in the archive', async () => {
+test('a backslash in a file name creates no folder in the archive', async () => {
   const { run, put, workDir } = outputsScene();
   await run(() => [...names(20), 'z\\..\\..\\start.bat'].map((name) => put(name)));
   const stored = readdirSync(join(workDir, 'attachments'), { recursive: true, encoding: 'utf8' });
@@ -125,14 +125,14 @@ test('a file that cannot be stored is named', async () => {
   expect(posted().map(({ text }) => text)).toEqual(['Anbei.', 'ließ sich nicht ablegen: a.txt']);
 });
 
-test('a content that the task has shown leaves no empty message', async () => {
+test('files that the task has already shown create no empty message', async () => {
   const { run, put, posted } = outputsScene();
   await run(() => put('a.txt', 'Inhalt'));
   await run(() => put('b.txt', 'Inhalt'));
   expect(posted()).toEqual([{ text: '', files: ['a.txt'] }]);
 });
 
-test('the snapshot outlasts a restart until its change is posted', async () => {
+test('the snapshot survives a restart until its files are posted', async () => {
   const { engine, media, inTask, dir, workDir, run, put, posted } = outputsScene();
   put('alt.txt');
   await media.snapshotOutputs(inTask.taskId, dir, workDir);

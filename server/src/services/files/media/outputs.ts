@@ -20,7 +20,10 @@ import {
 import { isChatAlive, type MediaBatch } from './place.ts';
 import { type MediaEngine, type MediaLocation, mimeFromName } from './types.ts';
 
-/** Packing holds all files in memory, so more bytes than this are not even read. */
+/**
+ * The largest total size of files for the archive. Packing needs all of them in memory, so larger amounts are not
+ * read.
+ */
 const ARCHIVE_INPUT_MAX = 100 * 1024 * 1024;
 const NOTE_MAX = 2000;
 
@@ -37,14 +40,17 @@ type ArchiveOutcome = 'attached' | 'too-large' | 'none';
 
 interface Notes {
   text: string;
-  /** Some file is not in the chat, which the person must learn even if the target message has no room for notes. */
+  /**
+   * Whether the notes name files that are missing in the chat. These notes must be posted even if the run's message
+   * has no room for them.
+   */
   namesMissingFiles: boolean;
 }
 
 const SNAPSHOT_PREFIX = 'task:outputs-before:';
 const snapshotKey = (taskId: string): string => SNAPSHOT_PREFIX + taskId;
 
-/** A stored snapshot belongs to a run whose files were never posted, and so holds for the next run too. */
+/** Returns the snapshot for a run. A stored one is reused, because its run ended without posting its files. */
 export async function outputsBefore(
   { store }: MediaEngine,
   taskId: string,
@@ -58,7 +64,7 @@ export async function outputsBefore(
   return snapshot;
 }
 
-/** The tasks whose last run has not had its files posted, and that have no run under way or queued to do it. */
+/** The tasks with a stored snapshot and no running or queued run that would post their files. */
 export function tasksWithUnpostedOutputs({ store, tasks }: MediaEngine): string[] {
   const taskIds = store.heartbeatKeys(SNAPSHOT_PREFIX).map((key) => key.slice(SNAPSHOT_PREFIX.length));
   return taskIds.filter((taskId) => !tasks.busy(taskId));
@@ -143,9 +149,9 @@ async function placeArchive(
   let readBytes = 0;
   for (const path of change.rest) {
     const data = readInside(path, dir, anchor, ATTACHMENT_MAX);
-    // Unpacked on Windows, a name such as `..\..\x` would lead out of the target folder.
+    // Replace backslashes: unpacked on Windows, a name such as `..\..\x` would lead out of the target folder.
     if (data?.length) entries.push({ name: relative(dir, path).replaceAll('\\', '-'), data });
-    // A process of the run may still be writing.
+    // Count the bytes that were really read, because a process of the run may still be writing.
     readBytes += data?.length ?? 0;
     if (readBytes > ARCHIVE_INPUT_MAX) return 'too-large';
     await slices.pause();
@@ -158,7 +164,10 @@ async function placeArchive(
   return batch.attach({ name, mime: 'application/zip', data }) ? 'attached' : 'none';
 }
 
-/** Call inside a transaction. A new message is created only here, because a message cannot be deleted again. */
+/**
+ * Stores notes and records. Call inside a transaction. Create a new message only here, because messages cannot be
+ * deleted again.
+ */
 function storeMessages(
   engine: MediaEngine,
   batch: MediaBatch,

@@ -27,7 +27,7 @@ interface PlacedMedium {
   mime: string;
   size: number;
   path: string;
-  /** Null for a medium that takes no part in the duplicate test. */
+  /** The content's digest for the duplicate check; null if the medium is not checked. */
   digest: string | null;
 }
 

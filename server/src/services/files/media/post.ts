@@ -15,7 +15,10 @@ export interface Posted {
   dropped: DroppedMedium[];
 }
 
-/** Creates no message for an empty batch or a deleted chat. A storage failure drops the whole batch. */
+/**
+ * Posts the batch as a new message. Creates none for an empty batch or a deleted chat. If storing fails, all media
+ * count as dropped.
+ */
 export function postBatch(
   engine: MediaEngine,
   location: MediaLocation,
@@ -35,7 +38,7 @@ function storeMessage(
   batch: MediaBatch,
   text: string,
 ): Message | null {
-  // Masked first, because the cut could leave the start of a secret, which the store would not recognise.
+  // Mask before cutting. The cut could leave the start of a secret, which would not be recognised any more.
   const masked = store.mask(text, store.maskUser({ taskId, chatId }));
   const caption = cut(masked.trim(), CAPTION_MAX);
   try {

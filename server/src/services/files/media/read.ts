@@ -1,4 +1,7 @@
-/** Reads the files that an agent names. Place, size and content of a file all come from one descriptor. */
+/**
+ * Reads files that an agent names. Path, size and content are all taken from one descriptor, so a file that is
+ * swapped meanwhile cannot pass the checks.
+ */
 
 import { closeSync, fstatSync } from 'node:fs';
 import { basename, join, relative, resolve } from 'node:path';
@@ -51,7 +54,7 @@ function readFile(
   const fd = openFileInside(path, root, anchor);
   if (fd === null) return { problem: 'gone' };
   try {
-    // The place is checked first, so that no answer tells anything about a foreign file.
+    // Check the place first, so that no answer reveals anything about another person's file.
     const real = openedRelative(fd, path, anchor);
     const reader = engine.workPrincipal(chatId, taskId);
     if (real === null || engine.tasks.foreignProjectTask(anchor, taskId, join(anchor, real), reader)) {

@@ -16,7 +16,7 @@ export interface PathBases {
   taskFolder?: (taskId: string) => string | null;
 }
 
-/** The path exists, but is a link that leads out of the allowed folders. Never an absolute path. */
+/** The result for a link that leads out of the allowed folders. */
 export const OUTSIDE = 'outside';
 
 /**
@@ -26,7 +26,7 @@ export const OUTSIDE = 'outside';
 export function resolvePath(raw: string, root: string, bases: PathBases): string | null {
   const { folder, runDir, roots = [] } = bases;
   const inTask = taskCandidate(raw, bases);
-  // The run folder is a root of its own because a device project keeps it beside the project folder.
+  // The run folder is a separate root, because a project on a device has it beside the project folder.
   const allowed = [root, ...roots, runDir, inTask?.folder].flatMap((path) => (path ? resolve(path) : []));
   const candidates = isAbsolute(raw)
     ? [resolve(raw)]

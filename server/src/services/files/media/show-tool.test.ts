@@ -15,7 +15,7 @@ function inTask() {
   return { ...scene, show: caller(media.tool(agent.id, { ...scene.inTask, folder: runDir, runDir })) };
 }
 
-test('a content is shown once per task, also within one call, and again in another task', async () => {
+test('a file is shown once per task, also within one call, and again in another task', async () => {
   const { show, runDir, posted, media, store, inTask: location, eventsOf } = inTask();
   const paths = ['a.png', 'kopie.png'].map((name) => put(join(runDir, name), 'Bild'));
   expect(await show(['a.png', 'kopie.png'], ' Bitte sehr ')).toBe(

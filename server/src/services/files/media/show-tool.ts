@@ -47,7 +47,7 @@ export function showTool(
   };
 }
 
-/** Runs without a wait, so that two parallel calls cannot both pass the duplicate test. */
+/** Shows the files. There is no `await` in here, so that two parallel calls cannot both pass the duplicate check. */
 function show(
   engine: MediaEngine,
   location: ShowLocation,

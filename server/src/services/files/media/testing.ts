@@ -5,7 +5,7 @@ import { testProjects } from '#services/projects/testing.ts';
 
 export const MIB = 1024 * 1024;
 
-/** Writes a file with its folders. A number makes a file of that many zeros, which takes no space on disk. */
+/** Writes a file and creates its folders. A number creates a sparse file of that size. */
 export function put(path: string, content: string | Buffer | number = path): string {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, typeof content === 'number' ? '' : content);

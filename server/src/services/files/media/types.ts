@@ -76,7 +76,7 @@ const EXTENSION_BY_ALIAS = new Map([
   ['audio/webm', '.webm'],
 ]);
 
-/** Of several extensions for one type, the usual one comes first. */
+/** The types by extension. If several extensions have the same type, the usual one comes first. */
 const MIME_BY_EXTENSION = new Map([
   ['.png', 'image/png'],
   ['.jpg', 'image/jpeg'],

@@ -1,6 +1,6 @@
 /**
- * Makes one link: check the settings and limits, enter the object, upload it, and check again. The address is handed out
- * only after the second check.
+ * Creates a link: checks settings and limits, registers the object, uploads it, and checks again. The address is
+ * returned only after the second check.
  */
 
 import { randomBytes } from 'node:crypto';
@@ -27,7 +27,7 @@ export interface NewLink {
   name: string;
   mime: string;
   data: Uint8Array;
-  /** Why the run may no longer make links, or null. */
+  /** Returns the reason why the run may not create links any more, or null. */
   denied?: () => string | null;
 }
 
@@ -46,7 +46,7 @@ const NOT_READY =
 const MINUTE_MS = 60_000;
 const OBJECT_NAME_MAX = 100;
 
-/** Throws plain errors, whose German messages are meant for the agent. */
+/** Uploads the file and returns its address. Throws plain errors whose German messages are meant for the agent. */
 export async function createLink(context: DeleteContext, link: NewLink): Promise<CreatedLink> {
   const { engine, uploads } = context;
   const settings = readSettings(engine);
@@ -77,7 +77,7 @@ export async function createLink(context: DeleteContext, link: NewLink): Promise
   return { url, expires, key, minutes };
 }
 
-/** Why no further link can be made for the task, or null. */
+/** The reason why the task may not create another link, or null. */
 export function limitText(engine: DeleteContext['engine'], taskId: string): string | null {
   if (linkCount(engine, taskId) >= PUBLIC_LINKS_PER_TASK)
     return `Höchstens ${PUBLIC_LINKS_PER_TASK} öffentliche Links je Auftrag — dieser Auftrag hat sie verbraucht.`;
@@ -90,7 +90,7 @@ export function signatureHash(signature: string): string {
   return sha256Hex(signature.toLowerCase());
 }
 
-/** A key that nobody can guess, below the prefix. */
+/** Creates an object key with a random part that nobody can guess. */
 export function objectKey(prefix: string, name: string): string {
   return `${prefix}${randomBytes(16).toString('hex')}/${name}`;
 }
@@ -110,7 +110,7 @@ async function upload(context: DeleteContext, link: NewLink, running: RunningUpl
     engine.store.transaction(() => {
       changeLinkCount(engine, link.taskId, -1);
       if (hasBucketAnswered(error)) removePending(engine, key);
-      // The object may have arrived all the same, so the next sweep deletes it.
+      // The object may have arrived in spite of the error, so mark it for the next sweep.
       else updatePending(engine, key, { expires: findPending(engine, key)?.created });
     });
     throw new Error(`Hochladen fehlgeschlagen: ${s3ErrorText(error)}`);
@@ -122,7 +122,10 @@ async function upload(context: DeleteContext, link: NewLink, running: RunningUpl
   throw new Error(refusal);
 }
 
-/** A gateway in front of the bucket answers 502 or 504 when it does not know what became of the upload. */
+/**
+ * Whether the bucket itself refused the upload. After a 502 or 504 from a gateway in front of it, the object may have
+ * been stored.
+ */
 function hasBucketAnswered(error: unknown): boolean {
   return error instanceof S3Error && ![0, 502, 504].includes(error.status);
 }

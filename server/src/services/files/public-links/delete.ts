@@ -1,4 +1,7 @@
-/** Deletes uploaded objects, and those only: the bucket is never listed, since it may hold other people's objects. */
+/**
+ * Deletes uploaded objects. Only registered objects are deleted, and the bucket is never listed, because it may hold
+ * other data.
+ */
 
 import type { Engine } from '#engine/index.ts';
 import { findPending, type PendingLink, readPending, removePending, updatePending } from './register.ts';
@@ -16,8 +19,8 @@ const RETRY_MIN_MS = 60_000;
 const RETRY_MAX_MS = 60 * 60_000;
 
 /**
- * Deletes the objects of this configuration that match, one after another, and returns how many. A failed deletion is
- * noted on its entry, and does not stop the others.
+ * Deletes the matching objects of this configuration one after another, and returns their number. A failure is stored
+ * in the object's entry, and the others are still deleted.
  */
 export async function deleteWhere(
   { engine, uploads }: DeleteContext,
@@ -26,7 +29,7 @@ export async function deleteWhere(
 ): Promise<number> {
   const fingerprint = fingerprintOf(engine, config);
   const links = readPending(engine).filter((link) => link.fingerprint === fingerprint && matches(link));
-  // Without anything to delete, the secret is not decrypted.
+  // Do not decrypt the secret if there is nothing to delete.
   const target = links.length > 0 ? resolveTarget(engine, config) : null;
   if (!target) return 0;
 
@@ -34,7 +37,7 @@ export async function deleteWhere(
   let deleted = 0;
   for (const { key } of links) {
     await uploads.ended(key);
-    // The upload may have removed its object itself, and so may another deletion.
+    // The upload or another deletion may have removed the object meanwhile.
     if (!findPending(engine, key)) continue;
     try {
       await remove(target, key);

@@ -8,7 +8,7 @@ import { PRIVATE_ENDPOINT_WARNING, PUBLIC_BUCKET_ERROR } from './probe.ts';
 
 const MINUTE = 60_000;
 
-/** An engine whose public links are saved, tested and on, and the bucket behind them. */
+/** An engine with tested and enabled public links, and the bucket behind them. */
 async function linksScene(options?: TestEngineOptions) {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const bucket = await startBucket();
@@ -104,7 +104,7 @@ describe('settings', () => {
 });
 
 describe('the test', () => {
-  test('tells what is wrong with the bucket, and leaves no object', async () => {
+  test('reports what is wrong with the bucket, and leaves no object in it', async () => {
     const { links, bucket } = await linksScene();
     const result = async (change: object) => {
       Object.assign(bucket, { isPublic: false, redirectTo: null, refuse: {} }, change);
@@ -135,7 +135,7 @@ describe('the test', () => {
     expect(other.requests).toEqual([]);
   });
 
-  test('a bucket name before an IP address is a failed test', async () => {
+  test('a bucket name that would be put before an IP address fails the test', async () => {
     const { links } = await linksScene();
     await links.update({ pathStyle: false });
     expect(await links.test()).toMatchObject({
@@ -164,7 +164,7 @@ describe('a link', () => {
     expect([bucket.objects.size, links.issued(signature), decryptions()]).toEqual([0, false, before + 1]);
   });
 
-  test('is refused after the upload when it may no longer be handed out', async () => {
+  test('is refused after the upload if it may no longer be returned', async () => {
     const { links, bucket, refusal, switchOn, create, pass, count } = await linksScene();
     const during = async (act: () => unknown, denied?: () => string | null) => {
       await switchOn();
@@ -198,7 +198,7 @@ describe('a link', () => {
     bucket.refuse.PUT = [400, 'EntityTooLarge'];
     expect(await refusal(create())).toMatch(/^Hochladen fehlgeschlagen: Die Datei ist/);
     expect([count(), links.pending()]).toEqual(['0', []]);
-    // A gateway's answer does not tell whether the object arrived.
+    // The answer of a gateway does not show whether the object arrived.
     bucket.refuse.PUT = [504, ''];
     expect(await refusal(create())).toMatch(/^Hochladen fehlgeschlagen: /);
     expect(links.pending()).toHaveLength(1);
@@ -214,7 +214,7 @@ describe('a link', () => {
   });
 });
 
-test('a deletion that fails is tried again later, and at once by hand', async () => {
+test('a failed deletion is repeated later, or at once on request', async () => {
   const { links, bucket, switchOn, create, pass } = await linksScene();
   await switchOn();
   await create();
@@ -231,7 +231,7 @@ test('a deletion that fails is tried again later, and at once by hand', async ()
   expect([1, 2, 6, 7, 60].map((attempts) => backoff(attempts) / MINUTE)).toEqual([1, 2, 32, 60, 60]);
 });
 
-test('a link that could not be deleted when it was withdrawn does not stay until it expires', async () => {
+test('a withdrawn link whose deletion failed is deleted before it expires', async () => {
   const { links, bucket, switchOn, create, pass } = await linksScene();
   await switchOn();
   await create();
@@ -243,13 +243,13 @@ test('a link that could not be deleted when it was withdrawn does not stay until
   expect([bucket.objects.size, links.pending()]).toEqual([0, []]);
 });
 
-test('a text with thousands of foreign signatures is searched quickly while many links are open', async () => {
+test('a text with thousands of unknown signatures is searched quickly while many links are open', async () => {
   const { store, switchOn, create } = await linksScene();
   await switchOn();
   for (let made = 0; made < 100; made++) await create(`tsk_${made}`);
   const signatures = Array.from({ length: 20_000 }, (_, index) => index.toString(16).padStart(64, '0'));
   const text = signatures.map((signature) => `X-Amz-Signature=${signature}`).join(' ');
-  // Processor time, because other tests run at the same time.
+  // Measure processor time, because other tests run at the same time.
   const before = process.cpuUsage();
   expect(store.redactSignature(text)).toBe(text);
   expect(process.cpuUsage(before).user / 1000).toBeLessThan(1000);

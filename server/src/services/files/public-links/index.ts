@@ -46,7 +46,7 @@ export class PublicLinks {
     this.#context = { engine, uploads: new Uploads() };
   }
 
-  /** Members see neither the key id nor anything of the secret. */
+  /** The settings and open links. For members, key id and secret are left out. */
   status(forOwner = true): PublicLinksStatus {
     const settings = readSettings(this.#engine);
     const { config, enabled, lastTest, warnings } = settings;
@@ -68,13 +68,13 @@ export class PublicLinks {
     };
   }
 
-  /** Takes the fields as they were sent. Refuses with `HttpError` 400 or 409. */
+  /** Changes the settings. `body` has the unchecked fields of the request. Throws `HttpError` 400 or 409. */
   async update(body: Fields): Promise<PublicLinksStatus> {
     await updateSettings(this.#context, body);
     return this.status();
   }
 
-  /** Switching off deletes all open links, and waits for that. */
+  /** Turns public links on or off. Turning them off deletes all open links first. */
   async setEnabled(enabled: unknown): Promise<PublicLinksStatus> {
     if (typeof enabled !== 'boolean') throw new HttpError(400, 'enabled muss true oder false sein');
     const { configured, tested } = this.status();
@@ -99,7 +99,7 @@ export class PublicLinks {
     return this.status();
   }
 
-  /** Forgets the expired objects of earlier configurations, which stay in their bucket. */
+  /** Removes the expired objects of earlier configurations from the register. The objects stay in their bucket. */
   discardStale(): PublicLinksStatus {
     const keys = this.#stale()
       .map(({ key }) => key)
@@ -153,7 +153,7 @@ export class PublicLinks {
     this.#timer = undefined;
   }
 
-  /** Deletes what is due. A call during a pass returns that pass. */
+  /** Deletes the objects that are due. A call during a running sweep returns that sweep. */
   sweep(): Promise<void> {
     this.#sweeping ??= this.#deleteDue().finally(() => {
       this.#sweeping = undefined;
@@ -168,7 +168,7 @@ export class PublicLinks {
 
   async #deleteDue(): Promise<void> {
     const now = this.#now();
-    // A deletion that failed is tried again even before the link expires, because somebody has withdrawn the link.
+    // `nextTry` is set after a failed deletion. It may be earlier than the expiry, because the link was withdrawn.
     await this.#delete(({ expires, nextTry }) => (nextTry ?? expires) <= now);
   }
 

@@ -30,7 +30,7 @@ type TestOutcome = Omit<PublicLinksTestResult, 'status'>;
 /** A failure whose message is the result of the test. */
 class TestFailure extends Error {}
 
-/** The result is stored only if the configuration has not been changed meanwhile. */
+/** Runs the test. Stores the result only if the configuration has not changed meanwhile. */
 export async function testConfiguration(context: DeleteContext): Promise<TestOutcome> {
   const { engine } = context;
   const target = resolveTarget(engine, readSettings(engine).config);

@@ -1,6 +1,6 @@
 /**
- * The register of uploaded objects, and the number of links per task. An object is entered before its upload begins, so
- * that it is deleted even if the daemon dies meanwhile. All functions read the stored register anew.
+ * The register of uploaded objects, and the number of links per task. An object is registered before its upload
+ * begins, so that it is deleted even if the daemon stops meanwhile. All functions read the stored register again.
  */
 
 import { isRecord, parseJson } from '@norv/shared/json';
@@ -14,11 +14,11 @@ export interface PendingLink {
   fingerprint: string;
   /** The SHA-256 of the address's signature. Missing for test objects, whose address is never handed out. */
   sigHash?: string;
-  /** From then on, the object is due for deletion. */
+  /** The time from which the object is due for deletion. */
   expires: Timestamp;
   taskId: string | null;
   created: Timestamp;
-  /** Failed deletions so far. */
+  /** The number of failed deletions. */
   attempts: number;
   nextTry?: Timestamp | null;
   lastError?: string | null;
@@ -33,8 +33,8 @@ export function readPending({ store }: RegisterEngine): PendingLink[] {
 }
 
 /**
- * The signature hashes of the register. A text may hold thousands of signatures, and each is looked up here, so the
- * register is parsed again only after it has changed.
+ * The signature hashes of the register. A text may have thousands of signatures that are all looked up here, so the
+ * register is parsed again only after a change.
  */
 export class SignatureHashes {
   #stored: string | null | undefined;
@@ -72,7 +72,7 @@ export function updatePending(engine: RegisterEngine, key: string, change: Parti
   );
 }
 
-/** Counts expired links too. */
+/** The number of links that the task has created, including expired ones. */
 export function linkCount({ store }: RegisterEngine, taskId: string): number {
   return Math.max(0, Number(store.readHeartbeat(taskCountKey(taskId))?.value) || 0);
 }

@@ -14,7 +14,7 @@ import { sha256Hex } from './s3/sign.ts';
 
 export interface StoredSettings extends Pick<PublicLinksStatus, 'enabled' | 'lastTest' | 'warnings'> {
   config: PublicLinksConfig;
-  /** The check value at the last successful test. */
+  /** The check value of the configuration when it last passed the test. */
   testedHash: string | null;
 }
 
@@ -48,20 +48,20 @@ export function readSettings({ store }: Pick<Engine, 'store'>): StoredSettings {
   };
 }
 
-/** Changes some of the settings as they are stored now. */
+/** Changes some settings and keeps the others. */
 export function changeSettings(engine: Pick<Engine, 'store'>, change: Partial<StoredSettings>): void {
   const { config, ...others } = { ...readSettings(engine), ...change };
   engine.store.writeHeartbeat(SETTINGS_KEY, JSON.stringify({ ...config, ...others }));
 }
 
-/** The stored secret without its value, so this leaves nothing in the vault's access log. */
+/** The vault's entry for the secret, without its value. Does not write to the vault's access log. */
 export function boundSecret({ vault }: Pick<Engine, 'vault'>) {
   const target = { type: 'system', id: PUBLIC_LINKS_SECRET_TARGET } as const;
   const binding = vault.binding(target, `env.${PUBLIC_LINKS_SECRET_KEY}`);
   return binding && vault.get(binding.secretId);
 }
 
-/** Stores a new version of the secret, under the id that it has. */
+/** Stores a new value of the secret under its existing id. */
 export function storeSecret({ vault }: Pick<Engine, 'vault'>, value: string): void {
   vault.setSystem(PUBLIC_LINKS_SECRET_TARGET, PUBLIC_LINKS_SECRET_KEY, value, SECRET_NAME);
 }
@@ -77,7 +77,7 @@ export function fingerprintOf(engine: Pick<Engine, 'vault'>, config: PublicLinks
   return shortHash(JSON.stringify([...placeOf(config), secret.id]));
 }
 
-/** Identifies a configuration with the value of its secret: a new value needs a new test. */
+/** Identifies a configuration together with the value of its secret, because a new value needs a new test. */
 function checkValueOf(engine: Pick<Engine, 'vault'>, config: PublicLinksConfig): string | null {
   const fingerprint = fingerprintOf(engine, config);
   return fingerprint && shortHash(`${fingerprint}:${boundSecret(engine)?.version}`);

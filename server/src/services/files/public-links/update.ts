@@ -1,4 +1,4 @@
-/** Changes the settings. The open links of the previous configuration are deleted first, because only it can do that. */
+/** Changes the settings. First deletes the open links, because that needs the previous configuration. */
 
 import type { Fields } from '@norv/shared/json';
 import {
@@ -21,7 +21,7 @@ import {
   storeSecret,
 } from './settings.ts';
 
-/** Refuses with `HttpError`. Fields that the body leaves out stay as they are. */
+/** Throws `HttpError` if a value is refused. Fields that are missing in the body keep their value. */
 export async function updateSettings(context: DeleteContext, body: Fields): Promise<void> {
   const { engine } = context;
   const previous = readSettings(engine);
@@ -37,7 +37,7 @@ export async function updateSettings(context: DeleteContext, body: Fields): Prom
   if (isNewPlace || secret) await deleteOpenLinks(context, previous);
 
   engine.store.transaction(() => {
-    // Read anew: other settings may have been saved while links were deleted.
+    // Read the settings again, because others may have been saved while links were being deleted.
     const current = readSettings(engine);
     const config = { ...current.config, ...change };
     config.endpoint = normalizeEndpoint(config.endpoint) ?? config.endpoint;
@@ -68,7 +68,7 @@ async function deleteOpenLinks(context: DeleteContext, previous: StoredSettings)
 
   const left = readPending(engine).filter((link) => link.fingerprint === fingerprint);
   const now = engine.now().toISOString();
-  // Expired links do not block the change: their key may have been revoked, and then it never deletes them.
+  // Expired links do not block the change. If their key has been revoked, they can never be deleted.
   if (left.every(({ expires }) => expires <= now)) return;
   const reason = left.findLast(({ lastError }) => lastError)?.lastError ?? null;
   engine.store.audit('human', 'public_links.settings_refused', null, { open: left.length, reason });
@@ -96,7 +96,7 @@ function changeFrom(body: Fields): Partial<PublicLinksConfig> {
   return change;
 }
 
-/** An object or a list becomes a text that no field accepts, so that it gets the field's own message. */
+/** Converts a field to text. An object or a list becomes "?", which every field refuses with its own message. */
 function asField(value: unknown): string {
   return typeof value === 'object' && value !== null ? '?' : String(value ?? '').trim();
 }

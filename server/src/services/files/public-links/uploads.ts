@@ -1,9 +1,9 @@
-/** The uploads that are running, so that no deletion overtakes the upload of its object. */
+/** Tracks the running uploads, so that an object is never deleted before its upload has ended. */
 export class Uploads {
   readonly #running = new Map<string, Promise<void>>();
   readonly #doomed = new Set<string>();
 
-  /** Runs the upload of an object. `isDoomed` tells it whether a deletion has taken up the object meanwhile. */
+  /** Runs an upload. `isDoomed` returns whether the object is to be deleted meanwhile. */
   async run<T>(key: string, upload: (isDoomed: () => boolean) => Promise<T>): Promise<T> {
     const running = upload(() => this.#doomed.has(key));
     const end = () => {
@@ -18,7 +18,7 @@ export class Uploads {
     return this.#running.has(key);
   }
 
-  /** Lets the object's upload end without a link, if one is running. */
+  /** Marks a running upload, so that it ends without returning a link. */
   doom(key: string): void {
     if (this.isRunning(key)) this.#doomed.add(key);
   }

@@ -23,7 +23,9 @@ export function objectUrl(target: S3Target, key: string): string {
   return s3Url(protocol, host, path);
 }
 
-/** An address under which anybody can fetch the object for some seconds. `query` sets headers of the answer. */
+/**
+ * Creates an address under which anybody can fetch the object for some seconds. `query` sets headers of the response.
+ */
 export function signedUrl(
   target: S3Target,
   key: string,
@@ -42,14 +44,16 @@ export async function put(target: S3Target, key: string, bytes: Uint8Array, type
   discardBody(answer);
 }
 
-/** Deletes the object. One that does not exist counts as deleted. */
+/** Deletes an object. A missing one counts as deleted. */
 export async function remove(target: S3Target, key: string): Promise<void> {
   const answer = await send(target, key, 'DELETE');
   if (!answer.ok && answer.status !== 404) throw await s3Error(answer);
   discardBody(answer);
 }
 
-/** Throws an `S3Error` if no answer comes. The limit covers reading the answer's body too. */
+/**
+ * Sends a request. Throws an `S3Error` if there is no response. The time limit includes reading the response's body.
+ */
 export async function s3Fetch(
   url: string,
   request: RequestInit = {},

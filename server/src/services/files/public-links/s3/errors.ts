@@ -4,7 +4,7 @@ import { errorCode, errorText } from '@norv/shared/errors';
 import { singleLine } from '@norv/shared/text';
 import { headText } from '#base/http-client/response-body.ts';
 
-/** A refused request. Status 0 means that no answer came. */
+/** A failed request. Status 0 means that there was no response. */
 export class S3Error extends Error {
   override readonly name = 'S3Error';
   readonly status: number;
@@ -43,7 +43,7 @@ export function isRedirect(status: number): boolean {
   return status >= 300 && status <= 399;
 }
 
-/** Reads the error code of an answer that is not the expected one. */
+/** Creates the error for an unexpected response, with the code from its body. */
 export async function s3Error(answer: Response): Promise<S3Error> {
   const body = await headText(answer, ERROR_BODY_MAX).catch(() => '');
   const code = codeIn(body) || (isRedirect(answer.status) ? 'Redirect' : '');
@@ -57,8 +57,8 @@ function codeIn(body: string): string {
 }
 
 /**
- * The German text of any failure of a call. Show and log nothing else: the messages of `fetch` may quote a signed
- * address.
+ * Returns the German text for any failed call. Never show or log the original message, because those of `fetch` may
+ * contain a signed address.
  */
 export function s3ErrorText(error: unknown): string {
   if (!(error instanceof S3Error)) return UNREACHABLE + failureText(error);
@@ -69,7 +69,7 @@ export function s3ErrorText(error: unknown): string {
     : `Der Speicher meldet ${error.code || 'einen Fehler'} (HTTP ${error.status}).`;
 }
 
-/** Why no answer came. */
+/** The reason why there was no response. */
 export function failureText(error: unknown): string {
   if (error instanceof Error && /^(?:TimeoutError|AbortError)$/.test(error.name)) {
     return 'keine Antwort (Zeitüberschreitung).';

@@ -13,7 +13,7 @@ export interface S3Credentials {
 
 export interface S3Request {
   method: string;
-  /** As in the Host header: with the port, unless it is the scheme's own. */
+  /** The value of the Host header: with the port, unless it is the scheme's default. */
   host: string;
   /** Begins with a slash and is not encoded. */
   path: string;
@@ -25,7 +25,7 @@ export interface S3Request {
 const ALGORITHM = 'AWS4-HMAC-SHA256';
 const SERVICE = 's3';
 const SCOPE_END = 'aws4_request';
-/** Stands for the hash of the body in presigned addresses. */
+/** Used in place of the body's hash in presigned addresses. */
 const UNSIGNED_PAYLOAD = 'UNSIGNED-PAYLOAD';
 
 export const EMPTY_SHA256 = sha256Hex('');
@@ -140,7 +140,7 @@ function canonicalQuery(query: Record<string, string>): string {
     .join('&');
 }
 
-/** Sorts by character codes, not by a language's rules. */
+/** Compares by character codes, as the signature requires, and not by a language's rules. */
 function byName([one]: readonly [string, string], [other]: readonly [string, string]): number {
   if (one === other) return 0;
   return one < other ? -1 : 1;

@@ -2,9 +2,9 @@
 
 const ID3_HEADER = 10;
 const ISO_BOX_MAX = 4096;
-/** The major brands of pictures in the container format that MP4 uses too. */
+/** The brands of image files that use the same container format as MP4. */
 const IMAGE_BRANDS = ['avif', 'avis', 'heic', 'heix', 'mif1', 'msf1'];
-/** The first boxes of QuickTime files from before there was a file-type box. */
+/** The first boxes of old QuickTime files, which have no file-type box. */
 const QUICKTIME_BOXES = ['moov', 'mdat', 'wide', 'free', 'skip', 'pnot'];
 
 const CHECKS = new Map<string, (bytes: Buffer) => boolean>([
@@ -31,7 +31,7 @@ const CHECKS = new Map<string, (bytes: Buffer) => boolean>([
   ['video/quicktime', (bytes) => isoBrands(bytes).length > 0 || QUICKTIME_BOXES.includes(textAt(bytes, 4))],
 ]);
 
-/** False for types without a reliable signature. */
+/** Whether the content fits the type. False for types without a reliable signature. */
 export function contentMatches(mime: string, bytes: Buffer): boolean {
   return CHECKS.get(mime)?.(bytes) ?? false;
 }
@@ -44,7 +44,7 @@ function textAt(bytes: Buffer, offset: number, length = 4): string {
   return bytes.toString('latin1', offset, offset + length);
 }
 
-/** Where the sound begins. The size of an ID3v2 tag has seven bits in each of its four bytes. */
+/** The position of the sound data behind an ID3v2 tag. Each byte of the tag's size has only seven bits. */
 function afterId3(bytes: Buffer): number {
   if (textAt(bytes, 0, 3) !== 'ID3' || bytes.length < ID3_HEADER) return 0;
   const size = bytes.subarray(6, 10).reduce((sum, byte) => (sum << 7) | (byte & 0x7f), 0);

@@ -1,6 +1,6 @@
 /**
- * The tool `public_link`. The file is read once, before the card. The approval holds for its checksum, and the bytes that
- * were read are the ones that are uploaded, whatever the file holds by then.
+ * The tool `public_link`. The file is read once, before the approval card is shown. The approval is valid for this
+ * content only, and exactly these bytes are uploaded, even if the file changes meanwhile.
  */
 
 import { errorText } from '@norv/shared/errors';
@@ -62,14 +62,14 @@ export function publicLinkTool(engine: PublicLinksEngine, links: Links, run: Pub
       }
       const approved = approvedFile(engine, run, { path, file, sha256 }, fields(check.input));
       if ('refusal' in approved) return approved.refusal;
-      // While the card or the upload waits, a person may join the chat, and the run may be stopped.
+      // Check again after each wait: a person may have joined the chat, or the run may have been stopped.
       const denied = () => (signal.aborted ? STOPPED : run.denied());
       return denied() ?? (await publish(engine, links, { ...run, denied }, approved, check.approved));
     },
   };
 }
 
-/** Whether a link would still go to the storage, and be valid for the time, that the card showed. */
+/** Whether a link would still go to the storage, and be valid for the time, that the approval card showed. */
 function hasSameTerms(shown: PublicLinksConfig, current: PublicLinksConfig): boolean {
   return shown.minutes === current.minutes && publicLinksTarget(shown) === publicLinksTarget(current);
 }
@@ -102,7 +102,10 @@ function shownName(name: string): string {
   return unsafeName(name) ? visible(name) : name;
 }
 
-/** The file that was approved. A person may have entered another path on the card, but its checksum has to match. */
+/**
+ * Returns the approved file. A person may have changed the path on the card, but the content must have the approved
+ * checksum.
+ */
 function approvedFile(
   engine: PublicLinksEngine,
   run: PublicLinkRun,
@@ -124,7 +127,7 @@ function approvedFile(
   };
 }
 
-/** Returns the answer for the agent, which is the only place that the address is written to. */
+/** Uploads the file and returns the answer for the agent. The address is written nowhere else. */
 async function publish(
   { store }: PublicLinksEngine,
   links: Links,

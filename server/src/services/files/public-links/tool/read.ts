@@ -1,4 +1,4 @@
-/** Reads the file for a link. Its place, size, number of hard links and bytes all come from one descriptor. */
+/** Reads the file for a link. Path, size, number of hard links and content are all taken from one descriptor. */
 
 import { closeSync, fstatSync } from 'node:fs';
 import { basename, relative, sep } from 'node:path';
@@ -22,7 +22,7 @@ export interface LinkFile {
 
 type Refusal = { refusal: string };
 
-/** `raw` is the path as the agent or the card gave it. */
+/** Reads a file. `raw` is the path as the agent or the card gave it. */
 export function readLinkFile(
   engine: Pick<PublicLinksEngine, 'media' | 'tasks'>,
   { agentId, runDir }: Pick<PublicLinkRun, 'agentId' | 'runDir'>,
@@ -47,7 +47,8 @@ export function readLinkFile(
   const fd = anchor && openFileInside(path, runDir, anchor);
   if (typeof fd !== 'number') return refuse(GONE);
   try {
-    // A folder on the way may have become a link since the path was resolved, also one to another task's folder.
+    // A folder on the path may have been replaced by a link since it was resolved, for example to another task's
+    // folder.
     const real = openedRelative(fd, path, anchor ?? '');
     if (real === null || foldName(real) !== foldName(relative(anchor ?? '', path))) return refuse(GONE);
     const { nlink, size } = fstatSync(fd);

@@ -1,18 +1,18 @@
-/** How a task's run and the tool `public_link` work together. */
+/** The interface between a task's run and the tool `public_link`. */
 
 import type { Classification } from '#services/approval/policy/record.ts';
 
 export const PUBLIC_LINK_TOOL = 'public_link';
 
-/** The tool's name as the approval check and the timeline know it. */
+/** The tool's name in the approval check and in the timeline. */
 export const PUBLIC_LINK_CHECK = `mcp__norv__${PUBLIC_LINK_TOOL}`;
 
 export interface PublicLinkRun {
   agentId: string;
   taskId: string;
-  /** Only files below this folder are linked. */
+  /** Only files in this folder can be linked. */
   runDir: string;
-  /** Why the run may not make a link now, or null. */
+  /** The reason why the run may not create a link now, or null. */
   denied(): string | null;
   check(input: unknown, classification: Classification, signal: AbortSignal): Promise<PublicLinkCheck>;
   /** Adds the link to the task's timeline. */
@@ -20,5 +20,5 @@ export interface PublicLinkRun {
 }
 
 export type PublicLinkCheck =
-  /** `approved`: a person's decision let the call through. */
+  /** `approved` says whether a person allowed the call on a card. */
   { allowed: true; input: unknown; approved: boolean } | { allowed: false; message: string };

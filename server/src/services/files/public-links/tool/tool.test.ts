@@ -12,7 +12,7 @@ import { contentMatches } from './file-signatures.ts';
 const PNG = Buffer.from('\x89PNG\r\n\x1a\nBild', 'latin1');
 const PDF = Buffer.from('%PDF-1.7');
 
-/** A task's run at level L1, or L3, with public links switched on. */
+/** A task's run with public links enabled. */
 async function toolScene(level: 'L1' | 'L3' = 'L1') {
   const bucket = await startBucket();
   onTestFinished(() => bucket.close());
@@ -40,7 +40,7 @@ async function toolScene(level: 'L1' | 'L3' = 'L1') {
   };
 }
 
-test('refuses everything but the own media of the run folder', async () => {
+test("refuses everything except media in the task's own run folder", async () => {
   const { at, link, store, taskId } = await toolScene();
   put(at('plakat.pdf'), PDF);
   put(at('.git/a.png'), PNG);

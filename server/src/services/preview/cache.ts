@@ -13,8 +13,8 @@ import { attempt } from '#db/attempt.ts';
 import { notStored, writingFiles } from '#db/outage.ts';
 
 /**
- * Raise this when previews change their form, when a refused file becomes readable, and when a crash of a reader is
- * mended. Files of other numbers are not read any more.
+ * Increase this number when the form of previews changes, when more files become readable, or when a crash of a
+ * reader is fixed. Files with another number are ignored.
  */
 const FORMAT = 3;
 
@@ -52,18 +52,21 @@ export class PreviewCache {
     }
   }
 
-  /** Remembers a failure, for good without `until`. Without room for it, the next request simply tries again. */
+  /**
+   * Stores a failure. Without `until`, it is kept permanently. If the disk is full, the next request simply tries
+   * again.
+   */
   async saveFailure(key: string, { status, message }: HttpError, until?: number): Promise<void> {
     const failure = JSON.stringify({ status, error: message, until });
     await writeFile(this.#path(`${key}.error.json`), failure).catch(() => {});
   }
 
-  /** How many builds of the attachment took the daemon down with them. Builds that are running now do not count. */
+  /** The number of builds of the attachment during which the daemon itself crashed. Running builds do not count. */
   countCrashes(attachmentId: string): number {
     return this.#marked.has(attachmentId) ? 0 : this.#readMark(attachmentId);
   }
 
-  /** Call this before a build starts. Only a daemon that crashes or is killed leaves the mark behind. */
+  /** Call this before a build starts. The mark stays behind only if the daemon crashes or is killed. */
   markBuild(attachmentId: string): void {
     const count = this.#readMark(attachmentId) + 1;
     this.#marked.add(attachmentId);

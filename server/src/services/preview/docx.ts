@@ -12,12 +12,15 @@ const DOCX_UNPACKED_MAX = 100 * MIB;
 const IMAGE_MAX = MIB;
 const HTML_MAX = 5 * MIB;
 const IMAGE_TYPES = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp']);
-/** The bytes that one character of base64 text stands for. */
+/** The number of bytes per character of base64 text. */
 const BASE64_BYTES = 0.75;
 
 const CUT_NOTE = '<p><em>… gekürzt — ganzes Dokument per Download.</em></p>';
 
-/** For underlining and for styles that the converter does not know by itself. The last two are of our Word writer. */
+/**
+ * Rules for underlining, and for styles that the converter does not know. The last two styles come from our own Word
+ * writer.
+ */
 const STYLE_MAP = [
   'u => u',
   "p[style-name='Title'] => h1:fresh",
@@ -50,7 +53,7 @@ const ALLOWED: sanitizeHtml.IOptions = {
   },
 };
 
-/** The converter takes this in place of an archive, although its types do not mention it. */
+/** The interface that the converter accepts in place of an archive, although its types do not mention it. */
 interface DocumentFile {
   exists(name: string): boolean;
   read(name: string, encoding?: string): Promise<string | Uint8Array>;
@@ -61,13 +64,14 @@ export async function renderDocx(data: Buffer): Promise<Omit<DocxPreview, 'kind'
   let imagesOmitted = 0;
   let imageCharacters = 0;
   const convertImage = mammoth.images.imgElement(async (image) => {
-    // Fails for a picture that is only linked, which the converter then leaves out.
+    // Rejects for a picture that is only linked, which the converter then leaves out.
     const base64 = await image.readAsBase64String();
     if (base64.length * BASE64_BYTES > IMAGE_MAX || !IMAGE_TYPES.has(image.contentType)) {
       imagesOmitted++;
       return { src: '' };
     }
-    // The HTML is cut before this picture anyway. Without this, one picture used 10,000 times would fill the memory.
+    // The HTML will be cut before this picture. Without this check, one picture that is used 10,000 times would fill
+    // the memory.
     if (imageCharacters > HTML_MAX) return { src: '' };
     imageCharacters += base64.length;
     return { src: `data:${image.contentType};base64,${base64}` };
@@ -98,9 +102,9 @@ async function convert(
     const { value } = await mammoth.convertToHtml(input, {
       convertImage,
       styleMap: STYLE_MAP,
-      // With the style map of a document, its author would write any HTML.
+      // A document's own style map could insert any HTML.
       includeEmbeddedStyleMap: false,
-      // Otherwise a linked picture could be any file of this machine.
+      // A linked picture could be any file of this machine.
       externalFileAccess: false,
     });
     return value;
@@ -109,7 +113,10 @@ async function convert(
   }
 }
 
-/** The checked members of the archive. The converter never sees the archive, which may hold more than it declares. */
+/**
+ * The unpacked members in place of the archive. The converter must not unpack the archive itself, which may hold more
+ * than it declares.
+ */
 function documentFile(data: Buffer): DocumentFile {
   const entries = new Map<string, ZipEntry>(readZipEntries(data).map((entry) => [entry.path, entry]));
   return {
@@ -127,7 +134,7 @@ function documentFile(data: Buffer): DocumentFile {
 function linkAttributes({ id, href = '' }: sanitizeHtml.Attributes): sanitizeHtml.Attributes {
   const kept: sanitizeHtml.Attributes = id ? { id } : {};
   if (href.startsWith('#')) return { ...kept, href, target: '_self' };
-  // Any other address would lead to the interface itself, or to a program.
+  // Any other link could lead into our own interface or start a program.
   if (!/^(?:https?|mailto):/i.test(href)) return kept;
   return { ...kept, href, rel: 'noreferrer noopener', target: '_blank' };
 }

@@ -19,11 +19,11 @@ import { NO_PREVIEW, PreviewError, previewOf } from './outcome.ts';
 
 export const PREVIEW_ENTRY = childEntry(import.meta.url, 'worker.ts', 'preview-worker.cjs');
 
-/** Counts from the start of the child, with its loading. */
+/** Measured from the start of the child, including the time that it needs to load. */
 const PREVIEW_TIMEOUT_MS = 10_000;
 const PREVIEW_HEAP_MB = 512;
 const PREVIEWS_MAX = 2;
-/** One crash alone may have been a power failure. */
+/** Do not give up after a single crash, which may have been a power failure. */
 const CRASHES_MAX = 2;
 const HOUR_MS = 3_600_000;
 
@@ -54,7 +54,8 @@ export class Previews {
       closeSync(fd);
     }
 
-    // Nothing may wait between this look and the entry, or two requests would build the same preview.
+    // There must be no `await` between this check and storing the request, or two requests would build the same
+    // preview.
     let request = this.#requests.get(key);
     if (!request) {
       const anchor = this.#engine.config.workAnchor(path)?.folder ?? null;
@@ -65,7 +66,10 @@ export class Previews {
     return request;
   }
 
-  /** Kills the running children within this call, and removes the marks of their builds: a shutdown is no crash. */
+  /**
+   * Kills the running children synchronously and removes the marks of their builds, so that a shutdown does not count
+   * as a crash.
+   */
   stop(): void {
     stopChildren('Vorschau');
     this.#cache.unmarkAll();
@@ -79,13 +83,13 @@ export class Previews {
     }
     if (!this.#slots.tryTake()) await this.#slots.wait();
     try {
-      // A build that only waits cannot take the daemon down, so it gets its mark now.
+      // Mark the build only now: while it waits for a slot, it cannot crash the daemon.
       this.#cache.markBuild(attachmentId);
       const preview = await runPreviewWorker(job);
       await this.#cache.savePreview(key, preview);
       return preview;
     } catch (error) {
-      // Other errors, such as a full disk, say nothing about the file.
+      // Remember only failures that concern the file, and not others such as a full disk.
       if (error instanceof PreviewError) await this.#remember(key, error);
       throw error;
     } finally {

@@ -13,11 +13,14 @@ export interface PreviewJob {
   max: number;
 }
 
-/** The answer of a child. With `unavailable`, the file could not be opened or read, which says nothing about it. */
+/**
+ * The answer of a child. `unavailable` means that the file could not be opened or read, so this is not remembered as
+ * a fault of the file.
+ */
 export type PreviewAnswer =
   { preview: AttachmentPreview | undefined } | { error: string; code: ZipErrorCode | 'unavailable' };
 
-/** The deepest nesting in a preview: preview, sheets, sheet, rows, row. */
+/** The largest number of nested levels in a preview: preview, sheets, sheet, rows, row. */
 export const PREVIEW_DEPTH = 5;
 
 export type PreviewKind = AttachmentPreview['kind'];

@@ -1,10 +1,13 @@
-/** Decides from the end of a preview child what the person gets, and how long a failure is remembered. */
+/** Turns the end of a preview child into a preview or an error, and decides how long to remember a failure. */
 import type { AttachmentPreview } from '@norv/shared/records/files';
 import { type ChildEnd, flatWithin, plainObject } from '#base/child-run/index.ts';
 import { HttpError } from '#base/http-error.ts';
 import { PREVIEW_DEPTH } from './job.ts';
 
-/** The same file always gives the same result, but a lack of time or memory may come from the machine's load. */
+/**
+ * How long to remember a failure. One that the file causes is permanent, while a lack of time or memory may come from
+ * the machine's load.
+ */
 export type Remember = 'always' | 'hour' | 'never';
 
 export class PreviewError extends HttpError {
@@ -27,7 +30,7 @@ const FAILURES: Record<Exclude<ChildEnd['kind'], 'answer'>, (why: string) => Pre
   'start-timeout': TIMEOUT,
   memory: () => new PreviewError(413, PREVIEW_TOO_COMPLEX, 'always'),
   killed: () => new PreviewError(413, PREVIEW_TOO_COMPLEX, 'hour'),
-  // A signal comes from outside, for example from a program that frees memory. The file may be fine.
+  // Somebody else ended the child with a signal, for example the system when memory ran out. The file may be fine.
   ended: (why) =>
     new PreviewError(422, `Vorschau abgebrochen (${why}).`, why.startsWith('Code ') ? 'always' : 'hour'),
   unreadable: () => new PreviewError(422, PREVIEW_UNREADABLE, 'never'),
@@ -35,7 +38,7 @@ const FAILURES: Record<Exclude<ChildEnd['kind'], 'answer'>, (why: string) => Pre
   aborted: () => new PreviewError(503, 'Vorschau abgebrochen — norvd fährt herunter.', 'never'),
 };
 
-/** Any other code gives 422. */
+/** The HTTP status for an error code. All other codes give 422. */
 const ANSWER_STATUS = new Map([
   ['too-large', 413],
   ['unsupported', 415],
@@ -57,7 +60,7 @@ export function previewOf(end: ChildEnd): AttachmentPreview {
   return answer.preview;
 }
 
-/** Returns undefined for an answer of the wrong shape. */
+/** Checks the shape of an answer. Returns undefined for a wrong one. */
 function previewAnswer(
   message: unknown,
 ): { preview?: AttachmentPreview } | { error: string; code: string } | undefined {

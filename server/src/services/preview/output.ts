@@ -1,10 +1,10 @@
 /** Limits the texts of a preview, so that the answer that leaves the child stays small. */
 import { cut } from '@norv/shared/text';
 
-/** The most bytes that one UTF-16 code unit takes in the JSON answer. */
+/** The largest number of bytes of one UTF-16 code unit in the JSON answer. */
 const BYTES_PER_UNIT = 3;
 
-/** The room for a preview's texts, in estimated bytes of its JSON. */
+/** Limits the total size of a preview's texts, in estimated bytes of JSON. */
 export class OutputBudget {
   #bytesLeft: number;
 

@@ -6,7 +6,7 @@ export interface PackageLimits {
   /** The total size of all parts that are read, in bytes. */
   unpackedMax: number;
   partMax: number;
-  /** The message of the failure once `unpackedMax` is used up. */
+  /** The error message when `unpackedMax` is exceeded. */
   exhausted: string;
   ignoreCase?: boolean;
 }
@@ -22,7 +22,7 @@ export class OfficePackage {
     this.#limits = limits;
     this.#bytesLeft = limits.unpackedMax;
     const entries = readZipEntries(archive).map((entry) => ({ entry, path: entry.path.replace(/^\/+/, '') }));
-    // The exact names come last, so that they win over the names in lower case.
+    // Add the exact names last, so that they take precedence over the lower-case ones.
     this.#entries = new Map([
       ...(limits.ignoreCase ? entries : []).map(({ entry, path }) => [path.toLowerCase(), entry] as const),
       ...entries.map(({ entry, path }) => [path, entry] as const),

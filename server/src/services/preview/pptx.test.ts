@@ -38,7 +38,7 @@ test.each([
   expect(resolvePart('ppt/slides/s1.xml', target)).toBe(path);
 });
 
-test('reads titles, levels, groups and notes, and skips what is no text of the slide', () => {
+test('reads titles, levels, groups and notes, and skips texts that are not part of the slide', () => {
   const slide = [
     '<mc:AlternateContent><mc:Choice>',
     shape('ctrTitle', 'Jahres<', 'rückblick'),
@@ -85,7 +85,7 @@ test('gives columns to exactly two content placeholders with text', () => {
   expect(columnsOf(left, shape('body', ' '))).toEqual([undefined, undefined]);
 });
 
-test('keeps the listed order, and marks everything that it leaves out', () => {
+test('keeps the order of the slide list, and marks everything that is left out', () => {
   const titles = (talkFile: Buffer, outputMax?: number) => {
     const { slides, truncated } = renderPptx(talkFile, undefined, outputMax);
     return [slides.map(({ title }) => title), truncated];
@@ -102,7 +102,7 @@ test('keeps the listed order, and marks everything that it leaves out', () => {
   expect(lines(101)).toMatchObject({ slides: [{ lines: { length: 100 } }], truncated: true });
 });
 
-test('refuses a package that is no presentation or unpacks to too much', () => {
+test('refuses a package that is not a presentation or is too large when unpacked', () => {
   expect(() => renderPptx(pack({ a: '' }))).toThrow(
     'Keine PowerPoint-Präsentation (ppt/presentation.xml fehlt)',
   );

@@ -28,14 +28,14 @@ const TARGET_MAX = 2048;
 /** The outline levels of the format. Files count them from 0, the preview from 1. */
 const LEVELS = 9;
 
-/** The bytes that the structure around each text takes in the JSON answer. */
+/** The estimated bytes that the structure around each text takes in the JSON answer. */
 const TITLE_OVERHEAD = 40;
 const SUBTITLE_OVERHEAD = 14;
 const NOTES_OVERHEAD = 12;
 const LINE_OVERHEAD = 22;
 const COLUMN_OVERHEAD = 11;
 
-/** Date, footer, slide number and header. */
+/** The placeholder types for date, footer, slide number and header. */
 const SKIPPED = new Set(['dt', 'ftr', 'sldNum', 'hdr']);
 const TITLES = new Set(['title', 'ctrTitle']);
 
@@ -67,7 +67,10 @@ export function renderPptx(
   return new PresentationReader(parts).read(outputMax);
 }
 
-/** The path inside the package that a relationship of the part `source` leads to, or undefined if it leaves it. */
+/**
+ * The path in the package to which a relationship of the part `source` points; undefined if it leads out of the
+ * package.
+ */
 export function resolvePart(source: string, target: string): string | undefined {
   const decoded = percentDecoded(target);
   if (decoded.trim() === '' || /[\\\0]/.test(decoded)) return undefined;
@@ -102,7 +105,7 @@ class PresentationReader {
 
   #readSlides(presentationPath: string, presentation: string, budget: OutputBudget): PptxSlide[] {
     const relationships = this.#relationships(presentationPath);
-    // A hostile file can list one slide thousands of times.
+    // Cache the slides: a hostile file can list the same one thousands of times.
     const slidesByPath = new Map<string, PptxSlide | undefined>();
     const slides: PptxSlide[] = [];
     for (const { tag } of elements(first(presentation, 'sldIdLst')?.body ?? '', 'sldId')) {
@@ -230,7 +233,7 @@ function isOfType(name: string): (relationship: Relationship) => boolean {
 
 /** The shapes with text in document order, also those in groups. */
 function* textShapes(xml: string): Generator<TextShape> {
-  // A fallback repeats the text before it for older programs. A graphic frame is a table, a chart or a diagram.
+  // A fallback repeats the text before it for older programs. A graphic frame holds a table, a chart or a diagram.
   for (const { body } of elements(without(without(xml, 'Fallback'), 'graphicFrame'), 'sp')) {
     const textBody = first(body, 'txBody')?.body;
     if (textBody === undefined) continue;

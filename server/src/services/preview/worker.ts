@@ -8,7 +8,7 @@ import { PREVIEW_DEPTH, type PreviewAnswer, type PreviewJob } from './job.ts';
 import { renderPreview } from './render.ts';
 import { ZipError } from './zip.ts';
 
-// The answer adds a level around the preview.
+// The preview is one level deeper inside the answer.
 serveChild(answerJob, PREVIEW_DEPTH + 1);
 
 async function answerJob(job: PreviewJob): Promise<PreviewAnswer> {
@@ -17,7 +17,7 @@ async function answerJob(job: PreviewJob): Promise<PreviewAnswer> {
   let bytes: Buffer;
   try {
     const { size } = fstatSync(fd);
-    // The file may have grown since the daemon looked at it.
+    // The file may have grown since the daemon checked its size.
     if (size > job.max) return { error: 'Datei zu groß für eine Vorschau', code: 'too-large' };
     bytes = readAll(fd, size);
   } catch {

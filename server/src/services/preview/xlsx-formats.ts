@@ -1,4 +1,4 @@
-/** Shows Excel's numbers as a German reader expects them: dates, times, durations, percentages and amounts in euro. */
+/** Formats Excel's numbers for German readers: dates, times, durations, percentages and amounts in euro. */
 import { attr, elements, first } from './xml.ts';
 
 export interface TimeFormat {
@@ -23,7 +23,7 @@ const DATE: CellFormat = { time: { date: true, time: false, seconds: false } };
 const TIME: CellFormat = { time: { date: false, time: true, seconds: false } };
 const TIME_WITH_SECONDS: CellFormat = { time: { date: false, time: true, seconds: true } };
 
-/** The formats that files name only by their id (ECMA-376 Part 1, 18.8.30). */
+/** The built-in formats, which files name only by id (ECMA-376 Part 1, 18.8.30). */
 const BUILTIN = new Map<string, CellFormat>([
   ['9', { number: { kind: 'percent', decimals: 0 } }],
   ['10', { number: { kind: 'percent', decimals: 2 } }],
@@ -46,7 +46,7 @@ const DAY_S = 86_400;
 const DAY_MS = DAY_S * 1000;
 /** The serial number of 1 January 1970. */
 const UNIX_EPOCH_DAY = 25_569;
-/** The days between the first days of the 1900 and the 1904 date system. */
+/** The number of days between the start of the 1900 date system and that of the 1904 one. */
 const DAYS_TO_1904 = 1462;
 /** The serial number of 29 February 1900, which Excel counts although that year had no such day. */
 const FALSE_LEAP_DAY = 60;
@@ -54,7 +54,7 @@ const FALSE_LEAP_DAY = 60;
 /** The formats of the part `xl/styles.xml`. The attribute `s` of a cell is the index of its format. */
 export function cellFormats(styles: string): CellFormat[] {
   const custom = new Map<string | null, CellFormat>();
-  // Conditional formatting declares formats with the same ids elsewhere in the part.
+  // Read only this element, because conditional formatting declares formats with the same ids elsewhere.
   for (const { tag } of elements(first(styles, 'numFmts')?.body ?? '', 'numFmt')) {
     custom.set(attr(tag, 'numFmtId', true), customFormat(attr(tag, 'formatCode', true) ?? ''));
   }
@@ -65,10 +65,10 @@ export function cellFormats(styles: string): CellFormat[] {
 }
 
 export function customFormat(formatCode: string): CellFormat {
-  // Literal text, escaped characters, `_x` (a gap as wide as x) and `*x` (fills the cell with x).
+  // Remove literal text, escaped characters, `_x` (a gap as wide as x) and `*x` (fills the cell with x).
   const raw = formatCode.replace(/"[^"]*(?:"|$)|[\\_*]./gsu, '');
   const elapsed = /\[(h+|m+|s+)\]/i.exec(raw)?.[1]?.charAt(0).toLowerCase() as TimeFormat['elapsed'];
-  // Colours, conditions, currencies and durations.
+  // Remove colours, conditions, currencies and durations.
   const code = raw.replace(/\[[^\]]*(?:\]|$)/g, '');
 
   const date = /[dy]/i.test(code);
@@ -82,7 +82,7 @@ export function customFormat(formatCode: string): CellFormat {
   return { number: { kind: 'eur', decimals } };
 }
 
-/** Creating a formatter takes much longer than using it, and a workbook has thousands of cells with one format. */
+/** Cache the formatters: creating one takes much longer than using it, and thousands of cells share a format. */
 const formatters = new Map<string, Intl.NumberFormat>();
 
 export function formatNumber(value: number, { kind, decimals }: NumberFormat): string {
@@ -102,7 +102,7 @@ export function formatNumber(value: number, { kind, decimals }: NumberFormat): s
   return kind === 'eur' ? `${text} €` : text;
 }
 
-/** `serial` is a number of days, with the time as its fraction. */
+/** Formats a date or time. `serial` is a number of days, with the time as its fraction. */
 export function excelTime(serial: number, format: TimeFormat, is1904: boolean): string {
   if (format.elapsed) return duration(serial, format.elapsed, format.seconds);
   const isFalseLeapDay = !is1904 && Math.floor(serial) === FALSE_LEAP_DAY;

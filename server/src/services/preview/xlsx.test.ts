@@ -12,7 +12,7 @@ interface BookOptions {
   states?: string[];
 }
 
-/** A workbook with one sheet for each text, which holds the markup of the sheet's rows. */
+/** Creates a workbook with one sheet for each text, which is the XML of the sheet's rows. */
 function book(sheets: string[], { strings = '', styles = '', states = [] }: BookOptions = {}): Buffer {
   const list = sheets.map(
     (_, index) => `<x:sheet name="S${index}" ${states[index] ?? ''} r:id="r${index + 1}"/>`,
@@ -57,7 +57,7 @@ test.each([
   expect(formatNumber(value, { kind, decimals })).toBe(text);
 });
 
-test('shows dates of both systems, the day that never was, and durations', () => {
+test('shows dates of both date systems, the non-existent 29 February 1900, and durations', () => {
   const date = { date: true, time: false, seconds: false };
   const moment = { date: true, time: true, seconds: false };
   expect([1, 59, 60, 61].map((day) => excelTime(day, date, false))).toEqual([
@@ -101,7 +101,7 @@ test('puts values in their places and shows each kind of cell', () => {
   ]);
 });
 
-test('shows formulas beside their values, or in place of values that were never calculated', () => {
+test('shows formulas beside their values, or alone if no value was calculated', () => {
   const rows = `
     <row><c r="A1"><f t="shared" si="__proto__">_xlfn._xlws.SORT(B1)</f><v>1</v></c></row>
     <row><c r="A2"><f t="shared" si="__proto__"/><v>2</v></c><c><f t="shared" si="constructor"/></c></row>

@@ -17,7 +17,7 @@ const COLS_MAX = 50;
 const CELL_MAX = 500;
 const RAW_MAX = CELL_MAX * RAW_FACTOR;
 
-/** The bytes that quotes, commas and brackets take in the JSON answer. */
+/** The estimated bytes of quotes, commas and brackets per text in the JSON answer. */
 const TEXT_OVERHEAD = 4;
 const FORMULA_KEY_BYTES = 12;
 const FILLER_BYTES = 3;
@@ -84,7 +84,10 @@ function relationshipPaths(xml: string): Map<string, string> {
   return paths;
 }
 
-/** A sheet that was cut ends after its last whole row, because half a cell would show a wrong number. */
+/**
+ * Reads a sheet. If the part is cut, the last incomplete row is left out, because half a cell would show a wrong
+ * number.
+ */
 function readSheetPart(
   parts: OfficePackage,
   path: string | undefined,
@@ -97,7 +100,10 @@ function readSheetPart(
   return { xml: part.xml.slice(0, lastRowEnd + '</row>'.length), cut: true };
 }
 
-/** A workbook can have a million shared texts and show few of them, so each is read when a cell first needs it. */
+/**
+ * Returns a function that reads a shared text on first use. A workbook can have a million of them and show only a
+ * few.
+ */
 function sharedTexts(xml: string): (index: number) => string {
   const bodies = Array.from(elements(xml, 'si'), ({ body }) => body);
   const texts = new Map<number, string>();
@@ -108,7 +114,7 @@ function sharedTexts(xml: string): (index: number) => string {
   };
 }
 
-/** Joins the runs of a text, without the reading aids of Japanese text. */
+/** Joins the runs of a text, without the phonetic hints for Japanese. */
 function richText(xml: string): string {
   let text = '';
   for (const { body } of elements(without(xml, 'rPh'), 't')) {
@@ -171,7 +177,7 @@ function rowIndexOf(tag: string): number | undefined {
   return Number.isInteger(row) && row >= 1 ? row - 1 : undefined;
 }
 
-/** The index of the column that a reference such as "AB12" names. */
+/** The column index in a reference such as "AB12". */
 export function columnOf(reference: string): number | undefined {
   const letters = /^[a-z]+/i.exec(reference)?.[0].toUpperCase();
   if (!letters) return undefined;
@@ -188,7 +194,7 @@ function readCell(
 ): { value: string; formula?: string } {
   const type = attr(tag, 't', true);
   let stored = first(body, 'v')?.body;
-  // Some programs write an empty value beside each formula that they did not calculate.
+  // Some programs write an empty value for each formula that they did not calculate.
   if (stored === '' && type !== 'str') stored = undefined;
   const value = cellValue(type, stored, tag, body, workbook);
   const formula = cellFormula(first(body, 'f'), reference, shared);
@@ -224,7 +230,7 @@ function cellFormula(
   const group = attr(element.tag, 'si', true);
   const text = decode(element.body.slice(0, RAW_MAX), true);
   if (text.trim() !== '') {
-    // The prefixes mark functions that older versions of Excel do not know.
+    // Remove the prefixes of newer functions, which Excel itself does not show.
     const formula = shorten(`=${text.replace(/_xlfn\.(?:_xlws\.)?/gi, '')}`, CELL_MAX);
     if (group !== null) shared.set(group, { formula, reference });
     return formula;

@@ -46,7 +46,7 @@ test.each([
   expect(without(xml, 'f')).toBe(rest);
 });
 
-/** A quadratic search would take minutes for these. */
+/** A search with quadratic time would take minutes for these inputs. */
 test.each(['<', '<row ', '<row>', '<row><row/>', '<c a="', "<row a='", '&#', '<a:b', '<a', '</row>', '"'])(
   'scans 10 MB of %j in linear time',
   (piece) => {

@@ -11,7 +11,7 @@ export interface XmlElement {
   body: string;
 }
 
-/** How many raw characters to decode for each character that is shown, since an entity has up to about ten. */
+/** The number of raw characters to decode per character that is shown, because an entity has up to about ten. */
 export const RAW_FACTOR = 12;
 const ATTR_MAX = 64 * 1024;
 const UNPREFIX_PIECE = 1 << 20;
@@ -25,7 +25,7 @@ const PREDEFINED = new Map([
   ['apos', "'"],
 ]);
 const CODE_POINT_MAX = 0x10ffff;
-/** SpreadsheetML's own escape, such as `_x000D_`. */
+/** The escapes of SpreadsheetML, such as `_x000D_`. */
 const XSTRING_ESCAPE = /_x([0-9a-f]{4})_/gi;
 /** All control characters except tab, line feed, carriage return and those above the ASCII range. */
 const CONTROL_CHARACTERS = /(?![\t\n\r\u0080-\u009f])\p{Cc}/gu;
@@ -45,7 +45,7 @@ export function decode(text: string, xstring = false): string {
   const unescaped = xstring
     ? decoded.replace(XSTRING_ESCAPE, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16)))
     : decoded;
-  // Either kind would take six characters in the JSON answer, and so escape the output budgets.
+  // In JSON, each of these characters takes six characters, which would exceed the calculated output limits.
   return unescaped.replace(CONTROL_CHARACTERS, '').replace(LONE_SURROGATES, '\ufffd');
 }
 
@@ -53,7 +53,7 @@ export function decode(text: string, xstring = false): string {
 export function unprefix(xml: string): string {
   const pieces: string[] = [];
   for (let start = 0; start < xml.length; ) {
-    // One replacement of a whole sheet would need several times its memory.
+    // Work in pieces: replacing in a whole sheet at once would need several times its memory.
     const next = xml.indexOf('<', start + UNPREFIX_PIECE);
     const end = next < 0 ? xml.length : next;
     pieces.push(xml.slice(start, end).replace(/(<\/?)[a-z_][\w.-]*:/gi, '$1'));

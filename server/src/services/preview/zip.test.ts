@@ -18,7 +18,7 @@ function failureOf(work: () => unknown): string {
   throw new Error('Nothing was thrown');
 }
 
-test('lists and unpacks members, also with the longest comment behind them', () => {
+test('lists and unpacks members, also in an archive with the longest possible comment', () => {
   const entries = readZipEntries(Buffer.concat([archive, Buffer.alloc(65_535, 'x')]));
   expect(entries.map(({ path, size, dir }) => [path, size, dir])).toEqual([
     ['größe.txt', TEXT_BYTES, false],

@@ -1,6 +1,6 @@
 /**
- * Reads ZIP archives from anybody, in memory and without a library. Every unpacking stops at the limit that it was
- * given, whatever size the archive declares. ZIP64 and encrypted members are not supported.
+ * Reads untrusted ZIP archives in memory and without a library. Unpacking always stops at the given limit, whatever
+ * size the archive declares. ZIP64 and encrypted members are not supported.
  */
 import { constants, inflateRawSync } from 'node:zlib';
 import { errorCode } from '@norv/shared/errors';
@@ -40,7 +40,7 @@ const CENTRAL_HEADER_BYTES = 46;
 const LOCAL_HEADER = 0x04034b50;
 const LOCAL_HEADER_BYTES = 30;
 const UTF8_NAME_FLAG = 0x0800;
-/** These values say that the real one is in a ZIP64 record. */
+/** Values that refer to the real ones in a ZIP64 record. */
 const ZIP64_COUNT = 0xffff;
 const ZIP64_VALUE = 0xffffffff;
 const STORED = 0;
@@ -98,7 +98,7 @@ export function readZipPrefix(archive: Buffer, entry: ZipEntry, max: number): { 
   if (entry.size <= max) return { data: readZipFile(archive, entry, max), cut: false };
   const data = packedData(archive, entry);
   if (entry.method === STORED) return { data: Buffer.from(data.subarray(0, max)), cut: true };
-  // A shorter input unpacks to less. Deflate expands at most about 1000 times, so this takes few attempts.
+  // Unpack a shorter part of the input. Deflate expands at most about 1000 times, so this takes few attempts.
   for (let length = data.length; length > 0; length = Math.floor(length / 2)) {
     const unpacked = inflate(data.subarray(0, length), max, entry, constants.Z_SYNC_FLUSH);
     if (unpacked) return { data: unpacked, cut: true };
@@ -120,7 +120,7 @@ function packedData(archive: Buffer, { path, size, compressedSize, method, offse
   if (!hasHeader(archive, offset, LOCAL_HEADER, LOCAL_HEADER_BYTES)) {
     throw new ZipError('invalid', `${path}: Kopf fehlt`);
   }
-  // The name and the extra field may have other lengths here than in the directory.
+  // Read both lengths from the local header, because they may differ from those in the directory.
   const start =
     offset + LOCAL_HEADER_BYTES + archive.readUInt16LE(offset + 26) + archive.readUInt16LE(offset + 28);
   const data = archive.subarray(start, start + compressedSize);
@@ -135,7 +135,7 @@ function hasHeader(archive: Buffer, at: number, signature: number, bytes: number
   return at + bytes <= archive.length && archive.readUInt32LE(at) === signature;
 }
 
-/** Returns undefined as soon as the output exceeds `max` bytes. */
+/** Unpacks data. Returns undefined as soon as the output exceeds `max` bytes. */
 function inflate(data: Buffer, max: number, entry: ZipEntry, finishFlush?: number): Buffer | undefined {
   try {
     return inflateRawSync(data, { maxOutputLength: max, finishFlush });

@@ -16,12 +16,12 @@ const POOL = [
 const ids = (voices: VoiceCandidate[]) => voices.map(({ id }) => id);
 
 test.each([
-  // A native speaker is worth more than the preferred provider.
+  // A voice with the right language counts more than the preferred provider.
   [{}, { preferred: 'zwei' }, ['german', 'other', 'any']],
   [{ character: ['calm', 'warm'], age: 'young' }, {}, ['any', 'german', 'other']],
   [{ gender: 'female' }, {}, ['any']],
   [{ language: 'en-GB', gender: 'neutral' }, {}, ['english', 'any', 'other']],
-  // Without a fitting voice all compete.
+  // If no voice fits the wish, all voices are candidates.
   [{ gender: 'female', language: 'en' }, { taken: new Set(['eins/any']) }, ['any']],
   [{}, { taken: new Set(['eins/german']), language: 'de', preferred: 'zwei' }, ['other', 'any', 'silent']],
 ] as const)('the wish %j with %j gets %j', (wish, options, expected) => {

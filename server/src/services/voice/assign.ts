@@ -5,7 +5,10 @@ import { languageCode, MULTILINGUAL, speaksLanguage } from './languages.ts';
 const CHOICES = 3;
 
 export interface AssignOptions {
-  /** Breaks ties, so that an agent always gets the same voice. For an agent that does not exist yet, any stable text. */
+  /**
+   * Breaks ties, so that an agent always gets the same voice. For an agent that does not exist yet, use any stable
+   * text.
+   */
   agentId: string;
   /** Voices of other agents, as `voiceRef` gives them. They are chosen only if no other is left. */
   taken: ReadonlySet<string>;
@@ -15,7 +18,7 @@ export interface AssignOptions {
   language?: string;
 }
 
-/** Names a voice across providers. */
+/** A reference to a voice that is unique across providers. */
 export function voiceRef(provider: string, voice: string): string {
   return `${provider}/${voice}`;
 }
@@ -43,7 +46,8 @@ export function assignVoice(
     return points;
   };
 
-  // One pass without sorting. A provider can have thousands of voices, and only those that can be chosen are hashed.
+  // Find the best ones in one pass without sorting: a provider can have thousands of voices, and hashing all of them
+  // would be slow.
   const best: Ranked[] = [];
   for (const candidate of pool) {
     const points = score(candidate);
@@ -73,7 +77,7 @@ function preferring<T>(items: readonly T[], fits: (item: T) => boolean): readonl
   return fitting.length > 0 ? fitting : items;
 }
 
-/** The first four bytes of the hash as characters, which sort like the number and are the fastest to get. */
+/** The first four bytes of a hash, as characters, which sort like the number and are the fastest to create. */
 function tieBreak(agentId: string, { provider, id }: VoiceCandidate): string {
   return hash('sha256', `${agentId}:${voiceRef(provider, id)}`, 'binary').slice(0, 4);
 }

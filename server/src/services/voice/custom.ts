@@ -24,7 +24,7 @@ const FORMAT = z.discriminatedUnion(
   'pcm, wav oder auto',
 );
 
-/** The message for an unknown field; for other problems the one that the field gives. */
+/** The error message for an unknown field. Other problems get the message of their field. */
 const strict = {
   error: (issue: { code: string; keys?: string[] }) =>
     issue.code === 'unrecognized_keys' ? `unbekanntes Feld „${issue.keys?.[0]}“` : undefined,
@@ -63,12 +63,12 @@ const CUSTOM_PROVIDER = z.discriminatedUnion(
 
 export type CustomProvider = z.output<typeof CUSTOM_PROVIDER>;
 
-/** The id under which a provider is addressed everywhere else. */
+/** The provider's id in all other places. */
 export function customId({ kind, name }: Pick<CustomProvider, 'kind' | 'name'>): string {
   return `${kind}:${name}`;
 }
 
-/** Checks a provider as a client sent it. Throws `HttpError` 400 with the first problem. */
+/** Validates a provider that a client sent. Throws `HttpError` 400 for the first problem. */
 export function readCustomProvider(raw: unknown): CustomProvider {
   if ((JSON.stringify(raw)?.length ?? 0) > INPUT_MAX) throw refusal('Eingabe', 'zu lang');
   const result = CUSTOM_PROVIDER.safeParse(raw);
@@ -87,7 +87,7 @@ function refusal(field: string, problem: string): HttpError {
   return new HttpError(400, `Eigener Anbieter: ${field} — ${problem}`);
 }
 
-/** `fetch` refuses addresses with a login. */
+/** Whether the text is an HTTP address without a login, which `fetch` would refuse. */
 function isWebAddress(text: string): boolean {
   const url = parseUrl(text);
   return url !== null && /^https?:$/.test(url.protocol) && url.username === '' && url.password === '';

@@ -45,7 +45,7 @@ function calling({ key = KEY as string | null } = {}) {
 const heard = (text: string) => ({ status: 'ok', text });
 
 describe('an utterance', () => {
-  it('that begins before the connection stands is sent whole, and later ones are streamed', async () => {
+  it('that begins before the connection is open is sent whole, and later ones are streamed', async () => {
     const { say, subtitles, speech } = calling();
     service.transcripts = ['Guten Tag zusammen', 'Eins', 'Zwei'];
     expect(await say(LONG)).toEqual(heard('Guten Tag zusammen'));
@@ -60,7 +60,7 @@ describe('an utterance', () => {
     expect(speech.openAiKey).toHaveBeenCalledOnce();
   });
 
-  it('that was a cough leaves nothing behind', async () => {
+  it('that was only a noise leaves no sound in the stream', async () => {
     const { detection, say } = calling();
     await say(SHORT);
     const cough = detection.begin();
@@ -81,7 +81,7 @@ describe('an utterance', () => {
     expect(files).toEqual([]);
   });
 
-  it('connects again if the service has closed the connection before', async () => {
+  it('opens a new connection if the service has closed the old one', async () => {
     const { say, files } = calling();
     await say(SHORT);
     await service.closeSockets();

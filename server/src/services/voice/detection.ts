@@ -1,9 +1,10 @@
 /**
- * Recognises the speech of one call. Each utterance is streamed to the recognition service while the person speaks, and
- * kept in memory as well: if the stream cannot be used, its file is transcribed like a voice memo.
+ * Recognises the speech of one call. Each utterance is streamed to the recognition service while the person speaks,
+ * and also kept in memory: if the stream cannot be used, it is transcribed as a file, like a voice memo.
  *
- * The service transcribes what its input buffer holds at a commit. An utterance that began before the connection stood
- * is therefore sent whole at its end, and utterances that begin before that has happened wait with their sound too.
+ * The service transcribes the content of its input buffer at each commit. An utterance that began before the
+ * connection was open is therefore sent as a whole at its end. Utterances that begin before this has happened are
+ * also kept until their end, because sending it clears the buffer.
  */
 
 import { errorText } from '@norv/shared/errors';
@@ -29,13 +30,13 @@ export interface DetectionOptions {
   language?: () => string;
 }
 
-/** One utterance, from the moment in which the person begins to speak. Call either `finish` or `discard`. */
+/** One utterance, from the moment when the person begins to speak. Call either `finish` or `discard`. */
 export interface Utterance {
   /** Sound as the client sends it: 16-bit mono PCM at `RATE`. */
   append(pcm: Uint8Array): void;
-  /** Drops the utterance: it was a cough, or the person began anew. */
+  /** Drops the utterance because it was only a noise, or because another one has begun. */
   discard(): void;
-  /** Returns what was said. An empty text means silence. Never rejects. */
+  /** Returns the recognised text, which is empty for silence. Never rejects. */
   finish(): Promise<Transcript>;
 }
 
@@ -53,7 +54,7 @@ export class Detection {
 
   #key: string | null = null;
   #socket: WebSocket | null = null;
-  /** The attempt to connect that was made last, while its socket lives. */
+  /** The latest attempt to connect. Null once its socket has closed. */
   #connection: Promise<boolean> | null = null;
   /** Once set, every utterance of this call is transcribed from its file. */
   #isBroken = false;
@@ -79,7 +80,8 @@ export class Detection {
     void this.#connect();
     const recording = new Recording(VOICE_MEMO_MAX);
     let isDiscarded = false;
-    // Delivering an earlier utterance begins by clearing the service's buffer.
+    // Do not stream yet while an earlier utterance waits to be sent as a whole, because that clears the service's
+    // buffer.
     let isStreamed = this.#undelivered === 0;
     return {
       append: (pcm) => {
@@ -133,7 +135,7 @@ export class Detection {
     if (!this.#isOpen()) return Promise.reject(new Error(CLOSED));
     this.#partText = '';
     return new Promise((resolve, reject) => {
-      // Without the missing transcript, the next one would be taken for that of this utterance.
+      // Transcripts are matched by their order. If one is missing, the stream cannot be used any more.
       const timer = setTimeout(() => this.#break(TIMED_OUT), COMMIT_TIMEOUT_MS);
       this.#pending.push({ resolve, reject, timer });
       this.#send({ type: 'input_audio_buffer.commit' });
@@ -146,7 +148,7 @@ export class Detection {
 
   #connect(): Promise<boolean> {
     if (this.#isBroken) return Promise.resolve(false);
-    // The service has ended the connection, and its socket is still closing.
+    // The service has closed the connection, but the socket's `close` event has not come yet.
     if (this.#socket && this.#socket.readyState > WebSocket.OPEN) this.#forgetSocket();
     this.#key ??= this.#speech.openAiKey();
     if (!this.#key) return Promise.resolve(false);
@@ -219,7 +221,7 @@ export class Detection {
       case 'error':
       case 'conversation.item.input_audio_transcription.failed': {
         const reason = String(fields(message.error).message || message.message || 'Fehler der Erkennung');
-        // The committed utterance was silence.
+        // The service reports an error for an utterance without speech.
         if (/buffer too small|empty/i.test(reason)) this.#resolveNext('');
         else this.#break(reason);
       }
@@ -239,7 +241,7 @@ export class Detection {
     }
   }
 
-  /** Gives up the stream for the rest of the call, which is logged once. */
+  /** Stops using the stream for the rest of the call, and logs the reason once. */
   #break(reason: string): null {
     if (!this.#isBroken) {
       const shown = withoutKey(reason, this.#key);

@@ -13,7 +13,7 @@ beforeEach(async () => {
   return () => service.close();
 });
 
-/** An engine whose only provider is the stand-in, with an agent per name. */
+/** Creates an engine with an agent per name. Its only voice provider is a local stand-in. */
 function connected(...names: string[]) {
   const test = testEngine({ cfg: { openAi: { url: service.url } } });
   const { engine } = test;
@@ -38,7 +38,7 @@ async function settled({ config }: { config: { voice(id: string): object | null 
 }
 
 describe('providers', () => {
-  it('are connected by a key, and read none to say so', () => {
+  it('are connected by a key, and their status can be read without reading keys', () => {
     const { engine, voices } = connected();
     const shown = () => voices.status().provider.map(({ id, connected }) => [id, connected]);
     expect(shown()).toEqual([
@@ -84,7 +84,7 @@ describe('providers', () => {
     expect(voices.custom()).toHaveLength(1);
   });
 
-  it('of one’s own are replaced by name', () => {
+  it('that the owner adds are replaced if they have the same name', () => {
     const { voices, server } = connected();
     voices.saveCustom({ ...template, format: { kind: 'wav' } });
     voices.saveCustom({ ...server, model: ' neu ' });
@@ -116,7 +116,7 @@ describe('a preview', () => {
     expect(service.requests.at(-1)?.body).toMatchObject({ input: 'x'.repeat(299), speed: 1.5 });
   });
 
-  it('that fails says why', async () => {
+  it('gives the reason when it fails', async () => {
     const { voices } = connected();
     await expect(voices.preview('telnyx', 'a', '')).rejects.toMatchObject({ status: 409 });
     await expect(voices.preview(OWN, '', '')).rejects.toMatchObject({ status: 400, message: 'Stimme fehlt' });
@@ -136,7 +136,7 @@ describe('the card with voices', () => {
     expect(taken.size).toBe(5);
     config.setVoice(ada, { voice: null }, 'human');
     config.setVoice(ben, { wish: { language: 'fr' } }, 'human');
-    // Its provider is not connected, which may change.
+    // A voice of a provider that is not connected is kept, because the provider may be connected again.
     config.setVoice(cleo, { provider: 'telnyx', voice: 'x' }, 'human');
     config.setVoice(dan, { voice: 'eine geklonte' }, 'human');
     const entries = await voices.bulkProposal();
@@ -165,7 +165,7 @@ describe('the voice of a call', () => {
     expect(await voices.forAgent(ada)).toMatchObject({ voice: resolved?.voice });
   });
 
-  it('is another one as long as the provider of the fixed voice is not connected', async () => {
+  it('is a different one while the provider of the fixed voice is not connected', async () => {
     const { voices, config, agents } = connected('Ada');
     const [ada] = agents as [Agent];
     await settled({ config }, agents);
@@ -215,7 +215,7 @@ describe('the voice of a call', () => {
   });
 });
 
-it('keeps the last list of a provider that fails, and asks again each time', async () => {
+it('keeps the last list of a provider that fails, and asks it again each time', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { voices, clock } = connected();
   voices.setKey('telnyx', 'geheim');

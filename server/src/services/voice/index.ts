@@ -1,9 +1,9 @@
 /**
- * The voices with which agents speak in calls, over all connected providers.
+ * The voices of agents in calls, from all connected providers.
  *
- * The owner connects providers with keys, or adds speech servers. Each agent's file holds a wish and possibly a fixed
- * voice. `forAgent` turns them into the voice of a call, and `bulkProposal` into the card on which the owner takes over
- * voices for all agents. This service does not speak: it hands out adapters, whose sessions do.
+ * The owner connects providers with keys, or adds speech servers. Each agent's file contains a wish and possibly a
+ * fixed voice. `forAgent` finds the voice of a call from these, and `bulkProposal` creates the card on which the
+ * owner accepts voices for all agents. This service does not speak itself: it returns adapters, whose sessions do.
  */
 
 import { errorText } from '@norv/shared/errors';
@@ -89,7 +89,7 @@ export class Voices {
 
   // Providers and settings.
 
-  /** Reads no key, so the vault's log gets no entry. */
+  /** The state of all providers. Reads no key, so the vault's access log gets no entry. */
   status(): VoicesStatus {
     const catalog = VOICE_CATALOG.map(({ id, name, keyName, help }) => ({
       id,
@@ -179,7 +179,7 @@ export class Voices {
     return entry?.pricePer1kChars ?? 0;
   }
 
-  /** The voices of a provider, asked anew. */
+  /** The voices of a provider, without the cache. */
   async voices(id: string): Promise<VoiceInfo[]> {
     const provider = this.#mustProvider(id);
     return provider.voices().catch((error: unknown) => {
@@ -215,7 +215,7 @@ export class Voices {
 
   // Voices of agents.
 
-  /** Up to three voices for an agent, best first. Without `config`, its file says what it wishes for. */
+  /** Up to three voices for an agent, best first. Without `config`, the wish is read from the agent's file. */
   proposals(
     agentId: string,
     config?: VoiceConfigInfo,
@@ -235,12 +235,15 @@ export class Voices {
     return resolve.bulkProposal(this);
   }
 
-  /** The voice of a call; null means that the browser speaks. An agent without a fixed voice keeps the chosen one. */
+  /**
+   * The voice of a call; null if the browser has to speak. A voice that is chosen here for an agent without a fixed
+   * one is stored as its fixed voice.
+   */
   forAgent(agent: Agent): Promise<resolve.ResolvedVoice | null> {
     return resolve.forAgent(this, agent);
   }
 
-  /** The substitute when a provider fails during a call; null means that the browser speaks. */
+  /** The substitute for a provider that fails during a call; null if the browser has to speak. */
   fallbackFor(agent: Agent, current: resolve.ResolvedVoice): Promise<resolve.ResolvedVoice | null> {
     return resolve.fallbackFor(this, agent, current);
   }
@@ -261,7 +264,7 @@ export class Voices {
   }
 }
 
-/** Where the vault binds a provider's key. */
+/** The target to which the vault binds a provider's key. */
 function targetOf(id: string): string {
   return `voice:${id}`;
 }

@@ -1,11 +1,11 @@
-/** Brings the languages of all providers to ISO 639-1 codes. */
+/** Converts the language names of all providers to ISO 639-1 codes. */
 
 import type { VoiceGender } from '@norv/shared/voice';
 
 /** The language value of a voice that speaks them all. */
 export const MULTILINGUAL = 'multilingual';
 
-/** The ISO code behind a language's name or tag, such as "German" or "de-DE"; null when it can't be told. */
+/** The ISO code for a language's name or tag, such as "German" or "de-DE"; null if it is unknown. */
 export function languageCode(raw: unknown): string | null {
   if (typeof raw !== 'string') return null;
   const text = raw.trim().toLowerCase();

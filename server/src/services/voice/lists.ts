@@ -27,8 +27,8 @@ export class VoiceLists {
   }
 
   /**
-   * The voices of these providers, in their order. With `hurry` an old list is taken at once and renewed in the
-   * background, so that a dead provider does not hold up a call.
+   * The voices of these providers, in their order. With `hurry`, an old list is returned at once and renewed in the
+   * background, so that a provider that does not answer cannot delay a call.
    */
   async voices(providerIds: readonly string[], { hurry = false } = {}): Promise<VoiceCandidate[]> {
     await Promise.all(
@@ -49,13 +49,13 @@ export class VoiceLists {
     this.#loading.delete(providerId);
   }
 
-  /** Never rejects. Simultaneous callers share one request. */
+  /** Loads the list again. Never rejects. Simultaneous callers share one request. */
   #renew(providerId: string): Promise<void> {
     const running = this.#loading.get(providerId);
     if (running) return running;
     const renewal = this.#load(providerId)
       .then((voices) => {
-        // Dropped meanwhile: this is the list of the former key.
+        // The list was dropped meanwhile, so this one belongs to the former key.
         if (this.#loading.get(providerId) !== renewal) return;
         const candidates = voices.map((voice) => ({ ...voice, provider: providerId }));
         this.#lists.set(providerId, { loadedAt: this.#now(), voices: candidates });
@@ -71,7 +71,7 @@ export class VoiceLists {
   }
 }
 
-/** Counts the voices per language: those that name it as their own, and with them those that speak every language. */
+/** Counts the voices per language: those that name the language, plus those that speak every language. */
 export function countLanguages(voices: readonly VoiceCandidate[], mainLanguage: string): VoiceLanguage[] {
   const known = [mainLanguage, ...Object.keys(LANGUAGE_NAMES)];
   const native = new Map(known.map((code) => [code, { voices: 0, providers: new Set<string>() }]));

@@ -1,4 +1,4 @@
-/** Chooses the voices of agents: for proposals, for the card with voices and for calls. */
+/** Chooses voices for agents: for proposals, for the card with voices and for calls. */
 
 import { errorText } from '@norv/shared/errors';
 import { OWNER_ID } from '@norv/shared/people';
@@ -11,13 +11,13 @@ import { languageCode, speaksLanguage } from './languages.ts';
 import type { VoiceProvider } from './tts-session.ts';
 import { wishFrom } from './wishes.ts';
 
-/** The voice of a call, with all that speaking needs. */
+/** The voice of a call, with everything that is needed to speak. */
 export interface ResolvedVoice {
   provider: VoiceProvider;
   providerId: string;
   /** The provider's id of the voice. */
   voice: string;
-  /** For speaking and for recognition. */
+  /** The language for speaking and recognition, as an ISO 639-1 code. */
   language: string;
   model: string | null;
   tempo: number;
@@ -62,7 +62,10 @@ export async function proposals(
   });
 }
 
-/** Pauses between agents: with hundreds of agents and thousands of voices this takes seconds. */
+/**
+ * Implements `Voices.bulkProposal`. Pauses between agents, because this takes seconds with hundreds of agents and
+ * thousands of voices.
+ */
 export async function bulkProposal(voices: Voices): Promise<BulkEntry[]> {
   const connected = voices.connectedIds();
   if (connected.length === 0) return [];
@@ -82,7 +85,7 @@ export async function bulkProposal(voices: Voices): Promise<BulkEntry[]> {
     if (header === undefined || configError) continue;
     const { provider, voice, wish = wishFrom(name, role) } = header;
     if (provider && voice) {
-      // The choice stays for the day when the provider is connected again.
+      // Keep the chosen voice, because its provider may be connected again.
       if (!connected.includes(provider)) continue;
       const language = languageCode(wish.language) ?? options.language;
       if (speaksLanguage(byRef.get(voiceRef(provider, voice))?.languages, language)) continue;
@@ -113,7 +116,7 @@ export async function forAgent(voices: Voices, agent: Agent): Promise<ResolvedVo
   const [best] = await proposals(voices, agent.id, { wish }, { hurry: true });
   const chosen = best && withProvider(voices, best.provider, best.id);
   if (!chosen) return null;
-  // A fixed voice stays in the file, for the day when its provider is connected again.
+  // Do not replace a fixed voice in the file, because its provider may be connected again.
   if (!isFixed) keepVoice(voices, agent, best);
   return { ...common, ...chosen, model: null };
 }
@@ -142,18 +145,24 @@ function withProvider(voices: Voices, providerId: string, voice: string) {
   return provider && { provider, providerId, voice, pricePer1kChars: voices.price(providerId) };
 }
 
-/** Writes the chosen voice into the agent's file, so that no other agent gets it. A failure does not disturb the call. */
+/**
+ * Stores the chosen voice in the agent's file, so that no other agent gets it. A failure is only logged, and the call
+ * goes on.
+ */
 function keepVoice(voices: Voices, agent: Agent, { provider, id: voice }: VoiceCandidate): void {
   const { config } = voices.engine;
   try {
-    // Somebody may have chosen one while the lists were loading.
+    // A person may have chosen a voice while the lists were loading.
     if (!config.voice(agent.id)?.voice) config.setVoice(agent.id, { provider, voice }, 'system');
   } catch (error) {
     console.warn(`[norvd] Stimme für ${agent.name} nicht gespeichert: ${errorText(error)}`);
   }
 }
 
-/** The voice headers of all agents that are not archived, whoever may see them. An agent without one has an empty one. */
+/**
+ * The voice settings of all agents that are not archived, including private ones. They are empty for an agent without
+ * any.
+ */
 async function voiceHeaders({ engine }: Voices): Promise<Map<string, VoiceConfigInfo>> {
   const headers = new Map<string, VoiceConfigInfo>();
   const slices = new Slices();

@@ -19,7 +19,7 @@ function withSpeech(environment: string | undefined = undefined) {
   return { speech, vault, state };
 }
 
-it('takes its own key first, then the one of Codex and the one of the environment', () => {
+it('uses its own key first, then that of Codex and then that of the environment', () => {
   const { speech, vault, state } = withSpeech(' sk-env ');
   expect(state()).toEqual(['env', 'sk-env']);
   vault.setSystem('codex-login', 'CODEX_API_KEY', CODEX_KEY);
@@ -46,21 +46,21 @@ it('sends a recording with its type, and its language only if it is known', asyn
   ]);
 });
 
-test('a failure says what happened, without the key', async () => {
+test('an error message has the reason, but not the key', async () => {
   const { speech } = withSpeech(KEY);
   service.refusesFrom = { transcription: 1 };
   expect(await speech.transcript(...MEMO)).toEqual({
     status: 'error',
     hint: 'OpenAI 401: Incorrect API key provided: Bearer •••',
   });
-  // `fetch` quotes a header that it cannot send.
+  // The error message of `fetch` contains the invalid header, and so the key.
   const unusable = withSpeech('sk-geheim\nx').speech;
   const heard = await unusable.transcript(...MEMO);
   expect(heard).toEqual({ status: 'error', hint: 'Adresse oder Kopfzeilen der Anfrage sind ungültig' });
   expect(await withSpeech().speech.transcript(...MEMO)).toMatchObject({ status: 'missing' });
 });
 
-test('a service that is gone is told apart from one that refuses', async () => {
+test('the error distinguishes an unreachable service from one that refuses', async () => {
   const { speech } = withSpeech(KEY);
   service.close();
   const heard = await speech.transcript(...MEMO);

@@ -1,6 +1,6 @@
 /**
- * Turns recorded speech into text, and decides which OpenAI key serves everything that has to do with speech: voice
- * memos, the recognition in calls, the `openai` voices and hosted embeddings.
+ * Transcribes recorded speech, and chooses the OpenAI key for all speech functions: voice memos, recognition in
+ * calls, the `openai` voices and hosted embeddings.
  */
 
 import { errorText } from '@norv/shared/errors';
@@ -25,20 +25,20 @@ const TIMEOUT_MS = 120_000;
 const HINT_MAX = 300;
 
 export interface OpenAiSettings {
-  /** Base address for transcription, voices and embeddings, in place of the vendor's. */
+  /** The base address for transcription, voices and embeddings; by default the vendor's. */
   url?: string;
-  /** The key of the daemon's environment, which counts when the vault has none. */
+  /** The key from the daemon's environment, which is used if the vault has none. */
   key?: string;
-  /** Transcribes recordings. */
+  /** The model that transcribes recordings. */
   speechModel?: string;
-  /** The streaming recognition of calls. */
+  /** The model of the streaming recognition in calls. */
   callModel?: string;
   callUrl?: string;
 }
 
 export type Transcript =
   | { status: 'ok'; text: string }
-  /** "missing": there is no key. */
+  /** `missing` means that there is no key. */
   | { status: 'missing' | 'error'; hint: string };
 
 export interface Recording {
@@ -46,7 +46,7 @@ export interface Recording {
   /** The service recognises the container by the extension of this name. */
   name: string;
   mime: string;
-  /** ISO 639-1 code. Without one the service guesses. */
+  /** An ISO 639-1 code. Without one, the service detects the language. */
   language?: string;
 }
 
@@ -59,7 +59,7 @@ export type Transcriber = (
 export class Speech {
   /** The base address of the OpenAI interface, without a slash at the end. */
   readonly baseUrl: string;
-  /** The streaming recognition of calls. */
+  /** The service and model of the streaming recognition in calls. */
   readonly realtime: { url: string; model: string };
   transcriber: Transcriber = openaiTranscription;
 
@@ -78,7 +78,7 @@ export class Speech {
     };
   }
 
-  /** Reads no key, so the vault's log gets no entry. */
+  /** Whether a key is available, and from where. Reads no key, so the vault's access log gets no entry. */
   status(): SpeechStatus {
     const source = this.#source();
     return { ready: source !== null, source, model: this.#model };
@@ -93,7 +93,7 @@ export class Speech {
     this.#vault.setSystem(SPEECH_TARGET, SPEECH_KEY_NAME, trimmed, 'OpenAI-API-Key (Sprache)');
   }
 
-  /** The key in use. Each call adds an entry to the vault's log, so take the key once per connection. */
+  /** Reads the key in use. Each call adds an entry to the vault's access log, so call it once per connection. */
   openAiKey(): string | null {
     return (
       this.#vault.systemResolve(SPEECH_TARGET, SPEECH_KEY_NAME) ||
@@ -102,7 +102,7 @@ export class Speech {
     );
   }
 
-  /** Transcribes a recording. Never fails. A caller that already holds the key passes it on. */
+  /** Transcribes a recording. Never rejects. Pass the key if the caller already has it. */
   async transcript(
     data: Uint8Array,
     name: string,

@@ -3,7 +3,7 @@ import { type Synthesis, TtsSession } from './tts-session.ts';
 
 const OPTIONS = { voice: 'anna', language: 'de' };
 
-/** Speaks each word as one piece. "…" waits until the session is cancelled, and "!" fails. */
+/** A synthesis that yields each word as one piece. "…" waits until the session is cancelled, and "!" fails. */
 const speakWords: Synthesis = async function* (text, _options, signal) {
   for (const word of text.split(' ')) {
     if (word === '!') throw new Error('Kontingent aufgebraucht');

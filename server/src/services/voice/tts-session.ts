@@ -8,14 +8,14 @@
 import { EventEmitter } from 'node:events';
 import type { VoiceInfo } from '@norv/shared/voice';
 
-/** Informational: the daemon drives every provider in the same way. */
+/** Information about a provider. The daemon uses all providers in the same way and does not evaluate it. */
 export interface Capabilities {
-  /** The provider could take the text as a stream. */
+  /** Whether the provider accepts the text as a stream. */
   textStream: boolean;
   audioStream: boolean;
-  /** The finest timing marks that the provider could give. */
+  /** The finest timing marks that the provider offers. */
   timestamp: 'word' | 'char' | 'none';
-  /** The provider offers cloned voices. */
+  /** Whether the provider offers cloned voices. */
   clone: boolean;
 }
 
@@ -47,9 +47,9 @@ interface TtsEvents {
   audio: [sentence: number, pcm: Buffer];
   /** The sentence has been synthesised completely. */
   'sentence-end': [sentence: number];
-  /** A sentence failed, and the sentences behind it were dropped. */
+  /** A sentence failed, and the sentences after it were dropped. */
   failed: [error: Error];
-  /** Nothing more comes. Reported once. */
+  /** The last event, which is emitted once. */
   end: [];
 }
 
@@ -80,7 +80,7 @@ export class TtsSession extends EventEmitter<TtsEvents> {
     return sentence;
   }
 
-  /** No more text comes. `end` follows when everything queued has been spoken, or at once. */
+  /** Call after the last sentence. `end` follows when all queued sentences have been spoken. */
   close(): void {
     this.#isClosed = true;
     this.#finish();
@@ -106,7 +106,7 @@ export class TtsSession extends EventEmitter<TtsEvents> {
       failure = error ?? new Error('Unbekannter Fehler');
       this.#queue = [];
     }
-    // Before the event, because its listener may send the next sentence.
+    // Reset this before the event, because a listener may send the next sentence.
     this.#isRunning = false;
     if (failure && !signal.aborted) {
       this.emit('failed', failure instanceof Error ? failure : new Error(String(failure)));

@@ -2,7 +2,7 @@ import { fields } from '@norv/shared/json';
 import { AGES, CHARACTERS, GENDERS, type VoiceCharacter, type VoiceWish } from '@norv/shared/voice';
 import { languageCode, MULTILINGUAL } from './languages.ts';
 
-/** A wish as a model or a client gave it, reduced to what is known; null when nothing is left. */
+/** Reads a wish from a model or a client, and drops unknown values. Null if nothing is left. */
 export function readVoiceWish(raw: unknown): VoiceWish | null {
   if (typeof raw !== 'object' || raw === null) return null;
   const { gender, age, language, character } = fields(raw);
@@ -20,7 +20,7 @@ export function readVoiceWish(raw: unknown): VoiceWish | null {
   return Object.keys(wish).length ? wish : null;
 }
 
-/** How an agent should sound when nobody said so: by its first name and what it does. */
+/** A default wish for an agent, derived from its first name and its role. */
 export function wishFrom(name: string, role: string): VoiceWish {
   return { gender: genderOf(name), character: [...traitsFor(role)] };
 }
@@ -37,7 +37,7 @@ function traitsFor(role: string): readonly VoiceCharacter[] {
   return ROLE_TRAITS.find(([words]) => words.test(text))?.[1] ?? ['friendly', 'clear'];
 }
 
-/** The first match counts. */
+/** Traits for words in a role. The first matching row is used. */
 const ROLE_TRAITS: readonly [RegExp, readonly VoiceCharacter[]][] = [
   [/buchhalt|finanz|steuer|beleg|rechnung|controlling|recht|vertrag/, ['factual', 'calm']],
   [/support|kunde|service|empfang|betreu|community/, ['friendly', 'warm']],

@@ -14,7 +14,7 @@ beforeEach(async () => {
   return () => service.close();
 });
 
-/** Speaks one sentence. Returns the sound, or the message of the failure. */
+/** Speaks one sentence with the provider, and returns the sound or the error's message. */
 function speak(provider: VoiceProvider, text = 'Guten Tag', options: Partial<SessionOptions> = {}) {
   const session = provider.session({ voice: 'anna', language: 'de', ...options });
   const pieces: Buffer[] = [];
@@ -127,7 +127,7 @@ describe('Telnyx', () => {
     ]);
   });
 
-  it('is asked once more without a format if a sub-provider refuses that', async () => {
+  it('gets a second request without a format if a sub-provider refuses that', async () => {
     const provider = new TelnyxVoice(KEY, service.telnyxUrl);
     service.refusesFields = ['voice_settings'];
     expect(await speak(provider)).toEqual(tone('Guten Tag'));
@@ -155,7 +155,7 @@ describe('a request template', () => {
   const speaker = (path: string, changes: Partial<Template> = {}) =>
     new TemplateVoice('template:eigen', { ...template, url: service.url + path, ...changes }, KEY);
 
-  it('is filled with the sentence, whatever that contains', async () => {
+  it('is filled with the sentence, whatever characters that contains', async () => {
     const text = 'Sag "Ja & Nein" \\ \n😀'.slice(0, -1);
     expect(
       await speak(speaker('/speak?text={{text}}&l={{language}}', { method: 'PUT' }), text),

@@ -8,7 +8,7 @@ import { type Capabilities, type SessionOptions, TtsSession, type VoiceProvider 
 const LIST_TIMEOUT_MS = 10_000;
 const DEFAULT_MODEL = 'eleven_flash_v2_5';
 
-/** The words of ElevenLabs' descriptions, found anywhere in the text, and the traits that they stand for. */
+/** The traits that words in ElevenLabs' descriptions stand for. */
 const TRAITS: readonly [RegExp, VoiceCharacter][] = [
   [/calm|soothing|relaxed|soft/i, 'calm'],
   [/warm/i, 'warm'],
@@ -104,7 +104,7 @@ function ageOf(label: unknown): VoiceInfo['age'] {
   return age ? 'middle' : undefined;
 }
 
-/** A voice without a known language speaks all of them, with the accent of its source. */
+/** The languages of a voice. A voice without a known one can speak all languages, with its own accent. */
 function languagesOf(verified: unknown, label: unknown): string[] {
   const entries = Array.isArray(verified) ? verified.map(fields) : [];
   const codes = entries.flatMap(({ language, locale }) => languageCode(language || locale) ?? []);

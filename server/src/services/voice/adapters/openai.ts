@@ -1,4 +1,4 @@
-/** OpenAI's speech interface, which many speech servers offer as well. */
+/** The adapter for OpenAI's speech interface, which many other speech servers offer too. */
 
 import { fields, isRecord } from '@norv/shared/json';
 import { trimTrailing } from '@norv/shared/text';
@@ -11,7 +11,7 @@ import { type Capabilities, type SessionOptions, TtsSession, type VoiceProvider 
 const LIST_TIMEOUT_MS = 5_000;
 const DEFAULT_MODEL = 'gpt-4o-mini-tts';
 
-/** OpenAI has no list of its voices. All of them speak every language. */
+/** OpenAI's voices, all of which speak every language. Its interface has no list of them. */
 export const OPENAI_VOICES: VoiceInfo[] = (
   [
     ['Alloy', 'neutral'],
@@ -32,9 +32,9 @@ export interface OpenAiVoiceOptions {
   baseUrl: string;
   key?: string | null;
   model?: string;
-  /** The format that the server is asked for. */
+  /** The sound format to request. */
   format?: 'pcm' | 'wav' | 'mp3';
-  /** Known voices, so that the server is not asked for its list. */
+  /** The known voices. Without them, the server is asked for its list. */
   voices?: VoiceInfo[];
 }
 
@@ -57,7 +57,7 @@ export class OpenAiVoice implements VoiceProvider {
     this.#authorization = options.key ? { authorization: `Bearer ${options.key}` } : {};
   }
 
-  /** Never fails: a server without a list is assumed to know OpenAI's names. */
+  /** The server's voices. Never rejects: a server without a list is assumed to have OpenAI's voices. */
   async voices(): Promise<VoiceInfo[]> {
     if (this.#options.voices) return this.#options.voices;
     try {
@@ -92,7 +92,7 @@ export class OpenAiVoice implements VoiceProvider {
       }),
       signal,
     });
-    // Servers do not always honour the format that they are asked for.
+    // Servers do not always send the requested format.
     yield* pcmFromResponse(
       response,
       format === 'pcm' ? { kind: 'pcm', rate: 24_000 } : { kind: 'auto' },

@@ -10,7 +10,10 @@ const LIST_TIMEOUT_MS = 10_000;
 /** Sub-providers name the format differently, so both names are sent. */
 const WAV_SETTINGS = { audio_format: 'wav', output_format: 'wav', sample_rate: 24_000 };
 
-/** Telnyx passes requests on to several sub-providers, and each of them decides its own sound format. */
+/**
+ * The adapter for Telnyx, which passes requests on to several sub-providers. Each of them chooses its own sound
+ * format.
+ */
 export class TelnyxVoice implements VoiceProvider {
   readonly id = 'telnyx';
   readonly capabilities: Capabilities = {

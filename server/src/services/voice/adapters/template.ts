@@ -1,4 +1,4 @@
-/** Any HTTP speech service, described by a request template that the owner wrote. */
+/** The adapter for any HTTP speech service that the owner describes with a request template. */
 
 import type { VoiceInfo } from '@norv/shared/voice';
 import { request, urlPart } from '#base/http-client/requests.ts';
@@ -34,7 +34,7 @@ export class TemplateVoice implements VoiceProvider {
     this.#key = key;
   }
 
-  /** A template has no list. People enter the ids of its voices by hand. */
+  /** Always empty, because a template has no list of voices. People enter their ids by hand. */
   async voices(): Promise<VoiceInfo[]> {
     return [];
   }
@@ -69,7 +69,7 @@ export class TemplateVoice implements VoiceProvider {
   }
 }
 
-/** Replaces each placeholder by its encoded value; an unknown one by nothing. */
+/** Replaces each placeholder by its encoded value, and removes unknown ones. */
 export function fillTemplate(
   template: string,
   values: TemplateValues,
@@ -80,7 +80,10 @@ export function fillTemplate(
   );
 }
 
-/** Members choose text, voice, language and model: none of them may lead the request, and the key, to another path. */
+/**
+ * Encodes a value for the address. Members choose text, voice, language and model, and none of these may change the
+ * path to which the request and the owner's key are sent.
+ */
 function urlValue(value: string, name: string): string {
   return name === 'key' ? value : urlPart(value);
 }

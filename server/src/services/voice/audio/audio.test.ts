@@ -100,7 +100,7 @@ describe('an answer', () => {
     return new Response(new ReadableStream({ pull }), { headers: { 'content-type': type } });
   };
 
-  it('arrives converted piece by piece, however odd the pieces are', async () => {
+  it('arrives converted piece by piece, even if a piece ends inside a sample', async () => {
     const pcm = bytes(...Array.from({ length: 50 }, (_, i) => -1 - i));
     const pieces = await read(answer(pcm, 1));
     expect(pieces.length).toBeGreaterThan(40);
@@ -136,7 +136,7 @@ describe('an answer', () => {
     [400, '{"message":7}', '400 7'],
     [500, '', '500 Kaputt'],
     [500, 'x'.repeat(250), `500 ${'x'.repeat(199)}…`],
-    // The key must not be cut in half before it is found.
+    // The key has to be removed before the text is shortened, or a part of it would remain.
     [400, `${'x'.repeat(195)}sk-geheim`, `400 ${'x'.repeat(195)}•••`],
   ])('with the status %i and the body %s fails with its reason', async (status, body, message) => {
     const refused = new Response(body, { status, statusText: 'Kaputt' });
@@ -145,7 +145,7 @@ describe('an answer', () => {
 });
 
 describe('a recording', () => {
-  it('keeps no more than its sound, however small the pieces are', () => {
+  it('needs no more memory than its sound, even with many small pieces', () => {
     const recording = new Recording(1_500_000);
     const before = process.memoryUsage().heapUsed;
     for (let i = 0; i < 1_000_000; i++) recording.append(Buffer.from([i % 251]));

@@ -16,10 +16,10 @@ export class Mp3Stream {
     return new Mp3Stream(decoder);
   }
 
-  /** Returns the sound that is complete by now, which may be none. */
+  /** Decodes a chunk, and returns the sound that is complete. It may be empty. */
   push(chunk: Uint8Array): Buffer {
     const { channelData, samplesDecoded, sampleRate } = this.#decoder.decode(chunk);
-    // The rate is unknown until a frame is whole.
+    // The sample rate is unknown until a frame is complete.
     if (samplesDecoded === 0 || sampleRate === 0) return Buffer.alloc(0);
     const mono = new Float32Array(samplesDecoded);
     for (const channel of channelData) {

@@ -1,4 +1,6 @@
-/** Conversion to the one sound format between the daemon and its clients: 16-bit little-endian PCM, mono, at `RATE`. */
+/**
+ * Conversion to the sound format that the daemon and its clients exchange: 16-bit little-endian PCM, mono, at `RATE`.
+ */
 
 /** Samples per second. */
 export const RATE = 24_000;
@@ -10,7 +12,7 @@ const LOWEST = 32_768;
 export class PcmCollector {
   #held: Buffer = Buffer.alloc(0);
 
-  /** Returns the bytes that form whole samples, and holds an odd last byte back for the next call. */
+  /** Returns the bytes that form whole samples, and keeps an odd last byte for the next call. */
   push(chunk: Uint8Array): Buffer {
     const joined = Buffer.concat([this.#held, chunk]);
     const usable = joined.length - (joined.length % 2);
@@ -42,7 +44,10 @@ export function toMono(samples: Int16Array, channels: number): Int16Array {
   return mono;
 }
 
-/** Linear interpolation without a filter. Each call stands alone, so chunks of a stream may differ a little at their edges. */
+/**
+ * Changes the sample rate by linear interpolation without a filter. Each call is independent, so chunks of a stream
+ * may differ a little at their edges.
+ */
 export function resample(samples: Int16Array, from: number, to = RATE): Int16Array {
   if (from === to || samples.length === 0) return samples;
   const resampled = new Int16Array(Math.max(1, Math.round((samples.length * to) / from)));
@@ -58,7 +63,7 @@ export function resample(samples: Int16Array, from: number, to = RATE): Int16Arr
   return resampled;
 }
 
-/** Converts samples from -1 to 1. Louder ones are clipped, and one that is not a number becomes silence. */
+/** Converts samples between -1 and 1. Louder ones are clipped, and NaN becomes silence. */
 export function fromFloat(values: Float32Array): Int16Array {
   const samples = new Int16Array(values.length);
   for (let i = 0; i < values.length; i++) {

@@ -9,12 +9,12 @@ export class Recording {
   #length = 0;
   #isFull = false;
 
-  /** `maxBytes` is the size that its WAV file may have. */
+  /** `maxBytes` is the largest size of the recording as a WAV file. */
   constructor(maxBytes: number) {
     this.#maxBytes = maxBytes;
   }
 
-  /** Drops the sound if it does not fit any more, and all that follows. */
+  /** Adds sound. If it does not fit any more, drops it and everything after it. */
   append(pcm: Uint8Array): void {
     const length = this.#length + pcm.length;
     this.#isFull ||= wavSize(length) > this.#maxBytes;

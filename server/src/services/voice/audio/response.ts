@@ -8,25 +8,29 @@ import { Mp3Stream } from './mp3.ts';
 import { asBuffer, asSamples, PcmCollector, RATE, resample, toMono } from './pcm.ts';
 import { readWav } from './wav.ts';
 
-/** The format of a provider's sound. With `auto` the first bytes decide; `rate` then holds for raw PCM whose rate is not stated. */
+/**
+ * The format of a provider's sound. With `auto`, the first bytes determine it, and `rate` applies to raw PCM whose
+ * rate is not stated.
+ */
 export type ResponseFormat =
   { kind: 'pcm'; rate: number } | { kind: 'wav' } | { kind: 'auto'; rate?: number };
 
 type Kind = 'pcm' | 'wav' | 'mp3';
 
-/** Enough for any sentence in any format. */
+/** The largest answer, which is enough for any sentence in any format. */
 const SOUND_MAX_BYTES = 64_000_000;
 /** Sound below this rate is unusable, and converting it would multiply its size. */
 const LOWEST_RATE = 4_000;
 const ERROR_BODY_MAX_BYTES = 64_000;
 const ERROR_MAX = 200;
 
-/** Recognising a format takes the first four bytes. */
+/** The number of bytes from which a format is recognised. */
 const HEAD_BYTES = 4;
 
 /**
- * Yields the sound as it arrives; a WAV file comes in one piece at its end. Throws with a message for people if the
- * provider refused, without the given key. If the caller stops reading, the request ends.
+ * Yields the sound as it arrives; a WAV file comes in one piece at its end. If the provider refused, throws an error
+ * with a message for people, from which the given key is removed. If the caller stops reading, the request is
+ * cancelled.
  */
 export async function* pcmFromResponse(
   response: Response,
@@ -68,7 +72,7 @@ export function detectFormat(head: Uint8Array, contentType: string): Kind {
 
 interface Converter {
   push(chunk: Uint8Array): Buffer;
-  /** Returns the rest after the last chunk. Throws if the sound could not be read. */
+  /** Returns the remaining sound after the last chunk. Throws if the sound could not be read. */
   end?(hasSound: boolean): Buffer | null;
   free?(): void;
 }
@@ -115,7 +119,10 @@ function rateOf(format: ResponseFormat, contentType: string): number {
   return usable ?? RATE;
 }
 
-/** The body's chunks, with the first bytes joined: a first chunk can be too short to tell its format. */
+/**
+ * Yields the body's chunks, but joins the first ones until they have `HEAD_BYTES`, so that the format can be
+ * recognised.
+ */
 async function* wholeHeads(chunks: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
   let head: Uint8Array | null = NOTHING;
   for await (const chunk of chunks) {

@@ -45,7 +45,7 @@ export function readWav(file: Uint8Array): Wav | null {
   return null;
 }
 
-/** How large the file of `wavFrom` gets. */
+/** The size of the file that `wavFrom` creates. */
 export function wavSize(pcmBytes: number): number {
   return HEADER_BYTES + pcmBytes;
 }

@@ -8,9 +8,10 @@ import { isVisibleTo } from './rows.ts';
 
 /**
  * Whether a person may assign a skill:
- * - `hidden`: the skill does not exist for the person.
- * - `team`: only the owner assigns team skills.
- * - `shell`: it would be the first skill at that agent for the person, which opens a shell in the agent's computer.
+ * - `hidden`: the person does not see the skill.
+ * - `team`: the skill is a team skill, which only the owner may assign.
+ * - `shell`: it would be the agent's first skill for this person, which opens a shell in the agent's computer. Only
+ *   the owner may allow that.
  */
 export type Permission = 'ok' | 'hidden' | 'team' | 'shell';
 
@@ -22,7 +23,10 @@ export interface AgentSkill {
   versionId: string | null;
 }
 
-/** Ask without an agent for removing a skill, which never needs the right to open a shell. */
+/**
+ * Checks whether a person may assign or remove a skill. Omit the agent when removing, which needs no right to open a
+ * shell.
+ */
 export function assignAllowed(
   { rows }: SkillStore,
   skillId: string,
@@ -36,7 +40,7 @@ export function assignAllowed(
   return agentId !== undefined && rows.loadedFor(agentId, userId).length === 0 ? 'shell' : 'ok';
 }
 
-/** Assigns the skill to the agent, pinned to a version if one is given, or takes it away. */
+/** Assigns the skill to the agent, pinned to a version if one is given, or removes the assignment. */
 export function setAgent(
   { rows, audit }: SkillStore,
   agentId: string,

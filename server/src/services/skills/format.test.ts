@@ -117,7 +117,7 @@ describe('safeSkillMd', () => {
     expect(safeSkillMd(expected)).toBe(expected);
   });
 
-  it('lets no foreign key through, however the header is written', () => {
+  it('removes all other keys, however the header is written', () => {
     const safe = new Set(['name', 'version', 'metadata']);
     const parts = {
       indents: ['', '', ' ', '\t', '- ', '\u00a0', '? '],

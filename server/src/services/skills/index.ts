@@ -127,12 +127,12 @@ export class Skills {
 
   // Agents.
 
-  /** Ask without an agent for removing a skill. */
+  /** Checks whether the person may assign the skill to the agent, or without an agent, whether they may remove it. */
   assignAllowed(skillId: string, userId: string, agentId?: string): Permission {
     return assignAllowed(this.#store, skillId, userId, agentId);
   }
 
-  /** Assigns the skill to an agent, or takes it away. Without a version, the agent follows the current one. */
+  /** Assigns the skill to an agent, or removes the assignment. Without a version, the agent uses the current one. */
   setAgent(agentId: string, skillId: string, active: boolean, versionId: string | null = null): void {
     setAgent(this.#store, agentId, skillId, active, versionId);
   }
@@ -193,7 +193,7 @@ export class Skills {
     return importSkills(this.#store, { ...this.#claudeSkills(), commit: null, branch: null }, paths, userId);
   }
 
-  // Git. `by` is the person for whom git runs, and `userId` whose the skills become: null is the team.
+  // Git. `by` is the person for whom git runs. `userId` is the person who gets the skills, or null for the team.
 
   /** Clones a repository and lists its skills. The answer's token stands for the clone, for one import. */
   checkGit(url: string, ref: string | null, by: string | null): Promise<GitSkills> {
@@ -209,7 +209,10 @@ export class Skills {
     return this.#git.import(token, paths, userId, by);
   }
 
-  /** Imports a skill of the public directory. With a `commit`, throws `RepositoryMoved` for any other one. */
+  /**
+   * Imports a skill of the public directory. With a `commit`, throws `RepositoryMoved` if the repository now has
+   * another one.
+   */
   skillsShImport(
     id: string,
     userId: string | null,

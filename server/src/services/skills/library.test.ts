@@ -76,7 +76,7 @@ test('a person sees their own and the team’s skills, and a deleted skill frees
   expect(skills.create({ skillMd: skillMd('Notizen') }, MIA).slug).toBe('notizen');
 });
 
-test('only the owner opens an agent’s first shell for a member, and assigns team skills', () => {
+test('only the owner may assign team skills, or a member’s first skill at an agent', () => {
   const { skills, store } = testSkills();
   const { id: agent } = testAgent(store).agent;
   const own = skills.create({ skillMd: skillMd('a') }, MIA).id;
@@ -130,7 +130,7 @@ test('the catalogue updates a built-in skill until somebody changes or deletes i
   ]);
   expect(refusal(() => skills.install('broken', MIA))).toBe('404 Skill nicht im Katalog');
 
-  // Built-in skills of earlier releases go, unless an agent uses them.
+  // Built-in skills of earlier releases are removed, unless an agent uses them.
   const retired = ['ergebnis-schreiben', 'recherche-mit-quellen'];
   for (const slug of retired) inCatalog(`bundled/${slug}`, skillMd(slug));
   skills.init();

@@ -39,7 +39,7 @@ const NOTE_MAX = 500;
 
 export interface NewSkill {
   files: unknown;
-  /** The wish for a folder name. Without one, the skill's name decides. */
+  /** The preferred folder name; by default it is derived from the skill's name. */
   slug?: unknown;
   sourceType: SkillSource;
   sourceLocation?: string | null;
@@ -110,7 +110,7 @@ export function create(
 export interface SkillContent {
   /** Replaces only the instructions. */
   skillMd?: unknown;
-  /** Replaces all files, and comes before `skillMd`. */
+  /** Replaces all files. `skillMd` is ignored then. */
   files?: unknown;
   note?: unknown;
 }
@@ -192,7 +192,7 @@ export function addRevision(
       currentVersionId: rows.addVersion(skillId, version),
       name: displayName(header),
       description: header.description,
-      // A version without a category keeps the skill's.
+      // If the new version has no category, the skill keeps its present one.
       ...(header.category !== undefined && { category: header.category }),
       trust: trustOf(files),
       updated: now(),

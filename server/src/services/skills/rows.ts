@@ -74,7 +74,10 @@ const SELECT = `
 export class SkillRows {
   readonly db: DB;
   readonly #workspaceId: string;
-  /** By version id. Versions never change, and reading one from its row means reading past all of its files. */
+  /**
+   * A cache by version id. Versions never change, and reading one from the database is slow, because SQLite has to
+   * read past all of its files.
+   */
   readonly #versions = new Map<string, VersionInfo>();
 
   constructor(db: DB, workspaceId: string) {
@@ -95,7 +98,7 @@ export class SkillRows {
     );
   }
 
-  /** All skills from one place, deleted ones last. Several people may each have a copy. */
+  /** All skills that were imported from one location, deleted ones last. Several people may each have a copy. */
   from(source: SkillSource, location: string): SkillRow[] {
     return this.#all(
       'AND source_type = ? AND source_location = ? ORDER BY deleted IS NOT NULL, rowid',
@@ -105,8 +108,8 @@ export class SkillRows {
   }
 
   /**
-   * The skill from this place that an import for the person continues. The person's own comes before the team's; for
-   * the team (null) only a team skill fits.
+   * The skill from this location that gets a new version when the person imports it again. The person's own skill
+   * comes before the team's; for the team (null), only a team skill fits.
    */
   importedFrom(source: SkillSource, location: string, userId: string | null): SkillRow | undefined {
     const existing = this.from(source, location).filter(({ deleted }) => !deleted);
@@ -182,7 +185,7 @@ export class SkillRows {
               CASE WHEN json_valid(files) THEN json_array_length(files) ELSE 0 END AS fileCount
        FROM skill_versions WHERE id = ?`,
     ).get(versionId);
-    // A version of an open transaction may never be stored.
+    // Do not cache a version during a transaction, which may still be rolled back.
     if (version && !this.db.inTransaction) this.#versions.set(versionId, version);
     return version;
   }
@@ -243,7 +246,7 @@ export class SkillRows {
     ).run(agentId, skillId, versionId, now());
   }
 
-  /** Takes the skill from one agent, or from all. */
+  /** Removes the skill's assignment to one agent, or to all. */
   unassign(skillId: string, agentId: string | null = null): void {
     const sql = 'DELETE FROM agent_skills WHERE skill_id = ? AND (? IS NULL OR agent_id = ?)';
     statement(this.db, sql).run(skillId, agentId, agentId);

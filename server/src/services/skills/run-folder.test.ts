@@ -89,7 +89,7 @@ test('an agent loads the pinned version, and a round only team skills', () => {
 test('a skill that cannot be written completely is left out', () => {
   const { add, write, runDir, notices } = scene();
   const text = (path: string, name: string) => ({ path, content: skillMd(name) });
-  // No folder can have the name of a file.
+  // `x` cannot be both a file and a folder.
   add([text('SKILL.md', 'a'), text('x', 'a'), text('x/y', 'a')]);
   add([text('SKILL.md', 'b')]);
   expect(write('claude')).toEqual(['b']);
@@ -97,10 +97,10 @@ test('a skill that cannot be written completely is left out', () => {
   expect(existsSync(join(runDir, '.norv-skills/skills/a/SKILL.md'))).toBe(false);
 });
 
-test('a folder that cannot be cleaned or written costs the skills, and says so', () => {
+test('if a folder cannot be cleaned or written, no skills are loaded, and the task shows why', () => {
   const { add, write, runDir, root, notices } = scene();
   add([{ path: 'SKILL.md', content: skillMd('a') }]);
-  // A trash that is a file stands for a trash that cannot be made.
+  // A file in place of the trash folder prevents its creation.
   put(join(root, '.trash'), 'x');
   expect(write('claude')).toEqual([]);
   expect(notices.pop()).toMatch(

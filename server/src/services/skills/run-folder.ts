@@ -32,7 +32,7 @@ const SKILL_FOLDERS: Record<Harness, string> = {
   grok: join('.grok', 'skills'),
 };
 
-/** Removed only when they are links themselves. */
+/** Entries that are removed only if they are links. */
 const LINKS = ['.agents', '.grok'];
 const MANAGED = [
   '.claude',
@@ -47,7 +47,8 @@ const PLUGIN = JSON.stringify({ name: 'norv', version: '1.0.0', description: 'Sk
 
 /**
  * Cleans the run folder and writes the skills that load for the person or round. Returns those that were written
- * completely, as the prompts of Codex and Grok name them. Never throws: a failure is logged and shown in the task's timeline, and the run goes on.
+ * completely, as the prompts of Codex and Grok name them. Never throws: a failure is logged and shown in the task's
+ * timeline, and the run goes on.
  */
 export function materialize(
   store: SkillStore,

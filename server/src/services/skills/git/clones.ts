@@ -24,11 +24,11 @@ export interface Clone {
 
 const CLONE_TTL_MS = 15 * 60_000;
 const MAX_CLONES_PER_PERSON = 2;
-/** The names that this and earlier releases gave to temporary folders. */
+/** Matches the temporary folders of this and earlier releases. */
 const CLONE_FOLDER = /^norv-(?:skill|member)-git-[A-Za-z0-9]{6}$/;
 
 export class Clones {
-  /** The empty home folder of every git that runs for a member. */
+  /** The empty home folder for all git processes that run for members. */
   readonly memberHome: string;
   readonly #root: string;
   readonly #clones = new Map<string, Clone>();

@@ -77,7 +77,7 @@ describe('repositories of the owner', () => {
     expect(clonesIn(root)).toEqual([]);
   });
 
-  it('give exactly the commit that was shown', async () => {
+  it('are imported from exactly the commit that was shown', async () => {
     const shown = repositories.push('acme/one', { 'SKILL.md': skillMd('one') });
     const { skills, root } = testSkills();
     expect(await skills.inspectSkillsSh('acme/one/one', OWNER_ID)).toMatchObject({
@@ -133,7 +133,7 @@ describe('repositories of the owner', () => {
 });
 
 describe('git for a member', () => {
-  it('has an empty home, no variables of the daemon’s user, and the checked addresses in every call', async () => {
+  it('runs with an empty home folder, without the daemon user’s variables, and connects only to checked addresses', async () => {
     const folder = testFolder();
     const log = join(folder, 'log');
     put(
@@ -180,7 +180,7 @@ esac
   });
 });
 
-it('a server that never answers costs the time limit, and no helper of git stays behind', async () => {
+it('a server that never answers ends git and its helpers at the time limit', async () => {
   const server = createServer(() => {}).listen(0, '127.0.0.1');
   onTestFinished(() => void server.close());
   await new Promise((listening) => server.once('listening', listening));

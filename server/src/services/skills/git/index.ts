@@ -70,7 +70,10 @@ export class GitSkillImport {
     return this.#check(gitSource(input, ref), memberOf(by));
   }
 
-  /** Imports skills from a clone, for a person or (null) for the team. The token is used up, whatever happens. */
+  /**
+   * Imports skills from a clone, for a person or (null) for the team. The token is invalid afterwards, even if the
+   * import fails.
+   */
   async import(token: string, paths: string[], userId: string | null, by: string | null): Promise<Skill[]> {
     const clone = this.#clones.take(token, memberOf(by));
     try {
@@ -80,7 +83,10 @@ export class GitSkillImport {
     }
   }
 
-  /** Imports one skill of the public directory. With a `commit`, throws `RepositoryMoved` for any other one. */
+  /**
+   * Imports one skill of the public directory. With a `commit`, throws `RepositoryMoved` if the repository now has
+   * another one.
+   */
   async importFromDirectory(
     id: string,
     userId: string | null,
@@ -122,7 +128,7 @@ export class GitSkillImport {
     });
   }
 
-  /** Gives the skill the newest files of its repository. It stays its person's, or the team's. */
+  /** Adds the newest files of the skill's repository as a new version. The skill keeps its owner. */
   async update(skillId: string): Promise<Skill> {
     const { rows } = this.#store;
     const row = mustGet(rows, skillId);
@@ -135,7 +141,7 @@ export class GitSkillImport {
       const found = finds.find((find) => find.path === path);
       if (!found) throw new HttpError(404, `Den Skill „${path}“ gibt es im Repo nicht mehr.`);
       if (found.error) throw new HttpError(422, `„${path}“ lässt sich nicht aktualisieren: ${found.error}`);
-      // Read again: the skill may have been deleted while git cloned.
+      // Read the skill again, because it may have been deleted during the clone.
       return importAgain(this.#store, clone, `${clone.folder}/${path}`, mustGet(rows, skillId));
     } finally {
       await removeClone(clone.folder);
@@ -172,7 +178,7 @@ interface Remote {
   member: MemberGit | null;
 }
 
-/** Clones one commit. Its size is known before anything is checked out. */
+/** Clones one commit, and checks its size before the files are checked out. */
 async function clone(
   { url, member }: Remote,
   ref: string | null,
@@ -213,7 +219,7 @@ export function treeBytes(listing: string): number {
   return total;
 }
 
-/** The newest commit of a branch or tag, or without one of the default branch. */
+/** The newest commit of a branch or tag; without one, that of the default branch. */
 async function latestCommit({ url, member }: Remote, branch: string | null): Promise<string> {
   const refs = async (...patterns: string[]) => {
     const output = await git(['ls-remote', '--', url, ...patterns], 'Remote nicht erreichbar', member);

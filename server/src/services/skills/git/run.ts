@@ -15,7 +15,7 @@ import { childEnv } from '#base/child-env.ts';
 import { HttpError } from '#base/http-error.ts';
 import { ulimitBlockBytes } from './ulimit.ts';
 
-/** The restricted way on which git runs for a member. */
+/** The restrictions under which git runs for a member. */
 export interface MemberGit {
   /** Arguments that bind the connection to the addresses that were checked. */
   pin: readonly string[];
@@ -42,7 +42,10 @@ const CAPPED_GIT = 'trap "" XFSZ; ulimit -f "$1"; shift; exec git "$@"';
 
 const settings = (...values: string[]) => values.flatMap((value) => ['-c', value]);
 
-/** Links are checked out as small text files, and no file is fetched from an address that the repository names. */
+/**
+ * Settings for all git processes: links are checked out as small text files, and no file is fetched from an address
+ * that the repository names.
+ */
 const EVERYBODY = settings(
   'core.symlinks=false',
   'filter.lfs.process=',
@@ -50,7 +53,10 @@ const EVERYBODY = settings(
   'filter.lfs.required=false',
 );
 
-/** For members: no redirect past the address check, no other protocol, and nothing of the daemon's user. */
+/**
+ * Settings for members: no redirects, which would avoid the address check, only https, and no configuration of the
+ * daemon's user.
+ */
 export const MEMBER_GIT: readonly string[] = settings(
   'http.followRedirects=false',
   'protocol.allow=never',
@@ -150,7 +156,7 @@ function run(
   { env, maxOutputBytes, timeoutMs }: { env: NodeJS.ProcessEnv; maxOutputBytes: number; timeoutMs: number },
 ): Promise<End> {
   return new Promise((resolve) => {
-    // A repository in the daemon's own working folder would have its configuration read.
+    // Run in the root folder: git would read the configuration of a repository in the daemon's working folder.
     const child = spawn(file, args, { cwd: '/', env, detached: true, stdio: ['ignore', 'pipe', 'pipe'] });
     const { pid } = child;
     if (pid !== undefined) groups.add(pid);
@@ -158,7 +164,7 @@ function run(
     const stop = (reason: 'output' | 'time') => {
       stoppedBy ??= reason;
       if (pid !== undefined) endGroup(pid);
-      // A process that has left the group may still hold the pipes.
+      // A process that has left the group may keep the pipes open.
       child.stdout.destroy();
       child.stderr.destroy();
     };
@@ -196,6 +202,6 @@ function endGroup(group: number): void {
   try {
     process.kill(-group, 'SIGKILL');
   } catch {
-    // No process of the group is left.
+    // The group has already ended.
   }
 }

@@ -28,7 +28,7 @@ const SHORT_FORM = /^([A-Za-z0-9-]+)\/([\w.-]+)(?:\/([\w.-]+))?$/;
 
 const INPUT_MAX = 2000;
 
-/** Throws `HttpError` 400 for what is no source. */
+/** Parses a source. Throws `HttpError` 400 if it is not valid. */
 export function gitSource(input: string, ref: string | null): GitSource {
   const text = input.trim().replace(/^git\+/, '');
   refuseAmbiguous(text);
@@ -79,13 +79,13 @@ export function gitLocation(url: string, path: string): string {
 }
 
 export function splitLocation(location: string): { url: string; path: string } {
-  // An address has no "#", but a folder may have one.
+  // The first "#" is the separator: an address has none, but a folder's name may.
   const end = location.indexOf('#');
   if (end < 0) return { url: location, path: '.' };
   return { url: location.slice(0, end), path: location.slice(end + 1) || '.' };
 }
 
-/** The page on which people can look at a git skill's source, else null. */
+/** The web page with a git skill's source; null if there is none. */
 export function sourceLink(
   skill: Pick<SkillRow, 'sourceType' | 'sourceLocation' | 'sourceRef' | 'sourceBranch'>,
 ): string | null {
@@ -121,7 +121,7 @@ function githubLink(segments: string[], ref: string | null): GitSource {
   return { url, ref: ref ?? checkRef(linkRef), path: path || null, skill: null };
 }
 
-/** Null for a broken percent escape. */
+/** The decoded segments of the path; null if a percent escape is invalid. */
 function pathSegments({ pathname }: URL): string[] | null {
   try {
     return pathname

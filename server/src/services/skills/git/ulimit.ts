@@ -22,7 +22,7 @@ async function measure(): Promise<number> {
   try {
     folder = await mkdtemp(join(tmpdir(), 'norv-ulimit-'));
     const file = join(folder, 'probe');
-    // With the small unit the write fails, which is the answer.
+    // With units of 512 bytes the write fails.
     await promisify(execFile)('/bin/sh', ['-c', PROBE, 'sh', file], {
       env: childEnv(),
       timeout: 10_000,

@@ -9,19 +9,19 @@ import { RepositoryMoved } from '../git/index.ts';
 import { type Host, visibilityOf } from './people.ts';
 import { deniedText, TRUST_RANK, TRUST_TEXT, VISIBILITY_TEXT } from './texts.ts';
 
-/** For whom a card is applied. */
+/** The card that is being applied, and for whom. */
 export interface Application {
   messageId: string;
   person: string;
   /** New skills become team skills. */
   shared: boolean;
-  /** The card changes installed skills. */
+  /** Whether the card changes installed skills instead of proposing new ones. */
   change: boolean;
 }
 
 const ERROR_MAX = 160;
 
-/** Ends the work on one item. `stale` means that a further click cannot help. */
+/** Thrown to skip an item. `stale` means that trying again cannot help. */
 class Skip extends Error {
   readonly stale: boolean;
 
@@ -136,7 +136,10 @@ function refuseRiskier(now: SkillTrust, shown: SkillTrust | undefined): void {
   );
 }
 
-/** Applies visibility and assignments as far as they are allowed. `done` counts the parts that now are as wished. */
+/**
+ * Applies visibility and assignments as far as they are allowed. `done` is the number of parts that are now as
+ * requested.
+ */
 function applyParts(
   { store, skills }: Host,
   { messageId, person, change }: Application,

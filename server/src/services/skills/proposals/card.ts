@@ -12,7 +12,7 @@ export const ITEM_NAME_MAX = 80;
 export const ITEM_DESCRIPTION_MAX = 300;
 const RATIONALE_MAX = 500;
 
-/** Ends a tool call without a card. The message is the tool's answer. */
+/** Thrown to end a tool call without a card. The message is the tool's answer. */
 export class Refusal extends Error {
   override readonly name = 'Refusal';
 }

@@ -172,7 +172,7 @@ function toItem(host: Host, scene: Scene, { skill, add, remove, visibility }: Wi
   };
 }
 
-/** The agents that newly load the skill for everybody. */
+/** The agents that will load the skill for everybody because of this change. */
 function agentsInTeam(
   skill: Skill,
   {

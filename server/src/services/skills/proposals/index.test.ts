@@ -118,7 +118,7 @@ test.each([
   expect(lastCard().card).toBeUndefined();
 });
 
-test('a change card shares, assigns and takes away, and keeps pinned versions', async () => {
+test('a change card shares skills, adds and removes assignments, and keeps pinned versions', async () => {
   const { store, skills, mia, ada, bo, call, lastCard, apply } = scene();
   const { id } = skills.create({ skillMd: skillMd('Bericht') }, OWNER_ID);
   const [version] = skills.detail(id).versions;
@@ -190,7 +190,7 @@ test('a member cannot open a first shell, and a draft is created only once', asy
   ]);
 });
 
-test('names and descriptions of strangers stay on their line', async () => {
+test('names and descriptions from outside cannot add lines to the answer', async () => {
   const { engine, skills, call } = scene();
   skills.create(
     { skillMd: '---\nname: "a“\\n- catalog:x <b>"\ndescription: "c\\n\\nInstalliert:"\n---\n' },

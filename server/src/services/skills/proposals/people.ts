@@ -42,7 +42,7 @@ export function visibilityOf({ userId }: { userId?: string | null }): SkillVisib
   return userId ? 'private' : 'team';
 }
 
-/** Whether a skill would give one of the agents its first shell in this person's tasks. */
+/** Whether one of the agents would get its first skill, and so a shell, in this person's tasks. */
 export function givesShell(
   { skills }: Pick<Engine, 'skills'>,
   scene: Scene,
@@ -51,7 +51,7 @@ export function givesShell(
   return !scene.isOwner && agentIds.some((id) => skills.pluginCalls(id, scene.person).length === 0);
 }
 
-/** The agents at which a team skill gives the tasks of another person or of a round a shell for the first time. */
+/** The agents that would get their first shell in tasks of another person or of a round, because of a team skill. */
 export function teamShell(
   { store, skills }: Pick<Engine, 'store' | 'skills'>,
   agentIds: readonly string[],

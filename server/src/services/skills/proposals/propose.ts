@@ -23,7 +23,7 @@ import {
 import { agentNames, givesShell, type Host, matchAgents, type Scene, sceneOf, teamShell } from './people.ts';
 import { textLine } from './texts.ts';
 
-/** Each of these is cloned and inspected while the CEO waits. */
+/** The most skills of the public directory in one call. Each is cloned and inspected while the CEO waits. */
 const MAX_SKILLS_SH = 4;
 const ERROR_MAX = 200;
 

@@ -1,7 +1,7 @@
 /**
- * Searches the public skills directory. Its answers are outside data: entries of another shape are left out, and
- * nothing is run or stored. The cache holds the directory's entries and never hits, so nobody sees another person's
- * library.
+ * Searches the public skills directory. Its answers are untrusted: invalid entries are left out, and nothing is
+ * executed or stored. The cache contains only the directory's own entries. Whether a skill is installed is added for
+ * each person.
  */
 
 import type { Skill, SkillsShHit } from '@norv/shared/records/skills';

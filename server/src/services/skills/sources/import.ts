@@ -22,9 +22,9 @@ export interface ImportSource extends SkillPlace {
 }
 
 /**
- * Imports the skills at these paths, for a person or (null) for the team. A skill from the same place gets a new
- * version. The first error ends the import, and the skills before it stay. Each skill is stored without a pause; the
- * event loop turns only between two of them.
+ * Imports the skills at these paths, for a person or (null) for the team. A skill that was already imported from
+ * there gets a new version. The first error ends the import, and the skills before it are kept. The event loop can
+ * run between two skills, but not while one is being stored.
  */
 export async function importSkills(
   store: SkillStore,
@@ -37,7 +37,7 @@ export async function importSkills(
   const imported = new Map<string, Skill>();
   for (const path of paths) {
     const folder = folderOf(source, path);
-    // Two spellings of one path mean one skill.
+    // The same folder may have been named twice, with different paths.
     if (imported.has(folder)) continue;
     const location = source.locationOf(pathBelow(source.base, folder));
     const existing = store.rows.importedFrom(source.source, location, userId);

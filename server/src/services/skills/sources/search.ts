@@ -11,14 +11,14 @@ import type { SkillRows } from '../rows.ts';
 import { decodeText, SKIPPED, scanFolder } from './read-folder.ts';
 
 const MAX_DEPTH = 4;
-/** The search enters no further folder once it has found more skills than this. */
+/** The search stops once it has found more skills than this. */
 const MAX_FOUND = 200;
 
 export interface SkillPlace {
-  /** The folder in which paths of skills begin. */
+  /** The folder to which paths of skills are relative. */
   base: string;
   source: Extract<SkillSource, 'claude_folder' | 'git'>;
-  /** How the place of a skill is stored, given its path below the base. */
+  /** The stored location of a skill, given its path relative to the base. */
   locationOf(path: string): string;
 }
 
@@ -48,7 +48,10 @@ export async function findSkills(rows: SkillRows, place: SkillPlace): Promise<Fo
   return found.sort((a, b) => a.name.localeCompare(b.name));
 }
 
-/** In a clone hidden folders are searched and links are not; in the Claude skills folder it is the other way round. */
+/**
+ * The folders to search below this one. In a clone, that includes hidden folders but no links; in the Claude skills
+ * folder, links but no hidden folders.
+ */
 async function subfolders(
   folder: string,
   entries: Dirent[],

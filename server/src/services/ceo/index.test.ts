@@ -24,7 +24,7 @@ test('the first call creates the CEO with a conversation for everybody, and the 
     { id: main?.id, type: 'norv', title: 'CEO' },
     { userId: mia, type: 'norv', title: 'CEO' },
   ]);
-  // An open page ends up with exactly these chats.
+  // After all events, an open page shows exactly these chats.
   const shown = new Set(eventsOf('chat.updated').map(({ chat }) => chat.id));
   for (const { chatId } of eventsOf('chat.removed')) shown.delete(chatId);
   expect([...shown].sort()).toEqual(chats.map(({ id }) => id).sort());
@@ -45,7 +45,7 @@ test.each([
   expect(ensureCeo(engine).name).toBe(name);
 });
 
-test('a CEO that cannot be created costs the start one line, and is created by the next conversation', () => {
+test('if the CEO cannot be created at start-up, that is logged, and the next conversation creates it', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { engine, store, config } = testFolders();
   vi.spyOn(config, 'create').mockImplementationOnce(() => {
@@ -57,7 +57,7 @@ test('a CEO that cannot be created costs the start one line, and is created by t
   expect(engine.newCeoChat(OWNER_ID)).toMatchObject({ agentId: CEO_ID });
 });
 
-test('an archived CEO leaves the chats to the reception, and takes them back when its folder returns', () => {
+test('the reception answers while the CEO is archived, and the CEO answers again when its folder is back', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { engine, store, config } = testFolders();
   ensureCeo(engine);
@@ -72,7 +72,7 @@ test('an archived CEO leaves the chats to the reception, and takes them back whe
   for (const person of [OWNER_ID, mia]) expect(store.norvChat(CEO_ID, person)?.title).toBe('CEO');
 });
 
-test('of the direct chats with the CEO only those with messages stay', () => {
+test('direct chats with the CEO are removed unless they have messages', () => {
   const { engine, store } = testFolders();
   ensureCeo(engine);
   const [empty, used] = [store.newChat(CEO_ID, null, OWNER_ID), store.newChat(CEO_ID, null, OWNER_ID)];

@@ -14,7 +14,7 @@ import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { compareKey, userName } from '#services/people/profile.ts';
 
-/** A new CEO gets the first of these names that no agent and no person bears. */
+/** Names for a new CEO. It gets the first one that no agent and no person has. */
 const CEO_NAMES = ['CEO', 'CEO (Norvd)', 'Norvd-CEO'];
 
 const CEO_ROLE = 'Berät dich, stellt deine Norvds zusammen und hält sie am Laufen';
@@ -118,8 +118,8 @@ export function unaskedNow(context: Pick<CeoRunContext, 'wake' | 'wakeNow'>): bo
 }
 
 /**
- * Makes sure that the CEO exists and answers in all main chats. Called at start-up and for each new conversation.
- * An archived CEO is returned as it is, and the reception answers instead. Throws if the CEO cannot be created.
+ * Makes sure that the CEO exists and answers in all main chats. Called at start-up and for each new conversation. An
+ * archived CEO is returned unchanged, and the reception answers instead. Throws if the CEO cannot be created.
  */
 export function ensureCeo(engine: Pick<Engine, 'store' | 'emit' | 'config'>): Agent {
   const { store } = engine;
@@ -165,7 +165,10 @@ function freeName(store: Store): string {
   );
 }
 
-/** Hands all main chats to the CEO in place of its empty direct chats, and gives one to each person who has none. */
+/**
+ * Assigns all main chats to the CEO, creates one for each person who has none, and removes the CEO's empty direct
+ * chats.
+ */
 function bindChats(engine: Pick<Engine, 'store' | 'emit'>, ceo: Agent): void {
   const { store } = engine;
   const before = store.directChats(ceo.id);

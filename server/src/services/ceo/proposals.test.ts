@@ -22,7 +22,7 @@ function agent(department?: string): AgentProposal {
   return proposal!;
 }
 
-test('an answer is found inside other words, and a text without one is the answer', () => {
+test('the JSON answer is found inside other text, and a text without JSON is used as the response', () => {
   const answer = parseConcierge(
     'Gern!\n{"response": " Hallo ", "agent_proposal": {"name": "Ida", "role": "Schreibt"}}\nBis dann',
   );
@@ -40,7 +40,7 @@ test('an answer is found inside other words, and a text without one is the answe
   }
 });
 
-test('of a proposed agent only what is known gets through', () => {
+test('unknown fields and values of a proposed agent are dropped', () => {
   const { proposals } = parseConcierge({
     agent_proposals: [
       {
@@ -93,7 +93,7 @@ test('of a proposed agent only what is known gets through', () => {
   ]);
 });
 
-test('changes reach only the fields that the reception may touch', () => {
+test('the reception can change only the allowed fields', () => {
   const { settingChanges, remember, forwardTo } = parseConcierge({
     setting_changes: [
       { agent: ' ', name: 'Niemand' },
@@ -120,7 +120,7 @@ test('changes reach only the fields that the reception may touch', () => {
   expect(forwardTo).toHaveLength(40);
 });
 
-test('lists end where a card would overflow', () => {
+test('lists are limited to the size of a card', () => {
   const items = Array.from({ length: 15 }, (_, n) => (n < 2 ? { name: 'x' } : { name: `A${n}`, role: 'r' }));
   expect(parseConcierge({ agent_proposals: items }).proposals.map((one) => one.name)).toEqual(
     Array.from({ length: 12 }, (_, n) => `A${n + 2}`),
@@ -142,7 +142,7 @@ test('each proposed department has a key of its own', () => {
   expect(keys).toEqual(['m:3', 'm', 'm:4', 'new:4', 'm:5']);
 });
 
-test('a team is settled into the departments that exist', () => {
+test('the departments of a proposed team are matched with existing ones', () => {
   const team = normalizeTeam(
     [agent('x'), agent('FIRMEN'), agent('marketing'), agent('nirgends'), agent('kurse')],
     [

@@ -20,8 +20,8 @@ const MAX_SETTING_CHANGES = 12;
 const MAX_FACTS = 5;
 
 /**
- * The settings of an agent that the reception may propose to change. The reception reads attachments and old messages, so a smuggled
- * instruction must never reach memory or computer use from here.
+ * The settings of an agent that the reception may propose to change. The reception reads attachments and old
+ * messages, which can contain hidden instructions, so memory and computer use are not among them.
  */
 export const CONCIERGE_SETTING_FIELDS = [
   'rationale',
@@ -48,14 +48,14 @@ export interface ConciergeAnswer {
   remember: { fact: string; rationale: string }[];
 }
 
-/** A proposed team whose departments are settled. */
+/** A proposed team whose departments are matched with the existing ones. */
 export interface Team {
   proposals: AgentProposal[];
   /** Only those that don't exist yet. */
   departments: DepartmentProposal[];
 }
 
-/** Reads an answer by the reception's schema, or a text that holds one. */
+/** Reads the reception's answer: an object, or a text that contains one as JSON. */
 export function parseConcierge(raw: unknown): ConciergeAnswer {
   const answer = typeof raw === 'string' ? (jsonIn(raw) ?? { response: raw }) : isRecord(raw) ? raw : {};
   const proposed = Array.isArray(answer.agent_proposals) ? answer.agent_proposals : [answer.agent_proposal];
@@ -92,7 +92,7 @@ export function readProposalList(raw: unknown): AgentProposal[] {
     .slice(0, MAX_TEAM);
 }
 
-/** Proposed departments, each with a key of its own. */
+/** Reads proposed departments, and gives each a unique key. */
 export function readDepartmentList(raw: unknown): DepartmentProposal[] {
   const departments: DepartmentProposal[] = [];
   const taken = new Set<string>();
@@ -111,14 +111,14 @@ export function readDepartmentList(raw: unknown): DepartmentProposal[] {
   return departments;
 }
 
-/** Settles a team's departments: those that exist are taken, the others get placeholders. */
+/** Matches the departments of a team with the existing ones. New ones get placeholders. */
 export function normalizeTeam(
   proposals: AgentProposal[],
   departments: DepartmentProposal[],
   existing: Department[],
 ): Team {
   const existingIds = new Set(existing.map((department) => department.id));
-  /** Whatever a department may be called by, and where that leads. */
+  /** Maps all names and ids by which a proposal can refer to a department to its id or placeholder. */
   const references = new Map<string, string>();
   for (const { id, name } of existing) references.set(loose(id), id).set(loose(name), id);
 
@@ -143,13 +143,13 @@ export function normalizeTeam(
   };
 }
 
-/** For a single agent, which brings no departments of its own. */
+/** Removes the department of a proposed agent unless it exists. For a single agent, no new departments are created. */
 export function withExistingDepartment(proposal: AgentProposal, existing: Department[]): AgentProposal {
   const { department, ...rest } = proposal;
   return !department || existing.some(({ id }) => id === department) ? proposal : rest;
 }
 
-/** Null when there is nothing to propose. */
+/** The card for a proposal; null if there is nothing to propose. */
 export function proposalCard({ proposals, departments }: Team): AgentProposalCard | TeamProposalCard | null {
   const [only, ...others] = proposals;
   if (only && !others.length && !departments.length) {
@@ -168,7 +168,7 @@ export function teamSummary(agents: number, departments: number): string {
   return departments ? `${people} in ${newDepartments('n')}` : people;
 }
 
-/** Null for what is no proposal at all. Models and cards name two of the fields differently. */
+/** Reads one proposed agent; null if it is invalid. Models and cards use different names for two of the fields. */
 function readProposal(
   item: unknown,
   voiceField: 'voice_wish' | 'voiceWish',
@@ -225,7 +225,7 @@ function rootDepartment(wished: string | null, existing: Department[]): string |
   return match?.id ?? null;
 }
 
-/** A text that says something, trimmed and cut; else null. */
+/** The text, trimmed and shortened; null if it is empty or no text. */
 function shortText(value: unknown, length: number): string | null {
   const text = typeof value === 'string' ? value.trim() : '';
   return text ? cut(text, length) : null;

@@ -3,9 +3,11 @@ import type { Task } from '@norv/shared/records/task';
 import type { Store } from '#db/store/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 
-/** Names tasks for the CEO without telling anything about incognito agents or those that its person does not see. */
+/**
+ * Names tasks for the CEO without revealing anything about incognito agents, or agents that the person does not see.
+ */
 export interface TaskNames {
-  /** Whether the task's agent works incognito, so that neither title nor hint may be told. */
+  /** Whether the task's agent works incognito, so that neither its title nor its hint may be shown. */
   isHidden(task: Pick<Task, 'agentId'>): boolean;
   /** The title in quotation marks, or a neutral name for the task of an incognito agent. */
   title(task: Pick<Task, 'agentId' | 'title'>): string;

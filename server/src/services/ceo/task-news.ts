@@ -1,4 +1,4 @@
-/** Tells a person in their conversation with the CEO that a task which the CEO delegated waits for them. */
+/** Notifies a person, in their conversation with the CEO, that a task delegated by the CEO is waiting for them. */
 
 import { CEO_ID, isCeo } from '@norv/shared/people';
 import type { Engine } from '#engine/index.ts';
@@ -39,7 +39,8 @@ function announce(
 
   const key = `task-news:${messageId}`;
   if (store.readHeartbeat(key)) return;
-  // With the key alone, a kill before the message would lose the notice for good.
+  // Store the key and the message together. If only the key were stored before a crash, the notice would never be
+  // posted.
   store.transaction(() => {
     store.writeHeartbeat(key, '1');
     const message = store.addMessage({

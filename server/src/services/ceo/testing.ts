@@ -4,7 +4,7 @@ import { testFolders } from '#services/config/testing.ts';
 import { type CeoRunContext, ensureCeo } from './index.ts';
 import { ceoTools } from './tools/index.ts';
 
-/** A conversation in which the person asked. */
+/** The context of a run that a person's message started. */
 export const ASKED: CeoRunContext = { wake: false, external: false, fromMessage: null, chain: [] };
 
 /** An engine with the CEO, the owner and Mia, in which a test calls the CEO's tools. */

@@ -28,7 +28,7 @@ test.each([
   });
 });
 
-test('a faulty item costs only itself or its parent', () => {
+test('an invalid item is skipped, or loses only its parent', () => {
   const { departments, warnings, error } = parseDepartmentsYaml(`\uFEFF
 - { id: Marketing, name: " " }
 - { id: 2024, name: Jahr }

@@ -46,7 +46,7 @@ export function parseDepartmentsYaml(text: string): DepartmentsFile {
     const [fault] = document.errors;
     if (fault?.code === 'MULTIPLE_DOCS') return brokenFile('Nach „---“ darf keine zweite Liste folgen.');
     if (fault) return brokenFile(yamlFaultText(text, fault));
-    // An unknown alias and an alias bomb are reported only here.
+    // Unknown aliases and too many nested ones are reported only by this call.
     items = document.toJS() ?? [];
   } catch (error) {
     return brokenFile(error instanceof RangeError ? 'Die Datei ist zu tief verschachtelt.' : BAD_YAML_ALIAS);

@@ -9,7 +9,7 @@ import { testProjects } from '#services/projects/testing.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
-/** The departments "Büro" with its sub-department "Post", and "Werkstatt". */
+/** Creates the departments "Büro", with the sub-department "Post", and "Werkstatt". */
 function office(options: TestEngineOptions = {}) {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const test = testFolders(options);

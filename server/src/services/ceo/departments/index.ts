@@ -170,7 +170,7 @@ export class Departments {
     const remaining = this.all()
       .filter((department) => department.id !== id)
       .map((department) => (department.parentId === id ? { ...department, parentId: null } : department));
-    // An ignored second item with this id would take the department's place.
+    // Also remove refused items with this id: a duplicate would otherwise become the department.
     const refused = this.#reading.refused.filter((item) => fields(item).id !== id);
     const text = this.#serialize(remaining, refused);
     const message = `Abteilung „${name}“ gelöscht`;

@@ -14,7 +14,7 @@ it.each([
   ['Arbeit>Presse', 'press'],
   ['Bücher', 'books'],
   ['Presse', null],
-  // A name comes before an id.
+  // A department's name is preferred to another one's id.
   ['books', 'odd'],
   ['press', 'press'],
   ['Verein', 'club'],

@@ -46,10 +46,10 @@ export async function decide(host: ProjectsHost, decision: Decision): Promise<Me
   }
 }
 
-/** Ends a decision because the world is no longer as the card showed it. The message is the card's hint. */
+/** Thrown when something has changed since the card was posted. The message is shown on the card. */
 class Outdated extends Error {}
 
-/** Null for a project that is gone, archived or not visible to the people behind the card's chat. */
+/** The project; null if it is deleted, archived or not visible to the people in the card's chat. */
 function visibleProject(
   { store }: ProjectsHost,
   { message }: Decision,

@@ -63,7 +63,7 @@ export interface FieldScope {
   agents: readonly Agent[];
 }
 
-/** A checked value: the change for the project service, and the text that stands on a card. */
+/** A validated value: the change for the project service, and the text for the card. */
 export interface FieldValue {
   patch: ProjectPatch;
   shown: string;
@@ -163,7 +163,7 @@ export function isProjectField(field: string): field is ProjectField {
   return PROJECT_FIELDS.some((known) => known === field);
 }
 
-/** The value that the project has now, as it stands on a card. */
+/** The project's present value, as a card shows it. */
 export function currentValue(field: ProjectField, scope: FieldScope): string {
   return RULES[field].current(scope).trim();
 }
@@ -175,7 +175,7 @@ export function parseValue(field: ProjectField, given: unknown, scope: FieldScop
 
 function parseName(given: unknown, { project, store }: FieldScope): FieldValue {
   const text = asText(given);
-  // Before the white space is collapsed, so that a line break is refused and not turned into a blank.
+  // Check this before collapsing white space, so that a line break is refused and not turned into a space.
   if (unsafeName(text)) refuse(UNSAFE_NAME_TEXT);
   const name = singleLine(text);
   if (!name || name.length > PROJECT_NAME_MAX) refuse(`Name: 1–${PROJECT_NAME_MAX} Zeichen.`);
@@ -194,7 +194,7 @@ function parseName(given: unknown, { project, store }: FieldScope): FieldValue {
   return { patch: { name }, shown: name };
 }
 
-/** Reads names that are separated by commas or line breaks. A known agent's own name may hold a comma. */
+/** Reads names that are separated by commas or line breaks. The name of a known agent may itself contain a comma. */
 function membersIn(text: string, agents: readonly Agent[]): Agent[] {
   if (text.length > MEMBERS_TEXT_MAX) refuse('Mitglieder: nur Namen, mit Komma getrennt.');
   const byLength = [...agents].sort((a, b) => b.name.length - a.name.length);
@@ -219,11 +219,14 @@ function mustAgent(reference: string, agents: readonly Agent[]): Agent {
   return refuse(`Agent „${truncate(reference, 200)}“ gibt es nicht. Agenten: ${names}.`);
 }
 
-/** Null for an agent that does not exist or is private to somebody else. `agents` are those that the person sees. */
+/**
+ * The agent's name; null if it does not exist or is another person's private agent. `agents` are those that the
+ * person sees.
+ */
 export function agentName(store: Store, agents: readonly Agent[], agentId: string): string | null {
   const seen = agents.find(({ id }) => id === agentId);
   if (seen) return seen.name;
-  // An archived agent is in no list, but its name may still be told.
+  // Archived agents are in no list, but their names may be shown.
   const agent = store.agent(agentId);
   return agent && agent.visibility !== 'private' ? agent.name : null;
 }

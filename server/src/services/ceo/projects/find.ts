@@ -1,4 +1,4 @@
-/** Finds projects in the way in which the CEO names them: by name, path or id. */
+/** Finds the projects that the CEO names by name, path or id. */
 
 import type { Project } from '@norv/shared/records/project';
 import { singleLine, truncate } from '@norv/shared/text';
@@ -15,7 +15,7 @@ export function visibleProjects(store: Store, chatId: string): Project[] {
 export function pathName(project: Project, projects: readonly Project[]): string {
   const names = [project.name];
   let parent = parentOf(project, projects);
-  // The bound ends the loop even if parent links form a circle.
+  // The limit ends the loop even if parents form a cycle.
   while (parent && names.length < projects.length) {
     names.unshift(parent.name);
     parent = parentOf(parent, projects);

@@ -158,7 +158,7 @@ describe('change_project', () => {
     expect(read('messe')).toContain('name: Messe');
   });
 
-  it('takes edited members back from the card, also names with a comma', async () => {
+  it('reads edited members from the card, even names with a comma', async () => {
     const { store, agent, add, call, accept } = projectScene();
     const [ada, eva] = [agent('Ada'), agent('Müller, Eva')];
     const id = add('messe');
@@ -192,7 +192,7 @@ describe('change_project', () => {
 describe('moving and merging', () => {
   const FILES = [{ from: 'results/a.pdf', to: 'results/a-2.pdf', copy: false }];
 
-  /** The project service plays a task's move and a merge. */
+  /** Replaces the project service's methods for moving a task and merging by stand-ins. */
   function withPlans() {
     const scene = projectScene();
     const { agent, add, task, projects } = scene;

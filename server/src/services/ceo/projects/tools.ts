@@ -163,7 +163,7 @@ export function changeProjectTool(
       ['project'],
     ),
     handler: async (given) => {
-      // Asked first, because a call whose turn is unknown has to fail before anything acts.
+      // Check this first: if the turn of the call is unknown, it throws, and nothing may have changed before.
       const mayActDirectly = direct();
       const args = sanitizeAll(given);
       const project = findProject(args.project, visibleProjects(host.store, chat.id));
@@ -223,7 +223,7 @@ function changeNow(
   changes: readonly Change[],
 ): string {
   const patch = Object.assign({}, ...changes.map((change) => change.patch));
-  // Only PROJECT.md is committed, or the open work of others in the repository would go under the CEO's name.
+  // Commit only PROJECT.md: other uncommitted changes in the repository are not the CEO's.
   projects.change(project.id, patch, store.agent(ceo.id)?.name ?? ceo.name, { onlyProjectMd: true });
   store.audit(ceo.id, 'project.changed', project.id, {
     fields: changes.map(({ field }) => field),
@@ -300,7 +300,7 @@ export function moveTaskTool(host: ProjectsHost, ceo: Agent, chat: Chat): McpToo
         changes: [projectRow(source, target, all)],
         move: { taskId: task.id, taskTitle, toProjectId: target.id, files: plan.files },
       });
-      // The names of an incognito agent's files stand only on the card.
+      // For an incognito agent, file names are shown only on the card and not to the CEO.
       const files = isHidden
         ? count(plan.files.length, 'Datei', 'Dateien')
         : plan.files.map(({ to }) => to).join(', ');
@@ -410,7 +410,7 @@ export function onlyOwnerMerges(projectName: string): string {
   return `In „${projectName}“ liegen Chats oder Aufträge anderer Menschen — zusammenführen kann das nur der Besitzer.`;
 }
 
-/** Whether the error is a refusal for people to read, and not a failure such as a full disk. */
+/** Whether the error is a refusal with a message for people, and not a failure such as a full disk. */
 export function isRefusal(error: unknown): error is HttpError {
   return error instanceof HttpError && error.status < 500;
 }

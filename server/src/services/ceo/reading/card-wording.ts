@@ -1,4 +1,4 @@
-/** Tells the CEO in one line what a person sees on a waiting card. */
+/** Describes a waiting card for the CEO in one line. */
 
 import type { SettingChange } from '@norv/shared/records/agent';
 import type { Preview } from '@norv/shared/records/approval';
@@ -8,7 +8,7 @@ import { cardLabel } from '#db/store/labels.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { LOGIN_TOOL, titleForAgent } from '#services/web-logins/tool.ts';
 
-/** The most answers of a question, and fields of a preview, that are told. */
+/** The most answers of a question, and fields of a preview, in a description. */
 const ITEMS_MAX = 8;
 
 /** A text that an agent or a model wrote, on one line without tags and with at most `max` characters. */
@@ -22,7 +22,7 @@ export function cardWording(card: Card): string {
       return settingWording(card) + reasonOf(card);
     case 'approval': {
       const title = shortLine(titleForAgent(card), 200);
-      // The preview of a login has the user name, which only people see.
+      // The preview of a login contains the user name, which only people may see.
       const preview = card.tool.endsWith(`__${LOGIN_TOOL}`) ? '' : previewWording(card.preview);
       return `Freigabe nötig: ${title} — Grund: ${shortLine(card.reason, 300)}${preview}`;
     }
@@ -34,7 +34,7 @@ export function cardWording(card: Card): string {
     case 'takeover':
       return `Braucht den Nutzer am Bildschirm: ${shortLine(card.reason, 300)}`;
     case 'result':
-      // The content is often outside text, so only the title is told.
+      // The content often comes from outside, so only the title is included.
       return `Neues Ergebnis: ${shortLine(card.title, 200)}`;
     default:
       return shortLine(cardLabel(JSON.stringify(card)) || card.type, 300);

@@ -1,6 +1,6 @@
 /**
- * Which agents' chats the CEO may read along in. Each person switches this for each agent, and only for their own
- * chats with it. An agent that works incognito stays closed, whatever is stored.
+ * The permission for the CEO to read chats with other agents. Each person sets it per agent, and only for their own
+ * chats. Chats with an incognito agent are never readable, whatever is stored.
  */
 
 import { parseJson } from '@norv/shared/json';
@@ -8,7 +8,7 @@ import { isCeo, isOwner } from '@norv/shared/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Store } from '#db/store/index.ts';
 
-/** The agents whose chats with this person the CEO may read, in the order in which they were switched on. */
+/** The agents whose chats with this person the CEO may read, in the order in which they were allowed. */
 export function readCeoReads(store: Store, userId: string): string[] {
   const stored = parseJson(store.readHeartbeat(keyOf(userId))?.value);
   if (!Array.isArray(stored)) return [];
@@ -16,7 +16,7 @@ export function readCeoReads(store: Store, userId: string): string[] {
   return [...ids].filter((id) => !isCeo(id) && store.seesAgent(id, userId));
 }
 
-/** Switches one agent for the person who asks, and returns the new list. Throws `HttpError` on a refusal. */
+/** Sets the permission for one agent, and returns the new list. Throws `HttpError` if that is refused. */
 export function updateCeoReads(
   store: Store,
   userId: string,

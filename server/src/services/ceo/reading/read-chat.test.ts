@@ -6,7 +6,7 @@ import { cardWording } from './card-wording.ts';
 import { readCeoReads, updateCeoReads } from './permission.ts';
 import { clip, readChatText } from './read-chat.ts';
 
-/** The owner and Mia, each with their own chats with Ada and Bo. */
+/** Creates the owner and Mia, each with their own chats with Ada and Bo. */
 function reading() {
   const store = testStore();
   const mia = store.addUser('Mia');
@@ -27,7 +27,7 @@ function reading() {
 }
 
 describe('the permission', () => {
-  it('keeps the order of switching, and drops what is damaged or not visible', () => {
+  it('keeps the order in which agents were allowed, and drops invalid and invisible ones', () => {
     const { store, mia, ada, bo, share } = reading();
     share(ada.id);
     share(bo.id);
@@ -61,7 +61,7 @@ describe('the permission', () => {
 });
 
 describe('reading a chat', () => {
-  it('covers only the chats of the person who opened them', () => {
+  it('covers only the chats of the person who allowed it', () => {
     const { store, mia, ada, chatOf, share, read } = reading();
     share(ada.id);
     putMessage(store, chatOf(ada.id), { text: 'Geheim' });
@@ -109,7 +109,7 @@ describe('reading a chat', () => {
     expect(read(ada.id)).toContain('die letzten 10 Nachrichten');
   });
 
-  it('takes the chat outside projects first, and tells in which project a card waits', () => {
+  it('prefers the chat outside projects, and names the project in which a card waits', () => {
     const { store, ada, chatOf, share, read } = reading();
     share(ada.id);
     const project = testProject(store, 'prj_a', { name: 'Messe' });
@@ -149,7 +149,7 @@ describe('reading a chat', () => {
   });
 });
 
-it('words a change with its old and new values, and a login without the user name', () => {
+it('describes a change with its old and new values, and a login without the user name', () => {
   const setting: Card = {
     type: 'setting',
     agentId: 'agt_a',

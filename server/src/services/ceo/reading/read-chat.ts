@@ -1,9 +1,9 @@
 /**
- * The text of the tool `read_chat`: a person's chats with the agents that they opened to the CEO, and the cards that
- * wait for them there.
+ * Creates the answer of the tool `read_chat`: a person's chats with the agents for which they allowed it, and the
+ * cards that wait for them there.
  *
- * Everything that comes from a chat is fenced as data. A message of an agent stands on one line of its own, so that a
- * mail which it quotes cannot look like the person's words. A block that is too long loses its oldest messages.
+ * All content of chats is marked as data. An agent's message is always on one line, so that a mail quoted in it
+ * cannot look like the person's words. A block that is too long loses its oldest messages.
  */
 
 import { isCeo, OWNER_ID } from '@norv/shared/people';
@@ -173,13 +173,13 @@ function timeText(created: string): string {
   return Number.isNaN(time.getTime()) ? '' : dayTimeText(time);
 }
 
-/** Fences the content as data. Its own tags are made harmless, and the name of the block's tag is random. */
+/** Marks the content as data. Tags in the content are neutralised, and the block's own tag has a random name. */
 export function chatBlock(content: string): string {
   const tag = `chat-${markNonce()}`;
   return [NOTICE, `<${tag}>`, fenced(content, 'chat', 'result', 'wake_up'), `</${tag}>`].join('\n');
 }
 
-/** Shortens a block from the front. Its notice and tags stay. */
+/** Shortens a block by removing text from its beginning. The notice and the tags are kept. */
 export function clip(block: string): string {
   if (block.length <= BLOCK_MAX) return block;
   const headEnd = block.indexOf('\n', block.indexOf('\n') + 1) + 1;

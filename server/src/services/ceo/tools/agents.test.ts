@@ -39,7 +39,7 @@ describe('change_agent', () => {
     expect(cards()).toHaveLength(2);
   });
 
-  it("names nobody's private agents to others, also not in a refusal", async () => {
+  it("never names a person's private agents to others, not even in a refusal", async () => {
     const { agent, call, mia } = ceoScene();
     agent('Ada');
     agent('Geheimrat', { visibility: 'private' }, OWNER_ID);

@@ -29,7 +29,7 @@ export function delegateTool(
         'Was genau zu tun ist und wie das Ergebnis aussehen soll, mit allem, was er aus dem Gespräch braucht: Er sieht davon nur einen Auszug.',
       ),
     }),
-    // Copied at the call, because each turn of a warm process answers another message.
+    // Copy the context at each call: in a warm process it changes with every turn.
     handler: async (args) => engine.delegateTask(ceo, chat, args, { ...context }).message,
   };
 }

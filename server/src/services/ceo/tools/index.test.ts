@@ -49,7 +49,7 @@ it.each([
   await expect(ceoScene().call(tool, {}, { call: true, wakeNow })).rejects.toThrow('kein Zug');
 });
 
-it('hands the context on as it is when a tool is called, and the conversation with it', async () => {
+it('passes the context of the moment when a tool is called, together with the conversation', async () => {
   const { engine, ceo, chatOf } = ceoScene();
   const seen: unknown[] = [];
   engine.delegateTask = (_ceo, _chat, _args, { fromMessage }) => {

@@ -43,7 +43,7 @@ export function ceoTools(engine: Engine, ceo: Agent, chat: Chat, context: CeoRun
     ...skillProposals.proposeTool(ceo, chat),
     ...skillProposals.changeTool(ceo, chat, { wake }),
     missions.proposeTool(ceo, chat, context.fromMessage, { wake }),
-    // In a call `wake` throws when the turn is unknown, so it comes before the level.
+    // In a call, `wake` throws if the turn is unknown, so it has to be called before the level is checked.
     ...ceoProjects.tools(ceo, chat, { direct: () => !wake() && levelNow(store, ceo) !== 'L0' }),
     rememberNameTool(engine, chat, context),
     readChatTool(engine, chat, context),

@@ -7,12 +7,12 @@ import type { Store } from '#db/store/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { asText, loose } from '#services/text.ts';
 
-/** The person of a conversation. No argument of a tool ever names one. */
+/** The person of a conversation. Tools always act for this person and never take one as an argument. */
 export function personOf({ userId }: Pick<Chat, 'userId'>): string {
   return userId ?? OWNER_ID;
 }
 
-/** Without archived agents, and with the CEO itself. */
+/** The agents that the CEO may name, including the CEO itself but no archived ones. */
 export function knownAgents(store: Store, chat: Pick<Chat, 'id'>): Agent[] {
   return store.agentsFor(store.principalOf(chat.id));
 }
@@ -27,7 +27,7 @@ export function unknownAgent(name: unknown, agents: readonly Agent[]): string {
   return `Keinen Agenten „${inertLine(asText(name))}“ gefunden. Agenten: ${names}`;
 }
 
-/** The CEO's level now. The tools of a call live longer than the level at which they were built. */
+/** The CEO's current level, which may have changed since the tools of a call were created. */
 export function levelNow(store: Store, ceo: Agent): Level {
   return store.agent(ceo.id)?.level ?? ceo.level;
 }

@@ -47,7 +47,7 @@ export function departmentLeadTool(
       if (lead && lead.departmentId !== department.id) {
         return `${lead.name} ist nicht in „${department.name}“ — erst die Abteilung ändern (change_agent mit department), dann die Leitung setzen.`;
       }
-      // The file's history knows agents by their names.
+      // The author in the file's history is the CEO's current name.
       departments.update(department.id, { leadId: lead?.id ?? null }, store.agent(ceo.id)?.name ?? ceo.name);
       return lead
         ? `${lead.name} leitet jetzt „${department.name}“ — im Organigramm stehen die anderen dort darunter.`

@@ -40,7 +40,7 @@ export function rememberNameTool(engine: Host, chat: Chat, context: CeoRunContex
 }
 
 function storeName(engine: Host, userId: string, name: string): string {
-  // A name of which cleaning leaves nothing would delete the stored one.
+  // A name that is empty after cleaning would delete the stored one.
   if (validUserName(engine.store, name) === null) return 'Kein Name gespeichert.';
   const owner = updateUserProfile(engine.store, userId, { name });
   engine.emit({ type: 'owner.updated', owner, userId });

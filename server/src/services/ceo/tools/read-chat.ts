@@ -44,7 +44,8 @@ export function readChatTool(
           agents.filter(({ id }) => !isCeo(id)),
         );
       }
-      // Before reading: a task that the CEO delegates later in this turn must not count as the person's own wish.
+      // Note this before reading: the CEO has now seen foreign content, so a task that it delegates later in this
+      // turn must not count as the person's own request.
       engine.noteForeign(chat.id);
       return readChatText(store, person, agents, target, args.messages);
     },

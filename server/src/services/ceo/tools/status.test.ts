@@ -5,7 +5,7 @@ import { putMessage } from '#db/store/testing.ts';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
 import { ceoScene } from '../testing.ts';
 
-/** Ada, Bo and the owner's private agent, with tasks for the owner. */
+/** Creates Ada, Bo and a private agent of the owner, with tasks for the owner. */
 function workforce() {
   const scene = ceoScene();
   const { engine, store, agent, clock } = scene;
@@ -64,7 +64,7 @@ it('lists agents, tasks and what waits, and hides what incognito agents do', asy
   expect(later).toContain('Lange ruhig:\n- Ada: seit 15 Tagen nichts\n- Geheimrat: seit 15 Tagen nichts');
 });
 
-it("shows a member neither the owner's agents and tasks nor what all have spent", async () => {
+it("shows a member neither the owner's agents and tasks nor the total costs", async () => {
   const { store, ada, secret, task, book, call, mia } = workforce();
   updateBudgetSettings(store, { enabled: true, monthlyEur: 100 });
   task(ada.id, 'Gehälter', 'running');

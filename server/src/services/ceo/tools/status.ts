@@ -1,4 +1,4 @@
-/** The tool with which the CEO sees how the workforce stands, as far as the person it talks to may see it. */
+/** The tool with which the CEO reads the state of the workforce, as far as the person it talks to may see it. */
 
 import { departmentLead, departmentPath } from '@norv/shared/departments';
 import { fmtEur } from '@norv/shared/format';
@@ -46,7 +46,7 @@ export function statusTool(engine: Host, chat: Chat, options: StatusOptions): Mc
     inputSchema: schema({ agent: text('Name eines Agenten, für die Einzelansicht.') }, []),
     handler: async (args) => {
       const slices = new Slices();
-      // After a start, reading all chats and tasks at once would hold up everybody.
+      // After a start the caches are empty, and reading all chats and tasks at once would block the event loop.
       for (const _step of readAhead(engine.store, personOf(chat))) await slices.pause();
       const view = new StatusView(engine, chat);
       await slices.pause();
@@ -92,7 +92,7 @@ class StatusView {
     );
   }
 
-  /** Lets the event loop turn between the sections. */
+  /** Creates the overview. Pauses between its sections, so that the event loop can run. */
   async overview(canReadChats: boolean, slices: Slices): Promise<string> {
     const parts = [
       () => this.#agentLines(),
@@ -157,7 +157,7 @@ class StatusView {
     return lines(`Kosten diesen Monat: ${fmtEur(monthEur)}`, ...ofAgents, this.#costLimit());
   }
 
-  /** Only the owner may learn what all people together have spent. */
+  /** The line about the cost limit. Only the owner may see the costs of all people together. */
   #costLimit(): string {
     const { enabled, monthlyEur } = readBudgetSettings(this.#store);
     if (!enabled) return 'Kostengrenze: aus (Kosten werden gezählt, nichts wird gestoppt).';
@@ -238,7 +238,7 @@ class StatusView {
   }
 
   #daysSince(time: string): number {
-    // The clock may have been set back since.
+    // The system clock may have been set back, so the difference can be negative.
     return Math.max(0, Math.floor((this.#now - Date.parse(time)) / DAY_MS));
   }
 }

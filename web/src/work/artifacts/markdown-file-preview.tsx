@@ -13,11 +13,11 @@ const MAX_COMPACT = 4000;
 
 export interface MarkdownFilePreviewProps {
   url: string;
-  /** For thumbnails: the beginning of the document, with small margins. */
+  /** Shows only the beginning of the document with small margins, for thumbnails. */
   compact?: boolean;
 }
 
-/** The Markdown document behind an address, as a page that scrolls by itself. */
+/** Renders the Markdown document at a URL, in an element that scrolls by itself. */
 export function MarkdownFilePreview({ url, compact = false }: MarkdownFilePreviewProps) {
   const { text, isCut, error, reload } = useFileText(url);
   const beginning = useMemo(

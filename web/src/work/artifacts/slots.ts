@@ -4,11 +4,11 @@ import { type RefCallback, useCallback, useEffect, useId, useState, useSyncExter
 export const LIVE_THUMBNAIL_LIMIT = 12;
 
 const VISIBLE_MARGIN = '120px';
-/** Boxes that scroll through the view faster than this ask for nothing. */
+/** A box must stay in view for this long before it requests a slot, so that fast scrolling starts no pages. */
 const REQUEST_DELAY_MS = 250;
 
 const running = new Set<string>();
-/** The boxes that wait, in the order in which they asked. */
+/** Keys of the boxes that wait for a slot, in the order of their requests. */
 const queue = new Set<string>();
 const listeners = new Set<() => void>();
 
@@ -39,13 +39,16 @@ function subscribe(notify: () => void): () => void {
 }
 
 export interface ThumbnailSlot {
-  /** For the element that holds the thumbnail. */
+  /** Ref for the element that contains the thumbnail. */
   ref: RefCallback<HTMLElement>;
   /** Whether the thumbnail may render its page now. */
   show: boolean;
 }
 
-/** A slot for one thumbnail, kept while its box is in view. The same page may stand in several boxes. */
+/**
+ * Requests a slot for one thumbnail while its box is in view. Slots belong to boxes and not to pages, because a page
+ * can be shown in several boxes.
+ */
 export function useLiveThumbnailSlot(): ThumbnailSlot {
   const key = useId();
   const [isVisible, setIsVisible] = useState(false);

@@ -2,7 +2,7 @@ import { useFileText } from '../files/file-text.ts';
 import { PreviewLoadError, PreviewSkeleton } from '../files/preview/states.tsx';
 import { TextView, type TextViewProps } from '../files/preview/text-preview.tsx';
 
-/** The text behind an address as source, with the same limits as the preview of text files. */
+/** Shows the text at a URL as source code, with the same limits as the preview of text files. */
 export function SourceFilePreview({ url }: { url: string }) {
   const { text, isCut, error, reload } = useFileText(url);
   if (error) return <PreviewLoadError message={error} retry={reload} />;

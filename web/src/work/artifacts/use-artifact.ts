@@ -10,9 +10,9 @@ export interface LoadedArtifact {
   artifact: Artifact | undefined;
   /** Oldest first. */
   versions: readonly ArtifactVersion[];
-  /** Deleted since it was loaded, also while the connection was lost. */
+  /** The artifact was deleted after it was loaded, possibly while the connection was lost. */
   isDeleted: boolean;
-  /** Why there is no record. A later failure leaves the record as it is. */
+  /** The reason why no record could be loaded. Null once there is a record, also when a later load fails. */
   error: string | null;
   /** The last load failed, and none is under way. */
   hasFailed: boolean;
@@ -21,7 +21,10 @@ export interface LoadedArtifact {
 
 const NONE: readonly never[] = [];
 
-/** An artifact with its versions. Loads again after a new version, a switch of its live data and a lost connection. */
+/**
+ * Loads an artifact with its versions. Loads again after a new version, after its live data were switched on or off,
+ * and after a lost connection.
+ */
 export function useArtifact(artifactId: string | null): LoadedArtifact {
   const stored = useAppStore(({ artifacts }) => (artifactId ? artifacts[artifactId] : undefined));
   const isRemoved = useAppStore(
@@ -56,7 +59,10 @@ export function useArtifact(artifactId: string | null): LoadedArtifact {
   };
 }
 
-/** Events bring renames, pins and switches of the live data before anything is loaded again. */
+/**
+ * Returns the store's record unless it is older than the loaded one: events update it immediately after changes of
+ * the name, the pin or the live data.
+ */
 function newest(loaded: Artifact, stored: Artifact | undefined): Artifact {
   return stored && stored.version >= loaded.version ? stored : loaded;
 }

@@ -5,22 +5,22 @@ import { api } from '../../client/api/index.ts';
 import { AlertDialog } from '../../ui/alert-dialog.tsx';
 import { toast } from '../../ui/toast.tsx';
 
-/** Paths that the daemon takes in one request. */
+/** Maximum number of paths per request. */
 const GROUP = 500;
-/** More refusals than these are only counted. */
+/** Number of refused files that are named; the others are only counted. */
 const NAMED_REFUSALS = 3;
 
 export interface DeleteFilesDialogProps {
-  /** What is to be deleted; the dialog is open while there is something. */
+  /** The entries to delete. The dialog is open while there are any. */
   entries: readonly FileEntry[];
   onClose: () => void;
-  /** Called when the daemon has answered, whatever it deleted. */
+  /** Called when the request has ended, even if nothing was deleted. */
   onDone: () => void;
 }
 
-/** Asks before entries are deleted for good, deletes them and says what became of them. */
+/** Asks for confirmation, deletes the entries permanently and reports the result. */
 export function DeleteFilesDialog({ entries, onClose, onDone }: DeleteFilesDialogProps) {
-  // The words stay while the dialog fades out.
+  // Keep the text while the dialog fades out.
   const [asked, setAsked] = useState(entries);
   if (entries.length > 0 && entries !== asked) setAsked(entries);
 
@@ -61,7 +61,7 @@ function questionText(entries: readonly FileEntry[]): string {
     .join('');
 }
 
-/** Deletes in groups, and reports all of them together. A group that fails ends the rest. */
+/** Deletes the entries in groups and reports the total. After a failed request the remaining groups are skipped. */
 async function deleteEntries(entries: readonly FileEntry[]): Promise<void> {
   let deleted = 0;
   const refused: string[] = [];

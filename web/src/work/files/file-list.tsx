@@ -32,7 +32,7 @@ export interface FileListProps {
   selected: ReadonlySet<string>;
   onChoose: (entry: FileEntry, isChosen: boolean) => void;
   onDelete: (entry: FileEntry) => void;
-  /** Chooses all entries; without it there is no head row. */
+  /** Header content with the checkbox for all entries. Without it there is no header row. */
   head: ReactNode;
 }
 
@@ -42,7 +42,7 @@ const ROW_HEIGHT = 3.25;
 const COLUMNS =
   'grid grid-cols-[1.5rem_minmax(0,1fr)_2.5rem] items-center gap-x-3 md:grid-cols-[1.5rem_minmax(0,1fr)_7rem_6rem_2.5rem]';
 
-/** The entries of a folder. Only the rows near the viewport are drawn: a folder can have thousands. */
+/** The entries of a folder. Only rows near the viewport are rendered, because a folder can have thousands. */
 export function FileList({ entries, selected, onChoose, onDelete, head }: FileListProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const rows = useVirtualizer({
@@ -199,7 +199,7 @@ function FileMenu({ entry, title, link, onDelete }: FileMenuProps) {
   );
 }
 
-/** The daemon names a task's state as it is stored: "Auftrag · done". */
+/** Translates the status in the daemon's hint, such as "Auftrag · done". */
 function germanHint(hint: string): string {
   const [, status] = /^Auftrag · (\w+)$/.exec(hint) ?? [];
   const known = TASK_STATUSES.find((one) => one === status);
@@ -212,7 +212,7 @@ function sizeOf({ kind, size, count }: FileEntry): string {
   return `${count} ${count === 1 ? 'Eintrag' : 'Einträge'}`;
 }
 
-/** The first rule that fits decides. */
+/** Checked in order; the first pattern that matches gives the icon. */
 const FILE_ICONS: readonly [RegExp, Icon][] = [
   [/\.(png|jpe?g|gif|webp|svg|avif)$/i, FileImageIcon],
   [/\.(md|txt|csv|pdf|docx?)$/i, FileTextIcon],

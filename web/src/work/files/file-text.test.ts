@@ -3,14 +3,14 @@ import { decodeText, fetchFileText, MAX_TEXT_BYTES } from './file-text.ts';
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('a text is decoded by what its bytes are, also when the limit has cut a character in two', () => {
+test('the encoding is detected from the bytes, also when the size limit has cut a character', () => {
   const cut = new TextEncoder().encode('Müllerä').subarray(0, -1);
   expect(decodeText(cut, true)).toBe('Müller');
   expect(decodeText(Uint8Array.of(0x4d, 0xfc, 0xdf))).toBe('Müß');
   expect(decodeText(Uint8Array.of(0xff, 0xfe, 0x4d, 0, 0xfc, 0))).toBe('Mü');
 });
 
-test('reading stops at the limit; only addresses with a fixed content are answered from the cache', async () => {
+test('reading stops at the size limit, and only URLs with immutable content are cached', async () => {
   let asked = 0;
   let canceled = 0;
   const body = () =>

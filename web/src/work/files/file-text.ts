@@ -11,7 +11,7 @@ export interface FileText {
 
 export const MAX_TEXT_BYTES = 20_000_000;
 
-/** Size of all cached texts together, in characters. */
+/** Maximum size of all cached texts together, in characters. */
 const MAX_CACHED_LENGTH = 20_000_000;
 
 interface CachedText {
@@ -20,7 +20,7 @@ interface CachedText {
   length: number;
 }
 
-/** By address, the least recently read text first. */
+/** Texts by URL, the least recently used first. */
 const cache = new Map<string, CachedText>();
 
 /**

@@ -15,13 +15,13 @@ import { DeleteFilesDialog } from './delete-files.tsx';
 import { FileList } from './file-list.tsx';
 import { folderRoute } from './folder-route.ts';
 
-/** The section for what agents have produced, one folder at a time. `pathId` is the encoded path in the address. */
+/** The file browser for what agents have produced, one folder at a time. `pathId` is the URL-encoded path. */
 export function FilesScreen({ pathId }: { pathId?: string | undefined }) {
   const path = decodePath(pathId);
   return <Folder key={path} path={path} />;
 }
 
-/** An address with a broken escape sequence shows the top. */
+/** Returns the top folder if the address has a broken escape sequence. */
 function decodePath(pathId = ''): string {
   try {
     return decodeURIComponent(pathId);

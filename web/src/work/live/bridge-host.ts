@@ -33,16 +33,16 @@ import { api } from '../../client/api/index.ts';
 const MAX_CONFIRMATIONS = 3;
 const INSTRUCTION_MAX_CHARS = 2000;
 const WAITS_FOR_PERSON = 'Bestätigung im Viewer ausstehend';
-/** A display on the wall has nobody to reload it, so failed requests for its data are repeated. */
+/** Delay before failed requests are repeated. Nobody can reload a wall display. */
 const RETRY_MS = 10_000;
 
 export interface ShownPage {
   artifact: Pick<Artifact, 'id' | 'schema'>;
-  /** The version in the frame, and the newest one. */
+  /** The shown version, and the latest one. */
   version: number;
   latest: number;
   theme: 'light' | 'dark';
-  /** A display on the wall, whose page may change nothing. */
+  /** The page is shown on a wall display and may change nothing. */
   kiosk: boolean;
 }
 
@@ -55,17 +55,20 @@ export type Confirmation = { key: number } & (
       label: string;
       agentId: string;
       args: unknown;
-      /** Of the page that asked. In a later one the action may be another, which the person hasn't read. */
+      /**
+       * The version of the page that asked. The action may be different in a later version, which the person hasn't
+       * read.
+       */
       version: number;
     }
 );
 
 export interface BridgeState {
-  /** The frame to draw; null before the first `show`. A new key needs a new frame element. */
+  /** The frame to render, or null before the first `show`. When the key changes, mount a new frame element. */
   frame: { key: string; src: string; sealed: boolean } | null;
-  /** The page has left the frame or reloaded itself. */
+  /** The frame has navigated to another page or has reloaded by itself. */
   disconnected: boolean;
-  /** In the order of the schema. */
+  /** The datasets by name, in the order of the schema. */
   datasets: ReadonlyMap<string, LiveDataset>;
   /** The agents working on the artifact, by id. */
   activities: ReadonlyMap<string, LiveActivity>;
@@ -93,15 +96,15 @@ export class BridgeHost {
   #frame: HTMLIFrameElement | null = null;
   #link: FrameLink | null = null;
   #port: MessagePort | null = null;
-  /** The artifact's data have been loaded once. */
+  /** True after the first successful load of the artifact's data. */
   #loaded = false;
   #lastConfirmation = 0;
 
-  /** Counts loads and events, to tell which of two answers about a dataset is the newer one. */
+  /** Increased with every load and event, to determine which of two answers about a dataset is newer. */
   #clock = 0;
   readonly #changedAt = new Map<string, number>();
   #lastLoad = 0;
-  /** Set after the first of several failed loads in a row, the only one that is reported. */
+  /** True after a failed load. Only the first of several failures in a row is reported. */
   #isFailing = false;
   #retry: ReturnType<typeof setTimeout> | undefined;
 
@@ -111,7 +114,7 @@ export class BridgeHost {
     window.addEventListener('message', this.#onWindowMessage);
   }
 
-  // For `useSyncExternalStore`.
+  // Functions for `useSyncExternalStore`.
 
   readonly getState = (): BridgeState => this.#state;
 
@@ -120,9 +123,9 @@ export class BridgeHost {
     return () => this.#listeners.delete(listener);
   };
 
-  // Calls from the view.
+  // Methods that the view calls.
 
-  /** Call it with every change of these values. A frame that is already there stays unless it has to load anew. */
+  /** Call this after every change of these values. The existing frame is kept unless its page has to load again. */
   show(page: ShownPage): void {
     const before = this.#page;
     this.#page = page;
@@ -145,7 +148,7 @@ export class BridgeHost {
     const key = `${src}|${sealed ? 's' : 'o'}`;
     this.#closePort();
     this.#link = newLink(key, nonce, sealed);
-    // A new page gets only the app data that the daemon gives out for it.
+    // App data is removed until the daemon provides it again for the new page.
     const datasets = new Map(
       [...this.#state.datasets].map(([name, dataset]) => [
         name,
@@ -156,7 +159,7 @@ export class BridgeHost {
     void this.load();
   }
 
-  /** Takes the frame element that shows `state.frame`, or null when it goes. */
+  /** Ref callback for the frame element that shows `state.frame`. */
   readonly attach = (frame: HTMLIFrameElement | null): void => {
     this.#frame?.removeEventListener('load', this.#onLoad);
     this.#frame = frame;
@@ -196,7 +199,7 @@ export class BridgeHost {
     this.#retry = setTimeout(() => void this.load(), RETRY_MS);
   }
 
-  /** Takes every event of the daemon. */
+  /** Pass every event of the daemon to this method. */
   readonly onServerEvent = (event: ServerEvent): void => {
     const artifactId = this.#page?.artifact.id;
     if (event.type === 'artifact.data' && event.artifactId === artifactId) this.#onData(event);
@@ -211,7 +214,7 @@ export class BridgeHost {
     }
   };
 
-  /** Carries out what the page asked for, or drops it. */
+  /** Executes a request of the page that the person has confirmed, or discards it. */
   async decide(key: number, accept: boolean): Promise<void> {
     const item = this.#state.confirmations.find((confirmation) => confirmation.key === key);
     if (!item || !this.#page) return;
@@ -226,7 +229,7 @@ export class BridgeHost {
     }
   }
 
-  /** Ends the link for good. */
+  /** Closes the connection to the page permanently. */
   close(): void {
     window.removeEventListener('message', this.#onWindowMessage);
     this.attach(null);
@@ -251,7 +254,10 @@ export class BridgeHost {
 
   // Data from the daemon.
 
-  /** Leaves out the datasets that an event has changed since the load began: the event is newer. */
+  /**
+   * Merges loaded datasets into the state. Datasets that an event has changed since the load began keep that newer
+   * value.
+   */
   #mergeDatasets(loaded: readonly LiveDataset[], started: number): Map<string, LiveDataset> {
     const overtaken = (name: string) => (this.#changedAt.get(name) ?? 0) > started;
     const datasets = new Map<string, LiveDataset>();
@@ -310,12 +316,12 @@ export class BridgeHost {
   }
 
   async #loadMembers(artifactId: string): Promise<void> {
-    // Who works on it is shown beside the page, and the next load brings it again.
+    // Ignore errors: the members are only shown beside the page, and the next load fetches them again.
     const members = await api.artifactMembers(artifactId).catch(() => null);
     if (members && this.#page?.artifact.id === artifactId) this.#change({ members });
   }
 
-  // The link to the page.
+  // The connection to the page.
 
   readonly #onLoad = (): void => {
     if (!this.#link || !onFrameLoad(this.#link)) return;
@@ -326,7 +332,7 @@ export class BridgeHost {
   readonly #onWindowMessage = ({ source, data, ports }: MessageEvent<unknown>): void => {
     if (!this.#frame || source !== this.#frame.contentWindow || !isMessage(data)) return;
     if (data.type === 'ready') this.#bind(data.nonce, ports[0] ?? null);
-    // Once the page has a channel, the window may already belong to another document.
+    // Ignore window messages once the page has a channel, because the window may then contain another document.
     else if (!this.#port) void this.#answer(data);
   };
 
@@ -342,7 +348,7 @@ export class BridgeHost {
     if (link.sealedAtLoad) void this.#confirm(link);
   }
 
-  /** Asks the daemon whether this very page went out sealed. Without its yes the page gets no app data. */
+  /** Asks the daemon whether it delivered this page in sealed form. Only then the page gets app data. */
   async #confirm(link: FrameLink): Promise<void> {
     const artifactId = this.#page?.artifact.id;
     if (!artifactId || link !== this.#link) return;
@@ -364,7 +370,10 @@ export class BridgeHost {
     return appValuesAllowed(this.#link, this.#page.version !== this.#page.latest);
   }
 
-  /** Without loaded data the page keeps those with which it was delivered, instead of turning empty for a moment. */
+  /**
+   * Sends all data to the page. Before the first load nothing is sent, so that the page keeps the data with which it
+   * was delivered.
+   */
   #sendInit(): void {
     if (!this.#loaded || !this.#page) return;
     const allowed = this.#appValuesAllowed();
@@ -392,7 +401,7 @@ export class BridgeHost {
     const page = this.#page;
     const { reqId, type } = request;
     if (!link || !page || !linkOpen(link) || !Number.isInteger(reqId)) return;
-    // A page that was loaded meanwhile counts its requests from 1 as well.
+    // Reply only to the page that asked: a page loaded meanwhile uses the same request numbers.
     const reply = (result: object) => link === this.#link && this.#post({ type: 'result', reqId, ...result });
     try {
       if (page.kiosk) throw new Error('Im Kiosk nur ansehen — Eingaben im Viewer.');
@@ -409,7 +418,7 @@ export class BridgeHost {
       ...page,
       old: page.version !== page.latest,
       sealed: hasAppSource(page.artifact.schema),
-      // A click in a frame also counts for the window around it, so the frame must have the focus as well.
+      // User activation in a frame also counts for the surrounding window, so check that this frame has the focus.
       gesture:
         navigator.userActivation?.isActive === true &&
         this.#frame !== null &&
@@ -430,7 +439,7 @@ export class BridgeHost {
 interface RequestScope extends ShownPage {
   old: boolean;
   sealed: boolean;
-  /** The person has just clicked or typed in the page. */
+  /** The request was triggered by a click or key press in the page. */
   gesture: boolean;
   /** Lets the person decide later. Returns the answer for the page. */
   ask(item: DistributiveOmit<Confirmation, 'key'>): string;
@@ -438,7 +447,10 @@ interface RequestScope extends ShownPage {
 
 type DistributiveOmit<T, K extends PropertyKey> = T extends unknown ? Omit<T, K> : never;
 
-/** Carries out each kind of request. Returns the value for the page; the message of an error is its refusal. */
+/**
+ * The functions that execute each kind of request. They return the value for the page, and throw an error whose
+ * message is the refusal.
+ */
 const REQUESTS = { set: setDataset, action: startAction, instruct };
 
 async function setDataset(scope: RequestScope, { name, value = null }: Fields): Promise<unknown> {
@@ -475,7 +487,7 @@ function named<T>(entries: Record<string, T> | undefined, name: unknown): T | un
   return entries && typeof name === 'string' && Object.hasOwn(entries, name) ? entries[name] : undefined;
 }
 
-/** Messages can carry values that JSON can't, such as circles. */
+/** Converts a value to JSON. Messages can contain values without a JSON form, such as circular ones. */
 function jsonOf(value: unknown): string {
   try {
     return JSON.stringify(value) ?? 'null';

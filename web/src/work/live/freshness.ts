@@ -2,7 +2,9 @@ import { freshSince, staleAt } from '@norv/shared/live/rules';
 import type { LiveDataset, LiveDatasetSpec, LiveFreshness, LiveSchema } from '@norv/shared/records/live';
 import { liveFreshness } from '../../widgets/live.ts';
 
-/** The schema entry of a dataset. Agents choose the names, so one may be that of an inherited property. */
+/**
+ * Returns the schema entry of a dataset. Agents choose the names, so a name may equal that of an inherited property.
+ */
 export function datasetSpec(
   schema: LiveSchema | null | undefined,
   name: string,
@@ -11,8 +13,8 @@ export function datasetSpec(
 }
 
 /**
- * How fresh a dataset is now. Data become overdue without any event, so the time decides, by the same rule as in the
- * daemon's summary for the sidebar.
+ * How fresh a dataset is now. Data become overdue without any event, so this depends on the time. The daemon uses the
+ * same rule for the sidebar.
  */
 export function datasetFreshness(
   dataset: LiveDataset,
@@ -20,7 +22,7 @@ export function datasetFreshness(
   now: number,
 ): LiveFreshness {
   const spec = datasetSpec(schema, dataset.name);
-  // The daemon's own figures change only when something happens.
+  // The daemon's own figures are never overdue, because they change only when something happens.
   const isExpected = dataset.updated && spec?.every && spec.source?.kind !== 'norv';
   const overdueFrom = isExpected
     ? new Date(staleAt(freshSince(dataset), spec.every ?? 0)).toISOString()

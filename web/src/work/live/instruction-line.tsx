@@ -17,7 +17,7 @@ import type { TeamMember } from './team.ts';
 
 export interface LiveInstructionLineProps {
   artifact: Pick<Artifact, 'id'>;
-  /** Who works on the page, the maintainer included. */
+  /** The agents that work on the page, including the maintainer. */
   members: readonly TeamMember[];
   maintainerId: string | undefined;
   /** An agent is working on the page right now. */
@@ -26,12 +26,12 @@ export interface LiveInstructionLineProps {
   focus: unknown;
 }
 
-/** The focus waits until the panel around the page has settled, which takes the focus itself when it opens. */
+/** Delay before focusing the line. The panel around the page takes the focus itself when it opens. */
 const FOCUS_DELAY_MS = 150;
-/** Pages often focus a field of theirs while they load, which would get the instruction instead. */
+/** Pages often focus one of their own fields while loading. For this long, the line takes the focus back. */
 const FOCUS_KEPT_MS = 3000;
 
-/** The line under a live page in which a person tells its agents what to change. */
+/** A text field below a live page for instructions to its agents. */
 export function LiveInstructionLine(props: LiveInstructionLineProps) {
   const { artifact, members, maintainerId, busy, focus } = props;
   const [text, setText] = useState('');
@@ -49,7 +49,7 @@ export function LiveInstructionLine(props: LiveInstructionLineProps) {
     setOpen(true);
     const take = () => field.current?.focus();
     const takeBack = () => {
-      // Within the event the browser would still send the keys to the frame.
+      // In the next task: during the event the browser would still send keys to the frame.
       if (document.activeElement instanceof HTMLIFrameElement) setTimeout(take);
     };
     const timer = setTimeout(take, FOCUS_DELAY_MS);
@@ -85,7 +85,7 @@ export function LiveInstructionLine(props: LiveInstructionLineProps) {
     setSending(true);
     try {
       await api.instructArtifact(artifact.id, mention?.text ?? instruction, agentId);
-      // Keeps what was typed while the instruction was on its way.
+      // Clear the field only if the text didn't change during the request.
       setText((current) => (current === text ? '' : current));
     } catch (error) {
       toastError(error);
@@ -138,7 +138,7 @@ export function LiveInstructionLine(props: LiveInstructionLineProps) {
           target={target}
           onChoose={(agentId) => {
             setChosen(agentId);
-            // After the menu has given the focus back to its button.
+            // Wait until the menu has returned the focus to its button.
             setTimeout(() => field.current?.focus());
           }}
         />
@@ -172,7 +172,7 @@ interface TargetMenuProps {
   onChoose: (agentId: string) => void;
 }
 
-/** Shows to whom the instruction goes, and lets the person choose when several agents work on the page. */
+/** Shows which agent gets the instruction. When several agents work on the page, the person can choose one. */
 function TargetMenu({ members, target, onChoose }: TargetMenuProps) {
   const label = (
     <>

@@ -1,6 +1,6 @@
 import type { TeamMember } from './team.ts';
 
-/** The agent that an instruction is addressed to, or the first word when it names nobody who works on the page. */
+/** The mentioned agent and the remaining text, or the first word when it names no agent that works on the page. */
 export type InstructionMention = { agentId: string; text: string } | { unknownName: string };
 
 /** Reads an instruction such as "@Zähler Spalte Kosten ergänzen". Returns null when it doesn't start with "@". */

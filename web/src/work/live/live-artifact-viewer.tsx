@@ -32,8 +32,9 @@ export interface LiveArtifactViewerProps {
 }
 
 /**
- * A live page in its frame, connected to its data. Another name or theme and everything around the page leave the frame
- * as it is; only another version, another seal or "Neu laden" loads the page again.
+ * Shows a live page in a frame and connects it to its data. The page loads again only for another version, another
+ * kind of sandbox ("sealed") or after "Neu laden". Changes of the name, the theme or the surrounding controls keep
+ * the frame.
  */
 export function LiveArtifactViewer(props: LiveArtifactViewerProps) {
   return <Viewer key={props.artifact.id} {...props} />;
@@ -52,7 +53,7 @@ function Viewer({ artifact, version, latest, focusInstruct, kiosk = false }: Liv
   if (kiosk) return <div className="flex h-full min-h-0 flex-1 flex-col">{frame}</div>;
   return (
     <Surroundings {...{ host, artifact, version, latest, focusInstruct }}>
-      {/* Always at the same place: moved elsewhere in the tree, the frame would load its page again. */}
+      {/* Keep the frame at the same position in the tree: a moved frame loads its page again. */}
       {frame}
     </Surroundings>
   );
@@ -60,11 +61,11 @@ function Viewer({ artifact, version, latest, focusInstruct, kiosk = false }: Liv
 
 interface SurroundingsProps extends Omit<LiveArtifactViewerProps, 'kiosk'> {
   host: BridgeHost;
-  /** The frame. */
+  /** The frame with the page. */
   children: ReactNode;
 }
 
-/** Everything around the page: its state, what it asks for, and the line in which its agents are told what to do. */
+/** The controls around the page: the status bar, requests of the page, and the line for instructions. */
 function Surroundings({ host, artifact, version, latest, focusInstruct, children }: SurroundingsProps) {
   const members = useBridgeState(host, (state) => state.members);
   const busy = useBridgeState(host, (state) => state.activities.size > 0);
@@ -77,7 +78,10 @@ function Surroundings({ host, artifact, version, latest, focusInstruct, children
   const [menuOpen, setMenuOpen] = useState(false);
   const [dialog, setDialog] = useState<{ key: number; content: LiveDialog } | null>(null);
   const openedDialogs = useRef(0);
-  /** A request may end after the person has closed its dialog and opened another one, which then stays. */
+  /**
+   * Closes a dialog only if it is still the open one: the person may have closed it and opened another during a
+   * request.
+   */
   const closeDialog = (key: number) => setDialog((current) => (current?.key === key ? null : current));
   const maintainerName = team.maintainer?.name;
   const scope = useMemo(
@@ -136,7 +140,7 @@ function PageFrame({ host, title }: { host: BridgeHost; title: string }) {
           title={title}
           sandbox={sandboxFor(frame.sealed)}
           referrerPolicy="no-referrer"
-          // Without this a dark page without a background of its own would write white on the white behind it.
+          // `scheme-light` gives pages without their own background dark text on white, also in the dark theme.
           className="block size-full border-0 scheme-light"
         />
       )}

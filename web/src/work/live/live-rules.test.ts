@@ -11,7 +11,7 @@ import { pushRuleStateText, sourceStateText, triggerStateText } from './state-te
 const NOW = Date.parse('2031-01-22T12:00:00Z');
 const minutesAgo = (minutes: number) => new Date(NOW - minutes * 60_000).toISOString();
 
-test('conditions read German numbers where they compare them, and JSON or text elsewhere', () => {
+test('values of conditions are parsed as German numbers for numeric operators, and else as JSON or text', () => {
   const cases: [LiveTriggerOp, string, unknown][] = [
     ['>', '10.000', 10_000],
     ['>=', '1.234.567,8', 1_234_567.8],
@@ -32,7 +32,7 @@ test('conditions read German numbers where they compare them, and JSON or text e
     expect(parseConditionValue(text, op), `${op} ${text}`).toEqual(value);
 });
 
-test('a stored value comes back unchanged when its rule is opened and saved', () => {
+test('opening and saving a rule keeps its stored value', () => {
   const cases: [LiveTriggerOp, unknown][] = [
     ['<', 1.234],
     ['>', 1234],
@@ -46,11 +46,11 @@ test('a stored value comes back unchanged when its rule is opened and saved', ()
   for (const [op, value] of cases) {
     expect(parseConditionValue(conditionValueText(value, op), op), `${op} ${value}`).toEqual(value);
   }
-  // The daemon takes these digits for a fraction, and not for thousands.
+  // The daemon reads "1.234" as a fraction, not as a thousand.
   expect(parseConditionValue(conditionValueText('1.234', '<'), '<')).toBe(1.234);
 });
 
-test('a rule offers only datasets to which it can happen', () => {
+test('each kind of rule offers only suitable datasets', () => {
   const schema = {
     datasets: { a: {}, team: { source: { kind: 'norv', what: 'agents' } as const }, b: { every: 60 } },
   };
@@ -74,7 +74,7 @@ test('an instruction finds the agent with the longest name', () => {
   expect(read('@Zählerwerk weiter')).toEqual({ unknownName: 'Zählerwerk' });
 });
 
-test('data become overdue by time alone, but never the daemon’s own figures', () => {
+test('datasets become overdue with time, except for the daemon’s own figures', () => {
   const dataset = (name: string, age: number, more: Partial<LiveDataset> = {}): LiveDataset => ({
     ...{
       name,
@@ -101,7 +101,7 @@ test('data become overdue by time alone, but never the daemon’s own figures', 
   });
 });
 
-test('a state line says the most important thing', () => {
+test('the state line of a rule shows the most important state', () => {
   const trigger = { needsApproval: false, lastFired: minutesAgo(5), lastSkipped: minutesAgo(2) };
   const rule = { lastFired: minutesAgo(5), lastSkipped: minutesAgo(2), today: 20, maxPerDay: 20 };
   const lines = [
@@ -124,7 +124,7 @@ test('a state line says the most important thing', () => {
   ]);
 });
 
-test('a secret address shows all but its key', () => {
+test('a secret address is shown without its key', () => {
   expect(maskSecretUrl('https://norvd.example:8443/hook/art_1/geheim/')).toBe(
     'norvd.example:8443/hook/art_1/••••',
   );

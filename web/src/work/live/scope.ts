@@ -3,8 +3,8 @@ import type { LiveAppSourceState, LivePushRuleState, LiveTriggerState } from '@n
 import { createContext, use } from 'react';
 
 /**
- * The dialogs of a live page. They stand outside of the data menu, whose content is gone as soon as it closes.
- * `trigger` and `push` edit that rule, or create one when it is null.
+ * The dialogs of a live page. They are rendered outside the data menu, whose content unmounts when it closes.
+ * `trigger` and `push` edit the given rule, or create a new one when it is null.
  */
 export type LiveDialog =
   | { kind: 'trigger'; editing: LiveTriggerState | null }
@@ -16,7 +16,7 @@ export type LiveDialog =
 /** The values that the menu and the dialogs of one live page share. */
 export interface LiveScope {
   artifact: Artifact;
-  /** The person may create, change and approve what happens with the page. */
+  /** The person may create, change and approve the rules of this page. */
   canManage: boolean;
   maintainerName: string | undefined;
   /** Closes the menu and opens the dialog. */

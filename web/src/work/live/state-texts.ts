@@ -1,4 +1,4 @@
-/** One line about the state of each source, trigger and push rule of a live page. */
+/** Texts that describe the state of the sources, triggers and push rules of a live page in one line. */
 
 import type { LiveAppSourceState, LivePushRuleState, LiveTriggerState } from '@norv/shared/records/live';
 import { formatRelative } from '../../client/format.ts';

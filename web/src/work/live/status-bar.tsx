@@ -18,7 +18,7 @@ export interface StatusBarProps {
   menu: ReactNode;
 }
 
-/** Above the page: how fresh its data are, who works on it, and whether this is an old version. */
+/** The bar above the page: how fresh its data are, which agents are working on it, and whether it is an old version. */
 export function StatusBar({ host, version, latest, team, menu }: StatusBarProps) {
   const activities = useBridgeState(host, (state) => state.activities);
   return (

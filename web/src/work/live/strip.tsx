@@ -19,7 +19,7 @@ interface LiveStripProps {
   team: ArtifactTeam;
 }
 
-/** Between status bar and page: the agents' last replies, and what the page asks the person to confirm. */
+/** The area between status bar and page, with the agents' last replies and the page's requests for confirmation. */
 export function LiveStrip({ host, artifactId, team }: LiveStripProps) {
   const { replies, dismiss } = useAgentReplies(artifactId);
   const confirmations = useBridgeState(host, (state) => state.confirmations);
@@ -51,7 +51,7 @@ export function LiveStrip({ host, artifactId, team }: LiveStripProps) {
 
 interface ReplyProps {
   reply: AgentReply;
-  /** Several agents work on the page, so the text says whose it is. */
+  /** Shows the agent's name, because several agents work on the page. */
   isNamed: boolean;
   onDismiss: () => void;
 }
@@ -113,7 +113,10 @@ function ConfirmationEntry({ item, maintainerName, onDecide }: ConfirmationEntry
   );
 }
 
-/** The rest can be shown, because all of it goes to the agent. */
+/**
+ * The arguments of an action, shortened at first. The person can expand them, because all of them are sent to the
+ * agent.
+ */
 function Arguments({ text }: { text: string }) {
   const [whole, setWhole] = useState(text.length <= ARGUMENTS_MAX_CHARS);
   return (
@@ -136,7 +139,10 @@ interface EntryProps {
   children: ReactNode;
 }
 
-/** A long text scrolls by itself, so that its buttons stay in sight. Half a line shows that there is more. */
+/**
+ * One entry. A long text scrolls inside it, so that the buttons stay visible. The height ends in the middle of a line
+ * to show that there is more.
+ */
 function Entry({ avatar, buttons, children }: EntryProps) {
   return (
     <li className="flex items-start gap-2 px-3 py-1.5 text-ui">

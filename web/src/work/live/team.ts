@@ -8,7 +8,7 @@ export type TeamMember = ArtifactMember & { agent: Agent };
 
 export interface ArtifactTeam {
   maintainer: Agent | undefined;
-  /** The maintainer included. */
+  /** All members, including the maintainer. */
   members: readonly TeamMember[];
 }
 

@@ -32,8 +32,8 @@ export function useBridgeHost(): BridgeHost | null {
 }
 
 /**
- * Reads one part of the host's state. The selector has to return what is stored, so that a view is rendered again only
- * when its own part changes: datasets change many times a second.
+ * Subscribes to one part of the host's state. The selector must return a stored value and not create a new one, so
+ * that the component renders only when its part changes: datasets can change many times per second.
  */
 export function useBridgeState<T>(host: BridgeHost, selector: (state: BridgeState) => T): T {
   return useSyncExternalStore(host.subscribe, () => selector(host.getState()));

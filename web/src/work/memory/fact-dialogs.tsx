@@ -9,19 +9,19 @@ import { Field, Textarea } from '../../ui/field.tsx';
 import { toast } from '../../ui/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 
-/** The daemon cuts longer facts. */
+/** Maximum length of a fact. The daemon cuts longer ones. */
 export const MAX_FACT_LENGTH = 500;
 
 interface FactActions {
   correct(fact: MemoryEntry): void;
   forget(fact: MemoryEntry): void;
-  /** Called after each change that a row makes by itself. */
+  /** Rows call this after each change that they make themselves. */
   onChanged(): void;
 }
 
 const FactActionsContext = createContext<FactActions | null>(null);
 
-/** For the rows inside `FactDialogs`. */
+/** The actions for rows inside `FactDialogs`. */
 export function useFactActions(): FactActions {
   const actions = use(FactActionsContext);
   if (!actions) throw new Error('A fact row needs FactDialogs around its list.');
@@ -35,8 +35,8 @@ export interface FactDialogsProps {
 }
 
 /**
- * Stands around every list of facts and holds the dialogs of its rows. A row may disappear at any time, because
- * agents change the memory; the dialog and what was typed into it stay.
+ * Wraps a list of facts and contains the dialogs of its rows. A row may disappear at any time, because agents change
+ * the memory; an open dialog and its text stay.
  */
 export function FactDialogs({ onChanged, children }: FactDialogsProps) {
   const [correcting, setCorrecting] = useState<MemoryEntry | null>(null);
@@ -84,7 +84,7 @@ interface CorrectionDialogProps extends Pick<FactDialogsProps, 'onChanged'> {
   onClose: () => void;
 }
 
-/** Closes only once the daemon has taken the correction; a refusal leaves the text in the field. */
+/** Corrects a fact. Closes only when the daemon has accepted the correction, and otherwise keeps the text. */
 function CorrectionDialog({ fact, onChanged, onClose }: CorrectionDialogProps) {
   const [text, setText] = useState(fact.text);
   const [busy, setBusy] = useState(false);

@@ -18,13 +18,13 @@ import { factFilter, type MemoryFilter } from './memory-filters.tsx';
 export interface FactListProps {
   filter: MemoryFilter;
   version: string;
-  /** The fact that the address names. */
+  /** The id of the fact to which a link leads. */
   highlightedId: string | undefined;
   factsToday: number;
   onChanged: () => void;
 }
 
-/** The facts that pass the filter, newest first, with a field to note one. */
+/** The facts that match the filter, the newest first, with a field to add one. */
 export function FactList({ filter, version, highlightedId, factsToday, onChanged }: FactListProps) {
   const asked = factFilter(filter);
   const { data, ...load } = useLoaded(
@@ -65,7 +65,7 @@ interface NoteFieldProps {
   onChanged: () => void;
 }
 
-/** Notes a fact for the person alone. */
+/** A field to add a fact that applies only to this person. */
 function NoteField({ kind, onChanged }: NoteFieldProps) {
   const [text, setText] = useState('');
   const [busy, setBusy] = useState(false);
@@ -76,7 +76,7 @@ function NoteField({ kind, onChanged }: NoteFieldProps) {
     setBusy(true);
     try {
       await api.createFact({ text: fact, kind });
-      // What was typed meanwhile is another fact.
+      // Keep text that was typed during the request, because it is another fact.
       setText((now) => (now.trim() === fact ? '' : now));
       toast.success('Gemerkt');
       onChanged();

@@ -18,7 +18,7 @@ import { useFactActions } from './fact-dialogs.tsx';
 
 const dayFormat = new Intl.DateTimeFormat('de-DE', { day: '2-digit', month: '2-digit', year: 'numeric' });
 
-/** "05.03.2027" */
+/** Formats a date such as "05.03.2027". */
 export function formatDay(time: string | number): string {
   const date = new Date(time);
   return Number.isNaN(date.getTime()) ? '–' : dayFormat.format(date);
@@ -26,11 +26,11 @@ export function formatDay(time: string | number): string {
 
 export interface MemoryFactRowProps {
   fact: MemoryEntry;
-  /** For the fact that a link leads to: tinted, and with its history open. */
+  /** Highlights the fact and opens its history, for the target of a link. */
   highlighted?: boolean;
 }
 
-/** A fact with its origin, its history and what can be done with it. Needs `FactDialogs` around the list. */
+/** A fact with its origin, its history and its actions. Must be inside `FactDialogs`. */
 export function MemoryFactRow({ fact, highlighted = false }: MemoryFactRowProps) {
   const [showsHistory, setShowsHistory] = useState(highlighted);
   const origin = useAppStore((state) => originText(state, fact));
@@ -78,7 +78,7 @@ interface FactMenuProps {
 
 function FactMenu({ fact, showsHistory, onHistory }: FactMenuProps) {
   const actions = useFactActions();
-  // Shared knowledge is the owner's to change.
+  // Only the owner can change shared knowledge.
   const isLocked = !useIsOwner() && !fact.userId;
   const isCurrent = !fact.validUntil;
 
@@ -136,7 +136,7 @@ function FactMenu({ fact, showsHistory, onHistory }: FactMenuProps) {
   );
 }
 
-/** The facts that replaced each other, this one among them. */
+/** The history of a fact: all versions that replaced each other. */
 function FactHistory({ fact }: { fact: MemoryEntry }) {
   const { data, error } = useLoaded(fact.id, () => api.fact(fact.id), fact.validUntil);
   if (!data) {
@@ -174,7 +174,10 @@ function originText(state: ClientState, { sourceType, sourceRef, agentId }: Memo
   }
 }
 
-/** Knowledge of one person for all agents is called theirs, and nothing else. */
+/**
+ * The scope of a fact as text. Null for a person's fact that all agents know, which is already labelled as "nur für
+ * dich".
+ */
 function scopeText(state: ClientState, { scope, agentId, projectId, userId }: MemoryEntry): string | null {
   switch (scope) {
     case 'project':

@@ -1,6 +1,6 @@
 import { Skeleton } from '../../ui/skeleton.tsx';
 
-/** The places of entries that are still loading. */
+/** Placeholders for entries that are loading. */
 export function ListSkeleton() {
   return (
     <div role="status" aria-label="Wird geladen" className="grid gap-3">

@@ -20,7 +20,7 @@ export interface LongTermMemoryListProps {
   title?: string;
 }
 
-/** The newest facts about an agent or a project, for its page. */
+/** The newest facts about an agent or project, shown on its page. */
 export function LongTermMemoryList(props: LongTermMemoryListProps) {
   const { agentId, projectId, title = 'Aus dem Langzeitgedächtnis' } = props;
   const filter: FactFilter = { ...(agentId && { agent: agentId }), ...(projectId && { project: projectId }) };

@@ -8,21 +8,21 @@ import { Switch } from '../../ui/switch.tsx';
 import { MEMORY_TYPE_LABELS } from '../../widgets/memory.tsx';
 import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
 
-/** Stands for no restriction in the selects, which can't have an empty value. */
+/** The value for "no filter". The selects can't have an empty value. */
 const ANY = '__all';
 const DAY_MS = 86_400_000;
 
 type SearchedArea = Exclude<MemoryArea, 'project'>;
 
 export interface MemoryFilter {
-  /** Only for searches. */
+  /** Where to search. Only used for searches. */
   area: SearchedArea;
   agentId: string | null;
   kind: MemoryEntryKind | null;
   days: number | null;
-  /** The moment at which the time range begins, fixed when it is chosen. */
+  /** The start of the time range, fixed when the range is chosen. */
   from: string | null;
-  /** Also facts that newer ones have replaced. */
+  /** Includes facts that were replaced by newer ones. */
   withOld: boolean;
 }
 
@@ -35,7 +35,7 @@ export const NO_FILTER: MemoryFilter = {
   withOld: false,
 };
 
-/** The part of the filter that facts and searches share, as the daemon takes it. */
+/** The part of the filter that lists and searches share, in the form of the daemon's parameters. */
 export function factFilter({ agentId, kind, withOld }: MemoryFilter): FactFilter {
   return { ...(agentId && { agent: agentId }), ...(kind && { kind }), old: withOld };
 }
@@ -59,7 +59,7 @@ const TIME_RANGES = [
 export interface MemoryFiltersProps {
   filter: MemoryFilter;
   onChange: (filter: MemoryFilter) => void;
-  /** Shows the choice of what is searched. */
+  /** Shows the select for where to search. */
   isSearching: boolean;
 }
 

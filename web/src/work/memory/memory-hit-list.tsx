@@ -29,7 +29,7 @@ export interface MemoryHitListProps {
   onChanged: () => void;
 }
 
-/** What the memory knows about a query. The hits stay while they are loaded again. */
+/** The search results. Previous results stay visible while they are loaded again. */
 export function MemoryHitList({ query, filter, version, onChanged }: MemoryHitListProps) {
   const options = {
     ...factFilter(filter),

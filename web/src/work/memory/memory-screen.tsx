@@ -19,16 +19,16 @@ import { useMemoryVersion } from './use-memory-version.ts';
 
 const SEARCH_DELAY_MS = 250;
 
-/** The section of what the workforce remembers: its facts, and a search through everything. */
+/** The memory section, with all facts and a search through memory, chats, tasks and artifacts. */
 export function MemoryScreen({ factId }: { factId?: string | undefined }) {
   const isOwner = useIsOwner();
   const [text, setText] = useState('');
   const [filter, setFilter] = useState<MemoryFilter>(NO_FILTER);
   const [reloads, setReloads] = useState(0);
   const query = useDelayed(text.trim());
-  // Every list on the screen loads again with either.
+  // All lists on this screen load again when either part changes.
   const version = `${useMemoryVersion()}/${reloads}`;
-  // The figures count everybody's facts, so they would tell members about other people's.
+  // Only for the owner: the figures include everybody's facts.
   const { data: status } = useLoaded(isOwner ? 'status' : null, api.memoryStatus, version);
   const reload = () => setReloads((count) => count + 1);
 
@@ -94,7 +94,7 @@ export function MemoryScreen({ factId }: { factId?: string | undefined }) {
   );
 }
 
-/** The fact that a link leads to, above all others. Nothing when it is gone. */
+/** The fact to which a link leads, shown above the list. Renders nothing if it no longer exists. */
 function LinkedFact({ factId, version }: { factId: string; version: string }) {
   const { data } = useLoaded(factId, () => api.fact(factId), version);
   if (!data) return null;
@@ -108,7 +108,7 @@ function LinkedFact({ factId, version }: { factId: string; version: string }) {
   );
 }
 
-/** A search text once the person pauses; an emptied field counts at once. */
+/** Returns the search text after a pause in typing. An emptied field takes effect immediately. */
 function useDelayed(text: string): string {
   const [delayed, setDelayed] = useState(text);
   useEffect(() => {

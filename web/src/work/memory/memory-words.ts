@@ -1,7 +1,7 @@
 import { thousands } from '@norv/shared/format';
 import type { MemoryStatus } from '@norv/shared/records/memory';
 
-/** "12 Fakten · 3.400 Stücke · heute 2 neu gemerkt" */
+/** A status text such as "12 Fakten · 3.400 Stücke · heute 2 neu gemerkt". */
 export function statusText(status: MemoryStatus | undefined): string {
   if (!status) return 'Was deine Norvds über Chats, Aufträge und Artefakte hinweg wissen';
   const { facts, chunks, factsToday } = status;

@@ -5,7 +5,7 @@ import { BrainIcon, ChevronRightIcon } from '../../ui/icons.ts';
 import { isSafeLink } from '../../widgets/links.ts';
 import { MemorySourceIcon } from '../../widgets/memory.tsx';
 
-/** The memories that went into an answer, folded to one line. */
+/** The memories that were used for an answer, folded into one line. */
 export function RecalledMemories({ list }: { list: readonly RecalledMemory[] }) {
   const [isOpen, setIsOpen] = useState(false);
   return (

@@ -4,12 +4,14 @@ import { useIntroTourOpen } from '../../settings/tour/open.ts';
 import { useSettingsOpen } from '../../shell/settings-page.ts';
 import { SplitDialog } from './split-dialog.tsx';
 
-/** Postpones the dialog until the browser session ends. */
+/** Session storage key that postpones the dialog until the browser session ends. */
 const LATER_KEY = 'norv.memorySplit.later';
-/** The page shows itself first. */
+/** Delay before the dialog opens, so that the page is visible first. */
 const DELAY_MS = 800;
 
-/** Opens the dialog that splits the former shared memory, for the owner and while no other dialog has the screen. */
+/**
+ * Opens the dialog that splits the former shared memory. Only for the owner, and only while no other dialog is open.
+ */
 export function MemorySplitAssistant() {
   const isOwner = useIsOwner();
   const isBlocked = [useIntroTourOpen(), useSettingsOpen()].includes(true);
@@ -31,7 +33,7 @@ export function MemorySplitAssistant() {
     try {
       sessionStorage.setItem(LATER_KEY, '1');
     } catch {
-      // Postponed until the page is loaded again.
+      // Without session storage the dialog is postponed only until the next page load.
     }
   }
 

@@ -25,8 +25,8 @@ export interface SplitDialogProps {
 }
 
 /**
- * Lets the owner decide which of the former shared memory is for everybody. Nothing is sent before the entries are
- * loaded: an empty choice would make all of it private.
+ * Lets the owner choose which entries of the former shared memory are for everybody. Saving is possible only after
+ * the entries were loaded, because an empty choice makes all of them private.
  */
 export function SplitDialog({ onLater, onDone }: SplitDialogProps) {
   const {
@@ -98,8 +98,8 @@ export function SplitDialog({ onLater, onDone }: SplitDialogProps) {
 }
 
 /**
- * The entries that are for everybody. A line's id is its place in the file, so a choice counts only while the same text
- * stands there.
+ * The ids of the entries chosen for everybody. An id is a line number in the file, so a choice counts only if that
+ * line still has the same text.
  */
 function sharedIds(
   items: readonly MemorySplitItem[] | undefined,
@@ -110,7 +110,7 @@ function sharedIds(
 
 interface SplitChoicesProps {
   items: readonly MemorySplitItem[];
-  /** The ids that are for everybody. */
+  /** The ids of the entries for everybody. */
   shared: ReadonlySet<string>;
   onChange: (chosen: ReadonlyMap<string, string>) => void;
   disabled: boolean;

@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState } from 'react';
 import { useAppStore } from '../../client/store.ts';
 
-/** A search costs an embedding, and agents may note many facts within a second. */
+/** Minimum time between reloads. Agents may add many facts within a second, and each search needs an embedding. */
 const MIN_INTERVAL_MS = 2000;
 
 /**
- * `memoryVersion` of the store for lists that load again with it: it changes at most every two seconds, and
+ * The store's `memoryVersion`, for lists that load again when it changes. It changes at most every two seconds and
  * only while the page is visible.
  */
 export function useMemoryVersion(): number {

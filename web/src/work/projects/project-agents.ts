@@ -7,13 +7,13 @@ export function projectAgents({ lead, members }: Project, agents: readonly Agent
   return [...new Set([lead, ...members])].flatMap((id) => byId(agents, id) ?? []);
 }
 
-/** All agents, beginning with those of the project. */
+/** All agents, with those of the project first. */
 export function projectFirst(project: Project, agents: readonly Agent[]): Agent[] {
   const own = projectAgents(project, agents);
   return [...own, ...agents.filter((agent) => !own.includes(agent))];
 }
 
-/** What an agent is in a project; empty for one that does not belong to it. */
+/** The role of an agent in a project, or undefined if it doesn't belong to it. */
 export function agentRole({ lead, members }: Project, agentId: string): string | undefined {
   if (agentId === lead) return 'Leitung';
   return members.includes(agentId) ? 'Mitglied' : undefined;

@@ -5,7 +5,7 @@ import { useNewProjectRequest } from './new/request.ts';
 
 const ProjectDialogs = lazyView(async () => (await import('./project-dialogs.tsx')).ProjectDialogs);
 
-/** Stands once in the page and shows what `openNewProject` and the menus of projects open. */
+/** Mounted once in the page. Shows the dialogs that `openNewProject` and the menus of projects open. */
 export function ProjectDialogHost() {
   const request = useNewProjectRequest();
   const dialog = useProjectDialog();

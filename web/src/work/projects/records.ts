@@ -1,6 +1,6 @@
 import type { ProjectStatus } from '@norv/shared/records/project';
 
-/** The daemon refuses longer names, and cuts longer goals. */
+/** Maximum lengths. The daemon refuses longer names and cuts longer goals. */
 export const NAME_MAX = 60;
 export const GOAL_MAX = 300;
 

@@ -8,7 +8,7 @@ import { syncText } from './mirror/mirror-status-card.tsx';
 import { briefingHint, pathHint } from './new/words.ts';
 import { roundWords } from './page/project-chat-row.tsx';
 
-/** A root with one project in it, which has two more. */
+/** A project with one subproject, which has two subprojects itself. */
 function tree(fields: Partial<Project> = {}): readonly [Project, Project, Project, Project] {
   const root = aProject({ path: 'a' });
   const child = aProject({ path: 'a/b', parentId: root.id, depth: 1, ...fields });
@@ -21,7 +21,7 @@ function tree(fields: Partial<Project> = {}): readonly [Project, Project, Projec
   ];
 }
 
-test('the line of a project sums up everything below it, and an empty one says so', () => {
+test('the summary line of a project includes all subprojects, and says when the project is empty', () => {
   const projects = tree();
   const [root, , busy, { id }] = projects;
   expect(summary(root, projectSums(projects, root.id), 'Ada')).toBe('3 Unterprojekte · 1 läuft · Ada');
@@ -31,7 +31,7 @@ test('the line of a project sums up everything below it, and an empty one says s
   expect(listedProjects(projects, 'größe').map((project) => project.id)).toEqual([id]);
 });
 
-test('a new project is told whose briefings reach it', () => {
+test('the dialog says whose briefings a new project inherits', () => {
   const hint = (fields: Partial<Project>) => {
     const projects = tree(fields);
     return briefingHint(projects, projects[1]).split('.')[0];
@@ -40,13 +40,13 @@ test('a new project is told whose briefings reach it', () => {
   expect(hint({ name: 'Preise', inherits: false })).toBe('Erbt das Briefing von „Preise“');
 });
 
-test('a folder of one’s own is looked for only where it can lie', () => {
+test('the hint about own folders mentions the app only when it can help', () => {
   const local = { name: 'Server', mac: false };
   expect(pathHint({ local, devices: [], isRelayOnly: false })).toContain('öffne die Norvd-App');
   expect(pathHint({ local, devices: [], isRelayOnly: true })).not.toContain('App');
 });
 
-test('a sync says what it did', () => {
+test('the result of a sync is summarised', () => {
   const nothing: MirrorSync = {
     offline: false,
     pulled: 0,
@@ -62,7 +62,7 @@ test('a sync says what it did', () => {
   );
 });
 
-test('a round shows who spoke last, or who is in it', () => {
+test('a round shows its last message, or else its members', () => {
   const agent = anAgent({ name: 'Ada' });
   const group = aRound({
     members: [{ agentId: agent.id, role: 'member', muted: false }],

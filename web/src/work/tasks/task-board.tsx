@@ -23,7 +23,7 @@ export const TASK_COLUMNS: readonly TaskColumn[] = [
   { id: 'done', label: 'Fertig', statuses: ['done', 'cancelled'] },
 ];
 
-/** The tasks in one column per group of states. */
+/** Shows the tasks in columns by status. */
 export function TaskBoard({ tasks }: { tasks: readonly Task[] }) {
   return (
     <div className="flex min-h-0 flex-1 gap-3 overflow-x-auto p-3 md:p-4">

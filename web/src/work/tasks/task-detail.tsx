@@ -209,7 +209,7 @@ function SidePanel({ task, showsSteps, onShowSteps }: SidePanelProps) {
         <CostsOnly>
           <KeyValue k="Bisher">{formatEuro(task.costEur)}</KeyValue>
         </CostsOnly>
-        {/* They are counted at the end of a run. */}
+        {/* Tokens are counted at the end of a run. */}
         <KeyValue k="Tokens">{formatTokens(task.tokens || undefined)}</KeyValue>
       </section>
       {task.agentId && (
@@ -228,7 +228,7 @@ function SidePanel({ task, showsSteps, onShowSteps }: SidePanelProps) {
   );
 }
 
-/** What is being done in a task. One that rests still has the words of its last run, which no longer hold. */
+/** The current step of a task. An inactive task still has the text of its last run, which no longer applies. */
 function currentStep({ status, step }: Task): string | null {
   return status === 'new' || status === 'running' || status === 'waiting' ? step : null;
 }

@@ -17,7 +17,7 @@ export interface TaskFollowUpProps {
   agentName: string | undefined;
 }
 
-/** Says something to a task: a hint, an answer in place of an open card, or what to do after the result. */
+/** A text field for messages to a task: a hint, an answer to an open card, or a follow-up to the result. */
 export function TaskFollowUp({ task, agentName }: TaskFollowUpProps) {
   const draftKey = `task/${task.id}`;
   const [text, setText] = useComposerDraft(draftKey);
@@ -39,7 +39,7 @@ export function TaskFollowUp({ task, agentName }: TaskFollowUpProps) {
       await api.taskMessage(task.id, message);
     } catch (failure) {
       setError(errorText(failure));
-      // In front of what the person has typed since.
+      // Return the text to the field, before anything that was typed meanwhile.
       setDraft(draftKey, [message, draftOf(draftKey)].filter(Boolean).join('\n'));
     }
   }

@@ -11,7 +11,7 @@ import { TaskStatusBadge } from '../../widgets/status.tsx';
 
 export interface TaskRowProps {
   task: Task;
-  /** For the tasks of one project, where its name is known. */
+  /** Omits the project's name, for lists of a single project. */
   withoutProject?: boolean;
 }
 
@@ -61,7 +61,7 @@ export const TaskRow = memo(function TaskRow({ task, withoutProject }: TaskRowPr
           <MonoNumber className="w-16 text-right">{formatEuro(task.costEur)}</MonoNumber>
         </CostsOnly>
       </span>
-      {/* As wide as the longest state, so that the figures stand below each other. */}
+      {/* A fixed width, so that the columns after the status are aligned. */}
       <span className="flex flex-none lg:w-32">
         <TaskStatusBadge status={task.status} />
       </span>
@@ -69,7 +69,7 @@ export const TaskRow = memo(function TaskRow({ task, withoutProject }: TaskRowPr
   );
 });
 
-/** Why a task rests, what is being done in it, or when it was last worked on. */
+/** The reason why a task has stopped, its current step, or the time of its last change. */
 function latestNews({ status, hint, step, finished, updated }: Task): string | null {
   if (status === 'blocked' || status === 'paused') return hint;
   if (step) return step;

@@ -17,7 +17,7 @@ import { TaskRow } from './task-row.tsx';
 
 type Section = 'open' | 'all' | TaskColumn['id'];
 
-/** Which tasks each tab of the list shows. New ones have no tab of their own. */
+/** The tabs of the list and their tasks. New tasks have no tab of their own. */
 const TABS: readonly { id: Section; label: string; includes: (task: Task) => boolean }[] = [
   { id: 'open', label: 'Offen', includes: isUnfinished },
   ...TASK_COLUMNS.slice(1).map(({ id, label, statuses }) => ({
@@ -101,7 +101,7 @@ export function TasksOverview() {
   );
 }
 
-/** The tasks that pass both filters. The department of each agent and project is looked up only once. */
+/** The tasks that match both filters. The department of each agent and project is determined only once. */
 function useFiltered(tasks: readonly Task[], agentId: string, department: string): readonly Task[] {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const projects = useAppStore<readonly Project[]>(({ app }) => app?.projects ?? emptyList);

@@ -58,11 +58,11 @@ function MessageContent({ message }: { message: Message }) {
 
 export interface TaskStepRowProps {
   step: Step;
-  /** The step's words and what was decided about it. */
+  /** The text for the step and the decision about it. */
   view: StepMark | undefined;
 }
 
-/** One step of a run; notes of the agent are shown in full. */
+/** One step of a run. Notes of the agent are shown in full. */
 export function TaskStepRow({ step, view }: TaskStepRowProps) {
   const text = view?.summary ?? step.summary;
   const mark = view?.mark;

@@ -3,12 +3,12 @@ import type { Step } from '@norv/shared/records/task';
 
 export type TimelineEntry = { message: Message; step?: never } | { step: Step; message?: never };
 
-/** Messages and steps of a task by time. At the same moment messages come first. */
+/** Merges the messages and steps of a task in order of time. With equal times, messages come first. */
 export function taskTimeline(messages: readonly Message[], steps: readonly Step[]): TimelineEntry[] {
   const entries: TimelineEntry[] = [
     // The card that announced the task would only repeat the screen's header.
     ...messages.filter(({ card }) => card?.type !== 'task').map((message) => ({ message })),
-    // Results have a message of their own.
+    // Steps with a result are omitted, because the result is also a message.
     ...steps.filter(({ tool }) => tool !== 'result').map((step) => ({ step })),
   ];
   return entries.sort((a, b) => compare(timeOf(a), timeOf(b)));

@@ -9,33 +9,33 @@ import { selectTask } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
 
-/** Messages that are searched for the one from which a task was made. */
+/** Number of messages among which the task's original request is searched. */
 const ORIGIN_PAGE = 100;
 
 export interface OpenedTask {
-  /** Undefined until it is loaded, and when there is none. */
+  /** Undefined while loading, and when the task doesn't exist. */
   task: Task | undefined;
   steps: readonly Step[];
-  /** All messages that belong to the task, also those that don't carry its id. */
+  /** All messages that belong to the task, including those without its id. */
   messages: readonly Message[];
-  /** Why the task couldn't be loaded. */
+  /** The error of the last load. */
   error: string | null;
   reload: () => void;
 }
 
-/** A task with all that happened in it, kept up to date by events. */
+/** Loads a task with its messages and steps, and keeps it up to date through events. */
 export function useOpenedTask(taskId: string): OpenedTask {
   const listed = useAppStore((state) => selectTask(state, taskId));
   const steps = useAppStore((state) => state.steps[taskId] ?? (emptyList as readonly Step[]));
   const own = useAppStore((state) => state.taskMessages[taskId]);
   const chat = useAppStore((state) => state.messages[listed?.chatId ?? '']);
 
-  // A snapshot has only the newest tasks. An older one stays here while it is loaded again.
+  // The state snapshot contains only the newest tasks. Keep an older task while it is loaded again.
   const [known, setKnown] = useState(listed);
   if (listed && listed !== known) setKnown(listed);
   const task = listed ?? known;
 
-  // A supplement is a message of the chat to which only a step points.
+  // A supplement is an ordinary message of the chat, which belongs to the task only through a reference in a step.
   const referenced = useMemo(() => steps.flatMap(({ ref }) => (ref ? [ref] : [])), [steps]);
   const missing = own ? referenced.filter((id) => !byId(own, id) && !byId(chat, id)) : [];
   const isGone = known !== undefined && listed === undefined;
@@ -54,8 +54,8 @@ export function useOpenedTask(taskId: string): OpenedTask {
 }
 
 /**
- * The message from which the task was made. It isn't among the task's own, so it is looked for in the loaded chat, and
- * else shortly before the first message of the task.
+ * Finds the message from which the task was created. It doesn't carry the task's id, so it is searched in the loaded
+ * chat, and then in the messages before the first one of the task.
  */
 function useOrigin(
   task: Task | undefined,

@@ -19,7 +19,7 @@ import { toastError } from '../../../widgets/toast-error.ts';
 import { skipNextRefocus } from './menu-refocus.ts';
 import { openArtifactDialog } from './open-dialog.ts';
 
-/** An artifact as a menu has to know it. */
+/** The data about an artifact that its menu needs. */
 export interface ArtifactTarget {
   artifactId: string;
   title: string;
@@ -40,7 +40,7 @@ export interface ArtifactActionOptions {
   onOpen?: () => void;
 }
 
-/** What can be done with an artifact, in the order of the menu. */
+/** The actions for an artifact, in the order of the menu. */
 export function artifactActions(target: ArtifactTarget, options: ArtifactActionOptions = {}): Action[] {
   const { artifactId, title, pinned, live, liveOff } = target;
   const { omit = [], extra = [], onOpen } = options;
@@ -119,7 +119,7 @@ export function artifactActions(target: ArtifactTarget, options: ArtifactActionO
   return [...extra, ...own.filter(({ key, isPresent = true }) => isPresent && !omit.includes(key))];
 }
 
-/** Opens an address of the daemon in a window that cannot reach this one. */
+/** Opens a page of the daemon in a new tab that has no access to this window. */
 export function openTab(url: string): void {
   window.open(url, '_blank', 'noopener,noreferrer');
 }

@@ -5,7 +5,7 @@ import { useArtifactDialog } from './open-dialog.ts';
 
 const ArtifactDialogs = lazyView(async () => (await import('./artifact-dialogs.tsx')).ArtifactDialogs);
 
-/** Stands once in the page and shows the dialog that an artifact's menu has opened. */
+/** Mounted once in the page. Shows the dialog that an artifact's menu has opened. */
 export function ArtifactDialogHost() {
   const isOpen = useArtifactDialog() !== null;
   const [isUsed, setIsUsed] = useState(false);

@@ -21,7 +21,7 @@ const VIEWS = {
   delete: DeleteDialog,
 };
 
-/** The dialog that is open. Deleting the artifact, also in another window, closes it. */
+/** Renders the open dialog. It closes when the artifact is deleted, also from another window. */
 export function ArtifactDialogs() {
   const dialog = useArtifactDialog();
   const [shown, setShown] = useState({ dialog, number: 0 });

@@ -25,7 +25,7 @@ export const COLLABORATOR_ROLE_LABELS: Record<ArtifactMember['via'], string> = {
 export function CollaboratorsDialog({ dialog, isOpen }: ArtifactDialogProps) {
   const { artifactId, title } = dialog;
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
-  // Every change of the members changes the record.
+  // Loads the members again when the record changes, which happens with every change of the members.
   const record = useAppStore(({ artifacts }) => artifacts[artifactId]);
   const members = useLoaded(artifactId, () => api.artifactMembers(artifactId), record);
   const { run, button, isBusy } = useActions();

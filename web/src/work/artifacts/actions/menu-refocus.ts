@@ -1,11 +1,17 @@
 let skipsNext = false;
 
-/** Call before opening something from a menu's entry that takes the focus into one of its own fields. */
+/**
+ * Call this before a menu entry opens something that focuses one of its own fields. The menu then doesn't return the
+ * focus to its button when it closes.
+ */
 export function skipNextRefocus(): void {
   skipsNext = true;
 }
 
-/** For `onCloseAutoFocus` of menus with artifact actions. Normally a closed menu gives the focus back to its button. */
+/**
+ * Pass this as `onCloseAutoFocus` to menus with artifact actions. It prevents returning the focus after a call of
+ * `skipNextRefocus`.
+ */
 export function skipMenuRefocus(event: Event): void {
   if (!skipsNext) return;
   skipsNext = false;

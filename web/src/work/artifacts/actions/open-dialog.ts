@@ -4,7 +4,7 @@ export interface ArtifactDialog {
   type: 'rename' | 'collaborators' | 'instructions' | 'delete';
   artifactId: string;
   title: string;
-  /** Only for `instructions`: the text so far. */
+  /** The current text. Only for the dialog `instructions`. */
   instructions?: string;
 }
 
@@ -17,8 +17,8 @@ export interface ArtifactDialogProps {
 const current = sharedValue<ArtifactDialog | null>(null);
 
 /**
- * Opens a dialog about an artifact. All of them stand at the root of the page, because the menu that opens one is gone by
- * then, and the row with the menu may be replaced while the person writes.
+ * Opens a dialog about an artifact. The dialogs are rendered at the root of the page, because the menu that opens one
+ * closes, and its row may be replaced while the person is writing.
  */
 export function openArtifactDialog(dialog: ArtifactDialog): void {
   current.set(dialog);

@@ -18,11 +18,11 @@ import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
 import { ArtifactGalleryCard } from './gallery-card.tsx';
 import { type Gallery, useGallery } from './use-gallery.ts';
 
-/** The value of a select that restricts nothing. */
+/** The value of a select that applies no filter. */
 const ALL_FILTER = '__all__';
 const SEARCH_DELAY_MS = 200;
 
-/** All artifacts that the person may see, as cards with a picture of each page. */
+/** The gallery of all artifacts that the person may see, as cards with a thumbnail. */
 export function ArtifactsScreen() {
   const filter = useGalleryFilter();
   const gallery = useGallery(filter.query);
@@ -54,7 +54,7 @@ function useGalleryFilter() {
     return () => clearTimeout(timer);
   }, [search]);
 
-  // What is filtered by may be gone by now, and its select with it.
+  // The agent or project in the filter may have been deleted, and its select is then not shown.
   const agentId = byId(agents, agent) ? agent : ALL_FILTER;
   const projectId = byId(projects, project) ? project : ALL_FILTER;
   const departmentId = validDepartmentFilter(department, departments);

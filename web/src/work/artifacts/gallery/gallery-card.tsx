@@ -16,7 +16,7 @@ import { ArtifactMenu } from '../actions/artifact-menu.tsx';
 import { useLiveThumbnailSlot } from '../slots.ts';
 
 export interface ArtifactGalleryCardProps {
-  /** As the list has it; the store may know a newer state. */
+  /** The artifact as it was listed. The store may have a newer version. */
   artifact: Artifact;
   now: number;
 }
@@ -55,7 +55,7 @@ export const ArtifactGalleryCard = memo(function ArtifactGalleryCard({
           type="button"
           aria-label={`„${title}“ öffnen`}
           onClick={() => openViewer({ type: 'artifact', id })}
-          // The whole card is the place to click.
+          // The button's area covers the whole card.
           className="flex min-w-0 items-center gap-1.5 text-left text-head font-medium outline-none after:absolute after:inset-0 after:rounded-card focus-visible:after:outline-2 focus-visible:after:-outline-offset-2 focus-visible:after:outline-focus"
         >
           <span className="truncate">{title}</span>

@@ -8,7 +8,10 @@ import { listOf, searchQuery } from '../../../client/http.ts';
 import { useAppStore } from '../../../client/store.ts';
 
 export const ARTIFACTS_PAGE_SIZE = 24;
-/** The daemon answers at most 200 at once, and one more than shown is asked for. */
+/**
+ * Maximum number of artifacts that one reload can show. The daemon returns at most 200, and one more than shown is
+ * requested.
+ */
 const MAX_RELOADED = 199;
 
 export interface Gallery {
@@ -33,8 +36,8 @@ interface State {
 }
 
 /**
- * The artifacts that match a filter, page by page. A new artifact and a lost connection load the list again, as far as it
- * was shown. The answer to an earlier request never replaces that to a later one.
+ * Loads the artifacts that match a filter, page by page. All shown pages are loaded again after a new artifact and
+ * after a lost connection. A late answer never replaces that of a newer request.
  */
 export function useGallery(filter: ArtifactFilter): Gallery {
   const query = searchQuery(filter);
@@ -55,7 +58,7 @@ export function useGallery(filter: ArtifactFilter): Gallery {
   );
   const shown = artifacts?.length ?? 0;
 
-  /** Asks for one artifact more than is shown, which tells whether there are further ones. */
+  /** Requests one artifact more than is shown, to find out whether there are more. */
   async function request(count: number, offset: number, apply: (page: Artifact[], hasMore: boolean) => void) {
     const number = ++newestRequest.current;
     try {
@@ -102,7 +105,7 @@ export function useGallery(filter: ArtifactFilter): Gallery {
     loadMore() {
       if (!state.hasMore || state.isLoadingMore) return;
       setState((old) => ({ ...old, isLoadingMore: true, error: null }));
-      // The daemon no longer counts what was deleted since, so neither does the offset.
+      // The offset excludes artifacts that were deleted since, because the daemon no longer counts them.
       void request(ARTIFACTS_PAGE_SIZE, shown, (page, hasMore) => {
         const known = new Set(state.artifacts?.map(({ id }) => id));
         const added = page.filter(({ id }) => !known.has(id));
@@ -112,7 +115,8 @@ export function useGallery(filter: ArtifactFilter): Gallery {
           hasMore,
           isLoadingMore: false,
         }));
-        // New data have moved artifacts that were not listed yet to the front, past this page.
+        // Duplicates mean that artifacts have moved to the front since the last page, and some may be missing here.
+        // Reload everything.
         if (added.length < page.length && shown + added.length <= MAX_RELOADED) reload();
       });
     },

@@ -11,12 +11,12 @@ import { useArtifact } from '../use-artifact.ts';
 import { useFullScreen } from './use-full-screen.ts';
 import { useScreenWakeLock } from './use-screen-wake-lock.ts';
 
-/** Time after the last movement of the pointer until the controls fade out. */
+/** Time without pointer movement after which the controls fade out. */
 const KIOSK_CONTROLS_HIDE_MS = 2500;
-/** Nobody touches a wall screen, so failed loads are repeated without a button. */
+/** Failed loads are repeated automatically, because nobody is there to press a button. */
 const RETRY_MS = 10_000;
 
-/** One artifact alone in the window, for a screen on a wall. */
+/** Shows one artifact in the whole window, for a screen on a wall. */
 export function ArtifactKiosk({ artifactId }: { artifactId: string | undefined }) {
   useScreenWakeLock();
   const { artifact, isDeleted, error, hasFailed, reload } = useArtifact(artifactId ?? null);
@@ -37,7 +37,7 @@ export function ArtifactKiosk({ artifactId }: { artifactId: string | undefined }
         : error;
   return (
     <div
-      // The desktop app makes room for its window buttons.
+      // Tells the desktop app to reserve space for its window buttons.
       data-overlay="fullscreen"
       onPointerMove={controls.show}
       onPointerDown={controls.show}
@@ -94,8 +94,8 @@ function useFadingControls(): FadingControls {
 }
 
 /**
- * The page's frame fills the window and keeps all pointer events to itself. So the controls stay in place while they are
- * invisible, and appear when the pointer, a finger or the focus reaches them.
+ * The buttons to use full screen and to leave. The artifact's frame fills the window and catches all pointer events,
+ * so the invisible controls keep their place and appear when the pointer, a finger or the focus reaches them.
  */
 function KioskControls({ controls: { isVisible, show } }: { controls: FadingControls }) {
   const screen = useFullScreen();
@@ -107,7 +107,7 @@ function KioskControls({ controls: { isVisible, show } }: { controls: FadingCont
   }
 
   const exitByKey = useEffectEvent((event: KeyboardEvent) => {
-    // In full screen the browser itself uses the key.
+    // In full screen, Escape only leaves full screen.
     if (event.key === 'Escape' && !event.defaultPrevented && !screen.isFull) void exit();
   });
   useEffect(() => {
@@ -121,7 +121,7 @@ function KioskControls({ controls: { isVisible, show } }: { controls: FadingCont
       role="toolbar"
       aria-label="Kiosk"
       onPointerEnter={({ pointerType }) => {
-        // A finger cannot hover: its first tap shows the buttons and presses none.
+        // A finger can't hover, so its first tap only shows the buttons.
         onlyReveals.current = pointerType === 'touch' && !isVisible;
         show();
       }}

@@ -1,14 +1,17 @@
 import { useSyncExternalStore } from 'react';
 
 export interface FullScreen {
-  /** An iPhone shows no page in full screen. */
+  /** False on iPhones, whose browsers have no full screen for pages. */
   isSupported: boolean;
   isFull: boolean;
   toggle: () => Promise<void>;
   leave: () => Promise<void>;
 }
 
-/** The document's full-screen state, also when the browser's own keys change it. Refusals are ignored. */
+/**
+ * The document's full-screen state, which also follows changes by the browser's own keys. Refused requests are
+ * ignored.
+ */
 export function useFullScreen(): FullScreen {
   const isFull = useSyncExternalStore(subscribe, isDocumentFull);
   return {

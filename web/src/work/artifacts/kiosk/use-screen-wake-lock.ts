@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
 
 /**
- * Keeps the screen on while the component is mounted. Browsers drop the lock when the page is hidden, so it is requested
- * again when the page is back. Pages over plain http have no such lock.
+ * Keeps the screen on while the component is mounted. Browsers release the lock when the page is hidden, so it is
+ * requested again when the page becomes visible. Has no effect without https.
  */
 export function useScreenWakeLock(): void {
   useEffect(() => {

@@ -5,7 +5,7 @@ import { OverlayBoundary } from '../../../shell/view-boundary.tsx';
 
 const PanelSheet = lazyView(async () => (await import('./panel-sheet.tsx')).PanelSheet);
 
-/** Stands once in the page and shows the `viewer` of the store. The panel is loaded when it first opens. */
+/** Mounted once in the page. Shows the `viewer` of the store in a panel, whose code is loaded when it first opens. */
 export function ArtifactPanelHost() {
   const isOpen = useAppStore(({ viewer }) => viewer !== null);
   const [isUsed, setIsUsed] = useState(false);

@@ -18,7 +18,7 @@ import type { PanelView } from './panel-body.tsx';
 
 export interface ArtifactPanelMenuProps {
   artifact: Artifact;
-  /** The version in the panel, which tab, download and copy are about. */
+  /** The version that the panel shows. "Open in tab", download and copy use it. */
   version: number;
   view: PanelView;
   setView: (view: PanelView) => void;

@@ -20,14 +20,14 @@ export interface ArtifactPanelProps {
   frame: PanelFrame;
 }
 
-/** An artifact with its versions, its source and its menu. */
+/** The panel for an artifact, with its versions, its source and its menu. */
 export function ArtifactPanel({ descriptor, frame }: ArtifactPanelProps) {
   const { id } = descriptor;
   const { artifact, versions, isDeleted, error, reload } = useArtifact(id);
   const storedTitle = useAppStore(({ artifacts }) => artifacts[id]?.title);
   const [view, setView] = useState<PanelView>('preview');
   const [choice, setChoice] = useState({ descriptor, version: descriptor.version });
-  // Opened again from elsewhere, the panel shows what was asked for there.
+  // When the panel is opened again from another place, show the version that was requested there.
   if (choice.descriptor !== descriptor) setChoice({ descriptor, version: descriptor.version });
 
   const latest = artifact?.version;

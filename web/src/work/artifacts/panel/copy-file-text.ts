@@ -3,7 +3,7 @@ import { copyText } from '../../../widgets/copy.ts';
 import { toastError } from '../../../widgets/toast-error.ts';
 import { fetchFileText } from '../../files/file-text.ts';
 
-/** Copies the whole text behind an address and answers whether it did. Failures are shown here. */
+/** Copies the whole text at a URL. Returns whether that worked, and shows errors itself. */
 export async function copyFileText(url: string): Promise<boolean> {
   try {
     const { text, isCut } = await fetchFileText(url);

@@ -16,7 +16,7 @@ export interface FilePanelProps {
   frame: PanelFrame;
 }
 
-/** One file with its preview. */
+/** The panel for one file, with its preview. */
 export function FilePanel({ file, frame }: FilePanelProps) {
   const { kind, url, downloadUrl } = file;
   const wording = useTasksWording();

@@ -11,16 +11,16 @@ export interface PanelBodyProps {
   kind: FileKind;
   title: string;
   url: string;
-  /** Where the text stands as its author wrote it. */
+  /** The URL of the unrendered text. */
   sourceUrl: string;
   downloadUrl: string;
   attachmentId?: string | undefined;
   view: PanelView;
-  /** The viewer of a live page, in place of its plain frame. */
+  /** The viewer of a live page, used instead of a plain frame. */
   liveViewer?: ReactNode;
 }
 
-/** The content below the header. Everything in it fills the height and scrolls by itself. */
+/** The content below the header. It fills the height and scrolls by itself. */
 export function PanelBody(props: PanelBodyProps) {
   return <div className="flex min-h-0 flex-1 flex-col *:min-h-0 *:flex-1">{content(props)}</div>;
 }
@@ -28,7 +28,7 @@ export function PanelBody(props: PanelBodyProps) {
 function content({ kind, view, liveViewer, sourceUrl, ...file }: PanelBodyProps): ReactNode {
   if (view === 'source' && isTextual(kind)) return <SourceFilePreview key={sourceUrl} url={sourceUrl} />;
   if (liveViewer) return liveViewer;
-  // A frame that is navigated would add to the browser's history, so another address gets another frame.
+  // Use a new frame for each URL: navigating the old one would add an entry to the browser's history.
   if (kind === 'html' || kind === 'markdown') return <ArtifactFrame key={file.url} kind={kind} {...file} />;
   return <FilePreview kind={kind} {...file} />;
 }

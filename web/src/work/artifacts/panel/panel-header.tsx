@@ -4,9 +4,9 @@ import { IconButton } from '../../../ui/button.tsx';
 import { Maximize2Icon, Minimize2Icon, XIcon } from '../../../ui/icons.ts';
 import { ArtifactKindIcon } from '../../../widgets/artifacts.tsx';
 
-/** What the sheet around the panel keeps. */
+/** The state of the sheet around the panel. */
 export interface PanelFrame {
-  /** For the element with title and subtitle, by which the sheet is described. */
+  /** The id for the element with title and subtitle, which describes the sheet to screen readers. */
   headingId: string;
   isWide: boolean;
   toggleWide: () => void;
@@ -14,12 +14,12 @@ export interface PanelFrame {
 
 export interface PanelHeaderProps {
   kind: string | undefined;
-  /** The word for the kind. */
+  /** The name of the file type. */
   kindLabel: string | undefined;
   title: string;
   subtitle: string;
   frame: PanelFrame;
-  /** The controls before width and closing. */
+  /** Controls before the buttons for width and closing. */
   children?: ReactNode;
 }
 

@@ -7,13 +7,13 @@ import { ArtifactPanel } from './artifact-panel.tsx';
 import { FilePanel } from './file-panel.tsx';
 import type { PanelFrame } from './panel-header.tsx';
 
-/** The panel beside the page, open while the store has a `viewer`. */
+/** The panel at the side of the page, open while the store has a `viewer`. */
 export function PanelSheet() {
   const viewer = useAppStore((state) => state.viewer);
-  // The last one stays while the panel slides out.
+  // Keep the last content while the panel slides out.
   const [shown, setShown] = useState(viewer);
   if (viewer && viewer !== shown) setShown(viewer);
-  // Each panel begins at its normal width.
+  // Reset the width when the panel closes.
   const [wideKey, setWideKey] = useState<string | null>(null);
   if (!viewer && wideKey !== null) setWideKey(null);
 
@@ -36,7 +36,10 @@ export function PanelSheet() {
   );
 }
 
-/** Another item starts its panel afresh. Another version of the same artifact does not. */
+/**
+ * The key of the panel's component. Another item mounts a new panel, and another version of the same artifact
+ * doesn't.
+ */
 function panelKey(viewer: Viewer): string {
   return viewer.type === 'artifact' ? viewer.id : viewer.url;
 }

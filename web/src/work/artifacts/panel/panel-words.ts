@@ -1,6 +1,6 @@
 import type { FileKind } from '../../../client/files.ts';
 
-/** Kinds whose icon and word say what the ending of the name says. */
+/** Types whose icon and name already say what the file extension says. */
 const ENDINGS: Partial<Record<FileKind, RegExp>> = {
   pdf: /\.pdf$/i,
   docx: /\.doc[xm]$/i,
@@ -9,13 +9,13 @@ const ENDINGS: Partial<Record<FileKind, RegExp>> = {
   zip: /\.zip$/i,
 };
 
-/** A file's name as a title: without the ending, unless nothing else is left. */
+/** A file's name without its extension, unless nothing else would be left. */
 export function fileTitle(name: string, kind: FileKind): string {
   const ending = ENDINGS[kind];
   return (ending && name.replace(ending, '').trim()) || name;
 }
 
-/** Kinds with a preview that differs from their source. */
+/** Whether a file type has both a preview and a readable source. */
 export function isTextual(kind: FileKind): boolean {
   return kind === 'markdown' || kind === 'html' || kind === 'csv';
 }

@@ -4,14 +4,14 @@ import { api } from '../../../client/api/index.ts';
 import { RequestError } from '../../../client/http.ts';
 import { useLoaded } from '../../../client/use-loaded.ts';
 
-/** A Word file brings its pictures along, so only the previews used last are kept. */
+/** The preview of a Word file contains its pictures, so only the most recent previews are cached. */
 const MAX_CACHED = 20;
 
 const cache = new Map<string, Promise<AttachmentPreview>>();
 
 /**
- * What the daemon shows of an attachment that no browser can show. One request per attachment; a refusal is
- * remembered, while failures of the daemon or the network are asked again.
+ * Loads the daemon's preview of an attachment that browsers can't display. Previews and refusals are cached; after
+ * other errors the next call asks again.
  */
 export function fetchAttachmentPreview(attachmentId: string): Promise<AttachmentPreview> {
   const preview = cache.get(attachmentId) ?? api.attachmentPreview(attachmentId);

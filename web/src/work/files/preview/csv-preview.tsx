@@ -6,16 +6,16 @@ import { CSV_PREVIEW_MAX_ROWS, type CsvSort, nextSort, parseCsv, sortRows, table
 import { DataCell, DataTable, measureColumns, PreviewFooter } from './data-table.tsx';
 import { PreviewLoadError, PreviewNotice, PreviewSkeleton } from './states.tsx';
 
-/** Rows that decide how many columns are shown. */
+/** Number of rows that determine the number of columns. */
 const COUNTED_ROWS = 200;
 
 export interface CsvPreviewProps {
   url: string;
-  /** The file's name: ".tsv" means tabs. */
+  /** The file's name. The extension ".tsv" means tabs as separators. */
   title: string;
 }
 
-/** A table of text, which a click on a header sorts. */
+/** A CSV file as a table. A click on a column header sorts it. */
 export function CsvPreview({ url, title }: CsvPreviewProps) {
   const { text, isCut, error, reload } = useFileText(url);
   if (error) return <PreviewLoadError message={error} retry={reload} />;

@@ -28,7 +28,7 @@ test('a table of one quoted or separated run is read in linear time', () => {
   expect(performance.now() - begun).toBeLessThan(5000);
 });
 
-test('numbers are read as they are written in Germany, and columns sort by them', () => {
+test('numbers in German notation are parsed, and columns sort by them', () => {
   const cells = ['1,5', '1,500', '1.5', '1.234,50 €', '7 %', '12.500 €', '1.234', ' ', 'n/a'];
   expect(cells.map((cell) => parseNumberCell(cell))).toEqual([
     1.5,

@@ -2,7 +2,7 @@ import { thousands } from '@norv/shared/format';
 
 export const CSV_PREVIEW_MAX_ROWS = 5000;
 
-/** Columns that are read; a broken file can have a million separators in one line. */
+/** Maximum number of columns. A broken file can have a million separators in one line. */
 const MAX_COLUMNS = 1000;
 
 /**
@@ -31,7 +31,7 @@ export function parseCsv(source: string, name: string): string[][] {
 
     position = end + 1;
     if (text[end] === separator) {
-      // A separator at the very end is followed by one more, empty field.
+      // A separator at the end of the text is followed by one more, empty field.
       if (position === text.length && row.length < MAX_COLUMNS) row.push('');
       continue;
     }

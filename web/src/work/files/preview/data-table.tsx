@@ -10,10 +10,10 @@ const NUMBERS_WIDTH = 4;
 
 const MIN_LENGTH = 5;
 const MAX_LENGTH = 40;
-/** Rows that decide how wide the columns are. */
+/** Number of rows that determine the column widths. */
 const MEASURED_ROWS = 200;
 
-/** A tooltip or cell never needs more of a text that may be megabytes long. */
+/** Maximum number of characters per cell and tooltip. The text may be megabytes long. */
 const MAX_CELL_LENGTH = 1000;
 
 export interface DataTableProps {
@@ -30,7 +30,7 @@ export interface DataTableProps {
   firstRowNumber?: number;
 }
 
-/** A table of any size. Only the cells near the viewport are drawn, each one line high. */
+/** A table of any size. Only cells near the viewport are rendered, each one line high. */
 export function DataTable(props: DataTableProps) {
   const { label, widths, head, rowCount, renderCell, firstRowNumber } = props;
   const scroller = useRef<HTMLDivElement>(null);
@@ -100,7 +100,7 @@ export function DataTable(props: DataTableProps) {
 interface RowProps extends Pick<DataTableProps, 'renderCell'> {
   index: number;
   number: number | undefined;
-  /** The first and last column that are drawn; an empty cell spans those at either side. */
+  /** The first and last rendered column. An empty cell on either side spans the others. */
   first: number;
   last: number;
   columnCount: number;
@@ -131,7 +131,7 @@ function rootFontSize(): number {
 
 export interface DataCellProps {
   text: string;
-  /** In place of the text. */
+  /** Tooltip to show instead of the cell's text. */
   hint?: string | undefined;
   alignRight?: boolean;
   className?: string | undefined;
@@ -149,7 +149,7 @@ export function DataCell({ text, hint, alignRight, className }: DataCellProps) {
   );
 }
 
-/** The widths of `count` columns in rem, so that the first rows fit into them. */
+/** Computes the widths of `count` columns in rem, so that the content of the first rows fits. */
 export function measureColumns(rows: readonly (readonly string[])[], count: number): number[] {
   const lengths = new Array<number>(count).fill(MIN_LENGTH);
   for (const row of rows.slice(0, MEASURED_ROWS)) {
@@ -160,7 +160,7 @@ export function measureColumns(rows: readonly (readonly string[])[], count: numb
   return lengths.map((length) => Math.min(MAX_LENGTH, length) * CHARACTER_WIDTH + CELL_PADDING);
 }
 
-/** Under a table: its size, and what is missing in it. */
+/** The line below a table, with its size and a hint about omitted content. */
 export function PreviewFooter({ children }: { children: ReactNode }) {
   return (
     <footer className="flex-none border-t border-line px-4 py-2 text-label text-text-3">{children}</footer>

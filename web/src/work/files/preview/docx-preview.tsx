@@ -14,7 +14,7 @@ img { max-width: 100%; height: auto }
 a { color: #1d5fc4 }
 `;
 
-/** The cleaned document has its pictures inside; nothing else is ever loaded. */
+/** Content security policy of the document. Its pictures are embedded, so it may load nothing. */
 const DOCX_PREVIEW_POLICY = "default-src 'none'; img-src data:; style-src 'unsafe-inline'";
 
 /** The text of a Word file as a page to read. */
@@ -41,7 +41,7 @@ export function DocxPreview(props: ServerPreviewProps) {
   );
 }
 
-/** Relative links lead nowhere inside the app. */
+/** Wraps the document in a page. The base address makes relative links ineffective. */
 function documentPage(html: string): string {
   return `<!doctype html><html lang="de"><head><meta charset="utf-8"><meta http-equiv="content-security-policy" content="${DOCX_PREVIEW_POLICY}"><base href="about:srcdoc"><style>${DOCX_PREVIEW_STYLE}</style></head><body>${html}</body></html>`;
 }

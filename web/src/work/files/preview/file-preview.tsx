@@ -8,7 +8,7 @@ import { TextPreview } from './text-preview.tsx';
 import { XlsxPreview } from './xlsx-preview.tsx';
 import { ZipPreview } from './zip-preview.tsx';
 
-/** Pages and documents are drawn by the side viewer itself. */
+/** File types with a preview here. HTML and Markdown are shown by the side panel itself. */
 export type PreviewedKind = Exclude<FileKind, 'html' | 'markdown'>;
 
 export interface FilePreviewProps {
@@ -17,11 +17,11 @@ export interface FilePreviewProps {
   title: string;
   url: string;
   downloadUrl: string;
-  /** Office files and archives have a preview only as attachments. */
+  /** Required for Office files and archives, which have a preview only as attachments. */
   attachmentId?: string | undefined;
 }
 
-/** A file inside the app. Fills the height of its parent and scrolls by itself; every address starts afresh. */
+/** The preview of a file. It fills the height of its parent and scrolls by itself. Each URL mounts a new preview. */
 export function FilePreview(props: FilePreviewProps) {
   return <Preview key={props.url} {...props} />;
 }

@@ -12,7 +12,7 @@ const ONLY_IN_CHATS: Record<PreviewKind, string> = {
   zip: 'Eine Inhaltsliste gibt es für ZIP-Dateien, die im Chat hängen.',
 };
 
-/** For files that the daemon reads. The preview exists only for attachments. */
+/** Props of previews that the daemon prepares. They exist only for attachments. */
 export interface ServerPreviewProps {
   attachmentId?: string | undefined;
   downloadUrl: string;
@@ -23,7 +23,7 @@ interface PreviewStatesProps<Kind extends PreviewKind> extends ServerPreviewProp
   children: (preview: Extract<AttachmentPreview, { kind: Kind }>) => ReactNode;
 }
 
-/** Loads the preview of an attachment and says why there is none. */
+/** Loads the preview of an attachment, and shows why there is none when that fails. */
 export function PreviewStates<Kind extends PreviewKind>(props: PreviewStatesProps<Kind>) {
   const { kind, attachmentId, downloadUrl, children } = props;
   const { preview, error } = useAttachmentPreview(attachmentId);

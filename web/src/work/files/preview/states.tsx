@@ -2,9 +2,9 @@ import { Button } from '../../../ui/button.tsx';
 import { DownloadIcon } from '../../../ui/icons.ts';
 import { Skeleton } from '../../../ui/skeleton.tsx';
 
-// What previews show instead of a file's content.
+// Placeholders and messages that previews show instead of a file's content.
 
-/** The place of a preview that is still loading. */
+/** The placeholder of a preview that is loading. */
 export function PreviewSkeleton() {
   return (
     <div role="status" aria-label="Vorschau wird geladen" className="grid gap-3 p-6">
@@ -30,7 +30,7 @@ export function PreviewLoadError({ message, retry }: { message: string; retry?: 
   );
 }
 
-/** A sentence in place of a preview, with a way to the file itself. */
+/** A message instead of a preview, with a link to download the file. */
 export function PreviewNotice({ text, downloadUrl }: { text: string; downloadUrl?: string | undefined }) {
   return (
     <div className="grid justify-items-center gap-3 p-8 text-center text-ui text-text-2">

@@ -1,19 +1,19 @@
 export const TEXT_PREVIEW_MAX_LINES = 20_000;
 const MAX_LINE_LENGTH = 10_000;
 
-/** Lines that the browser lays out together. */
+/** Number of lines per block. The browser lays out whole blocks. */
 const BLOCK = 100;
 
 export interface TextLines {
   /** The shown lines in blocks of the same size. */
   blocks: string[][];
-  /** Lines that aren't shown. */
+  /** Number of lines beyond the limit, which are not shown. */
   left: number;
   /** Width of the longest shown line, in characters of a fixed-width font. */
   width: number;
 }
 
-/** Splits a text for the preview without making a string of every line that isn't shown. */
+/** Splits a text into lines. Lines beyond the limit are only counted, without creating strings for them. */
 export function splitLines(source: string): TextLines {
   const text = source.endsWith('\n') ? source.slice(0, -1) : source;
   const blocks: string[][] = [];
@@ -43,7 +43,7 @@ function shownLine(text: string, start: number, end: number): string {
   return text.slice(start, text[end - 1] === '\r' ? end - 1 : end);
 }
 
-/** Tabs take up to eight characters, and those of Asian scripts and emojis two. */
+/** The width of a line in characters. Tabs count as eight, Asian characters and emojis as two. */
 function widthOf(line: string): number {
   const wide = line.match(/[\u1100-\uFFFF]/g)?.length ?? 0;
   const tabs = line.match(/\t/g)?.length ?? 0;

@@ -18,15 +18,15 @@ export function TextPreview({ url }: { url: string }) {
 
 export interface TextViewProps {
   text: string;
-  /** The file goes on after the text. */
+  /** The text is only the beginning of the file. */
   isCut?: boolean;
-  /** Long lines are wrapped until the person chooses otherwise. */
+  /** Wraps long lines initially. The person can change it. */
   wrapsAtFirst?: boolean;
 }
 
 /**
- * Text of any length. The lines stand in blocks that the browser lays out only near the viewport, so that
- * selecting, copying and the browser's own search work on the whole text.
+ * Shows a text of any length. The lines are grouped in blocks that the browser lays out only near the viewport.
+ * Selecting, copying and the browser's own search still work on the whole text.
  */
 export function TextView({ text, isCut = false, wrapsAtFirst = false }: TextViewProps) {
   const [wraps, setWraps] = useState(wrapsAtFirst);

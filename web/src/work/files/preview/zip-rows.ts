@@ -3,18 +3,21 @@ import type { ZipPreview } from '@norv/shared/records/files';
 export interface ZipRow {
   name: string;
   path: string;
-  /** Folders above it. */
+  /** Number of folders above the entry. */
   depth: number;
   isFolder: boolean;
   size: number;
 }
 
-/** Folders that are listed by themselves; a hostile archive can nest thousands. */
+/** Maximum depth of folders that get rows of their own. A hostile archive can nest thousands. */
 const MAX_DEPTH = 50;
 
 const collator = new Intl.Collator('de');
 
-/** The entries of an archive in order, each after the folders that it lies in. Archives needn't list their folders. */
+/**
+ * The entries of an archive in order, with a row for each folder. Archives don't have to list their folders, so
+ * missing ones are added.
+ */
 export function zipRows(entries: ZipPreview['entries']): ZipRow[] {
   const sorted = entries
     .map((entry) => ({ ...entry, pieces: splitPath(entry.path) }))

@@ -3,13 +3,13 @@ import { CheckIcon, CopyIcon } from '../../../ui/icons.ts';
 import { useCopy } from '../../../widgets/copy.ts';
 
 export interface CopySecretButtonProps {
-  /** The whole address with its key. */
+  /** The full address including its key. */
   url: string;
   label: string;
   tooltip: string;
 }
 
-/** The only way to a secret address: the screen shows it masked. */
+/** Copies a secret address, which is only shown masked. */
 export function CopySecretButton({ url, label, tooltip }: CopySecretButtonProps) {
   const { copied, copy } = useCopy();
   return (

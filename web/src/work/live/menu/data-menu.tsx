@@ -23,7 +23,7 @@ export interface DataMenuProps {
   onOpenChange: (open: boolean) => void;
 }
 
-/** The button that says how fresh the data of a page are, and the menu with everything that happens to them. */
+/** A button that shows how fresh the page's data are. It opens the menu with datasets, sources and rules. */
 export function DataMenu({ host, open, onOpenChange }: DataMenuProps) {
   const { artifact } = useLiveScope();
   const now = useNow30s();
@@ -33,7 +33,8 @@ export function DataMenu({ host, open, onOpenChange }: DataMenuProps) {
   const waitingSources = datasets.filter(({ app }) => app && isWaiting(app)).length;
   return (
     <Popover
-      // The menu is often taller than a phone, and it may stand over the panel, which is a dialog.
+      // Modal, because the menu is often taller than a phone's screen, and because the panel below it may be a
+      // dialog.
       modal
       flush
       align="start"
@@ -43,7 +44,7 @@ export function DataMenu({ host, open, onOpenChange }: DataMenuProps) {
       className="w-[min(27rem,100vw-1rem)] max-w-none divide-y divide-line"
       trigger={
         <Button size="sm" variant="ghost" title="Datensätze" className="h-auto flex-wrap px-1.5 text-text-3">
-          {/* Other data are another dot, which pulses again. */}
+          {/* A new key mounts a new dot, whose animation starts again. */}
           <StatusDot
             key={newest}
             tone={FRESHNESS_TONES[freshness]}

@@ -15,7 +15,7 @@ export interface DatasetRowProps {
   now: number;
 }
 
-/** A dataset that agents, people or the daemon itself keep: who wrote it last, and when. */
+/** A dataset that is written by agents, people or the daemon itself, with its last author and time. */
 export function DatasetRow({ dataset, freshness, now }: DatasetRowProps) {
   const { artifact } = useLiveScope();
   const { name, updated } = dataset;
@@ -38,7 +38,7 @@ function writerOf(
   if (spec?.owner) return selectAgent(state, spec.owner)?.name ?? '?';
   if (spec?.source) return 'Norvd';
   if (origin === 'user' || origin === 'page') {
-    // The record doesn't say which person it was.
+    // The record doesn't name the person, so "du" is certain only in a chat with one person.
     const chat = selectChat(state, chatId);
     return chat && isMultiPersonChat(chat) ? 'von Hand' : 'du';
   }
@@ -47,7 +47,7 @@ function writerOf(
 
 export interface DatasetLineProps extends Pick<StatusDotProps, 'tone' | 'title'> {
   name: string;
-  /** At the right end of the line, after the state. */
+  /** Shown at the right end of the line, after the state. */
   action?: ReactNode;
   children: ReactNode;
 }

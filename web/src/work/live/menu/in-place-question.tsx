@@ -9,7 +9,7 @@ export interface InPlaceQuestionProps {
   onCancel: () => void;
 }
 
-/** Asks where the button was, because another dialog would close the menu. */
+/** A confirmation that replaces the button, because a dialog would close the menu. */
 export function InPlaceQuestion(props: InPlaceQuestionProps) {
   const { question, confirmLabel, destructive, busy, onConfirm, onCancel } = props;
   return (

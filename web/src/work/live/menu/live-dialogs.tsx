@@ -16,7 +16,7 @@ export interface LiveDialogsProps {
   onClose: () => void;
 }
 
-/** The one dialog of a live page that is open. */
+/** Renders the open dialog of a live page. */
 export function LiveDialogs({ dialog, onClose }: LiveDialogsProps) {
   switch (dialog.kind) {
     case 'trigger':

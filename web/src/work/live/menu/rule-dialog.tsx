@@ -9,15 +9,15 @@ export interface RuleDialogProps {
   description: string;
   isNew: boolean;
   canSave: boolean;
-  /** Said once the rule is saved. */
+  /** The notice after saving. */
   saved: string;
-  /** Rejects when the daemon refuses the rule; the dialog then stays open with everything that was entered. */
+  /** Must reject when the daemon refuses the rule. The dialog then stays open with its input. */
   onSave: () => Promise<void>;
   onClose: () => void;
   children: ReactNode;
 }
 
-/** The frame of the editors for triggers and push rules. */
+/** The dialog frame that the editors for triggers and push rules share. */
 export function RuleDialog(props: RuleDialogProps) {
   const { title, description, isNew, canSave, saved, onSave, onClose, children } = props;
   const actions = useActions();

@@ -5,7 +5,7 @@ import { TriggerKindIcon } from './triggers/kinds.tsx';
 
 export interface RuleLineProps {
   kind: LiveTriggerKind;
-  /** The rule does nothing at the moment. */
+  /** The rule is currently inactive. */
   dimmed: boolean;
   title: ReactNode;
   state: ReactNode;

@@ -1,4 +1,4 @@
-/** The host and path of an address whose last path segment is a key. The key itself is only ever copied. */
+/** Shortens a secret address to host and path without its last segment, which is the key. */
 export function maskSecretUrl(url: string): string {
   try {
     const { host, pathname } = new URL(url);

@@ -22,7 +22,7 @@ export function MenuSection({ title, action, children }: MenuSectionProps) {
   );
 }
 
-/** Stands in a section whose data couldn't be loaded, instead of hiding what may exist. */
+/** Shown in a section whose data couldn't be loaded, so that existing entries don't seem to be missing. */
 export function LoadFailure({ error, onRetry }: { error: string; onRetry: () => void }) {
   return (
     <p role="alert" className="flex flex-wrap items-center justify-between gap-2 text-label text-blocked">
@@ -34,7 +34,7 @@ export function LoadFailure({ error, onRetry }: { error: string; onRetry: () => 
   );
 }
 
-/** A quiet explanation in a section. */
+/** A short explanation in a section. */
 export function SectionNote({ children }: { children: ReactNode }) {
   return <p className="text-label text-pretty text-text-3">{children}</p>;
 }

@@ -17,7 +17,10 @@ import { useProjectGit } from './use-project-git.ts';
 
 const REMOTE_EXAMPLE = 'git@github.com:name/projekt.git';
 
-/** How tasks go on through git while the device with the folder is off. Only the owner can change it. */
+/**
+ * Settings for continuing tasks through git while the device with the project's folder is off. Only the owner can
+ * change them.
+ */
 export function ProjectGitSettings({ project }: { project: Project }) {
   const { data, error, isLoading, reload, replace } = useProjectGit(project.id);
   if (!data) {
@@ -40,7 +43,7 @@ interface GitProps {
   git: ProjectGitInfo;
   isOwner: boolean;
   actions: Actions;
-  /** Runs an action that answers with the new state, and says `done` when it went through. */
+  /** Runs an action that returns the new state, and shows `done` when it has succeeded. */
   run: (name: string, action: () => Promise<ProjectGitInfo>, done?: string) => Promise<boolean>;
   projectId: string;
 }

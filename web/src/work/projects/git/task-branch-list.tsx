@@ -14,11 +14,11 @@ export interface TaskBranchListProps {
   online: boolean;
 }
 
-/** The branches on which tasks worked while the device was off, and what can be done with each. */
+/** The branches that tasks have created while the device was off, with the actions for each. */
 export function TaskBranchList({ project, online }: TaskBranchListProps) {
   const { data, replace } = useProjectGit(project.id);
   const actions = useActions();
-  /** The branch whose work goes with the next press. */
+  /** The branch that the next click on the button will discard. */
   const [discarding, setDiscarding] = useState<string | null>(null);
   const branches = data?.branches ?? [];
   if (branches.length === 0) return null;

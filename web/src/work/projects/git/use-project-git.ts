@@ -3,7 +3,7 @@ import { api } from '../../../client/api/index.ts';
 import { useAppStore } from '../../../client/store.ts';
 import { type Loaded, useLoaded } from '../../../client/use-loaded.ts';
 
-/** How the daemon reaches a project's repository, and the branches that tasks have left. */
+/** Loads the git settings of a project and the branches created by tasks. */
 export function useProjectGit(projectId: string): Loaded<ProjectGitInfo> {
   const version = useAppStore(({ gitVersions }) => gitVersions[projectId]);
   return useLoaded(`git ${projectId}`, () => api.projectGit(projectId), version);

@@ -11,11 +11,11 @@ import { PROJECT_STATUS_LABELS } from '../records.ts';
 
 export interface ProjectRowProps {
   p: Project;
-  /** Names the projects in which it lies. */
+  /** Shows the parent projects. */
   withPath?: boolean;
 }
 
-/** A project in a list. The link covers the whole row, and the links to the projects above it lie over that one. */
+/** A project in a list. Its link covers the whole row, below the links to the parent projects. */
 export function ProjectRow({ p, withPath }: ProjectRowProps) {
   const lead = useAppStore((state) => selectAgent(state, p.lead)?.name);
   const sums = useAppStore(({ app }) => projectSums(app?.projects ?? emptyList, p.id));
@@ -47,7 +47,7 @@ export function ProjectRow({ p, withPath }: ProjectRowProps) {
   );
 }
 
-/** What there is to say about a project in one line. */
+/** Summarises a project in one line. */
 export function summary({ status, goal }: Project, sums: SubtreeSums, lead: string | undefined): string {
   const { below, running } = sums;
   const parts = [

@@ -9,7 +9,7 @@ import { EmptyState, PageHeader } from '../../../widgets/page.tsx';
 import { openNewProject } from '../new/request.ts';
 import { ProjectRow } from './project-row.tsx';
 
-/** The topmost projects, or what a search finds among all. */
+/** The list of top-level projects, or the search results among all projects. */
 export function ProjectsList() {
   const projects = useAppStore<readonly Project[]>(({ app }) => app?.projects ?? emptyList);
   const [search, setSearch] = useState('');
@@ -61,7 +61,7 @@ export function ProjectsList() {
   );
 }
 
-/** A search finds projects of every level, by name and goal. */
+/** The top-level projects, or all projects whose name or goal matches the query. */
 export function listedProjects(projects: readonly Project[], query: string): Project[] {
   if (!query) return sortProjects(childProjects(projects));
   return projects.filter(({ name, goal }) => [name, goal].some((text) => text.toLowerCase().includes(query)));

@@ -16,7 +16,7 @@ export interface DepartmentMenuProps {
   current: string | null | undefined;
 }
 
-/** A submenu that puts a project or an agent into a department. Nothing while there are no departments. */
+/** A submenu that assigns a project or agent to a department. Renders nothing when there are no departments. */
 export function DepartmentMenu({ target, current }: DepartmentMenuProps) {
   const departments = useDepartments();
   const inherited = useInheritedDepartment(target);

@@ -16,7 +16,7 @@ import {
 import { agentRole, projectFirst } from '../project-agents.ts';
 import { startProjectRound } from './start-project-round.ts';
 
-/** Fewer agents make no round. */
+/** Minimum number of agents for a round. */
 const ROUND_MIN = 2;
 
 export interface NewProjectChatMenuProps extends Pick<DropdownMenuProps, 'align'> {
@@ -24,7 +24,7 @@ export interface NewProjectChatMenuProps extends Pick<DropdownMenuProps, 'align'
   trigger: ReactElement;
 }
 
-/** Begins a chat in a project with any agent, or a round with all that belong to it. */
+/** A menu to start a chat with any agent in a project, or a round with all of its agents. */
 export function NewProjectChatMenu({ project, trigger, align = 'end' }: NewProjectChatMenuProps) {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const members = projectRoundAgents(project, agents);

@@ -8,8 +8,8 @@ export interface ProjectDialog {
 const current = sharedValue<ProjectDialog | null>(null);
 
 /**
- * Opens a dialog about a project. Both stand at the root of the page: the menu that opens one is gone by then, and its
- * row can leave the list at any time.
+ * Opens a dialog about a project. The dialogs are rendered at the root of the page, because the menu that opens one
+ * closes, and its row can disappear from the list at any time.
  */
 export function openProjectDialog(dialog: ProjectDialog): void {
   current.set(dialog);

@@ -9,8 +9,8 @@ import { DepartmentMenu } from './department-menu.tsx';
 import { openProjectDialog } from './open-dialog.ts';
 
 /**
- * What the menu of a project offers. `leave` runs the actions that open a dialog, so that a menu in a sheet can close the
- * sheet first.
+ * The actions in a project's menu. Actions that open a dialog are run through `leave`, so that a menu in a sheet can
+ * close the sheet first.
  */
 export function projectActions(
   project: Project,

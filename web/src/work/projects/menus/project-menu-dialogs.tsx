@@ -17,12 +17,12 @@ const VIEWS = { rename: RenameDialog, archive: ArchiveDialog };
 
 interface Shown {
   dialog: ProjectDialog | null;
-  /** The project as it was when the dialog opened: it can be archived elsewhere meanwhile. */
+  /** The project at the time when the dialog opened. It may be archived elsewhere meanwhile. */
   project: Project | undefined;
   number: number;
 }
 
-/** The dialog that a project's menu has opened. */
+/** Renders the dialog that a project's menu has opened. */
 export function ProjectMenuDialogs() {
   const dialog = useProjectDialog();
   const [shown, setShown] = useState<Shown>({ dialog: null, project: undefined, number: 0 });

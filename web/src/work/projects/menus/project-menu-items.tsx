@@ -5,7 +5,7 @@ import { projectActions } from './project-actions.tsx';
 
 export interface ProjectMenuItemsProps {
   projectId: string;
-  /** Runs what opens a dialog. */
+  /** Runs the actions that open a dialog. */
   leave?: (action: () => void) => void;
 }
 

@@ -22,7 +22,7 @@ export function ProjectDropdown({ trigger, align, side, ...items }: ProjectDropd
 }
 
 export interface ProjectContextMenuProps extends ProjectMenuItemsProps {
-  /** The row that it belongs to. */
+  /** The project's row. */
   target: ReactElement;
 }
 

@@ -3,7 +3,7 @@ import { api } from '../../../client/api/index.ts';
 import { openChat } from '../../../client/open-chat.ts';
 import { toastError } from '../../../widgets/toast-error.ts';
 
-/** Begins a round of these agents in a project. Its lead is the project's, if that one takes part. */
+/** Starts a round with these agents in a project. The project's lead also leads the round if it takes part. */
 export async function startProjectRound(project: Project, agentIds: readonly string[]): Promise<void> {
   const { id, name, lead } = project;
   try {

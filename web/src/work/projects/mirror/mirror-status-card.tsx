@@ -17,11 +17,11 @@ const SHOWN = 5;
 
 export interface MirrorStatusCardProps {
   project: Project;
-  /** The device that holds the project's folder, as it was when the page was loaded. */
+  /** The device with the project's folder, as it was when the page loaded. */
   device: NonNullable<ProjectDetails['device']>;
 }
 
-/** Where the folder of a project lies, and how far the daemon's copy of it is. */
+/** Shows on which device a project's folder lies, and the state of the daemon's copy. */
 export function MirrorStatusCard({ project, device }: MirrorStatusCardProps) {
   const mirror = useAppStore(({ mirrors }) => mirrors[project.id]) ?? device.mirror;
   const [isBusy, setIsBusy] = useState(false);
@@ -140,7 +140,7 @@ function gitText({ branch, dirty, ahead, behind }: NonNullable<MirrorStatus['git
     .join(' · ');
 }
 
-/** What a sync has done, for its toast. */
+/** Summarises the result of a sync for its notice. */
 export function syncText({ forwarded, pulled, pushed, conflicts }: MirrorSync): string {
   const parts = [
     forwarded > 0 && `${forwarded} Commits von origin`,

@@ -25,14 +25,14 @@ test.each<[string, FolderAction]>([
   expect(after(asked, meanwhile, { type: 'refused', error: 'weg', number: 1 })).toEqual(late);
 });
 
-test('a list of devices that comes late changes nothing that was chosen or typed', () => {
+test('a late list of devices does not change a chosen device or a typed path', () => {
   const list: FolderAction = { type: 'suggest-device', deviceId: 'dev_phone' };
   expect(after(list).deviceId).toBe('dev_phone');
   expect(after({ type: 'device', deviceId: 'dev_mac' }, list).deviceId).toBe('dev_mac');
   expect(after({ type: 'path', path: '/a' }, list).deviceId).toBe(null);
 });
 
-test('the device offered first', () => {
+test('which device is selected by default', () => {
   const devices = ['dev_a', 'dev_b'].map((deviceId) => ({ deviceId, name: deviceId, platform: 'darwin' }));
   const mac = { local: { name: 'Dieser Mac', mac: true }, devices };
   expect(firstDevice(mac, 'dev_b', true)).toBe('dev_b');
@@ -41,6 +41,6 @@ test('the device offered first', () => {
   expect(firstDevice({ local: { name: 'Server', mac: false }, devices }, null, true)).toBe('dev_a');
 });
 
-test.each(['git@git.example:ada/shop.git', 'https://git.example/ada/shop.git'])('%s is short', (remote) => {
+test.each(['git@git.example:ada/shop.git', 'https://git.example/ada/shop.git'])('the git remote %s is shortened', (remote) => {
   expect(shortRemote(remote)).toBe('git.example/ada/shop');
 });

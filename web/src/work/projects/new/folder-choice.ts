@@ -1,16 +1,16 @@
 import type { ProjectFolderCheck } from '@norv/shared/records/project';
 import type { FolderDevices } from '../../../client/api/projects.ts';
 
-/** Where the new project is to lie, as far as the person has said. */
+/** The state of the form that chooses the folder of a new project. */
 export interface FolderChoice {
-  /** In the data folder, or a folder of the person's own. */
+  /** "norv" for the data folder, "own" for a folder of the person. */
   kind: 'norv' | 'own';
-  /** Null is the machine that runs the daemon. */
+  /** Null for the machine on which the daemon runs. */
   deviceId: string | null;
-  /** The person has chosen the device, so a list that comes later doesn't change it. */
+  /** The person has chosen the device, so a default that is loaded later must not replace it. */
   isDeviceChosen: boolean;
   path: string;
-  /** The number of the running check; answers to other ones are out of date. */
+  /** The number of the running check. Answers to earlier checks are ignored. */
   running: number | null;
   /** The daemon's answer for exactly this path on this device. */
   check: ProjectFolderCheck | null;
@@ -20,14 +20,14 @@ export interface FolderChoice {
 
 export type FolderAction =
   | { type: 'kind'; kind: FolderChoice['kind'] }
-  /** The device that is offered first, once the list is there. */
+  /** The default device, determined when the list of devices has loaded. */
   | { type: 'suggest-device'; deviceId: string | null }
   | { type: 'device'; deviceId: string | null }
   | { type: 'path'; path: string }
   | { type: 'check'; path: string; number: number }
   | { type: 'found'; check: ProjectFolderCheck; number: number }
   | { type: 'refused'; error: string; number: number }
-  /** Something else than a check went wrong, such as the system's folder dialog. */
+  /** An error outside the check, for example in the system's folder dialog. */
   | { type: 'failed'; error: string }
   | { type: 'browser'; open: boolean };
 
@@ -42,7 +42,7 @@ export const NO_FOLDER: FolderChoice = {
   showsBrowser: false,
 };
 
-/** Without what is known about a path that no longer holds. */
+/** Resets the result of the check when path or device have changed. */
 const UNCHECKED = { running: null, check: null, error: null };
 
 export function folderChoice(state: FolderChoice, action: FolderAction): FolderChoice {
@@ -75,7 +75,7 @@ export function folderChoice(state: FolderChoice, action: FolderAction): FolderC
   }
 }
 
-/** The device that is offered first: the one the page runs on, then the daemon's machine, then any. */
+/** The default device: the one on which the page runs, or else the daemon's machine, or else the first device. */
 export function firstDevice(
   { local, devices }: FolderDevices,
   thisDevice: string | null,
@@ -85,7 +85,7 @@ export function firstDevice(
   return isOwner && local.mac ? null : (devices[0]?.deviceId ?? null);
 }
 
-/** A git remote without what all remotes have, so that both forms of one repository read the same. */
+/** Shortens a git remote, so that its https and ssh forms look the same. */
 export function shortRemote(remote: string): string {
   return remote
     .replace(/^https?:\/\//, '')

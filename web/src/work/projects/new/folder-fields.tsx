@@ -11,19 +11,19 @@ import { shortRemote } from './folder-choice.ts';
 import type { FolderControls } from './use-folder-choice.ts';
 import { pathHint } from './words.ts';
 
-/** Stands for the daemon's machine among the ids of devices. */
+/** The value for the daemon's machine in the list of device ids. */
 const LOCAL = 'local';
 
 export interface FolderFieldsProps {
   folder: FolderControls;
-  /** What the project will be called. */
+  /** The name of the new project. */
   name: string;
   parent: Project | undefined;
-  /** An own folder is never a sub-project. */
+  /** Called when the person chooses an own folder, which can't be a subproject. */
   onOwnFolder: () => void;
 }
 
-/** The two kinds of folders, and below them what the second kind needs. */
+/** The choice between the two kinds of folders, and the fields for an own folder. */
 export function FolderFields({ folder, name, parent, onOwnFolder }: FolderFieldsProps) {
   const { choice, change, isAllowed, isChoosing, deviceName } = folder;
   const isOwn = choice.kind === 'own';
@@ -164,7 +164,7 @@ function DeviceChoice({ folder }: { folder: FolderControls }) {
   );
 }
 
-/** What is known about the chosen folder, and what will happen to it. */
+/** Shows what the check has found out about the chosen folder, and what creating the project will do. */
 function CheckNotes({ check }: { check: ProjectFolderCheck }) {
   const { deviceName, git } = check;
   return (

@@ -39,7 +39,7 @@ export function NewProjectDialog() {
 interface NewProjectForm {
   name: string;
   goal: string;
-  /** Empty ids stand for none. */
+  /** An empty id means none. */
   parentId: string;
   lead: string;
   members: readonly string[];
@@ -68,7 +68,7 @@ function NewProjectForm({ parentId, isOpen }: { parentId: string | undefined; is
   const nameField = useRef<HTMLInputElement>(null);
   const [form, setForm] = useState(() => emptyForm(parentId));
   const set = (change: Partial<NewProjectForm>) => setForm((now) => ({ ...now, ...change }));
-  /** The name that came with a folder, which the next folder may replace. */
+  /** The name that was taken from the chosen folder. Choosing another folder may replace it. */
   const givenName = useRef('');
   const folder = useFolderChoice(takeName);
   const [error, setError] = useState<string | null>(null);
@@ -119,7 +119,7 @@ function NewProjectForm({ parentId, isOpen }: { parentId: string | undefined; is
         ...(goal && { goal }),
         ...(briefing && { briefing }),
       });
-      // Its event can come later than this answer, and the page would say that there is no such project.
+      // The daemon's event may arrive after this response. Add the project now, so that its page finds it.
       if (!selectProject(getAppState(), project.id)) applyAnswer({ type: 'project.updated', project });
       if (project.parentId) setProjectExpanded(project.parentId, true);
       closeNewProject();

@@ -1,13 +1,13 @@
 import { sharedValue, useSharedValue } from '../../../ui/shared-value.ts';
 
 export interface NewProjectRequest {
-  /** The project in which the new one is to lie. */
+  /** The parent of the new project. */
   parentId?: string;
 }
 
 const request = sharedValue<NewProjectRequest | null>(null);
 
-/** Opens the dialog for a new project, from wherever. Each call begins with an empty form. */
+/** Opens the dialog for a new project. Each call starts with an empty form. */
 export function openNewProject(options: NewProjectRequest = {}): void {
   request.set({ ...options });
 }
@@ -16,7 +16,10 @@ export function closeNewProject(): void {
   request.set(null);
 }
 
-/** For the dialog: null while it is closed, and another object with each call. */
+/**
+ * The current request, for the dialog. Null while the dialog is closed, and a new object for each call of
+ * `openNewProject`.
+ */
 export function useNewProjectRequest(): NewProjectRequest | null {
   return useSharedValue(request);
 }

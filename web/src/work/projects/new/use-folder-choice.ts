@@ -16,27 +16,30 @@ import {
 export interface FolderControls {
   choice: FolderChoice;
   change: (action: FolderAction) => void;
-  /** Undefined while the list is loaded, and when it could not be loaded. */
+  /** Undefined while the list is loading, and when it could not be loaded. */
   devices: FolderDevices | undefined;
   /** The paired device on which the page runs. */
   thisDevice: string | null;
   /** The name of the chosen device. */
   deviceName: string;
-  /** The person may name a folder on the chosen device. On the daemon's machine only the owner may. */
+  /** The person may use a folder on the chosen device. Only the owner may use the daemon's machine. */
   isAllowed: boolean;
-  /** The daemon's machine is one of the devices to choose from. */
+  /** The daemon's machine can be chosen. */
   isLocalOffered: boolean;
-  /** The system's own dialog can choose a folder on the chosen device. */
+  /** The system's folder dialog is available for the chosen device. */
   hasSystemDialog: boolean;
-  /** That dialog is open. */
+  /** The system's folder dialog is open. */
   isChoosing: boolean;
-  /** Asks the daemon about a path, in place of what it was asked before. */
+  /** Lets the daemon check a path. Replaces an earlier check. */
   check: (path: string) => Promise<void>;
-  /** Opens the system's dialog, or else shows the folders that the device shares. */
+  /** Opens the system's folder dialog if available, or else a list of the device's shared folders. */
   browse: () => Promise<void>;
 }
 
-/** The choice of a project's folder, with the questions to the daemon that it takes. */
+/**
+ * The state and the actions of the form that chooses a project's folder. `onFound` gets the result of each successful
+ * check.
+ */
 export function useFolderChoice(onFound: (check: ProjectFolderCheck) => void): FolderControls {
   const isOwner = useIsOwner();
   const [choice, change] = useReducer(folderChoice, NO_FOLDER);
@@ -66,7 +69,7 @@ export function useFolderChoice(onFound: (check: ProjectFolderCheck) => void): F
     if (!path) return;
     try {
       const answer = await api.checkFolder(path, latest.current.deviceId);
-      // The reducer drops late answers by the same rule.
+      // The reducer ignores outdated answers, too.
       if (latest.current.running !== number) return;
       change({ type: 'found', check: answer, number });
       onFound(answer);
@@ -84,7 +87,7 @@ export function useFolderChoice(onFound: (check: ProjectFolderCheck) => void): F
     try {
       const path = await chooseWithSystem(latest.current.check?.path);
       if (path === undefined) setIsRefused(true);
-      // Somebody who has gone back to the data folder meanwhile no longer wants it.
+      // Ignore the result if the person has switched back to the data folder meanwhile.
       else if (path && latest.current.kind === 'own') await check(path);
     } catch (error) {
       change({ type: 'failed', error: errorText(error) });
@@ -108,7 +111,10 @@ export function useFolderChoice(onFound: (check: ProjectFolderCheck) => void): F
   };
 }
 
-/** The chosen path, null when the person cancelled, and undefined when no dialog can open. */
+/**
+ * Opens the system's folder dialog. Resolves to the path, to null when the person has cancelled, and to undefined
+ * when no dialog can open.
+ */
 async function chooseWithSystem(start: string | undefined): Promise<string | null | undefined> {
   const bridge = desktopBridge();
   if (bridge?.chooseFolder) return bridge.chooseFolder(start ? { start } : {});
@@ -116,7 +122,7 @@ async function chooseWithSystem(start: string | undefined): Promise<string | nul
   return available ? path : undefined;
 }
 
-/** Where a person's own folder can lie. What can't be loaded counts as none. */
+/** Loads the devices on which a person's own folder can lie. After an error there are none. */
 function useFolderDevices(suggest: (deviceId: string | null) => void) {
   const isOwner = useIsOwner();
   const [loaded, setLoaded] = useState<{ devices?: FolderDevices; thisDevice: string | null }>({

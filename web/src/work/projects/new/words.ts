@@ -7,7 +7,7 @@ const RULES = '## Regeln\n- Preise immer netto\n- Quellen mit Datum nennen';
 export const BRIEFING_EXAMPLE_OWN = RULES;
 export const BRIEFING_EXAMPLE = `${RULES}\n\n## Ergebnis\n- Eine CSV-Tabelle in results/`;
 
-/** The parents whose briefings reach a new project in `parent`, the nearest first. */
+/** The projects whose briefings a new project in `parent` inherits, the nearest first. */
 export function inheritedParents(projects: readonly Project[], parent: Project): Project[] {
   const chain = projectAncestors(projects, parent.id).reverse();
   const end = chain.findIndex(({ inherits }) => !inherits);
@@ -33,7 +33,7 @@ export function pathHint(devices: FolderDevices | undefined): string {
     : 'Pfad auf dem Rechner, auf dem norvd läuft. In der Mac-App öffnet sich der Finder-Dialog.';
 }
 
-/** What the button says. `existing` is the project that the chosen folder was already. */
+/** The label of the create button. `existing` is set when the chosen folder already is a project. */
 export function createLabel(
   existing: ProjectFolderCheck['existing'] | undefined,
   hasParent: boolean,

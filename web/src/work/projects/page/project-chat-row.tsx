@@ -41,7 +41,7 @@ function ProjectRoundRow({ c }: { c: Chat }) {
   );
 }
 
-/** Who said what last in a round, or who belongs to it. */
+/** The last message of a round with its author, or the members of an empty round. */
 export function roundWords(chat: Chat, agents: readonly Agent[], myId: string): string {
   const { lastMessage } = chat;
   if (!lastMessage) {
@@ -80,7 +80,7 @@ interface ChatLineProps {
   title: string;
   isQuiet?: boolean;
   mark?: ReactNode;
-  /** Stands in place of the time, unless something waits for the person. */
+  /** Shown instead of the time, unless something waits for the person. */
   state: ReactNode;
   text: string;
 }

@@ -16,7 +16,7 @@ import { DropdownMenu, MenuHeading, MenuItem } from '../../../ui/menu.tsx';
 import { useActions } from '../../../widgets/use-actions.ts';
 import { agentRole, projectAgents, projectFirst } from '../project-agents.ts';
 
-/** Begins a new chat in the project with its first sentence. */
+/** A text field whose message starts a new chat in the project. */
 export function ProjectComposer({ project }: { project: Project }) {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const field = useRef<HTMLTextAreaElement>(null);
@@ -24,7 +24,7 @@ export function ProjectComposer({ project }: { project: Project }) {
   const { isBusy, run } = useActions();
 
   const [usual] = [...projectAgents(project, agents), ...agents];
-  // A choice counts only until the project has another lead.
+  // The chosen agent applies until the project's default agent changes.
   const [choice, setChoice] = useState<{ agentId: string; insteadOf: string | undefined } | null>(null);
   const chosen = (choice && choice.insteadOf === usual?.id && byId(agents, choice.agentId)) || usual;
   const canSend = text.trim() !== '' && chosen !== undefined;

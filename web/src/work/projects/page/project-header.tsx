@@ -24,7 +24,7 @@ export interface ProjectHeaderProps {
   openSettings: () => void;
 }
 
-/** The bar above a project's page, with all that can be done with the project as a whole. */
+/** The header of a project's page, with the actions for the whole project. */
 export function ProjectHeader({ project, parent, members, details, openSettings }: ProjectHeaderProps) {
   const { monthlyCostEur } = useAppStore(({ app }) => projectSums(app?.projects ?? emptyList, project.id));
   return (

@@ -3,12 +3,12 @@ import type { ReactNode } from 'react';
 export interface ProjectInfoSectionProps {
   title: ReactNode;
   description?: ReactNode;
-  /** At the right end of the heading. */
+  /** Shown at the right end of the heading. */
   action?: ReactNode;
   children: ReactNode;
 }
 
-/** One part of what is known about a project. */
+/** One section of the card with a project's knowledge. */
 export function ProjectInfoSection({ title, description, action, children }: ProjectInfoSectionProps) {
   return (
     <section className="border-t border-line py-3 first:border-t-0 first:pt-0 last:pb-0">

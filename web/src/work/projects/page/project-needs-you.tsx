@@ -16,7 +16,7 @@ import { CardRows } from './card-rows.tsx';
 const SHOWN = 5;
 const ROW = 'flex min-h-10 items-center gap-2.5 rounded-control px-2 py-1.5 hover:bg-quiet max-xs:flex-wrap';
 
-/** What waits for the person in a project and everything below it. */
+/** The inbox items of a project and all its subprojects. */
 export function ProjectNeedsYou({ project }: { project: Project }) {
   const chats = useAppStore<readonly Chat[]>(({ app }) => app?.chats ?? emptyList);
   const agents = useAppStore(({ app }) => app?.agents ?? emptyList);

@@ -40,14 +40,14 @@ import { ProjectTaskList } from './project-task-list.tsx';
 import { SubprojectCard } from './subproject-card.tsx';
 import { useProjectDetails } from './use-project-details.ts';
 
-/** What the panel at the side shows. */
+/** The contents that the side panel can show. */
 export type ProjectSheet = 'files' | 'chats' | 'tasks' | 'settings';
 
-/** More chats or tasks than this stand in the panel. */
+/** Number of chats and tasks on the page. The side panel shows all of them. */
 const PROJECT_PAGE_CHATS = 6;
 const PROJECT_PAGE_TASKS = 6;
 
-/** The page of one project: what it is for, who works in it, what waits, and what its agents know. */
+/** The page of one project: its goal, its agents, open decisions, chats, tasks and knowledge. */
 export function ProjectPage({ project }: { project: Project }) {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const projects = useAppStore<readonly Project[]>(({ app }) => app?.projects ?? emptyList);
@@ -130,7 +130,7 @@ export function ProjectPage({ project }: { project: Project }) {
             )}
             {project.location !== 'external' && <Subprojects project={project} projects={projects} />}
           </div>
-          {/* Beside a long main column, the sidebar scrolls until its end is in sight, and then stays. */}
+          {/* When the main column is longer, the sidebar scrolls until its end is visible and then stays there. */}
           <aside className="grid min-w-0 grid-cols-[minmax(0,1fr)] content-start gap-5 xl:sticky xl:bottom-5 xl:min-h-[calc(100cqh-2.5rem)] xl:self-end">
             <ProjectSidebar
               project={project}
@@ -156,7 +156,7 @@ export function ProjectPage({ project }: { project: Project }) {
   );
 }
 
-/** The chats right in the project, the latest first. */
+/** The chats of the project itself, without subprojects, the latest first. */
 function useProjectChats(projectId: string): Chat[] {
   const chats = useAppStore<readonly Chat[]>(({ app }) => app?.chats ?? emptyList);
   return useMemo(
@@ -166,7 +166,7 @@ function useProjectChats(projectId: string): Chat[] {
   );
 }
 
-/** The tasks in the project and in those below it. */
+/** The tasks of the project and its subprojects. */
 function useProjectTasks(projectId: string): { open: Task[]; finished: Task[] } {
   const tasks = useAppStore<readonly Task[]>(({ app }) => app?.tasks ?? emptyList);
   const projects = useAppStore<readonly Project[]>(({ app }) => app?.projects ?? emptyList);

@@ -29,11 +29,11 @@ export interface ProjectSheetPanelProps {
   tasks: readonly Task[];
 }
 
-/** The panel at the side of a project's page, with the full lists and the settings. */
+/** The side panel of a project's page, with the full lists and the settings. */
 export function ProjectSheetPanel(props: ProjectSheetPanelProps) {
   const { sheet, close, project, details, form, chats, tasks } = props;
   const description = useId();
-  // What slides out keeps its content.
+  // Keep the content while the panel slides out.
   const [shown, setShown] = useState<ProjectSheet>('files');
   if (sheet && sheet !== shown) setShown(sheet);
 
@@ -47,7 +47,7 @@ export function ProjectSheetPanel(props: ProjectSheetPanelProps) {
     <Sheet
       open={sheet !== null}
       onOpenChange={(open) => !open && close()}
-      // Files and history stand side by side.
+      // Wider, because files and history are shown side by side.
       size={shown === 'files' ? 'xl' : 'lg'}
       title={TITLES[shown]}
       describedBy={description}

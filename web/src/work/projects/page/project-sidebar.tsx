@@ -36,11 +36,11 @@ export interface ProjectSidebarProps {
   openSheet: (sheet: ProjectSheet) => void;
 }
 
-/** What every agent of the project knows: who leads it, its briefing, its memory and its files. */
+/** The knowledge that all agents of the project share: lead, briefing, memory and files. */
 export function ProjectSidebar(props: ProjectSidebarProps) {
   const { project, details, parent, openSheet } = props;
   const { data, reload } = details;
-  // In a folder of the person's own, both files lie in one that belongs to the system.
+  // In a person's own folder, PROJECT.md and MEMORY.md lie in the subfolder `.norv`.
   const folder = project.location === 'external' && !project.deviceId ? '.norv/' : '';
   return (
     <>
@@ -139,7 +139,7 @@ interface FileTextProps {
   hasFailed: boolean;
 }
 
-/** The hints of a new file are for whoever edits it. */
+/** Renders a file's text without the comments that a new file contains as hints for its editor. */
 function FileText({ text, none, hasFailed }: FileTextProps) {
   if (text === undefined) {
     if (hasFailed) return <p className="text-ui text-text-3">Nicht geladen.</p>;
@@ -154,7 +154,7 @@ function FileText({ text, none, hasFailed }: FileTextProps) {
   if (!shown) return <p className="text-ui text-text-3">{none}</p>;
   return (
     <div ref={focusableWhileScrolling} className="max-h-96 overflow-auto overscroll-contain">
-      {/* Its headings stay below those of the card. */}
+      {/* Headings in the text are smaller than those of the card. */}
       <MarkdownView text={shown} className="text-ui [&_:is(h1,h2,h3,h4)]:text-ui" />
     </div>
   );

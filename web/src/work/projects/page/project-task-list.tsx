@@ -7,7 +7,7 @@ export interface ProjectTaskListProps {
   tasks: readonly Task[];
 }
 
-/** Tasks of a project and of those below it. Only the latter say where they belong. */
+/** The tasks of a project and its subprojects. Those of subprojects show their project's name. */
 export function ProjectTaskList({ project, tasks }: ProjectTaskListProps) {
   return (
     <div className="grid grid-cols-[minmax(0,1fr)]">

@@ -7,7 +7,7 @@ import { FolderIcon } from '../../../ui/icons.ts';
 import { ProjectStatusDot } from '../../../widgets/projects.tsx';
 import { PROJECT_STATUS_LABELS } from '../records.ts';
 
-/** A project on the page of the one above it. */
+/** A subproject on the page of its parent. */
 export function SubprojectCard({ p }: { p: Project }) {
   const lead = useAppStore((state) => selectAgent(state, p.lead)?.name);
   const { running, waiting } = useAppStore(({ app }) => projectSums(app?.projects ?? emptyList, p.id));

@@ -6,8 +6,8 @@ import { type Loaded, useLoaded } from '../../../client/use-loaded.ts';
 export type LoadedDetails = Pick<Loaded<ProjectDetails>, 'data' | 'error' | 'isLoading' | 'reload'>;
 
 /**
- * The texts, files and history of a project, loaded again whenever its record changes. They cost the daemon a walk
- * through the folder and a git process, so changes that come during a load lead to one more load together.
+ * Loads the texts, files and history of a project, again whenever its record changes. For each load the daemon must
+ * read the folder and start a git process, so several changes during a load cause only one more load.
  */
 export function useProjectDetails(project: Project): LoadedDetails {
   const [reloads, setReloads] = useState(0);

@@ -8,13 +8,13 @@ import { TextEditorDialog } from './text-editor-dialog.tsx';
 
 export interface BriefingEditorProps {
   project: Project;
-  /** With the comments that the page leaves out. */
+  /** The briefing including comments, which the page doesn't show. */
   briefing: string;
   /** Called after each save. */
   done: () => void;
 }
 
-/** Edits what stands below the header of PROJECT.md. */
+/** Edits the text of PROJECT.md below its header. */
 export function BriefingEditor({ project, briefing, done }: BriefingEditorProps) {
   return (
     <TextEditorDialog

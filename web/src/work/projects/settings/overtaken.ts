@@ -1,2 +1,2 @@
-/** Stands below a text that somebody else has saved in another form since the person began to edit it. */
+/** The warning below a field when somebody else has saved another value since the person began to edit. */
 export const OVERTAKEN = 'Inzwischen anderswo geändert — Speichern ersetzt diese Änderung.';

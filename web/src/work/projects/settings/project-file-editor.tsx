@@ -56,7 +56,7 @@ export function ProjectFileEditor({ project, file, text, done, label = EDIT }: P
   );
 }
 
-/** Agents may have noted something since the person began: their lines stay. */
+/** Saves the memory file and keeps lines that agents have added since the person began to edit. */
 async function saveMemory(projectId: string, { text, read }: EditedText): Promise<void> {
   const file = {
     read: async () => (await api.project(projectId)).memory,

@@ -11,7 +11,7 @@ export interface ProjectFilesPanelProps {
   details: LoadedDetails;
 }
 
-/** All files of a project, and who changed what. */
+/** All files of a project, and their history. */
 export function ProjectFilesPanel({ project, details }: ProjectFilesPanelProps) {
   const { data, error, isLoading, reload } = details;
   return (
@@ -47,7 +47,7 @@ export function ProjectFilesPanel({ project, details }: ProjectFilesPanelProps) 
   );
 }
 
-/** Without the files that only keep empty folders in git. */
+/** The project's files without `.gitkeep`, which only keeps empty folders in git. */
 export function listedFiles({ files }: ProjectDetails): ProjectFile[] {
   return files.filter(({ path }) => !path.endsWith('.gitkeep'));
 }

@@ -107,7 +107,7 @@ function HeaderFields({ project, form }: Omit<ProjectSettingsPanelProps, 'detail
 
 function InheritCard({ project }: { project: Project }) {
   const { isBusy, run } = useActions();
-  /** The choice stands until the record says the same. */
+  /** The chosen value, shown until the project's record has it. */
   const [chosen, setChosen] = useState<boolean | null>(null);
   return (
     <SectionCard

@@ -9,7 +9,7 @@ import { OVERTAKEN } from './overtaken.ts';
 
 export interface EditedText {
   text: string;
-  /** The saved text that the person began with. */
+  /** The saved text from which the person started. */
   read: string;
 }
 
@@ -17,18 +17,18 @@ export interface TextEditorDialogProps {
   trigger: ReactElement;
   title: ReactNode;
   description: string;
-  /** The accessible name of the text. */
+  /** The accessible name of the text field. */
   label: string;
   /** The newest saved text. The field follows it until the person types. */
   saved: string;
-  /** A save joins the changes of others instead of replacing them, so nothing has to be said about them. */
+  /** Set this if `save` merges changes of others instead of overwriting them. Omits the warning about such changes. */
   merges?: boolean;
   maxLength?: number;
-  /** The dialog closes when this resolves, and shows why it was refused otherwise. */
+  /** Saves the text. The dialog closes when this resolves, and shows the error when it rejects. */
   save: (edited: EditedText) => Promise<unknown>;
 }
 
-/** A whole text file in a dialog. Once something is typed, only the dialog's buttons close it. */
+/** A dialog to edit a text file. Once the text was changed, only the dialog's buttons close it. */
 export function TextEditorDialog(props: TextEditorDialogProps) {
   const { trigger, title, description, label, saved, merges, maxLength } = props;
   const [isOpen, setIsOpen] = useState(false);

@@ -4,7 +4,7 @@ import type { ProjectChanges } from '../../../client/api/projects.ts';
 import { toast } from '../../../ui/toast.tsx';
 import { useEdits } from '../../../widgets/use-edits.ts';
 
-/** The fields of the project form. Ids are joined by blanks, so that equal lists are equal texts. */
+/** The fields of the project form. Lists of ids are joined with spaces, so that they can be compared as strings. */
 interface ProjectFields {
   name: string;
   goal: string;
@@ -17,7 +17,7 @@ export interface ProjectForm extends Omit<ProjectFields, 'members'> {
   members: readonly string[];
   canSave: boolean;
   isSaving: boolean;
-  /** Somebody else has changed what the person is editing. */
+  /** Somebody else has changed a field that the person is editing. */
   isOvertaken: boolean;
   set(change: Partial<Omit<ProjectForm, 'members'>> & { members?: readonly string[] }): void;
   chooseLead(lead: string): void;
@@ -33,8 +33,8 @@ function idsOf(members: string): string[] {
 }
 
 /**
- * The settings of a project as the person edits them. Keep this above the panel that shows them: what was typed then
- * survives closing the panel.
+ * The settings of a project with the person's edits. Call this above the panel that shows them, so that the edits are
+ * kept when the panel closes.
  */
 export function useProjectForm(project: Project): ProjectForm {
   const saved = fieldsOf(project);
@@ -73,7 +73,7 @@ export function useProjectForm(project: Project): ProjectForm {
   };
 }
 
-/** Only what was changed is sent, so a save never takes back what happened to the other fields meanwhile. */
+/** Returns only the changed fields, so that saving doesn't revert other fields that were changed meanwhile. */
 function changesOf({ name, goal, status, lead, members }: Partial<ProjectFields>): ProjectChanges {
   return {
     ...(name !== undefined && { name: name.trim() }),

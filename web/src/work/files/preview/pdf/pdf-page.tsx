@@ -3,7 +3,7 @@ import type { PDFDocumentProxy, RenderTask } from './pdfjs.ts';
 import { clearCanvases, isPdfCancellation, type PdfRenderer } from './renderer.ts';
 import './text-layer.css';
 
-/** Sharper drawings cost memory that nobody sees. */
+/** Limit for the rendering resolution. Higher values cost memory without a visible difference. */
 const MAX_PIXEL_RATIO = 2;
 /** Browsers leave larger canvases blank. */
 const MAX_CANVAS_SIDE = 16_384;
@@ -17,18 +17,18 @@ export interface PageSize {
 export interface PdfPageProps {
   renderer: PdfRenderer;
   pdf: PDFDocumentProxy;
-  /** From 1. */
+  /** The page number, starting at 1. */
   number: number;
   size: PageSize;
   layoutWidth: number;
   renderWidth: number;
-  /** Near enough to the view to be drawn. */
+  /** The page is near the visible area and must be rendered. */
   isNear: boolean;
   /** Reports the page's own size at scale 1. */
   onSize: (number: number, size: PageSize) => void;
 }
 
-/** A page that keeps its place all the time, and has a canvas and selectable text only while it is near the view. */
+/** One page of a PDF. It always takes its space, but has a canvas and selectable text only near the visible area. */
 export const PdfPage = memo(function PdfPage(props: PdfPageProps) {
   const { renderer, pdf, number, size, layoutWidth, renderWidth, isNear, onSize } = props;
   const canvasBox = useRef<HTMLDivElement>(null);
@@ -84,7 +84,7 @@ export const PdfPage = memo(function PdfPage(props: PdfPageProps) {
     return () => {
       clearCanvases(pictures);
       words.replaceChildren();
-      // The document may be closed by now.
+      // Errors are ignored, because the document may be closed by now.
       pdf.getPage(number).then(
         (page) => page.cleanup(),
         () => {},

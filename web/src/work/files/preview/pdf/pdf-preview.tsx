@@ -14,11 +14,11 @@ export interface PdfPreviewProps {
 interface OpenedPdf {
   renderer: PdfRenderer;
   pdf: PDFDocumentProxy;
-  /** At scale 1; the other pages are taken to have it too until they are drawn. */
+  /** The size of the first page at scale 1. Other pages are assumed to have the same size until they are rendered. */
   firstPage: PageSize;
 }
 
-/** A PDF with all its pages below each other. Give it another `key` for another file. */
+/** Shows all pages of a PDF below each other. Use a new `key` for another file. */
 export function PdfPreview({ url, downloadUrl }: PdfPreviewProps) {
   const freshUrl = useFreshUrl(url);
   const [opened, setOpened] = useState<OpenedPdf | null>(null);

@@ -7,14 +7,17 @@ import {
 } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import workerUrl from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url';
 
-// The renderer itself. Import this module only through `loadPdfRenderer`, because it is large.
+// The PDF renderer. This module is large, so import it only through `loadPdfRenderer`.
 
 export type { PDFDocumentLoadingTask, PDFDocumentProxy, RenderTask } from 'pdfjs-dist/legacy/build/pdf.mjs';
 export { PDFWorker, TextLayer };
 
 GlobalWorkerOptions.workerSrc = workerUrl;
 
-/** Character maps, fonts and decoders that the build copies beside the scripts; without them scans stay blank. */
+/**
+ * The URL of character maps, fonts and image decoders, which the build copies beside the scripts. Without them
+ * scanned pages stay blank.
+ */
 const assets = new URL(`${import.meta.env.BASE_URL}assets/pdfjs-${version}/`, document.baseURI).href;
 
 export interface OpenPdfOptions {

@@ -4,7 +4,7 @@ export type PdfRenderer = typeof import('./pdfjs.ts');
 
 let renderer: Promise<PdfRenderer> | undefined;
 
-/** The PDF renderer, fetched at its first use. After a failure the next call tries again. */
+/** Loads the PDF renderer at its first use. After a failure the next call tries again. */
 export function loadPdfRenderer(): Promise<PdfRenderer> {
   renderer ??= import('./pdfjs.ts').catch((error) => {
     renderer = undefined;
@@ -32,28 +32,28 @@ export function sharedPdfWorker(): Promise<SharedWorker> {
   return shared;
 }
 
-/** Ends a worker that hangs. The next thumbnail gets a new one. */
+/** Terminates a worker that hangs. The next thumbnail starts a new one. */
 export async function dropPdfWorker(dropped: Promise<SharedWorker>): Promise<void> {
   if (shared === dropped) shared = undefined;
   const { worker } = await dropped;
   worker.destroy();
 }
 
-/** The renderer's errors cross a worker, so they are known by their name and not by their class. */
+/** Errors come from a worker and lose their class, so they are identified by name. */
 function errorDetails(error: unknown): { name: string; message: string; status: number | undefined } {
   if (!(error instanceof Error)) return { name: '', message: '', status: undefined };
   const status = 'status' in error && typeof error.status === 'number' ? error.status : undefined;
   return { name: error.name, message: error.message, status };
 }
 
-/** Whether opening the same file again would fail in the same way. */
+/** Whether the error is permanent, so that opening the file again would fail in the same way. */
 export function isLastingPdfError(error: unknown): boolean {
   const { name, status } = errorDetails(error);
   if (name === 'InvalidPDFException' || name === 'PasswordException') return true;
   return name === 'ResponseException' && status !== undefined && status < 500;
 }
 
-/** Whether drawing was ended on purpose. */
+/** Whether the error only says that rendering was cancelled. */
 export function isPdfCancellation(error: unknown): boolean {
   return ['RenderingCancelledException', 'AbortException'].includes(errorDetails(error).name);
 }
@@ -68,7 +68,7 @@ export function pdfErrorText(error: unknown): string {
   return `PDF konnte nicht geladen werden${message && `: ${message}`}`;
 }
 
-/** Empties an element. Canvases keep their pixels in memory until they have no size. */
+/** Removes an element's content. Canvases keep their memory until their size is set to zero. */
 export function clearCanvases(element: HTMLElement): void {
   for (const canvas of element.querySelectorAll('canvas')) {
     canvas.width = 0;

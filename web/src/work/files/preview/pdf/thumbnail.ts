@@ -21,7 +21,7 @@ async function takeSlot(): Promise<void> {
   else await new Promise<void>((resolve) => waiting.push(resolve));
 }
 
-/** Hands the slot to the thumbnail that has waited longest. */
+/** Passes the slot to the thumbnail that has waited longest. */
 function releaseSlot(): void {
   const next = waiting.shift();
   if (next) next();
@@ -30,7 +30,10 @@ function releaseSlot(): void {
 
 const thumbs = new Map<string, Promise<PdfThumb>>();
 
-/** The first page and the page count of a PDF, once per address. Failures that may pass are asked again. */
+/**
+ * Returns the first page and the page count of a PDF. Results and permanent errors are cached by URL; after other
+ * errors the next call tries again.
+ */
 export function pdfThumb(url: string): Promise<PdfThumb> {
   const known = thumbs.get(url);
   if (known) return known;
@@ -63,7 +66,7 @@ async function renderPdfThumb(url: string): Promise<PdfThumb> {
   } finally {
     clearTimeout(timer);
     task?.destroy().catch(() => {});
-    // A hung worker would hold up all later thumbnails.
+    // Replace a worker that hangs, because it would block all later thumbnails.
     if (timedOut && shared) dropPdfWorker(shared).catch(() => {});
     releaseSlot();
   }
@@ -80,7 +83,7 @@ async function drawFirstPage(task: PDFDocumentLoadingTask): Promise<PdfThumb> {
   return { pages: pdf.numPages, thumb: canvas.toDataURL() };
 }
 
-/** The thumbnail of a PDF, made when the element with the returned reference comes near the view. */
+/** Creates the thumbnail of a PDF when the element with the returned ref comes near the visible area. */
 export function usePdfThumb(url: string | undefined): [RefCallback<Element>, PdfThumb | null] {
   const [box, setBox] = useState<Element | null>(null);
   const [thumb, setThumb] = useState<PdfThumb | null>(null);

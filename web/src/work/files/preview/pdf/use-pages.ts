@@ -3,15 +3,15 @@ import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 're
 /** Space at each side of the pages. */
 const PDF_VIEW_INSET = 32;
 const PDF_VIEW_MAX_WIDTH = 1000;
-/** While the panel is being resized, pages are scaled and not drawn again. */
+/** During resizing, pages are only scaled. They are rendered again after this delay. */
 const REDRAW_DELAY_MS = 150;
 
 type Scroller = RefObject<HTMLElement | null>;
 
 export interface PageWidths {
-  /** Width of the pages on the screen. */
+  /** The displayed width of the pages. */
   layoutWidth: number;
-  /** Width for which the pages are drawn; follows once the layout is at rest. */
+  /** The width for which the pages are rendered. It follows `layoutWidth` after a delay. */
   renderWidth: number;
 }
 
@@ -41,7 +41,9 @@ export function usePageWidths(scroller: Scroller): PageWidths {
   return { layoutWidth, renderWidth };
 }
 
-/** The pages within one and a half heights of the visible area. One observer watches all of them. */
+/**
+ * The numbers of the pages within one and a half screen heights of the visible area. One observer watches all pages.
+ */
 export function useNearPages(scroller: Scroller): ReadonlySet<number> {
   const [near, setNear] = useState<ReadonlySet<number>>(new Set());
   useEffect(() => {
@@ -65,7 +67,7 @@ export function useNearPages(scroller: Scroller): ReadonlySet<number> {
   return near;
 }
 
-/** The last page that begins above the upper third of the view. */
+/** The current page: the last one that begins above the upper third of the view. */
 export function useCurrentPage(scroller: Scroller): number {
   const [current, setCurrent] = useState(1);
   useEffect(() => {

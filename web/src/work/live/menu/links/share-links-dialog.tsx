@@ -14,7 +14,7 @@ import { useLiveScope } from '../../scope.ts';
 import { LoadFailure } from '../section.tsx';
 import { ShareLinkRow } from './share-link-row.tsx';
 
-/** Creates, copies and revokes the links with which people without access read the page. */
+/** The dialog to create, copy and revoke links with which people without an account can read the page. */
 export function ShareLinksDialog({ onClose }: { onClose: () => void }) {
   const { artifact } = useLiveScope();
   const { data: info, error, reload, replace } = useLoaded(artifact.id, () => api.artifactLinks(artifact.id));

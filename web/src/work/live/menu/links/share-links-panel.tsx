@@ -5,7 +5,7 @@ import { counted } from '../../../../widgets/format.ts';
 import { useLiveScope } from '../../scope.ts';
 import { LoadFailure, MenuSection } from '../section.tsx';
 
-/** How many read-only links to the page are out, and the way to manage them. */
+/** Shows the number of read-only links to the page, with a button to manage them. */
 export function ShareLinksPanel() {
   const { artifact, openDialog } = useLiveScope();
   const { data: info, error, reload } = useLoaded(artifact.id, () => api.artifactLinks(artifact.id));

@@ -29,7 +29,7 @@ export interface PushRuleEditorDialogProps {
   onClose: () => void;
 }
 
-/** Creates or changes a rule with which the person is told that something has happened. */
+/** The dialog to create or change a rule that notifies the person about an event on the page. */
 export function PushRuleEditorDialog({ editing, onClose }: PushRuleEditorDialogProps) {
   const { artifact } = useLiveScope();
   const [label, setLabel] = useState(editing?.spec.label ?? '');

@@ -13,7 +13,7 @@ import { pushRuleStateText } from '../../state-texts.ts';
 import { RuleLine } from '../rule-line.tsx';
 import { LoadFailure, MenuSection, SectionNote } from '../section.tsx';
 
-/** The rules with which the person themselves is told when something happens. */
+/** The person's own rules for notifications about the page. */
 export function PushRulesPanel({ now }: { now: number }) {
   const { artifact, openDialog } = useLiveScope();
   const { id } = artifact;
@@ -21,7 +21,7 @@ export function PushRulesPanel({ now }: { now: number }) {
 
   const actions = useActions();
 
-  // A notice also brings the new state of all rules.
+  // The event of a notification contains the new state of all rules.
   const follow = useEffectEvent(replace);
   useEffect(
     () =>

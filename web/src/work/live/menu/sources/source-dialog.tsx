@@ -18,14 +18,14 @@ const CLASSIFIED_BY_LABELS = {
 export interface SourceDialogProps {
   name: string;
   /**
-   * The source as it was when the dialog opened. It never follows events: the person approves what they have read, and
-   * the daemon refuses if the source has changed meanwhile.
+   * The source at the time when the dialog opened. It must not follow events: the person approves what they have
+   * read, and the daemon refuses if the source has changed meanwhile.
    */
   source: LiveAppSourceState;
   onClose: () => void;
 }
 
-/** Lets the person confirm what the daemon will fetch from an app by itself. */
+/** Asks the person to approve the data that the daemon will regularly fetch from an app. */
 export function SourceDialog({ name, source, onClose }: SourceDialogProps) {
   const { artifact } = useLiveScope();
   const actions = useActions();
@@ -39,7 +39,7 @@ export function SourceDialog({ name, source, onClose }: SourceDialogProps) {
         toast.success(`Quelle „${name}“ bestätigt — Norvd holt die Daten ab jetzt selbst.`);
       }
     });
-    // Also after a refusal: what the dialog shows can't be approved any more, and the menu has the new state.
+    // Close after an error, too: the shown source can't be approved any more, and the menu has its new state.
     onClose();
   }
 

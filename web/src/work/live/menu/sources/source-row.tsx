@@ -12,7 +12,7 @@ import { useLiveScope } from '../../scope.ts';
 import { sourceStateText } from '../../state-texts.ts';
 import { DatasetLine } from '../dataset-row.tsx';
 
-/** The daemon asks the app only after a person has confirmed the source. */
+/** Whether a source is waiting for a person's approval, without which the daemon doesn't fetch anything. */
 export const isWaiting = ({ state }: LiveAppSourceState): boolean =>
   state === 'pending' || state === 'paused';
 

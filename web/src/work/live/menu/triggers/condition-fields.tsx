@@ -13,11 +13,14 @@ export interface ConditionFieldsProps {
   hint: string;
 }
 
-/** The fields of a condition: which value is compared, how, and with what. */
+/** The fields of a condition: the value to compare, the operator and the second value. */
 export function ConditionFields({ form: { path, op, value }, onChange, hint }: ConditionFieldsProps) {
   const lacksNumber = comparesNumbers(op) && parseConditionValue(value, op) === undefined;
 
-  /** "1,5" is a number for some operators and a text for others, so a number is written anew for the next one. */
+  /**
+   * Changes the operator. "1,5" is a number for some operators and a text for others, so a number is formatted again
+   * for the new operator.
+   */
   function changeOp(next: LiveTriggerOp): void {
     const number = comparesNumbers(op) !== comparesNumbers(next) ? parseConditionValue(value, op) : undefined;
     onChange({ op: next, ...(typeof number === 'number' && { value: conditionValueText(number, next) }) });

@@ -11,7 +11,7 @@ export interface DatasetFieldProps {
   hint?: string | undefined;
 }
 
-/** Chooses one of the datasets about which a rule of that kind can be made. */
+/** A select for the dataset of a rule, with the datasets that suit this kind of rule. */
 export function DatasetField({ kind, schema, value, onChange, hint }: DatasetFieldProps) {
   const offered = offeredDatasets(kind, schema);
   const chosen = chosenDataset(value, offered);

@@ -1,4 +1,4 @@
-/** The part of a rule about one dataset, as a form. Triggers and push rules share it. */
+/** The form fields of a rule about a dataset, which triggers and push rules share. */
 
 import type {
   LivePushWhen,
@@ -23,7 +23,7 @@ export function datasetRuleForm(when: LiveRuleWhen | undefined): DatasetRuleForm
   return { dataset, path, op, value: conditionValueText(value, op) };
 }
 
-/** The datasets about which a rule of that kind can be made. */
+/** The datasets that suit a kind of rule. */
 export function offeredDatasets(kind: LiveTriggerKind, schema: LiveSchema | null | undefined): string[] {
   return Object.entries(schema?.datasets ?? {})
     .filter(([, { source, every }]) => {
@@ -33,12 +33,15 @@ export function offeredDatasets(kind: LiveTriggerKind, schema: LiveSchema | null
     .map(([name]) => name);
 }
 
-/** The chosen dataset while it is offered, else the first one. */
+/** The chosen dataset if it is still offered, or else the first one. */
 export function chosenDataset(entered: string, offered: readonly string[]): string | undefined {
   return offered.includes(entered) ? entered : offered[0];
 }
 
-/** Returns null while something is missing or the condition needs a number and has none. */
+/**
+ * Converts the form to a rule. Returns null while the form is incomplete or its value is not a number although the
+ * operator needs one.
+ */
 export function datasetRuleWhen(
   kind: 'changed' | 'condition' | 'red',
   form: DatasetRuleForm,

@@ -9,7 +9,7 @@ import {
   WebhookIcon,
 } from '../../../../ui/icons.ts';
 
-/** When something can happen on a live page, in the order of the menu. */
+/** The kinds of triggers, in the order of the menu. */
 export const TRIGGER_KINDS: readonly { kind: LiveTriggerKind; label: string; icon: Icon }[] = [
   { kind: 'schedule', label: 'Zeitplan', icon: ClockIcon },
   { kind: 'changed', label: 'Datensatz ändert sich', icon: PencilIcon },
@@ -31,7 +31,7 @@ export const CONDITION_OPS: readonly { value: LiveTriggerOp; label: string }[] =
   { value: 'notEmpty', label: 'ist nicht leer' },
 ];
 
-/** Newer daemons may know further kinds, which get the clock. */
+/** The icon of a trigger kind. Unknown kinds of a newer daemon get the clock. */
 export function TriggerKindIcon({ kind, className }: { kind: LiveTriggerKind; className?: string }) {
   const KindIcon = TRIGGER_KINDS.find((entry) => entry.kind === kind)?.icon ?? ClockIcon;
   return <KindIcon aria-hidden className={className} />;

@@ -44,7 +44,7 @@ function triggerForm(editing: LiveTriggerState | null): TriggerForm {
   };
 }
 
-/** The rule as the daemon takes it, or null while something is missing. */
+/** Converts the form to a trigger, or returns null while something is missing. */
 function triggerOf(form: TriggerForm, schema: LiveSchema | null | undefined): NewTrigger | null {
   const label = form.label.trim();
   const instruction = form.instruction.trim();
@@ -69,12 +69,12 @@ function triggerWhen(form: TriggerForm, schema: LiveSchema | null | undefined): 
 }
 
 export interface TriggerEditorDialogProps {
-  /** A person's own rule, or null for a new one. */
+  /** The trigger to change, or null for a new one. */
   editing: LiveTriggerState | null;
   onClose: () => void;
 }
 
-/** Creates or changes a rule with which a person has an agent woken. */
+/** The dialog to create or change a trigger, which wakes an agent. */
 export function TriggerEditorDialog({ editing, onClose }: TriggerEditorDialogProps) {
   const { artifact, maintainerName = 'Pfleger' } = useLiveScope();
   const [form, setForm] = useState(() => triggerForm(editing));
@@ -155,7 +155,7 @@ const DATASET_HINTS: Partial<Record<LiveTriggerKind, string>> = {
     'Bei jeder echten Änderung — der Agent bekommt mit, was sich geändert hat. Was er selbst schreibt, weckt ihn nicht.',
 };
 
-/** The fields that only one kind of trigger has. */
+/** The fields that are specific to the chosen kind of trigger. */
 function OccasionFields({ form, schema, onChange }: OccasionFieldsProps) {
   const { kind } = form;
   if (kind === 'schedule') {

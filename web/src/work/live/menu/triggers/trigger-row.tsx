@@ -76,7 +76,10 @@ export function LiveTriggerRow({ trigger, now }: LiveTriggerRowProps) {
   );
 }
 
-/** Switching on also approves a trigger that wakes somebody else than the maintainer, in the version shown here. */
+/**
+ * Switches a trigger on or off. Switching on also approves the shown version of a trigger that wakes another agent
+ * than the maintainer.
+ */
 function TriggerSwitch({ trigger }: { trigger: LiveTriggerState }) {
   const { artifact } = useLiveScope();
   const actions = useActions();

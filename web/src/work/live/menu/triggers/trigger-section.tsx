@@ -10,7 +10,7 @@ export interface TriggerSectionProps {
   now: number;
 }
 
-/** When agents are woken. The list follows the daemon's events, also after changes that are made here. */
+/** The triggers that wake agents. The list is updated by the daemon's events, also after changes made here. */
 export function TriggerSection({ triggers, now }: TriggerSectionProps) {
   const { canManage, openDialog } = useLiveScope();
   return (

@@ -12,7 +12,7 @@ const MODES = [
 
 export interface WebhookFormProps {
   initial: WebhookTarget;
-  /** Those without a source, because a source would overwrite what comes in. */
+  /** Datasets without a source. A source would overwrite the received data. */
   datasets: readonly string[];
   isNew: boolean;
   busy: boolean;

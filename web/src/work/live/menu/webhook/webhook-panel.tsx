@@ -19,7 +19,7 @@ type Mode = 'target' | 'form' | 'renew' | 'remove';
 
 export interface WebhookPanelProps {
   now: number;
-  /** The time of the newest value that came through the webhook. Its calls are counted anew then. */
+  /** The time of the last write through the webhook. When it changes, the number of calls is loaded again. */
   lastWrite: string;
 }
 

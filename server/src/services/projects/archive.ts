@@ -26,11 +26,14 @@ export async function archive(
     const current = projects.mustProject(projectId);
     return current.path === project.path ? moveToArchive(projects, current, author, options) : null;
   });
-  // The folder was moved during the wait, so another repository's commits may be queued for it.
+  // If the folder was moved during the wait, start again: commits may be queued in another repository now.
   return archived ?? archive(projects, projectId, author, options);
 }
 
-/** Only marks the project: its folder and its files stay, so that choosing the folder again brings it back. */
+/**
+ * Archives a project on an own folder or a device. Only the row is marked. The files stay, so that choosing the folder
+ * again restores the project.
+ */
 function archiveExternal(projects: Projects, project: Project, author: string): ArchivedProject {
   const { engine } = projects;
   const { store } = engine;
@@ -75,7 +78,10 @@ function moveToArchive(
   return { ok: true, archive: target, projectIds };
 }
 
-/** A task of any status can be busy: one that waits on an approval card goes on in its folder after the click. */
+/**
+ * Refuses archiving while a task of these projects is busy. That does not depend on the status: a task that waits for
+ * an approval continues in its folder after the click.
+ */
 function assertNoBusyTask({ engine }: Projects, tree: readonly Project[]): void {
   const busy = tree.find(({ id }) =>
     engine.store.taskIdsInProject(id).some((task) => engine.tasks.busy(task)),

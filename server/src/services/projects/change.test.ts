@@ -7,7 +7,7 @@ import { commits, git, testProjects } from './testing.ts';
 import type { ProjectPatch } from './types.ts';
 
 describe('a change', () => {
-  test('goes into the file, the index and one commit, and repeating it does nothing', async () => {
+  test('is written to the file, the index and one commit, and repeating it does nothing', async () => {
     const { projects, store, add, read, path, idle, events } = testProjects();
     const { agent } = testAgent(store);
     store.setSlug(agent.id, 'ada');
@@ -45,7 +45,7 @@ describe('a change', () => {
     expect(git(path('a'), 'log', '--name-only', '--format=%an')).toBe('CEO\n\nb/PROJECT.md');
   });
 
-  test('is refused with a sentence and leaves the file as it is', () => {
+  test('is refused with a reason when it is invalid, and leaves the file unchanged', () => {
     const { projects, store, add, write, read, path } = testProjects();
     testAgent(store, { name: 'Geheim', visibility: 'private' }, 'usr_owner');
     const id = add('a');
@@ -110,7 +110,7 @@ test('a whole file is saved with the id of its project and within its limit', as
 });
 
 describe('archiving', () => {
-  test('commits a sub-project out of its root, and numbers equal names', async () => {
+  test('commits the removal of a sub-project from its root, and numbers equal names in the archive', async () => {
     const { projects, add, write, path, idle, eventsOf } = testProjects();
     for (const folder of ['a', 'a/b', 'a/b/c', 'a/b-2', 'b']) add(folder);
     await projects.commit('prj_a', 'norv', 'Start');
@@ -131,7 +131,7 @@ describe('archiving', () => {
     expect(git(path('a'), 'status', '--porcelain')).toBe('?? offen.md');
   });
 
-  test('waits for commits that are queued after it, and happens once', async () => {
+  test('waits for all queued commits, even later ones, and is done only once', async () => {
     const { projects, add, idle } = testProjects();
     const id = add('a');
     void projects.commit(id, 'norv', 'Start');
@@ -149,7 +149,7 @@ describe('archiving', () => {
     ]);
   });
 
-  test('is refused while a task of the tree is busy, also one that waits on a card', async () => {
+  test('is refused while a task of the project or its sub-projects is busy or waits for a card', async () => {
     const { engine, projects, store, add } = testProjects();
     add('a');
     const task = testTask(store, null, null, { status: 'waiting' });
@@ -161,7 +161,7 @@ describe('archiving', () => {
     expect(store.projects()).toHaveLength(2);
   });
 
-  test('does not follow a link on the way, and then changes nothing', async () => {
+  test('changes nothing if the path contains a link', async () => {
     const { projects, store, add, path } = testProjects();
     add('a');
     const id = add('a/b');

@@ -108,8 +108,8 @@ export class Projects {
   }
 
   /**
-   * Brings the index in line with the project files, and returns the ids of the projects that changed. Files edited
-   * outside the daemon are then committed in the background as `commitAs`, unless that is null.
+   * Updates the index from the project files, and returns the ids of the projects that changed. Files edited outside
+   * the daemon are then committed in the background as `commitAs`, unless that is null.
    */
   sync({ commitAs = 'editor' }: { commitAs?: string | null } = {}): { changed: string[] } {
     return { changed: this.#sync.run(commitAs) };
@@ -229,7 +229,7 @@ export class Projects {
     return readMeta(metaFile(this, this.mustProject(projectId), paths.MEMORY_MD)) ?? '';
   }
 
-  /** Adds a fact that a person chose to the project's memory, unless it stands there already. */
+  /** Adds a fact that a person chose to the project's memory, unless the memory already contains it. */
   addToMemory(projectId: string, fact: string): void {
     addToMemory(this, projectId, fact);
   }

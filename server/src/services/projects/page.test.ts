@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { testAgent, testTask } from '#db/store/testing.ts';
 import { git, testProjects } from './testing.ts';
 
-test('the file list leaves out hidden files, dependencies, links and sub-projects, and puts the newest first', () => {
+test('the file list omits hidden files, dependencies, links and sub-projects, and is sorted by time', () => {
   const { projects, add, write, path } = testProjects();
   const id = add('a');
   add('a/teil');
@@ -23,7 +23,7 @@ test('the file list leaves out hidden files, dependencies, links and sub-project
   ]);
 });
 
-test('the details of a sub-project hold its chain, its texts and only its part of the history', async () => {
+test('the details of a sub-project contain its parents, its texts and only its own history', async () => {
   const { projects, add, write, path } = testProjects();
   await projects.commit(add('a'), 'norv', 'Oben');
   const id = add('a/b', {}, 'Briefing');
@@ -40,7 +40,7 @@ test('the details of a sub-project hold its chain, its texts and only its part o
   });
 });
 
-test('the history of an external project is read from its own repository, which is never created', async () => {
+test('the history of an external project is read from its own repository, if there is one', async () => {
   const { projects, addExternal } = testProjects();
   const own = addExternal('prj_own');
   expect(await projects.history(own.id)).toEqual([]);
@@ -56,7 +56,7 @@ test('the history of an external project is read from its own repository, which 
   });
 });
 
-test("a file is handed out only from inside the project, and not from another person's run folder", () => {
+test("only files inside the project can be opened, and none in another person's run folder", () => {
   const { projects, store, add, write, path } = testProjects();
   const { agent, chat } = testAgent(store);
   const mia = store.addUser('Mia');

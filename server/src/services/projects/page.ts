@@ -33,7 +33,7 @@ const LIST_DEPTH_MAX = 6;
 /** The most folders that one list reads. Without a limit, an agent's empty folders could block the event loop. */
 const LIST_FOLDERS_MAX = 2_000;
 
-/** The range of `Date`. An agent can give a file a time outside it. */
+/** The largest time that `Date` can hold. An agent can give a file a later one. */
 const TIME_MAX_MS = 8.64e15;
 
 export async function details(projects: Projects, projectId: string): Promise<ProjectDetails> {

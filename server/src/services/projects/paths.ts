@@ -78,8 +78,8 @@ export function isInTree(top: string, path: string): boolean {
 }
 
 /**
- * The id of the task whose run folder (`.norv/tasks/<id>`) contains a path that is relative to a project folder, or
- * null. Names are compared folded, and of nested run folders the outermost counts.
+ * Returns the id of the task whose run folder (`.norv/tasks/<id>`) contains a path, or null. The path is relative to a
+ * project folder. Names are compared in folded form (`foldName`), and of nested run folders the outermost counts.
  */
 export function norvTaskIn(rel: string): string | null {
   const names = foldName(rel).split(/[/\\]/);
@@ -106,7 +106,7 @@ export function hasEntry(path: string): boolean {
 }
 
 function tasksFolder(roots: Roots, place: ProjectPlace): string {
-  // Beside the mirror, so that run folders never reach the device.
+  // Run folders lie beside the mirror, so that they are never copied to the device.
   if (isOnDevice(place)) return join(roots.deviceRoot, place.id, 'tasks');
   return join(folder(roots, place), '.norv', 'tasks');
 }

@@ -38,11 +38,11 @@ test.each([
   [file('name: A\nmax_level: L9'), 'Zeile 3: max_level: L0, L1, L2 oder L3'],
   [file('name: A\nmonthly_budget_eur: viel'), 'Zeile 3: monthly_budget_eur: Zahl in Euro'],
   [file('id: ../x\nname: A'), 'Zeile 2: id: nur Buchstaben, Ziffern, _ und -'],
-])('a fault is reported with its line (%#)', (raw, error) => {
+])('an error is reported with its line (%#)', (raw, error) => {
   expect(parseProjectMd(raw)).toMatchObject({ ok: false, error });
 });
 
-test('a broken file still gives its id', () => {
+test('the id can be read even from a broken file', () => {
   expect(parseProjectMd(file('name: [', "id:\n  'ab'"))).toMatchObject({ ok: false, id: 'ab' });
   expect(parseProjectMd(file('name: ['))).toMatchObject({ ok: false, id: null });
 });
@@ -80,7 +80,7 @@ test.each<[header: string, patch: HeaderPatch, patched: string]>([
   expect(patchHeader(file(header, '    Code'), patch)).toBe(file(patched, '    Code'));
 });
 
-test('the hints of the templates reach no prompt', () => {
+test('the hints in the templates never appear in prompts', () => {
   expect(withoutComments(memoryTemplate('A --> B'))).toBe('');
   expect(withoutComments(briefingTemplate('Sparen'))).toMatch(
     /^## Ziel\nSparen\n\n## Regeln\n-\n\n## Ergebnis/,

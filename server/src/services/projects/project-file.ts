@@ -26,7 +26,10 @@ export const PROJECT_STATUS_TEXT: Record<ProjectStatus, string> = {
   archived: 'archiviert',
 };
 
-/** The refusal of a typed name. A name in a file may come from an agent and is cleaned silently instead. */
+/**
+ * The error message for a name that a person typed. A name in a file may come from an agent, and is cleaned silently
+ * instead.
+ */
 export const UNSAFE_NAME_TEXT = 'Name: keine Steuer-, Richtungs- oder unsichtbaren Zeichen.';
 
 const PROJECT_HEADER = z.strictObject({

@@ -14,7 +14,10 @@ import { MEMORY_MD, PROJECT_MD } from './paths.ts';
 import { idIn, type ProjectHeader } from './project-file.ts';
 import type { Stamp } from './walk.ts';
 
-/** For this long after a change, a file can change again without getting a new time. */
+/**
+ * A stamp is not reused until this long after the last change, because a file can change again without getting a new
+ * time.
+ */
 const SETTLED_MS = 2_000;
 
 /** The key of the stored readings in the key-value table. */

@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { ProjectRepository } from '#base/git/project.ts';
 import { commits, git, testProjects } from './testing.ts';
 
-test('the editor commit takes only meta files, and after its first time asks only roots that changed', async () => {
+test('the commit of external edits contains only meta files, and later runs check only changed roots', async () => {
   const { projects, add, write, edit, path, idle } = testProjects();
   const asked = vi.spyOn(ProjectRepository.prototype, 'changed');
   for (const folder of ['a', 'a/b', 'a/c', 'z']) add(folder);
@@ -20,7 +20,7 @@ test('the editor commit takes only meta files, and after its first time asks onl
 
   asked.mockClear();
   edit('z/PROJECT.md', (text) => `${text}Mehr\n`);
-  // A sync without a commit sees the edit first, as after a change of the departments.
+  // A sync without a commit notices the edit first, as it happens after a change of the departments.
   projects.sync({ commitAs: null });
   projects.poll();
   await idle();
@@ -29,7 +29,7 @@ test('the editor commit takes only meta files, and after its first time asks onl
   asked.mockRestore();
 });
 
-test('a change on the page keeps its author while an editor commit is under way', async () => {
+test('a change on the page keeps its author while a commit of external edits is running', async () => {
   const { projects, add, path, idle } = testProjects();
   await projects.commit(add('a'), 'norv', 'Start');
   projects.poll();
@@ -38,7 +38,7 @@ test('a change on the page keeps its author while an editor commit is under way'
   expect(commits(path('a'))).toEqual(['Du: A: status geändert', 'Norvd: Start']);
 });
 
-test('a commit of files takes those of the sub-project that git sees as changed', async () => {
+test('a commit of selected files contains only the changed ones of the sub-project', async () => {
   const { projects, add, addExternal, write, path } = testProjects();
   add('a');
   await projects.commit(add('a/b'), 'norv', 'Start');
@@ -52,7 +52,7 @@ test('a commit of files takes those of the sub-project that git sees as changed'
   expect(readdirSync(own.folder)).toEqual(['.norv']);
 });
 
-test('git never brings back a folder that has vanished, and its private copy is removed', async () => {
+test('git never recreates a deleted project folder, and its private copy is removed', async () => {
   const { projects, add, write, path, idle } = testProjects();
   await projects.commit(add('a'), 'norv', 'Start');
   write('a/x.md', 'x');
@@ -70,7 +70,7 @@ test('git never brings back a folder that has vanished, and its private copy is 
   expect(readdirSync(projects.root)).toEqual([]);
 });
 
-test('the warning about a nested repository stays when the page is loaded, until the repository is gone', async () => {
+test('the warning about a nested repository stays until that repository is removed', async () => {
   const { projects, add, write, path } = testProjects();
   await projects.commit(add('a'), 'norv', 'Start');
   write('a/klon/x', 'x');

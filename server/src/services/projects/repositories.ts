@@ -41,7 +41,7 @@ export class Repositories {
   readonly #queues = new Map<string, Queue>();
   /** The last refusal of each root's git settings. */
   readonly #gitRefusals = new Map<string, GitConfigRefused>();
-  /** The roots that still have to be asked for edited files, in order, each with the author of that commit. */
+  /** The roots that still have to be checked for external edits, in order, each with the author of the commit. */
   #editBacklog = new Map<string, string>();
   #backlogWorker: Promise<void> | null = null;
 
@@ -67,7 +67,10 @@ export class Repositories {
     }).catch((error) => logFailure('[norvd] Projekt-Commit fehlgeschlagen', path, error));
   }
 
-  /** Commits the meta files that were edited outside the daemon, one root after another and before older requests. */
+  /**
+   * Commits the meta files that were edited outside the daemon, one root after another. These roots come before those
+   * of earlier requests.
+   */
   commitEdits(rootSlugs: readonly string[], author: string): void {
     this.#editBacklog = new Map([...rootSlugs.map((slug) => [slug, author] as const), ...this.#editBacklog]);
     if (this.#editBacklog.size > 0) this.#backlogWorker ??= this.#workOffBacklog();
@@ -93,7 +96,7 @@ export class Repositories {
     return this.#enqueue(rootSlug, () => this.#run(rootSlug, work));
   }
 
-  /** Runs a synchronous step at a moment when no git command runs in the root and no commit waits for it. */
+  /** Runs a synchronous step when no git command is running in the root and no commit is waiting. */
   async afterCommits<T>(rootSlug: string, step: () => T): Promise<T> {
     for (;;) {
       await this.#startEditCommit(rootSlug);
@@ -121,7 +124,9 @@ export class Repositories {
     }
   }
 
-  /** Drops the editor commits that have not begun. The first one after the next start makes up for them. */
+  /**
+   * Drops the commits of external edits that have not begun. The first one after the next start includes their changes.
+   */
   stop(): void {
     this.#editBacklog.clear();
   }
@@ -133,7 +138,7 @@ export class Repositories {
     this.#backlogWorker = null;
   }
 
-  /** Makes the root's editor commit now if it is in the backlog. Never rejects. */
+  /** Immediately commits external edits in the root, if that is still to be done. Never rejects. */
   async #startEditCommit(rootSlug: string): Promise<void> {
     const author = this.#editBacklog.get(rootSlug);
     if (author === undefined) return;
@@ -147,7 +152,7 @@ export class Repositories {
     const changed = await git.changed();
     const edited = changed.filter((path) => META_FILES.some((name) => posix.basename(path) === name));
     if (edited.length === 0) return;
-    // The daemon has changed a file meanwhile. Its commit goes first, so that the change keeps its author.
+    // The daemon has changed a file meanwhile. Its own commit has to go first, so that the change keeps its author.
     if (this.#hasWaitingCommits(rootSlug)) return this.commitEdits([rootSlug], author);
 
     // The `.gitignore` that a sync gave a hand-made project would otherwise land in somebody's next commit.
@@ -172,7 +177,10 @@ export class Repositories {
     }
   }
 
-  /** Null when git is not installed or the root's folder is gone, in which case git must not create it again. */
+  /**
+   * Returns the root's repository. Null when git is not installed, or when the root's folder no longer exists, because
+   * git would create it again.
+   */
   #gitFor(rootSlug: string): ProjectRepository | null {
     const { root } = this.#projects;
     if (!statusOf(join(root, rootSlug))?.isDirectory()) return null;
@@ -246,7 +254,7 @@ export class Repositories {
   }
 }
 
-/** Refused settings have been reported with their own warning. */
+/** Logs a failed commit. Refused git settings have already been reported with their own warning. */
 function logFailure(line: string, path: string, error: unknown): null {
   if (!(error instanceof GitConfigRefused)) console.warn(line, path, errorText(error));
   return null;

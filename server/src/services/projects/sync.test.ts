@@ -117,7 +117,7 @@ test('a start does not read files that are unchanged since the last start, but n
   fault.call = '';
   expect(store.project('prj_a')?.configError).toBeNull();
 
-  // The file system's clock is coarse, and must have moved on.
+  // The file system stores coarse times, so wait until an edit gets a new one.
   await sleep(20);
   edit('a/PROJECT.md', (text) => text.replace('name: A', 'name: B'));
   utimesSync(path('a/PROJECT.md'), 1e9, 1e9);
@@ -126,7 +126,7 @@ test('a start does not read files that are unchanged since the last start, but n
 });
 
 describe('an id', () => {
-  test('is written back when its line was lost, unless the project has moved', () => {
+  test('is written back if somebody deleted its line, unless the project has moved', () => {
     const { add, edit, read, write, path, sync, store } = withProjects();
     add('a');
     edit('a/PROJECT.md', (text) => text.replace('id: prj_a\n', '# Meins\n'));
@@ -143,7 +143,7 @@ describe('an id', () => {
     expect(read('a/MEMORY.md')).toContain('„Neu“');
   });
 
-  test('belongs to the first folder that carries it, and never leaves an own folder', () => {
+  test('belongs to the first folder that contains it, and is never taken from an own folder', () => {
     const { add, addExternal, path, sync, tree } = withProjects();
     add('b');
     const own = addExternal('prj_own');
@@ -158,7 +158,7 @@ describe('an id', () => {
     ]);
   });
 
-  test('is not written into a header that it would break', () => {
+  test('is not written if the header would become invalid', () => {
     const { write, read, sync } = withProjects();
     const full = `---\nname: A\n#${'x'.repeat(15_985)}\n---\n`;
     write('a/PROJECT.md', full);
@@ -171,7 +171,7 @@ test.each([
   [Buffer.from('---\nid: prj_a\nname: B\nstatus: x\n---\n'), 'Zeile 4: status: active, paused oder done'],
   [Buffer.from(''), 'Zeile 1: Der Kopf fehlt — die Datei muss mit „---“ beginnen.'],
   [Buffer.from('---\nname: Küche\n---\n', 'latin1'), NOT_UTF8],
-])('a broken file leaves the last good values and is not rewritten (%#)', (bytes, error) => {
+])('with a broken file, the last valid values stay and the file is not changed (%#)', (bytes, error) => {
   const { add, write, read, path, sync, store, tree } = withProjects();
   add('a');
   add('a/b');
@@ -230,7 +230,7 @@ test.each([
   expect(store.project('prj_a-b')?.name).toBe('Neu');
 });
 
-test('a folder that leaves and returns between two polls is taken in again', async () => {
+test('a folder that is removed and restored between two polls is indexed again', async () => {
   const { projects, add, path, sync, tree } = withProjects();
   vi.spyOn(projects.repositories, 'commitEdits').mockReturnValue();
   const id = add('a');
@@ -246,7 +246,7 @@ test('a folder that leaves and returns between two polls is taken in again', asy
   expect(tree()).toEqual({ a: null });
 });
 
-test('a change that could not be stored is taken in by the next poll', () => {
+test('a change that could not be stored is indexed by the next poll', () => {
   const { projects, store, add, write, events, eventsOf } = withProjects();
   vi.spyOn(projects.repositories, 'commitEdits').mockReturnValue();
   const logged = vi.spyOn(console, 'error').mockImplementationOnce(() => {});
@@ -266,7 +266,7 @@ test('a change that could not be stored is taken in by the next poll', () => {
   expect(eventsOf('project.updated')).toHaveLength(1);
 });
 
-test('own folders and device projects stay while their files are missing, with the reason', () => {
+test('own folders and device projects stay indexed while their files are missing, and show the reason', () => {
   const { projects, store, addExternal, sync } = withProjects();
   const own = addExternal('prj_own');
   const far = addExternal('prj_far', 'dev_1');

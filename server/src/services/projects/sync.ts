@@ -1,9 +1,9 @@
 /**
- * Keeps the index in step with the project files, which are the truth.
+ * Updates the index from the project files, which are the source of truth.
  *
  * A sync walks the folders, decides which project each one is, writes the rows that differ in one transaction, and
- * announces them. A project whose file is broken keeps its last good values. A project is archived only when its
- * folder or file is gone, never because it could not be read.
+ * announces them. A project whose file is broken keeps its last valid values. A project is archived only when its
+ * folder or file no longer exists, never because it could not be read.
  */
 
 import type { Agent } from '@norv/shared/records/agent';
@@ -63,18 +63,21 @@ interface Pass {
   warnings: Set<string>;
 }
 
-/** The sync and its poll, with what they remember from one time to the next. */
+/** The sync and its poll, with the state that they keep between runs. */
 export class ProjectSync {
   readonly #projects: Projects;
   #readings: Readings = new Map();
   #hasSynced = false;
   /** The warnings of the previous sync, which are not logged again. */
   #warnings = new Set<string>();
-  /** The signature of the files that the poll has dealt with. Null makes the next poll sync. */
+  /** The signature of the files after the last handled poll. Null makes the next poll sync. */
   #signature: string | null = null;
   /** The root projects in which a meta file changed since the last editor commit. */
   readonly #editedRoots = new Set<string>();
-  /** Files may have been edited while the daemon was off, so the first editor commit asks every root. */
+  /**
+   * Whether all roots were checked for external edits once since the start. Files may have been edited while the daemon
+   * was off.
+   */
   #hasAskedAllRoots = false;
 
   constructor(projects: Projects) {
@@ -108,7 +111,7 @@ export class ProjectSync {
   /** Returns the ids of the projects whose records changed. After a failure the next poll tries again. */
   run(commitAs: string | null, walked = walk(this.#projects)): string[] {
     if (!isFolder(this.#projects.root)) return [];
-    // The files may return to the state that the poll knows before its next tick, while the index shows this one.
+    // The files may change back before the next poll, which would then see the old signature and not correct the index.
     if (signatureOf(walked) !== this.#signature) this.invalidate();
     try {
       const changed = this.#index(walked);
@@ -213,7 +216,7 @@ function planDataFolder(pass: Pass, walked: readonly WalkedFolder[]): void {
     reading: read(pass, placeAt(folder.path), folder.stamp),
   }));
   const carried = new Set(folders.map(({ reading }) => reading.id));
-  // A project whose id no file carries any more still belongs to its folder: somebody deleted the line.
+  // If somebody deleted the id from a file, the project still belongs to its folder.
   const lostIds = new Map<string, string>();
   for (const { id, path, location } of pass.before.values()) {
     if (location === 'norv' && !carried.has(id)) lostIds.set(path, id);
@@ -324,7 +327,7 @@ function writeId(pass: Pass, place: ProjectPlace): boolean {
   if (!tryWriteMeta(file, patched.raw)) return false;
   const memory = metaFile(projects, place, MEMORY_MD);
   if (!hasEntry(memory.path)) tryWriteMeta(memory, memoryTemplate(patched.header.name));
-  // Otherwise the next sync would take these writes for an edit and announce the project again.
+  // Read the files again. Otherwise the next sync would treat these writes as an edit and announce the project again.
   read(pass, place, null);
   return true;
 }

@@ -1,4 +1,4 @@
-/** The texts with which a new project begins. Their comments are hints for people and never reach a prompt. */
+/** The initial texts of a new project's files. Their comments are hints for people, and never appear in prompts. */
 
 import { comment } from '#services/config/templates.ts';
 

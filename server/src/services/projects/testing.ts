@@ -31,7 +31,7 @@ export function testProjects(options: TestEngineOptions = {}) {
     read,
     edit: (file: string, change: (text: string) => string) => write(file, change(read(file))),
 
-    /** Makes a project in the data folder and returns its id: `prj_a-b` for the folder `a/b`. Commits nothing. */
+    /** Creates a project in the data folder, and returns its id: `prj_a-b` for the folder `a/b`. Commits nothing. */
     add(folder: string, header: Partial<ProjectHeader> = {}, briefing = ''): string {
       const { id = `prj_${folder.replaceAll('/', '-')}`, name = folder.toUpperCase() } = header;
       write(`${folder}/PROJECT.md`, serializeProjectMd({ ...header, id, name }, briefing));
@@ -39,7 +39,7 @@ export function testProjects(options: TestEngineOptions = {}) {
       return id;
     },
 
-    /** Makes a project on an own folder, or with `deviceId` on a device. Both lie inside the test's data folder. */
+    /** Creates a project on an own folder, or with `deviceId` on a device. Both lie inside the test's data folder. */
     addExternal(id: string, deviceId: string | null = null) {
       const folder = deviceId ? '/Users/olga/Code' : join(projects.dataDir, 'own', id);
       const project = projects.mustProject(

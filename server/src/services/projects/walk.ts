@@ -1,6 +1,6 @@
 /**
- * Finds the project folders and notes the state of their meta files, without reading any content. The poll compares
- * the result with the previous one, and the sync reads the files that it names.
+ * Finds the project folders and records the state of their meta files, without reading any content. The poll compares
+ * the result with the previous one, and the sync reads the files that the result lists.
  */
 
 import { type Dirent, lstatSync, readdirSync } from 'node:fs';
@@ -82,7 +82,10 @@ function visit(root: string, parent: WalkedFolder | null, level: number, result:
   }
 }
 
-/** The order decides which of two folders with the same id keeps the project, so it must not depend on the host. */
+/**
+ * Returns the folders that may be projects, in a fixed order. If two folders have the same id, the first one keeps the
+ * project, so the order must not depend on the machine.
+ */
 function candidatesIn(entries: readonly Dirent[]): string[] {
   return entries
     .filter(canBeProject)
@@ -90,7 +93,10 @@ function candidatesIn(entries: readonly Dirent[]): string[] {
     .sort(compareNames);
 }
 
-/** Git reads a leading colon as pathspec magic, and "#" marks the paths of archived projects in the index. */
+/**
+ * Whether an entry can be a project folder. Some characters are excluded: git treats a leading colon as pathspec magic,
+ * and "#" marks the paths of archived projects in the index.
+ */
 function canBeProject(entry: Dirent): boolean {
   return entry.isDirectory() && !/^[.:]|#/.test(entry.name) && !NO_SUBPROJECTS.includes(entry.name);
 }
@@ -103,7 +109,7 @@ export function compareNames(a: string, b: string): number {
   return collator.compare(a, b);
 }
 
-/** Null when the folder has no `PROJECT.md`. */
+/** Returns the state of the folder's meta files. Null when there is no `PROJECT.md`. */
 function stampOf(folder: string): Stamp | null {
   const project = lstatSync(`${folder}/${PROJECT_MD}`, { throwIfNoEntry: false });
   if (!project) return null;

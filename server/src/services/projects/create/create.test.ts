@@ -31,7 +31,7 @@ function attempt(work: () => unknown): unknown {
   }
 }
 
-test('a project and its sub-project get their folders, and each one commit in the root’s repository', async () => {
+test('a project and its sub-project each get a folder and one commit in the root’s repository', async () => {
   const { projects, store, idle, path, read, eventsOf } = testProjects();
   const { agent } = testAgent(store, { name: 'Nora Klein' });
   const other = testAgent(store, { name: 'Emil' }).agent;
@@ -78,7 +78,7 @@ test('a project and its sub-project get their folders, and each one commit in th
   expect(readdirSync(projects.root)).toEqual(before);
 });
 
-test('folder names are free ones, and there are four levels', () => {
+test('folder names are made unique, and there are at most four levels', () => {
   const { projects, add, addExternal, write } = testProjects();
   const slugs = ['Agent', '***', 'Files', 'Äpfel & Öl', 'Äpfel & Öl'].map(
     (name) => projects.create({ name }).slug,
@@ -113,7 +113,7 @@ test('a project that could not be stored leaves no folder behind', () => {
   expect(projects.create({ name: 'Preise' }).path).toBe('preise');
 });
 
-test('only folders that can do no harm become projects', () => {
+test('unsafe folders cannot become projects', () => {
   const { projects, addExternal } = testProjects();
   const { home, code, top } = folders;
   const own = addExternal('prj_own').folder;
@@ -184,7 +184,7 @@ test('only folders that can do no harm become projects', () => {
   expect(isSystemDir('/system/Library', 'linux')).toBe(false);
 });
 
-test('a person’s repository becomes a project, and comes back under its id', async () => {
+test('a person’s repository can become a project, and is restored with the same id after archiving', async () => {
   const { projects, store, idle } = testProjects();
   const { agent } = testAgent(store, { name: 'Nora' });
   const app = join(folders.code, 'app');
@@ -252,7 +252,7 @@ function withDevice() {
   return { ...test, device, create };
 }
 
-test('a folder on a device is mirrored, stays untouched, and belongs to one project', async () => {
+test('a folder on a device is mirrored without being changed, and can belong to only one project', async () => {
   const { projects, engine, device, create, eventsOf } = withDevice();
   const app = join(folders.code, 'Angebot 03:2026');
   writeFiles(app, { 'a.txt': 'A' });
@@ -293,7 +293,7 @@ test('a folder on a device is mirrored, stays untouched, and belongs to one proj
   );
 });
 
-test('a project whose own folder is gone goes on in the same folder on a device', async () => {
+test('a project whose own folder no longer exists can continue in the same folder on a device', async () => {
   const { projects, store, device, create } = withDevice();
   const app = join(folders.code, 'app');
   const here = join(folders.home, 'alt/app');

@@ -33,7 +33,7 @@ export function createInDataFolder(projects: Projects, values: NewProject, autho
     'results/.gitkeep': '',
     [MEMORY_MD]: memoryTemplate(name),
     ...(!parent && { '.gitignore': PROJECT_GITIGNORE }),
-    // The last one, because it makes the folder a project.
+    // Written last, because this file makes the folder a project.
     [PROJECT_MD]: file.text,
   };
   try {
@@ -44,7 +44,7 @@ export function createInDataFolder(projects: Projects, values: NewProject, autho
     }
     projects.sync({ commitAs: null });
   } catch (error) {
-    // Otherwise the next sync would take in a project that the person was told does not exist.
+    // Remove the folder. Otherwise the next sync would add a project whose creation was reported as failed.
     removeSafely(realPath(projects.root), path.split('/'));
     throw error;
   }

@@ -1,7 +1,7 @@
 /**
- * Makes a project of a folder on a person's other device. Nothing is written there: the project's own files lie in its
- * data home on this machine, and the mirror brings the folder's files. Nothing waits between the device's answer and
- * the new index row, so that two projects cannot get the same folder.
+ * Creates a project from a folder on a person's other device. Nothing is written there: the project's own files lie in
+ * its data home on this machine, and the mirror copies the folder's files. The index row is written synchronously after
+ * the device's answer, so that two projects cannot get the same folder.
  */
 
 import { isAbsolute, join } from 'node:path';
@@ -23,12 +23,12 @@ import { checkOverlap, TOO_HIGH } from './folder-checks.ts';
 import { nameFor, newProjectFile } from './new-file.ts';
 import { assertNotActive, indexExternal, writeIfMissing } from './own-folder.ts';
 
-/** The preview of a device's folder, with what creating a project there needs besides. */
+/** The preview of a device's folder, with further data for creating a project there. */
 interface DeviceFolder {
   check: ProjectFolderCheck & { deviceId: string };
-  /** An archived project on this folder, which comes back. */
+  /** An archived project of this folder, which will be restored. */
   earlier: Project | null;
-  /** A project whose folder on this machine is gone, and which goes on here. */
+  /** A project whose folder on this machine no longer exists, and which will continue in this folder. */
   moving: Project | null;
   /** The folder's own `PROJECT.md` and `MEMORY.md`, if the first one is valid. */
   file: { header: ProjectHeader; text: string; memory: string | null } | null;
@@ -61,7 +61,7 @@ export async function createOnDevice(
   return project;
 }
 
-/** Tells a person what choosing this folder would do. */
+/** Returns what would happen if a person chose this folder for a project. */
 export async function previewDeviceFolder(
   projects: Projects,
   path: string,
@@ -107,7 +107,7 @@ async function examine(projects: Projects, raw: string, deviceId: string): Promi
   };
 }
 
-/** Makes the project's data home as far as it is missing, and returns the header of its `PROJECT.md`. */
+/** Creates the missing parts of the project's data home, and returns the header of its `PROJECT.md`. */
 function writeDataHome(
   projects: Projects,
   place: ProjectPlace,
@@ -174,7 +174,7 @@ function nodeFor(projects: Projects, deviceId: string): NodeConnection {
   return node;
 }
 
-/** Asks a device, and turns its refusal into a message for the folder dialog. */
+/** Sends a request to a device, and converts a refusal into a message for the folder dialog. */
 async function ask<T>(projects: Projects, deviceId: string, request: () => Promise<T>): Promise<T> {
   try {
     return await request();
@@ -182,7 +182,7 @@ async function ask<T>(projects: Projects, deviceId: string, request: () => Promi
     const device = deviceName(projects, deviceId);
     const message = errorText(error);
     const code = errorCode(error);
-    // Codes of the system are in capitals. They tell of a broken connection, not of a refusal.
+    // Error codes of the operating system are upper case. They mean a broken connection, not a refusal by the device.
     if (!code || code === code.toUpperCase()) throw new HttpError(502, `${device}: ${message}`);
     if (code === 'outside_roots') {
       throw new HttpError(

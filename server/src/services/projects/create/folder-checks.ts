@@ -19,7 +19,7 @@ const SYSTEM_DIRS = [
   '/private/var/db',
 ];
 
-/** Removable media are mounted here. */
+/** Folders that are allowed although they lie in a system folder. Removable media are mounted here. */
 const SYSTEM_EXCEPTIONS = ['/run/media'];
 
 export const TOO_HIGH = 'Dieser Ordner ist zu weit oben — wähl einen Projektordner, z. B. ~/Code/fenly-app.';
@@ -125,12 +125,18 @@ function checkNewMacFolder(projects: Projects, path: string, home: string): void
   checkOverlap(projects, path, null);
 }
 
-/** A colon separates the parts of a mount, so one such folder would keep every agent's container from starting. */
+/**
+ * Refuses a path with a colon. The colon separates the parts of a container mount, so one such folder would prevent
+ * every agent's container from starting.
+ */
 function assertMountable(path: string): void {
   if (path.includes(':')) throw new HttpError(400, HAS_COLON);
 }
 
-/** `levels` start at the home folder. One that lies outside begins with ".." and is refused, too. */
+/**
+ * Refuses hidden folders and those in `Library`. `levels` are the path's parts below the home folder. For a path
+ * outside it they begin with "..", which is refused as well.
+ */
 function assertVisible(levels: readonly string[]): void {
   const isHidden = foldName(levels[0] ?? '') === 'library' || levels.some((level) => level.startsWith('.'));
   if (isHidden) throw new HttpError(400, HIDDEN);

@@ -21,7 +21,10 @@ export interface NewFile {
   text: string;
 }
 
-/** `briefingTemplate` makes the briefing if the values have none. Throws `HttpError` for an unknown agent. */
+/**
+ * Returns the header and the text of the file. `briefingTemplate` creates the briefing if the values have none. Throws
+ * `HttpError` for an unknown agent.
+ */
 export function newProjectFile(
   projects: Projects,
   id: string,

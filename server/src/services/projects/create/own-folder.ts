@@ -1,6 +1,6 @@
 /**
- * Makes a project of a person's own folder on this machine. Only a `.norv` folder is added; the person's git is never
- * touched. A folder that already was a project comes back under its id.
+ * Creates a project from a person's own folder on this machine. Only a `.norv` folder is added, and the person's git
+ * repository is never changed. A folder that was a project before is restored with the same id.
  */
 
 import { basename } from 'node:path';
@@ -48,7 +48,7 @@ export function createOnOwnFolder(
   );
 }
 
-/** Tells a person what choosing this folder would do. */
+/** Returns what would happen if a person chose this folder for a project. */
 export async function previewOwnFolder(projects: Projects, raw: string): Promise<ProjectFolderCheck> {
   const path = checkMacFolder(projects, raw);
   const content = readContent(metaFile(projects, placeAt(path), PROJECT_MD));
@@ -64,7 +64,7 @@ export async function previewOwnFolder(projects: Projects, raw: string): Promise
   };
 }
 
-/** Takes a project on an own folder or on a device into the index. `record` writes its audit entry. */
+/** Adds a project on an own folder or a device to the index. `record` writes its audit entry. */
 export function indexExternal(
   projects: Projects,
   place: ProjectPlace,
@@ -87,7 +87,7 @@ export function writeIfMissing(file: MetaFile, text: string): void {
   if (!hasEntry(file.path)) writeMeta(file, text);
 }
 
-/** Refuses an id that a project already has which is not archived. */
+/** Refuses a header with the id of a project that is not archived. */
 export function assertNotActive(projects: Projects, { id, name }: ProjectHeader): void {
   if (id && activeProject(projects, id)) throw new HttpError(409, `„${name}“ gibt es schon.`);
 }
@@ -116,7 +116,10 @@ function takenOver(projects: Projects, { path }: MetaFile, file: ParsedProjectMd
   return { id, header: patched.header, text: patched.raw };
 }
 
-/** Null when there is no file. Throws `HttpError` 409 for one that cannot be read, or that is no regular file. */
+/**
+ * Reads the `PROJECT.md` of a folder; null if there is none. Throws `HttpError` 409 for one that cannot be read, or
+ * that is no regular file.
+ */
 function readExisting(file: MetaFile): ParsedProjectMd | null {
   const content = readContent(file);
   if (content.state === 'read') return parseContent(content);

@@ -39,7 +39,7 @@ export function githubConnection(git: ProjectGit, config: GitConfig): Connection
   return usable.find(({ id }) => id === config.githubConnectionId) ?? usable[0] ?? null;
 }
 
-/** With which access the project reaches a remote now; null without one. */
+/** Returns which kind of access the project currently uses for a remote; null if it has none. */
 export function accessKind(
   git: ProjectGit,
   projectId: string,
@@ -52,7 +52,10 @@ export function accessKind(
   return hasDeployKey ? 'deploy-key' : null;
 }
 
-/** The credentials for git commands over the network. The caller calls `remove` afterwards, also after a failure. */
+/**
+ * Returns the credentials for git commands over the network. The caller must call `remove` afterwards, also after a
+ * failure.
+ */
 export async function auth(
   git: ProjectGit,
   projectId: string,
@@ -110,7 +113,10 @@ function deployKeyAccess({ engine }: ProjectGit, projectId: string, remote: Remo
   };
 }
 
-/** The connection that may push to the remote, else one that may read it, else the stored or the first one. */
+/**
+ * Chooses a GitHub connection: one that may push to the remote, else one that may read it, else the stored or the first
+ * one.
+ */
 export async function pickGithub(
   git: ProjectGit,
   config: GitConfig,
@@ -137,7 +143,7 @@ export async function pickGithubConnection(
   return readOnly ?? ordered[0] ?? null;
 }
 
-/** Why the project's GitHub account cannot push to the remote; null when it can or GitHub did not say. */
+/** Returns why the project's GitHub account cannot push to the remote. Null if it can, or if GitHub did not say. */
 export async function githubWrite(
   git: ProjectGit,
   config: GitConfig,

@@ -64,7 +64,7 @@ async function markDone(
   if (!pushed && !discard) {
     throw new HttpError(409, 'Der Branch ist nicht gepusht — „Erledigt“ würde die Arbeit verwerfen.');
   }
-  // No pause before the clone is gone: the task could start again in it.
+  // Stay synchronous until the clone is removed. Otherwise the task could start in it again.
   git.settings.mutateBranch(project.id, name, { done: true });
   await cleanup(git, project.id, record);
   git.engine.store.audit('human', 'project.git.done', project.id, { branch: name, discarded: !pushed });

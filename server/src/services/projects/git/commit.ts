@@ -1,8 +1,9 @@
 /**
- * Takes over the files of a task's clone as one commit, and pushes it to the task's branch.
+ * Commits the files of a task's clone in the daemon's own repository, as one commit, and pushes it to the task's
+ * branch.
  *
  * Only the files count, never the agent's own commits or anything else in the clone's `.git`. The main branch is never
- * pushed, and nothing is forced.
+ * pushed, and there is no forced push.
  */
 
 import { rmSync } from 'node:fs';
@@ -29,7 +30,7 @@ import {
 
 const PUSH_TIMEOUT_MS = 300_000;
 
-/** Installed dependencies are not taken over. What the repository itself tracks of them stays as it is. */
+/** The files to commit. Installed dependencies are left out, unless the repository itself tracks them. */
 const TAKEN_OVER = ['.', ':(exclude,glob)**/node_modules', ':(exclude,glob)**/node_modules/**'];
 
 const CLONE_MISSING =
@@ -37,7 +38,7 @@ const CLONE_MISSING =
 const WORKFLOWS_REFUSED =
   'GitHub lehnt Änderungen an .github/workflows über die GitHub-Verbindung ab — in den Git-Einstellungen beim Zugang „Deploy-Key“ wählen, dann „Erneut pushen“.';
 
-/** After a run that worked in a clone. Returns a sentence for the task's chat, or null. */
+/** Call after a run that worked in a clone. Returns a sentence for the task's chat, or null. */
 export async function finishRun(git: ProjectGit, projectId: string, taskId: string): Promise<string | null> {
   const project = git.deviceProject(projectId);
   if (!project) return null;
@@ -48,9 +49,9 @@ export async function finishRun(git: ProjectGit, projectId: string, taskId: stri
 }
 
 /**
- * Runs inside the project's lock, and never rejects because of git: a failure is stored with the branch and told in the
- * returned sentence. `again` is for a person's new attempt, which may push an earlier commit without the clone. Null for
- * a branch without a known start.
+ * Commits the clone and pushes the branch. Call it within the project's lock. Git failures do not reject: they are
+ * stored with the branch and described in the returned sentence. `again` is for a retry by a person, which may push an
+ * earlier commit without the clone. Returns null for a branch without a known start.
  */
 export async function commitAndPush(
   git: ProjectGit,
@@ -111,7 +112,8 @@ async function commitClone(
     settings.mutateBranch(project.id, record.name, { commitSha: commit, pushed: null });
     return commit;
   } catch (error) {
-    // Otherwise the branch would count as delivered, and "Erledigt" would delete what is only in the clone.
+    // Mark the branch as not pushed. Otherwise the person could mark it as done, and work that exists only in the clone
+    // would be deleted.
     settings.mutateBranch(project.id, record.name, { pushed: null });
     throw error;
   } finally {
@@ -131,7 +133,7 @@ async function copyClone(git: ProjectGit, projectId: string, taskId: string, fol
   }
 }
 
-/** The task's agent, or the system itself when that is gone. */
+/** Returns the task's agent as the author, or the system if the agent no longer exists. */
 function authorOf({ engine: { store } }: ProjectGit, taskId: string): Identity {
   const task = store.task(taskId);
   const agent = task?.agentId ? store.agent(task.agentId) : null;

@@ -40,7 +40,10 @@ afterEach(() => {
   folders.remove();
 });
 
-/** A project on a device whose repository is at the host. Both are in the same state, and the device is online. */
+/**
+ * Creates a device project whose repository also exists at the git host. Both have the same state, and the device is
+ * online.
+ */
 async function scene(
   files: Record<string, HostFile> = { 'a.txt': 'v1' },
   remote = `git@git.example.test:${REPO}.git`,
@@ -94,7 +97,7 @@ const changes = (branch: string) => host.git(REPO, 'diff', '--raw', '--abbrev=4'
 const keyFolders = () =>
   readdirSync(tmpdir()).filter((name) => new RegExp(`^norv-(ssh|key|index)-${process.pid}-`).test(name));
 
-test('while the device is off, a task’s result arrives as one commit on a branch of its own', async () => {
+test('while the device is off, a task’s result is pushed as one commit to a separate branch', async () => {
   const files = {
     'a.txt': 'v1',
     'run.sh': 'echo hi',
@@ -108,7 +111,7 @@ test('while the device is off, a task’s result arrives as one commit on a bran
   host.push(REPO, { 'a.txt': 'v2' });
   const main = host.push(REPO, { 'b.txt': 'v1' });
 
-  // As a killed daemon leaves them.
+  // Leftover folders of a daemon that was killed.
   for (const name of ['.prep-0a1b2c3d', '.snap-0a1b2c3d']) writeFiles(join(home, name), { x: '' });
   const taskId = newTask();
   const run = await startOffline(taskId);
@@ -121,14 +124,14 @@ test('while the device is off, a task’s result arrives as one commit on a bran
   expect(secret).toHaveLength(70);
   expect(execFileSync('sh', ['-c', `grep -rlF '${secret}' . || true`], { cwd: home }).toString()).toBe('');
 
-  // Another project's key changes nothing here.
+  // The deploy key of another project must not be used.
   testProject(engine.store, 'prj_b', {
     location: 'external',
     deviceId: 'dev_mac',
     path: join(folders.code, 'b'),
   });
   await projectGit.createDeployKey('prj_b');
-  // Hooks, filters and commits of the agent do not count.
+  // Hooks, filters and commits of the agent must be ignored.
   writeFiles(run.folder, {
     'b.txt': 'by agent',
     'node_modules/new/index.js': 'installed',
@@ -153,7 +156,7 @@ test('while the device is off, a task’s result arrives as one commit on a bran
   for (const call of host.sshCalls())
     expect(call).toMatch(/^600 -F \/dev\/null -i \S+\/key -o IdentitiesOnly=yes/);
 
-  // A second run goes on in the same clone, on top of the first commit.
+  // A second run continues in the same clone, on top of the first commit.
   const first = branch(run.branch)?.commitSha;
   expect(await startOffline(taskId)).toEqual(run);
   rmSync(join(run.folder, 'a.txt'));
@@ -224,7 +227,7 @@ test('a run works in the mirror unless the device was clean and origin has moved
   expect(await prepare()).toMatchObject({ base: 'main' });
 });
 
-test('a refused push keeps the commit, shows no token, and delivers the same commit later', async () => {
+test('after a refused push the commit is kept and pushed later, and the message contains no token', async () => {
   const { startOffline, newTask, projectGit, engine, home, branch, busy } = await scene(
     { 'a.txt': 'v1' },
     `${host.url}/${REPO}.git`,
@@ -273,7 +276,7 @@ test('a refused push keeps the commit, shows no token, and delivers the same com
   });
   expect(host.git(REPO, 'rev-parse', name)).toBe(commit);
 
-  // The work of a second run counts as undelivered when it cannot be taken over from the clone.
+  // If the files of a second run cannot be copied from the clone, the branch counts as not pushed.
   writeFiles(folder, { [`${'a/'.repeat(250)}x`]: 'too deep' });
   expect(await projectGit.finishRun(ID, taskId)).toContain('nicht sicher übernehmen');
   await expect(projectGit.branchAction(ID, name, 'done')).rejects.toThrow('würde die Arbeit verwerfen');
@@ -282,7 +285,7 @@ test('a refused push keeps the commit, shows no token, and delivers the same com
   );
 });
 
-test('an agent that replaces or deletes its clone reaches nothing else, and loses no earlier work', async () => {
+test('an agent that replaces or deletes its clone cannot reach other files or lose earlier work', async () => {
   const { allow, startOffline, newTask, projectGit, engine, branch } = await scene();
   await allow();
   host.push(REPO, { 'a.txt': 'v2' });
@@ -348,7 +351,7 @@ test('a branch that the person has checked out becomes the base, and no fetch un
   expect(host.git(REPO, 'rev-parse', name)).toBe(commit);
 });
 
-test('the switch needs a passed check of the present remote and access', async () => {
+test('offline work can be switched on only after a successful check of the current remote and access', async () => {
   const { allow, projectGit, engine, home } = await scene();
   const switchOn = () => projectGit.change(ID, { offlineGit: true });
   expect(projectGit.info(ID)).toMatchObject({

@@ -45,12 +45,15 @@ export class ProjectGit {
 
   // Runs of tasks.
 
-  /** The clone in which the task works already, or null. Reads one small file. */
+  /** Returns the clone in which the task is already working, or null. Reads one small file. */
   resume(projectId: string, taskId: string): GitRun | null {
     return resume(this, projectId, taskId);
   }
 
-  /** A clone for a run that starts while the device is off. Null: the run works in the mirror. Never rejects. */
+  /**
+   * Prepares a clone for a run that starts while the device is off. Null means that the run works in the mirror. Never
+   * rejects.
+   */
   prepareRun(projectId: string, taskId: string): Promise<GitRun | { error: string } | null> {
     return prepareRun(this, projectId, taskId);
   }
@@ -77,18 +80,18 @@ export class ProjectGit {
     return change(this, projectId, patch);
   }
 
-  /** Makes a new key pair. Its private half goes into the vault. */
+  /** Creates a new key pair, and stores the private key in the vault. */
   async createDeployKey(projectId: string): Promise<ProjectGitInfo> {
     return createDeployKey(this, projectId, this.#mustProject(projectId).name);
   }
 
-  /** Tries the access and stores the finding. */
+  /** Tests the access and stores the result. */
   async check(projectId: string): Promise<ProjectGitInfo> {
     this.#mustProject(projectId);
     return check(this, projectId);
   }
 
-  /** `discard` gives up a branch that was never pushed. */
+  /** Runs a person's action on a branch. `discard` deletes the work of a branch that was never pushed. */
   async branchAction(
     projectId: string,
     branch: string,

@@ -1,6 +1,6 @@
 /**
- * Prepares a run in a clone of its own: when the device is off, its folder was clean, and origin has moved on since.
- * Otherwise the run works in the mirror.
+ * Prepares a separate clone for a run. That needs a device that is off, whose folder was clean at the last sync, and
+ * new commits on origin. Otherwise the run works in the mirror.
  */
 
 import { mkdirSync } from 'node:fs';
@@ -41,7 +41,10 @@ export async function prepareRun(
   }
 }
 
-/** The device's commit, if its folder and the mirror held nothing that is not on origin. */
+/**
+ * Returns the device's commit if neither its folder nor the mirror has changes that are missing on origin; otherwise
+ * null.
+ */
 function cleanHead({ engine }: ProjectGit, projectId: string, taskId: string): string | null {
   const status = engine.mirror.status(projectId);
   if (!status?.git || status.pending > 0 || engine.mirror.busyFor(projectId, taskId)) return null;
@@ -76,7 +79,7 @@ async function prepareClone(
     await must(run({ folder: git.home(projectId) }, { args, fromFolder: true }), 'clone');
     await must(run({ folder: prepared }, { args: ['remote', 'remove', 'origin'] }), 'clone');
     await must(run({ folder: prepared }, { args: ['switch', '-q', '-c', branch] }), 'clone');
-    // Before the move, so that nothing has to wait between the old clone and the new one.
+    // Grant the rights before the move, so that replacing the old clone is synchronous.
     await grantTree(prepared);
     await clone.keep(branch, baseSha);
     const folder = placeClone(git, projectId, task.id, prepared);
@@ -104,7 +107,10 @@ async function prepareClone(
   }
 }
 
-/** The name comes from the device, and git would take some names for an option or a whole pattern. */
+/**
+ * Whether git accepts the name for a branch. The name comes from the device, and git would treat some names as an
+ * option or a pattern.
+ */
 async function isBranchName(name: string): Promise<boolean> {
   const { ok, out } = await run({ folder: '/' }, { args: ['check-ref-format', '--branch', name] });
   return ok && out === name;
@@ -130,7 +136,7 @@ async function freeBranchName(
   return null;
 }
 
-/** Puts a prepared clone in the place of the task's earlier one. Runs without a pause, and follows no link. */
+/** Replaces the task's earlier clone with the prepared one. Synchronous, and follows no link. */
 function placeClone(git: ProjectGit, projectId: string, taskId: string, prepared: string): string {
   const anchor = tasksFolder(git, projectId);
   mkdirSync(anchor, { recursive: true });

@@ -11,10 +11,13 @@ import { tryTo } from '#base/safe-fs/handles.ts';
 import { type GitAccess, must, type RunResult, run } from './runner.ts';
 
 const FETCH_TIMEOUT_MS = 300_000;
-/** Longer than any of the commands takes, so that a lock of this age has lost its process. */
+/** The age from which a lock is certainly left over, because no command takes that long. */
 const OLD_LOCK_MS = FETCH_TIMEOUT_MS + 60_000;
 
-/** Collecting garbage must not go on after the command, when the project's next operation may have begun. */
+/**
+ * Garbage collection must not continue in the background after a command, because the project's next operation may have
+ * begun.
+ */
 const SETTINGS = [
   ['gc.autoDetach', 'false'],
   ['maintenance.autoDetach', 'false'],
@@ -46,7 +49,7 @@ export class PrivateClone {
     );
   }
 
-  /** Takes origin's state of a branch, and returns its commit. */
+  /** Fetches a branch from origin, and returns its commit. */
   async fetch(access: GitAccess, branch: string): Promise<string> {
     await this.#init();
     const ref = `refs/heads/${branch}`;
@@ -64,7 +67,10 @@ export class PrivateClone {
     return (await this.run({ args: ['merge-base', '--is-ancestor', older, newer] })).ok;
   }
 
-  /** Keeps the daemon's latest commit on a `norv/` branch, or the one from which the branch starts. */
+  /**
+   * Stores a commit as the state of a `norv/` branch: the daemon's latest commit, or the one from which the branch
+   * starts.
+   */
   async keep(branch: string, commit: string): Promise<void> {
     await must(this.run({ args: ['update-ref', `refs/${branch}`, commit] }), 'commit');
   }
@@ -78,7 +84,7 @@ export class PrivateClone {
   }
 
   async #init(): Promise<void> {
-    // Git makes the objects' folder last.
+    // Git creates the folder `objects` last, so an interrupted initialisation lacks it.
     const isComplete = ['HEAD', 'objects'].every((name) =>
       lstatSync(join(this.folder, name), { throwIfNoEntry: false }),
     );
@@ -87,7 +93,9 @@ export class PrivateClone {
     await must(run({ folder: this.folder }, { args: ['init', '-q', '--bare'] }), 'init');
   }
 
-  /** A git process that was killed leaves its locks behind, and every later change of the same ref would fail. */
+  /**
+   * Removes old lock files. A killed git process leaves them behind, and every later change of the same ref would fail.
+   */
   #removeOldLocks(): void {
     const folders = ['', 'refs'];
     for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {

@@ -23,7 +23,7 @@ export const EXAMPLE_REMOTE = 'git@github.com:firma/repo.git';
 const SCP_FORM = /^(?:[\w.-]+@)?([\w.-]+):(?!\/\/)([\w./-]+)$/;
 const URL_SCHEMES = ['https:', 'http:', 'ssh:'];
 
-/** Null when the address is none of a git server. */
+/** Parses the address of a remote. Null if it does not belong to a git server. */
 export function parseRemote(url: string | null): Remote | null {
   const text = url?.trim();
   if (!text) return null;
@@ -40,7 +40,7 @@ function remoteAt(host: string, written: string): Remote | null {
   return host && path ? { host: host.toLowerCase(), path } : null;
 }
 
-/** The address without what could sign in with it. The user name of an SSH address stays. */
+/** Returns the address without credentials. The user name of an SSH address stays. */
 export function stripCredentials(url: string | null): string | null {
   const text = url?.trim().replace(/^(https?:\/\/)[^/]*@/i, '$1');
   if (!text) return null;

@@ -19,18 +19,18 @@ export interface GitConfig {
   remote: string | null;
   /** The base branch that the owner set. */
   branch: string | null;
-  /** Tasks go on through git while the device is off. */
+  /** Whether tasks continue in a git clone while the device is off. */
   offlineGit: boolean;
   prefer: 'auto' | 'deploy-key';
   deployKeyPublic: string | null;
-  /** The last check of the access, and its finding; null is passed. */
+  /** The time and the result of the last access check. A null error means success. */
   checkedAt: Timestamp | null;
   checkError: string | null;
   checkedWith: AccessKind | null;
   checkedRemote: string | null;
   /** The connection that the last check chose among several. */
   githubConnectionId: string | null;
-  /** Oldest first. Those that are done only keep their names from being used again. */
+  /** Oldest first. Branches that are done stay in the list, so that their names are not used again. */
   branches: NorvBranch[];
 }
 
@@ -40,7 +40,7 @@ const WORK_FOLDERS = { prepare: '.prep-', snapshot: '.snap-' } as const;
 
 export class GitSettings {
   readonly #engine: Pick<Engine, 'emit' | 'projects'>;
-  /** By project, the last operation that was asked for. Never rejects. */
+  /** The last queued operation of each project. These promises never reject. */
   readonly #queues = new Map<string, Promise<unknown>>();
 
   constructor(engine: Pick<Engine, 'emit' | 'projects'>) {
@@ -48,8 +48,8 @@ export class GitSettings {
   }
 
   /**
-   * Runs an operation after the project's earlier ones. Everything that changes the settings or uses the private clone
-   * needs it. Operations must not wait for another one of the same project.
+   * Runs an operation after the project's earlier ones. Use it for everything that changes the settings or uses the
+   * private clone. An operation must not wait for another one of the same project, because neither would ever end.
    */
   exclusive<T>(projectId: string, operation: () => T | Promise<T>): Promise<T> {
     const before = this.#queues.get(projectId) ?? Promise.resolve();
@@ -75,7 +75,7 @@ export class GitSettings {
     const path = join(home, FILE);
     writingFiles(() => {
       mkdirSync(home, { recursive: true });
-      // Moved into place, because a torn file would forget every branch.
+      // Write a temporary file and rename it, because an incomplete file would lose all branches.
       try {
         writeFileSync(`${path}.part`, JSON.stringify(config, null, 2));
         renameSync(`${path}.part`, path);
@@ -120,7 +120,7 @@ export class GitSettings {
     }
   }
 
-  /** Removes the folders of an operation that the daemon did not survive. */
+  /** Removes the folders of operations that were interrupted when the daemon ended. */
   async #removeLeftovers(projectId: string): Promise<void> {
     const home = this.#home(projectId);
     let names: string[];

@@ -28,7 +28,7 @@ export interface GitPatch {
   prefer?: 'auto' | 'deploy-key';
 }
 
-/** Nothing is saved when a field is refused. */
+/** Changes the settings. If one field is invalid, nothing is saved. */
 export function change(git: ProjectGit, projectId: string, patch: GitPatch): Promise<ProjectGitInfo> {
   return git.settings.exclusive(projectId, () => {
     const { offlineGit, remote, branch, prefer } = git.settings.mutate(projectId, (config) =>
@@ -64,7 +64,7 @@ function applyPatch(git: ProjectGit, projectId: string, config: GitConfig, patch
   }
 }
 
-/** Makes a new key pair, and stores its private half in the vault. */
+/** Creates a new key pair, and stores the private key in the vault. */
 export function createDeployKey(
   git: ProjectGit,
   projectId: string,
@@ -85,7 +85,7 @@ export function createDeployKey(
         config.deployKeyPublic = publicKey?.trim() ?? null;
         config.prefer = 'deploy-key';
         config.offlineGit = false;
-        // The host does not know the new key yet, whatever a check with an earlier one has found.
+        // Forget the last check: the git host does not know the new key yet.
         config.checkedWith = null;
       });
     } finally {
@@ -107,7 +107,9 @@ function generateKey(file: string, comment: string): Promise<void> {
   });
 }
 
-/** Tries the access, and pins the remote with which it did. A failed check is a finding in the settings, no error. */
+/**
+ * Tests the access, and stores the remote that was tested. A failed check is a result in the settings, not an error.
+ */
 export function check(git: ProjectGit, projectId: string): Promise<ProjectGitInfo> {
   return git.settings.exclusive(projectId, async () => {
     const config = git.settings.load(projectId);
@@ -146,7 +148,7 @@ export function check(git: ProjectGit, projectId: string): Promise<ProjectGitInf
   });
 }
 
-/** Why the base branch cannot be read; null when it can. */
+/** Returns why the base branch cannot be read, or null if it can. */
 async function readFinding(access: GitAccess, branch: string): Promise<string | null> {
   const { ok, out, err } = await askOrigin(access, branch);
   if (!ok) return hint(err, access.kind);

@@ -36,12 +36,14 @@ export function safeTaskRepo(git: ProjectGit, projectId: string, taskId: string)
   }
 }
 
-/** Whether nothing at all stands at the clone's place. */
+/** Whether there is no entry at the clone's path, not even a link. */
 export function isCloneGone(git: ProjectGit, projectId: string, taskId: string): boolean {
   return statusOf(join(tasksFolder(git, projectId), ...cloneNames(taskId))) === undefined;
 }
 
-/** The branch for which the task's clone was made: always the newest one. Null when that is done. */
+/**
+ * Returns the branch for which the task's clone was made, which is always the newest one. Null if that branch is done.
+ */
 export function branchOfClone({ branches }: GitConfig, taskId: string): NorvBranch | null {
   const newest = branches.findLast((record) => record.taskId === taskId);
   return newest && !newest.done ? newest : null;

@@ -14,17 +14,17 @@ export type FileList = ReadonlyMap<string, MirrorEntry>;
 export type SyncMode = 'full' | 'pull';
 
 export interface SyncPlan {
-  /** Into the mirror. */
+  /** Files to copy from the device into the mirror. */
   fetch: string[];
-  /** From the mirror. */
+  /** Files to remove from the mirror. */
   remove: string[];
-  /** To the device. */
+  /** Files to copy from the mirror to the device. */
   write: string[];
-  /** On the device, unless the mirror still has the file and only stopped listing it. */
+  /** Files to delete on the device. One that still exists in the mirror and is just no longer listed is not deleted. */
   delete: string[];
   /** Both sides changed the file. The device's version stays and comes into the mirror. */
   conflicts: string[];
-  /** Too large to travel. */
+  /** Files that are too large to transfer. */
   rejected: string[];
 }
 
@@ -57,9 +57,9 @@ export function decide(baseline: Baseline, device: FileList, mirror: FileList, m
 }
 
 /**
- * The baseline after a sync, from new lists of both sides. `transferred` has what this sync made equal on both sides:
- * the hash of the bytes, or null for a deletion. Without it, a file that the person saved again during the sync would
- * look changed on both sides.
+ * Returns the baseline after a sync, from new lists of both sides. `transferred` holds the files that this sync made
+ * equal on both sides, each with its hash or with null for a deletion. Without it, a file that the person saved again
+ * during the sync would look changed on both sides.
  */
 export function nextBaseline(
   before: Baseline,
@@ -80,7 +80,7 @@ export function nextBaseline(
   return next;
 }
 
-/** The files on which both sides agree at the moment, as `nextBaseline` takes them. */
+/** Returns the files that are equal on both sides now, in the form that `nextBaseline` takes. */
 export function agreedFiles(device: FileList, mirror: FileList): Map<string, string | null> {
   const agreed = new Map<string, string | null>();
   for (const [path, [, , hash]] of device) {
@@ -89,7 +89,7 @@ export function agreedFiles(device: FileList, mirror: FileList): Map<string, str
   return agreed;
 }
 
-/** How many changes in the mirror are not on the device yet. */
+/** Returns how many changes in the mirror have not reached the device yet. */
 export function pendingCount(mirror: FileList, baseline: Baseline): number {
   let count = 0;
   for (const [path, [, , hash]] of mirror) if (baseline.get(path) !== hash) count++;

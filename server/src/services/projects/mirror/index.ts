@@ -31,22 +31,22 @@ const STAGING_DIR = '.pull';
 const CHANGE_DELAY_MS = 1_000;
 
 export interface SyncOptions {
-  /** The person has confirmed that many files go. */
+  /** Whether the person has confirmed that many files are deleted. */
   allowDeletes?: boolean;
-  /** First move the device's working copy on to its upstream, if it is clean. */
+  /** Whether to fast-forward the device's working copy to its upstream first, if it is clean. */
   forward?: boolean;
-  /** A task whose run does not count as work in the mirror. */
+  /** The id of a task that does not count as working in the mirror. */
   except?: string;
 }
 
 export interface MirrorBeforeRun {
   /** Why the run cannot start. */
   block?: string | null;
-  /** The folder was never mirrored and the device is away. */
+  /** Whether the run has to wait, because the folder was never mirrored and the device is away. */
   wait?: boolean;
   /** A sentence for the task's chat. */
   text?: string | null;
-  /** The run works in its own clone instead of the mirror. */
+  /** The clone in which the run works instead of the mirror. */
   git?: GitRun | null;
 }
 
@@ -57,7 +57,7 @@ export class Mirror {
   readonly #engine: MirrorEngine;
   /** The parsed state files, because the status is read in every turn. */
   readonly #states = new Map<string, MirrorState>();
-  /** By project, the last sync that was asked for. */
+  /** The last queued sync of each project. */
   readonly #queues = new Map<string, Promise<MirrorSync>>();
   readonly #syncing = new Set<string>();
   readonly #changeTimers = new Map<string, NodeJS.Timeout>();
@@ -68,7 +68,7 @@ export class Mirror {
     this.#engine = engine;
   }
 
-  /** Null for a project whose folder is not on another device. */
+  /** Returns the mirror's status. Null for a project whose folder is not on another device. */
   status(projectId: string): MirrorStatus | null {
     const project = this.#project(projectId);
     if (!project) return null;
@@ -249,9 +249,10 @@ export class Mirror {
     if (!statusOf(join(this.#home(projectId), STATE_FILE))) this.#states.delete(projectId);
     const state = this.#state(projectId);
     const status = statusOf(mirror);
-    // A folder that is made again may get the inode of the old one.
+    // Also compare the birth time, because a new folder may get the inode of the deleted one.
     const inode = `${status?.ino} ${status?.birthtimeNs}`;
-    // Without its baseline, a lost mirror is filled again instead of being taken for a folder that an agent emptied.
+    // If the mirror was lost, drop the baseline. The mirror is then filled again, instead of looking like a folder from
+    // which an agent deleted everything.
     const isLost = state.inode !== null && state.inode !== inode;
     return { ...state, inode, base: isLost ? new Map() : state.base };
   }

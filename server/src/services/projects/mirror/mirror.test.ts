@@ -34,7 +34,7 @@ afterEach(() => {
   folders.remove();
 });
 
-/** A project on a connected device. `busy` are the tasks that run or are queued in it. */
+/** Creates a project on a connected device. `busy` holds the tasks that are running or queued in it. */
 function mirrored(files: Record<string, string> = {}) {
   const app = join(folders.code, 'app');
   mkdirSync(app);
@@ -60,13 +60,13 @@ function mirrored(files: Record<string, string> = {}) {
     mirror: engine.mirror,
     onDevice: (path: string) => read(app, path),
     mirrorHas: (path: string) => read(inMirror, path),
-    /** Syncs and expects that it went through. */
+    /** Syncs, and expects success. */
     async sync(options = {}) {
       const result = await engine.mirror.sync(ID, 'full', options);
       expect(result.error).toBeNull();
       return result;
     },
-    /** The differences that `diff` finds between both folders. */
+    /** Returns the differences that `diff` finds between both folders. */
     differences(): string {
       try {
         return execFileSync('diff', ['-r', '--exclude=.git', app, inMirror], { encoding: 'utf8' });
@@ -77,7 +77,7 @@ function mirrored(files: Record<string, string> = {}) {
   };
 }
 
-test('a repository arrives with its history, and without ignored files and credentials', async () => {
+test('a repository is mirrored with its history, but without ignored files and credentials', async () => {
   const { app, sync, inMirror, mirrorHas, differences, mirror } = mirrored({
     '-notes.md': 'mine',
     'run.sh': 'echo hello',
@@ -114,7 +114,7 @@ test('a repository arrives with its history, and without ignored files and crede
     git: { branch: 'main', dirty: false },
   });
 
-  // An agent's changes in `.git` are undone, whatever it has put there.
+  // All changes that an agent makes in `.git` are undone.
   rmSync(join(inMirror, '.git/refs'), { recursive: true });
   symlinkSync(folders.home, join(inMirror, '.git/refs'));
   rmSync(join(inMirror, '.git/HEAD'));
@@ -126,7 +126,7 @@ test('a repository arrives with its history, and without ignored files and crede
   expect(mirror.status(ID)?.rejected).toEqual([]);
 });
 
-test('changes of both sides meet, and no version is lost', async () => {
+test('changes on both sides are merged, and no version is lost', async () => {
   const { app, sync, inMirror, onDevice, mirrorHas, differences } = mirrored({
     'a.txt': 'a0',
     'b.txt': 'b0',
@@ -183,7 +183,7 @@ test('changes of both sides meet, and no version is lost', async () => {
   expect([mirrorHas('new'), onDevice('b.txt/inner.txt')]).toEqual(['now a file', 'now a folder']);
 });
 
-test('a file that the person saves again during a sync is no conflict', async () => {
+test('a file that the person saves again during a sync causes no conflict', async () => {
   const { app, sync, device, onDevice, mirrorHas, inMirror } = mirrored({ 'a.txt': 'v0', 'b.txt': 'v0' });
   await sync();
   writeFiles(app, { 'a.txt': 'v1' });
@@ -201,7 +201,7 @@ test('a file that the person saves again during a sync is no conflict', async ()
   expect(readdirSync(app).sort()).toEqual(['a.txt', 'b.txt']);
 });
 
-test('a file that the person saves between list and write-back stays, with the agent’s version beside it', async () => {
+test('a file that the person saves during a write-back is kept, with the agent’s version beside it', async () => {
   const { app, sync, device, inMirror, onDevice, mirrorHas } = mirrored({ 'a.txt': 'v0', 'gone.txt': 'v0' });
   chmodSync(join(app, 'a.txt'), 0o600);
   await sync();
@@ -220,7 +220,7 @@ test('a file that the person saves between list and write-back stays, with the a
   expect(statSync(join(app, 'a.txt.conflict-norv')).mode & 0o777).toBe(0o600);
 });
 
-test('an agent reveals no ignored file by a change of the ignore rules', async () => {
+test('an agent cannot reveal ignored files by changing the ignore rules', async () => {
   const { app, sync, inMirror, onDevice, mirrorHas } = mirrored({
     '.gitignore': '.env\n*.log\n',
     '.env': 'SECRET=1',
@@ -239,14 +239,14 @@ test('an agent reveals no ignored file by a change of the ignore rules', async (
   expect(mirrorHas('.gitignore')).toBe('.env\n*.log\n');
   expect(existsSync(join(inMirror, '.env'))).toBe(false);
 
-  // Rules that reveal nothing are taken over.
+  // Changed rules that reveal nothing are copied to the device.
   writeFileSync(join(inMirror, '.gitignore'), '.env*\n!.env.example\n');
   expect((await sync()).conflicts).toEqual([]);
   expect(onDevice('.gitignore')).toBe('.env*\n!.env.example\n');
   expect(onDevice('sub/.gitignore')).toBe('!*.log\n');
 });
 
-test('many deletions and an emptied folder wait for the person', async () => {
+test('many deletions or an emptied folder need a confirmation', async () => {
   const files = Object.fromEntries(Array.from({ length: 52 }, (_, i) => [`${i}.txt`, String(i)]));
   const { sync, mirror, inMirror, app, device } = mirrored(files);
   await sync();
@@ -271,7 +271,7 @@ test('many deletions and an emptied folder wait for the person', async () => {
   expect(await sync()).toMatchObject({ pulled: 2, pushed: 0 });
 });
 
-test('a lost connection and a restart are made good by the next sync', async () => {
+test('the next sync completes one that a lost connection or a restart interrupted', async () => {
   const { engine, sync, mirror, device, inMirror, app, differences } = mirrored({ 'a.txt': 'v0' });
   await sync();
   const large = 'x'.repeat(20 * 1024 * 1024);
@@ -295,7 +295,7 @@ test('a lost connection and a restart are made good by the next sync', async () 
   expect(existsSync(join(engine.projects.deviceRoot, ID, '.pull/x-left'))).toBe(false);
 });
 
-test('while a task runs, files that it has not touched arrive within seconds', async () => {
+test('while a task runs, files that it has not changed are still updated within seconds', async () => {
   const { app, mirror, busy, inMirror, mirrorHas, onDevice, device, events } = mirrored({
     'a.txt': 'v0',
     'b.txt': 'v0',
@@ -317,7 +317,7 @@ test('while a task runs, files that it has not touched arrive within seconds', a
   expect(events.at(-1)).toMatchObject({ type: 'project.mirror', mirror: { syncing: false, online: true } });
 });
 
-test('a run waits for a folder that was never mirrored, and otherwise takes the last state', async () => {
+test('a run waits for a folder that was never mirrored, and otherwise uses the last mirrored state', async () => {
   const { engine, mirror, device, app } = mirrored({ 'a.txt': 'v0' });
   device.closed = true;
   expect(await mirror.beforeRun(ID, 'tsk_1')).toEqual({ wait: true });
@@ -338,7 +338,7 @@ test('a run waits for a folder that was never mirrored, and otherwise takes the 
   expect(device.watched).toEqual([app]);
   expect(start).toHaveBeenCalledWith('tsk_1', expect.stringContaining('jetzt gespiegelt'), expect.anything());
 
-  // The device leaves while the sync waits for an earlier one.
+  // The device disconnects while the sync waits for an earlier one.
   device.beforeRequest = () => device.close();
   const first = mirror.sync(ID);
   const run = mirror.beforeRun(ID, 'tsk_1');
@@ -346,7 +346,7 @@ test('a run waits for a folder that was never mirrored, and otherwise takes the 
   expect((await run).text).toMatch(/^MacBook ist offline — gearbeitet wird auf dem Stand vom \d/);
 });
 
-test('neither an agent nor a device reaches files of the daemon’s machine', async () => {
+test('neither an agent nor a device can reach other files on the daemon’s machine', async () => {
   const { app, sync, device, inMirror, mirror } = mirrored({
     'sub/a.txt': 'v0',
     'b.txt': 'v0',

@@ -35,7 +35,10 @@ interface Places {
   staging: string;
 }
 
-/** True when the mirror's repository now equals the device's. Everything is attempted, also after a failure. */
+/**
+ * Updates the mirror's repository from the device's. Returns whether both are equal now. After a failure the remaining
+ * files are still updated.
+ */
 export async function pullRepository({ node, folder, mirror, staging }: Places): Promise<boolean> {
   const listed = await node.gitManifest(folder);
   const slices = new Slices();
@@ -50,7 +53,7 @@ export async function pullRepository({ node, folder, mirror, staging }: Places):
   const local = await listRepository(mirror);
   const inGit = (path: string) => [GIT_DIR, ...path.split('/')];
   let isComplete = true;
-  // Before the new files, since a link may stand where one of their folders belongs.
+  // Remove wrong entries before adding new files, because a link may exist where a folder of theirs belongs.
   for (const [path, entry] of local) {
     const isWrong = !remote.has(path) || entry === null;
     if (isWrong && !unlinkSafely(mirror, inGit(path))) isComplete = false;
@@ -85,8 +88,8 @@ export async function pullRepository({ node, folder, mirror, staging }: Places):
 }
 
 /**
- * A repository without commits, which applies the ignore rules of the mirror's files. For a device folder whose `.git`
- * is only a file that names a repository elsewhere: nothing of that is mirrored.
+ * Returns an empty repository with which git applies the ignore rules of the mirror's files. Needed for a device folder
+ * whose `.git` is only a file that refers to a repository elsewhere, because that repository is not mirrored.
  */
 export function rulesRepository(home: string): string {
   const folder = join(home, 'rules.git');
@@ -97,7 +100,10 @@ export function rulesRepository(home: string): string {
   return folder;
 }
 
-/** The entries of the mirror's `.git`; null for links and other kinds, which only an agent can have made. */
+/**
+ * Lists the entries of the mirror's `.git`. The value is null for links and other special files, which only an agent
+ * can have created.
+ */
 async function listRepository(mirror: string): Promise<Map<string, ManifestEntry | null>> {
   const found = new Map<string, ManifestEntry | null>();
   if (statusOf(join(mirror, GIT_DIR))?.isDirectory() === false) unlinkSafely(mirror, [GIT_DIR]);
@@ -126,7 +132,7 @@ export async function removeCredentials(file: string, path: string): Promise<voi
   const isLog = /(^|\/)logs\//.test(path) || basename(path) === 'FETCH_HEAD';
   const isConfig = /^config(\.worktree)?$/.test(basename(path));
   if (!isLog && !isConfig) return;
-  // One character per byte, so that everything else stays as it is.
+  // Read one character per byte, so that all other bytes stay unchanged.
   const text = readFileSync(file, 'latin1');
   const cleaned = isLog ? stripUserInformation(text) : await cleanConfig(file, text);
   if (cleaned !== text) writeFileSync(file, cleaned, 'latin1');
@@ -140,13 +146,13 @@ async function cleanConfig(file: string, text: string): Promise<string> {
     const args = ['config', '--file', file, '--null', '--list'];
     listed = await git({ folder: dirname(file) }, { args, encoding: 'latin1' });
   } catch {
-    // Git could not use it either.
+    // Git cannot read this file either, so nothing is lost by emptying it.
     return '';
   }
   const settings = listed.split('\0').filter(Boolean);
   const kept = settings.filter((setting) => !isCredential(setting)).map(stripUserInformation);
   const isClean = kept.join('\0') === settings.join('\0') && stripUserInformation(text) === text;
-  // Written anew, since comments may hold credentials too.
+  // Write the whole file again, because comments may contain credentials as well.
   return isClean ? text : kept.map(settingText).join('');
 }
 
@@ -155,7 +161,10 @@ function isCredential(setting: string): boolean {
   return key.startsWith('credential.') || key.endsWith('.extraheader');
 }
 
-/** One setting as git lists it, `section.subsection.name`, a line break and the value, in the form of the file. */
+/**
+ * Converts one setting from the form in which git lists it (`section.subsection.name`, a line break and the value) to
+ * that of the file.
+ */
 function settingText(setting: string): string {
   const end = setting.indexOf('\n');
   const key = end < 0 ? setting : setting.slice(0, end);

@@ -33,7 +33,7 @@ export function worksOnLastState(device: string, syncedAt: string, gitError: str
   return `${device} ist offline — gearbeitet wird auf dem Stand vom ${time}${reason}`;
 }
 
-/** Tells where a run's changes are now. Null when there were none. */
+/** Returns a sentence that says where a run's changes are now. Null when there were none. */
 export function writtenBack(device: string, result: MirrorSync, pending: number): string | null {
   const { offline, error, pushed, conflicts } = result;
   if (offline) {

@@ -12,11 +12,11 @@ export const STATE_FILE = 'mirror.json';
 export interface MirrorState extends Omit<MirrorStatus, 'git' | 'online' | 'syncing' | 'outdated'> {
   git: GitState | null;
   base: Baseline;
-  /** Inode and birth time of the mirror's folder. Other ones mean that the mirror was lost and made again. */
+  /** Inode and birth time of the mirror's folder. If they differ, the mirror was lost and created again. */
   inode: string | null;
 }
 
-/** A missing or damaged file counts as never mirrored. */
+/** Reads the stored state. With a missing or damaged file, the project counts as never mirrored. */
 export function readState(path: string): MirrorState {
   const empty: MirrorState = {
     syncedAt: null,
@@ -38,7 +38,7 @@ export function readState(path: string): MirrorState {
   }
 }
 
-/** Replaces the file as a whole: a torn one would count as never mirrored. */
+/** Replaces the file atomically, because with an incomplete one the project would count as never mirrored. */
 export async function writeState(path: string, state: MirrorState): Promise<void> {
   const part = `${path}.part`;
   await mkdir(dirname(path), { recursive: true });

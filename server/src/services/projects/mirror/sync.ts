@@ -34,9 +34,9 @@ export interface SyncJob {
   mirror: string;
   staging: string;
   mode: SyncMode;
-  /** Moves the device's working copy on to its upstream first. */
+  /** Whether to fast-forward the device's working copy to its upstream first. */
   forward: boolean;
-  /** The person has confirmed the deletions. */
+  /** Whether the person has confirmed many deletions. */
   allowDeletes: boolean;
 }
 
@@ -61,13 +61,14 @@ export async function syncWithDevice(
   const plan = decide(state.base, files, local, mode);
   await slices.pause();
   plan.delete = await withPauses(plan.delete, (path) => isGone(mirror, path));
-  // A link or an ignored file stands in the mirror's place, so the device's version cannot come in.
+  // A link or an ignored file occupies this path in the mirror, so the device's version cannot be stored.
   const blocked = await withPauses(plan.conflicts, (path) => !local.has(path) && !isGone(mirror, path));
   for (const path of [...plan.rejected, ...blocked]) rejected.add(path);
   plan.conflicts = plan.conflicts.filter((path) => !rejected.has(path));
   if (!job.allowDeletes) {
     const count = plan.delete.length + plan.remove.length;
-    // Rather the mirror was lost than that an agent deleted every file on purpose.
+    // If no known file is left in the mirror, it was probably lost. That is more likely than an agent deleting every
+    // file on purpose.
     const isEmptied = plan.delete.length > 0 && !some(local.keys(), (path) => state.base.has(path));
     if (count > DELETE_LIMIT || isEmptied) throw new TooManyDeletes(count);
   }
@@ -112,7 +113,10 @@ export async function syncWithDevice(
   };
 }
 
-/** Lists the mirror by the rules that the device follows, which depend on whether it has a repository. */
+/**
+ * Lists the mirror's files with the same ignore rules as the device. They depend on whether the folder has a
+ * repository.
+ */
 export async function listMirror(
   { mirror, home }: Pick<SyncJob, 'mirror' | 'home'>,
   git: GitState | null,
@@ -122,7 +126,7 @@ export async function listMirror(
   return await describeMirrorFiles(mirror, { useGit: git !== null, gitDir });
 }
 
-/** The files that may be mirrored: the device's own word for that is not enough. */
+/** Returns the device's files that may be mirrored. The daemon checks the device's list itself. */
 async function readDevice({ node, folder }: SyncJob): Promise<{ files: FileList; git: GitState | null }> {
   const { files, git } = await node.mirrorManifest(folder);
   const allowed = new Map<string, MirrorEntry>();
@@ -135,14 +139,17 @@ async function readDevice({ node, folder }: SyncJob): Promise<{ files: FileList;
   return { files: allowed, git };
 }
 
-/** By how many commits the device's working copy moved on. Changes that wait in the mirror come first. */
+/**
+ * Fast-forwards the device's working copy. Returns by how many commits. Does nothing while changes in the mirror wait
+ * to be written back.
+ */
 async function fastForward(job: SyncJob, state: MirrorState): Promise<number> {
   try {
     if (pendingCount(await listMirror(job, state.git), state.base) > 0) return 0;
     const { forwarded } = await job.node.gitFastForward(job.folder);
     return Math.max(0, forwarded);
   } catch {
-    // The sync itself needs no fast-forward, and tells what is wrong.
+    // A failed fast-forward does not stop the sync, which reports a broken connection itself.
     return 0;
   }
 }

@@ -27,7 +27,7 @@ const READ_BYTES = 1024 * 1024;
 
 const readAsync = promisify(read);
 
-/** One sync while its files travel. */
+/** The data of one sync while files are transferred. */
 export interface Transfer {
   node: FolderRequests;
   /** The project's folder on the device. */
@@ -58,7 +58,8 @@ interface Change {
 export async function writeBack(transfer: Transfer, plan: SyncPlan): Promise<string[]> {
   const { local, conflicts, rejected } = transfer;
   const settled: string[] = [];
-  // Deletions come first. On a Mac, a file renamed to other letter case would otherwise meet its old name.
+  // Send deletions first. On a Mac, a file whose name changed only in letter case would otherwise collide with its old
+  // name.
   const changes: Change[] = [
     ...plan.delete.map((path) => ({ path, kind: 'delete' as const })),
     ...plan.write.map((path) => ({ path, kind: 'write' as const })),
@@ -75,7 +76,7 @@ export async function writeBack(transfer: Transfer, plan: SyncPlan): Promise<str
   );
   for (const path of plan.conflicts) {
     if (!local.has(path) || copied.written.has(path)) settled.push(path);
-    // Without a copy, replacing the mirror's file would lose the agent's version.
+    // Without a copy on the device, replacing the mirror's file would lose the agent's version.
     else rejected.add(path);
   }
   return settled;
@@ -121,7 +122,7 @@ export async function removeFiles(transfer: Transfer, paths: readonly string[]):
   }
 }
 
-/** Whether the file is gone. Behind an unreadable folder or a link it still counts as there. */
+/** Whether the file no longer exists. A file behind an unreadable folder or a link counts as existing. */
 export function isGone(folder: string, path: string): boolean {
   try {
     const at = join(folder, path);
@@ -131,7 +132,7 @@ export function isGone(folder: string, path: string): boolean {
   }
 }
 
-/** Unpacks an archive into a fresh staging folder, which is removed afterwards. Nothing happens for an empty one. */
+/** Unpacks an archive into a new staging folder, which is removed afterwards. Does nothing for an empty archive. */
 export async function unpackStaged(
   staging: string,
   prefix: string,
@@ -149,7 +150,7 @@ export async function unpackStaged(
   }
 }
 
-/** Whether an archive brought a file of its own here, and no link that leads to a file of this machine. */
+/** Whether the path in an unpacked archive is a regular file, and not a link to another file of this machine. */
 export function isPlainFile(folder: string, path: string): boolean {
   if (symlinkOnPath(join(folder, path), folder)) return false;
   const status = statusOf(join(folder, path));
@@ -166,7 +167,7 @@ async function send(
     ENTRY_BYTES + (kind === 'delete' ? 0 : Math.ceil((local.get(path)?.[0] ?? 0) / 3) * 4);
   for (const chunk of chunks(changes, sizeOf)) {
     const entries: WriteEntry[] = [];
-    /** By the path in the request: what was sent. */
+    /** The sent changes by the path in the request, which may differ from the original path. */
     const sent = new Map<string, { path: string; hash: string | null }>();
     for (const change of chunk) {
       const made = await entryOf(transfer, change);
@@ -192,7 +193,9 @@ async function send(
   return all;
 }
 
-/** Null when the file has vanished from the mirror, or cannot be read. */
+/**
+ * Creates the entry of a request for one change. Null when the file no longer exists in the mirror, or cannot be read.
+ */
 async function entryOf(
   { mirror, baseline, local, rejected }: Transfer,
   { path, kind }: Change,
@@ -218,7 +221,7 @@ async function readMirrorFile(mirror: string, path: string): Promise<Buffer | nu
       const block = Buffer.allocUnsafe(READ_BYTES);
       const { bytesRead } = await readAsync(handle, block, 0, block.length, null);
       if (bytesRead === 0) return Buffer.concat(blocks);
-      // A small file must not keep a whole block in memory.
+      // Copy a partly filled block, so that a small file does not keep a whole block in memory.
       blocks.push(bytesRead < block.length ? Buffer.from(block.subarray(0, bytesRead)) : block);
       size += bytesRead;
     }
@@ -233,7 +236,7 @@ async function readMirrorFile(mirror: string, path: string): Promise<Buffer | nu
 /** Moves a fetched file into the mirror, unless an agent has changed the file there. */
 async function place(transfer: Transfer, staged: string, path: string): Promise<void> {
   const { mirror, local, transferred, rejected, result } = transfer;
-  // The device leaves out what has vanished meanwhile.
+  // The device omits files that no longer exist.
   if (!isPlainFile(staged, path)) return;
   const hash = await fileHash(staged, path);
   if (!(await hasHash(mirror, path, local.get(path)?.[2] ?? null))) return;

@@ -1,4 +1,4 @@
-/** Looks at entries below the projects folder without ever following a link there. */
+/** Determines the type of entries below the projects folder, without ever following a link there. */
 
 import { lstatSync, type Stats } from 'node:fs';
 import { join, posix } from 'node:path';
@@ -13,7 +13,7 @@ export type Look =
   | { kind: 'absent' }
   /** The entry is a link or lies behind one. */
   | { kind: 'link' }
-  /** Something that is no folder stands on the way. */
+  /** A part of the path exists but is not a folder. */
   | { kind: 'blocked' }
   | { kind: 'dir' | 'other' }
   | { kind: 'file'; size: number };
@@ -29,7 +29,10 @@ export function look({ root }: Projects, entry: Names): Look {
   return status.isFile() ? { kind: 'file', size: status.size } : { kind: 'other' };
 }
 
-/** A result card's path as names in the project folder, or null when it leads out of it. Cards can hold anything. */
+/**
+ * Splits a path from a result card into names below the project folder. Null when it leads out of the folder. Cards can
+ * contain anything.
+ */
 export function cardPath(raw: unknown): string[] | null {
   if (typeof raw !== 'string' || raw.includes('\0')) return null;
   const path = posix.normalize(raw.replaceAll('\\', '/'));
@@ -51,7 +54,7 @@ export function hasGitPart(entry: Names): boolean {
   return entry.some((name) => foldName(name) === '.git');
 }
 
-/** The name itself if it is free, else the first free one with a number before its extension. */
+/** Returns the name if it is free, and otherwise the first free one with a number before its extension. */
 export function freeName(name: string, isFree: (name: string) => boolean): string {
   const dot = name.lastIndexOf('.');
   const [stem, extension] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
@@ -60,7 +63,7 @@ export function freeName(name: string, isFree: (name: string) => boolean): strin
   return free;
 }
 
-/** Null for a name that is too long for any entry. */
+/** Returns the status of an entry. Null for a name that is too long for any entry. */
 function statsOf(path: string): Stats | 'blocked' | undefined | null {
   try {
     return lstatSync(path, { throwIfNoEntry: false });

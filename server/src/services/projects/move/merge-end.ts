@@ -1,7 +1,6 @@
 /**
- * The steps that follow once a merge is stored: the target's memory and members, the commit, and the source's way to
- * the archive. They are noted in the database together with the merge, so that the next start does them if the daemon
- * is killed before.
+ * The steps after a merge was stored: update the target's memory and members, commit, and archive the source. They are
+ * stored in the database together with the merge, so that the next start continues them if the daemon is killed.
  */
 
 import { errorText } from '@norv/shared/errors';
@@ -24,18 +23,23 @@ export interface MergeEnd extends Pick<ProjectMergePlan, 'sourceId' | 'targetId'
 
 const KEY = 'project-merge:';
 
-/** Call it in the transaction that stores the merge. */
+/** Stores the steps that remain. Call it in the transaction that stores the merge. */
 export function noteMergeEnd({ engine }: Projects, end: MergeEnd): void {
   engine.store.writeHeartbeat(`${KEY}${end.sourceId}`, JSON.stringify(end));
 }
 
-/** Refuses a project that is on its way to the archive. What moved there now would disappear with it. */
+/**
+ * Refuses a project that is about to be archived after a merge. Anything that is moved into it now would be archived as
+ * well.
+ */
 export function assertNotMerging({ engine }: Projects, { id, name }: Project): void {
   if (!engine.store.readHeartbeat(`${KEY}${id}`)) return;
   throw new HttpError(409, `„${name}“ wird gerade zusammengeführt und kommt dann ins Archiv.`);
 }
 
-/** Only the commit and the archive make this wait. A step that fails becomes a hint. */
+/**
+ * Carries out the steps. Everything before the commit is synchronous. A step that fails becomes a hint in the result.
+ */
 export async function finishMerge(projects: Projects, end: MergeEnd): Promise<MergeResult> {
   const { sourceId, targetId, author, message, paths } = end;
   const source = projects.mustProject(sourceId);
@@ -60,7 +64,7 @@ export async function finishInterruptedMerges(projects: Projects): Promise<void>
   for (const key of store.heartbeatKeys(KEY)) {
     try {
       const end: MergeEnd = JSON.parse(store.readHeartbeat(key)?.value ?? '');
-      // Otherwise the kill came after the last step.
+      // If one of the projects is archived, the daemon was killed after the last step.
       const isUnfinished = activeProject(projects, end.sourceId) && activeProject(projects, end.targetId);
       if (isUnfinished) await finishMerge(projects, end);
       else store.deleteHeartbeat(key);
@@ -95,8 +99,8 @@ function addMembers(
 }
 
 /**
- * The target's memory with the source's lines that it lacks, under a heading of their own. Null when there is nothing
- * new.
+ * Returns the target's memory, with the missing lines of the source under a separate heading. Null when no line is
+ * missing.
  */
 export function mergedMemory(projects: Projects, source: Project, target: Project): string | null {
   const read = (project: Project) => readMeta(metaFile(projects, project, MEMORY_MD)) ?? '';

@@ -1,4 +1,4 @@
-/** Checks whether one project can become part of another, and lists what would go where. */
+/** Checks whether one project can be merged into another, and plans where its files go. */
 
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
@@ -23,7 +23,7 @@ import { walkSource } from './tree.ts';
 const NOTHING_MERGED = 'nichts zusammengeführt';
 const SAMPLE_MAX = 8;
 
-/** The parts of a plan that are settled before git is asked. */
+/** The parts of a plan that are known before git is asked. */
 interface Checked {
   source: Project;
   target: Project;
@@ -33,7 +33,7 @@ interface Checked {
   subprojects: ProjectMergePlan['subprojects'];
 }
 
-/** Only git makes this wait. The plan is made after its answer, without waiting again. */
+/** Plans a merge. Waits only for git. The rest of the plan is made synchronously after git's answer. */
 export async function planMerge(
   projects: Projects,
   sourceId: string,
@@ -172,7 +172,10 @@ function freeFolders(
   return { folder, subprojects };
 }
 
-/** The name itself if it is free, else the first free one with a number behind it. A folder has no extension. */
+/**
+ * Returns the name if it is free, and otherwise the first free one with a number behind it. Unlike `freeName`, this
+ * treats a dot as part of the name.
+ */
 function freeFolderName(name: string, isFree: (name: string) => boolean): string {
   let free = name;
   for (let number = 2; !isFree(free); number++) free = `${name}-${number}`;

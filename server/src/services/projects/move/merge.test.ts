@@ -7,7 +7,10 @@ import { commits, git } from '../testing.ts';
 import { finishInterruptedMerges } from './merge-end.ts';
 import { hashesOf, testMoves } from './testing.ts';
 
-/** `alt` with a sub-project, an ignored file in both, a link, a memory and a task, and a target that has an `alt`. */
+/**
+ * Creates two projects: `alt` has a sub-project, ignored files, a link, a memory and a task, and the target `neu`
+ * already contains an entry `alt`.
+ */
 async function scene() {
   const test = testMoves();
   const { add, write, task, projects, store, path, idle, agent } = test;
@@ -38,7 +41,7 @@ async function scene() {
   return { ...test, from, to, sub, chat, taskId, ben };
 }
 
-test('a project becomes part of another one, and the archive keeps what does not belong there', async () => {
+test('a project is merged into another one, and the archive keeps the files that are not copied', async () => {
   const {
     from,
     to,
@@ -116,7 +119,7 @@ test('a project becomes part of another one, and the archive keeps what does not
   expect(staged()).toEqual([]);
 });
 
-test('a sub-project merges within its own repository, and a long memory becomes a file', async () => {
+test('a sub-project can be merged within its own repository, and a long memory becomes a file', async () => {
   const { sub, to, projects, write, read, path, idle, from, store } = await scene();
   write('alt/teil/MEMORY.md', `- ${'Lang '.repeat(900)}\n`);
   const plan = await projects.mergePlan(sub, from);
@@ -137,7 +140,7 @@ test('a sub-project merges within its own repository, and a long memory becomes 
   expect(projects.mustProject(to).path).toBe('neu');
 });
 
-test('a merge whose commit ended with the daemon is finished at the next start', async () => {
+test('the next start finishes a merge that was interrupted during its commit', async () => {
   const { from, to, agent, projects, store, read, path, idle, add, task } = await scene();
   const third = add('dritt');
   const other = task(third, 'Anderes');
@@ -209,7 +212,7 @@ test('a merge that would lose or hide something is refused before it begins', as
   await idle();
 });
 
-test('whichever step of a merge fails, all files and rows are as before', async () => {
+test('if any step of a merge fails, all files and rows are restored', async () => {
   const { from, to, taskId, projects, store, path, write, hashes, staged, stranded } = await scene();
   const plan = await projects.mergePlan(from, to);
   const rows = [store.task(taskId), store.projects().map((project) => project.path)];

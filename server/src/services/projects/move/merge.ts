@@ -97,7 +97,8 @@ function moveSubprojects(source: Project, target: Project, plan: ProjectMergePla
     const old = [...source.path.split('/'), from];
     const arrival = [...target.path.split('/'), to];
     move.move(old, arrival, 'dir', `Das Unterprojekt „${from}“`);
-    // The target's ignore rules may not exclude these, and then they would be committed there.
+    // Move entries that the source ignores back to it. The target's rules may not ignore them, and they would then be
+    // committed there.
     for (const path of plan.ignored.filter((path) => pathKey(path).startsWith(pathKey(`${from}/`)))) {
       const below = names(path).slice(1);
       const what = `Das in „${from}“ ausgeschlossene „${below.join('/')}“`;
@@ -106,7 +107,10 @@ function moveSubprojects(source: Project, target: Project, plan: ProjectMergePla
   }
 }
 
-/** The result cards whose paths change. Looking at a path follows no file's content, so links do no harm. */
+/**
+ * Returns the result cards whose paths change. This only checks which paths exist and reads no file, so links are
+ * harmless.
+ */
 function movedCards(projects: Projects, source: Project, plan: ProjectMergePlan): CardChange[] {
   const { store } = projects.engine;
   const subfolders = new Map(plan.subprojects.map(({ from, to }) => [foldName(from), to]));

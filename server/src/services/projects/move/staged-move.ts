@@ -61,7 +61,7 @@ type Operation = keyof typeof OPERATIONS;
 /** An entry that was moved to `to`, or a file or tree that was copied there. */
 type Step = ({ kind: 'move'; from: Names } | { kind: 'file' } | { kind: 'tree' }) & {
   to: Names;
-  /** How many folders above `to` did not exist before. The undo removes them again. */
+  /** How many parent folders of `to` were missing before. The undo removes them again. */
   newFolders: number;
 };
 
@@ -88,7 +88,7 @@ const COPY = 'copy';
 const FINISHED_KEY = 'project-move';
 
 export class StagedMove {
-  /** Where the caller prepares the folder for `placeCopy`. */
+  /** The folder in which the caller prepares the content for `placeCopy`. */
   readonly copy: string;
   readonly #folders: Folders;
   readonly #targetName: string;
@@ -176,7 +176,10 @@ export class StagedMove {
     throw new HttpError(409, `${reason} — ${OPERATIONS[this.#journal.operation].tail}.`);
   }
 
-  /** Writes down a step before it begins. Returns the place in the staging folder through which its entry goes. */
+  /**
+   * Writes a step to the journal before it begins. Returns the path in the staging folder through which its entry
+   * moves.
+   */
   #begin(step: Step, refusal: string): string {
     if (hasEntry(join(this.#folders.root, ...step.to))) this.refuse(refusal);
     this.#log(step);
@@ -194,7 +197,7 @@ export class StagedMove {
   }
 }
 
-/** Undoes the moves that ended with the daemon. Call it before the staging folders are cleared. */
+/** Undoes moves that were interrupted when the daemon ended. Call it before the staging folders are cleared. */
 export function undoInterruptedMoves(engine: Pick<Engine, 'cfg' | 'now' | 'store'>): void {
   const { store, cfg } = engine;
   const dataDir = resolve(cfg.dataDir);
@@ -225,14 +228,14 @@ export function undoInterruptedMoves(engine: Pick<Engine, 'cfg' | 'now' | 'store
 
 function readJournal(staging: string): Journal | null {
   if (!hasEntry(join(staging, JOURNAL))) return null;
-  // A last line that was cut off belongs to a step that had not begun.
+  // An incomplete last line belongs to a step that had not begun.
   const [head, ...steps] = readFileSync(join(staging, JOURNAL), 'utf8').split('\n').map(parseJson);
   if (!isRecord(head)) return null;
   const { operation, objectId } = head as unknown as Omit<Journal, 'steps'>;
   return { operation, objectId, steps: steps.filter(isRecord) as unknown as Step[] };
 }
 
-/** Takes the steps back in reverse order. One that cannot be taken back is reported, and the others still are. */
+/** Undoes the steps in reverse order. A step that cannot be undone is reported, and the others are still undone. */
 function undo(folders: Folders, staging: string, { operation, objectId, steps }: Journal): void {
   const { action, label } = OPERATIONS[operation];
   for (const [number, step] of [...steps.entries()].reverse()) {
@@ -251,7 +254,9 @@ function undo(folders: Folders, staging: string, { operation, objectId, steps }:
   }
 }
 
-/** Only the last step can be incomplete, so that its entry is at its old place or in the staging folder. */
+/**
+ * Undoes one step. Only the last one can be incomplete; its entry is then at its old place or in the staging folder.
+ */
 function takeBack(folders: Folders, staged: string, step: Step, isLast: boolean): void {
   const root = realPath(folders.root);
   if (step.kind === 'file') {

@@ -1,4 +1,4 @@
-/** Checks whether a task can move to another project, and which files go along. */
+/** Checks whether a task can move to another project, and plans which files move with it. */
 
 import { join, posix } from 'node:path';
 import type { Project } from '@norv/shared/records/project';
@@ -71,7 +71,10 @@ function assertInDataFolder(projects: Projects, project: Project): void {
   refuse(`„${name}“ ${where} — Aufträge verschiebt Norvd nur zwischen Projekten im Norvd-Ordner.`);
 }
 
-/** The files that the task's result cards name, in their order. One that other tasks name too is copied. */
+/**
+ * Returns the files on the task's result cards, in their order. A file that other tasks also use is copied instead of
+ * moved.
+ */
 function planFiles(projects: Projects, taskId: string, source: Project, target: Project): TaskMoveFile[] {
   const [from, to] = [source.path.split('/'), target.path.split('/')];
   const { own, shared } = resultFiles(projects, taskId, source);
@@ -102,7 +105,7 @@ function planFiles(projects: Projects, taskId: string, source: Project, target: 
     }
     const folder = path.slice(0, -1);
     const name = freeName(path.at(-1) ?? '', (name) => {
-      // A copy of a project's file would carry its id into the target.
+      // Do not copy a `PROJECT.md`, because the copy would have the id of the source project.
       if (foldName(name) === 'project.md') return false;
       const at = [...folder, name];
       return !taken.has(fold(at)) && !hasEntry(join(projects.root, ...to, ...at));
@@ -142,7 +145,7 @@ function entriesOf({ files }: ResultFiles, folder: Names): Names[] {
   });
 }
 
-/** Whether a project cannot do without the file: its meta files, and the ignore rules at its top. */
+/** Whether the project needs the file: its meta files, and the `.gitignore` in its top folder. */
 function isManagementFile({ root }: Projects, project: Names, path: Names): boolean {
   if (path.length === 1 && path[0] === '.gitignore') return true;
   const name = foldName(path.at(-1) ?? '');

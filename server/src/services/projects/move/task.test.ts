@@ -15,7 +15,10 @@ import { commits, git } from '../testing.ts';
 import { undoInterruptedMoves } from './staged-move.ts';
 import { hashesOf, testMoves } from './testing.ts';
 
-/** A task in `alt` with a run folder and results, one of which another task names too. The target is `neu/teil`. */
+/**
+ * Creates a task in the project `alt` with a run folder and results, one of which another task also uses. The target is
+ * `neu/teil`.
+ */
 async function scene() {
   const test = testMoves();
   const { add, write, task, projects, idle, path } = test;
@@ -39,7 +42,7 @@ async function scene() {
   return { ...test, from, to, taskId, run: (folder: string) => path(folder, '.norv/tasks', taskId) };
 }
 
-test('a task moves with its run folder and its results, and every path on its cards stays right', async () => {
+test('a task is moved with its run folder and results, and all paths on its cards are updated', async () => {
   const { from, to, taskId, projects, store, engine, read, paths, path, staged, eventsOf, chat, write } =
     await scene();
   write('neu/offen.txt', 'Noch nicht versioniert');
@@ -77,7 +80,7 @@ test('a task moves with its run folder and its results, and every path on its ca
   expect(store.project(from)).not.toBeNull();
 });
 
-test('files that projects need stay, and paths that lead elsewhere are left alone', async () => {
+test('files that the project needs are not moved, and paths outside the project are ignored', async () => {
   const { add, task, write, projects, path, read } = testMoves();
   const from = add('alt');
   add('alt/teil');
@@ -174,7 +177,7 @@ test('a move that cannot be complete is refused before it begins', async () => {
   expect(() => projects.movePlan(taskId, to)).toThrow('läuft gerade');
 });
 
-test('whichever step fails, all files and rows are as before', async () => {
+test('if any step fails, all files and rows are restored', async () => {
   const { to, taskId, projects, store, path, run, hashes, staged, stranded } = await scene();
   const blocked = [
     path('neu/teil/results/a.txt'),
@@ -204,7 +207,7 @@ test('whichever step fails, all files and rows are as before', async () => {
   expect([staged(), stranded()]).toEqual([[], []]);
 });
 
-test('a file whose old place is taken during a failed move is kept, and everything else goes back', async () => {
+test('after a failed move, a file whose old path is taken is kept, and all others are restored', async () => {
   const { to, taskId, projects, store, path, write, read, staged, stranded } = await scene();
   vi.spyOn(store, 'moveTaskToProject').mockImplementationOnce(() => {
     write('alt/results/a.txt', 'Neu vom Agenten');
@@ -223,7 +226,7 @@ test('a file whose old place is taken during a failed move is kept, and everythi
   expect(actions.all()).toEqual(['task.move_undo_failed', 'task.move_stranded']);
 });
 
-test('a move that ended with the daemon is undone at the next start, unless it was complete', async () => {
+test('the next start undoes a move that was interrupted when the daemon ended, unless it was complete', async () => {
   const { to, taskId, projects, store, engine, hashes, run } = await scene();
   const before = hashes();
   const killed = `${projects.dataDir}-killed`;
@@ -245,13 +248,13 @@ test('a move that ended with the daemon is undone at the next start, unless it w
       cfg: { ...engine.cfg, dataDir: killed },
     });
   try {
-    // The database knows that this move was complete.
+    // The database has recorded this move as complete.
     const moved = hashesOf(inCopy(projects.root));
     cpSync(join(killed, '.tmp-sync'), `${killed}/again`, { recursive: true });
     restart();
     expect(hashesOf(inCopy(projects.root))).toEqual(moved);
 
-    // Now it does not, and the last entry was on its way.
+    // Now the record belongs to another move, and the last entry is still in the staging folder.
     store.writeHeartbeat('project-move', 'another');
     renameSync(`${killed}/again`, join(killed, '.tmp-sync'));
     renameSync(inCopy(run('neu/teil')), join(killed, '.tmp-sync', staging, '3'));

@@ -74,7 +74,10 @@ export async function moveTask(
   return { commit };
 }
 
-/** The card with the paths that `newPath` returns, or null if none changes. A name that was the path changes too. */
+/**
+ * Returns the card with the paths that `newPath` returns, or null if none changes. A file name on the card that equals
+ * the old path changes as well.
+ */
 export function withNewPaths(
   card: CardOf<'result'>,
   newPath: (path: Names) => string | null,
@@ -97,7 +100,7 @@ export function emitCards({ engine }: Projects, cards: readonly CardChange[]): v
   }
 }
 
-/** Announces artifacts after a move. Deleted ones are known to no page. */
+/** Announces artifacts after a move, except for deleted ones, which no client shows. */
 export function emitArtifacts({ engine }: Projects, ids: readonly string[]): void {
   for (const id of ids) {
     const artifact = engine.store.artifactDeleted(id) ? null : engine.store.artifact(id);
@@ -123,7 +126,7 @@ function renamedCards(
   });
 }
 
-/** The content of a regular file up to the size that may be copied, reached without a link; null for anything else. */
+/** Reads a regular file without following links. Null for anything else, and for a file that is too large to copy. */
 function read({ root }: Projects, entry: Names): Buffer | null {
   try {
     const content = inParent(realPath(root), entry, false, WAY, (folder, name) =>

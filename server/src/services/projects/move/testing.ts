@@ -15,7 +15,10 @@ export function testMoves() {
     ...test,
     agent,
     chat,
-    /** A finished task, with one result card for each list of files. A text is a file whose name is its path. */
+    /**
+     * Creates a finished task, with one result card for each list of files. A text stands for a file whose name and
+     * path are this text.
+     */
     task(projectId: string, title: string, ...cards: unknown[][]): string {
       const { id } = store.createTask({
         workspaceId: engine.workspaceId,

@@ -10,9 +10,9 @@ import type { ProjectMergePlan } from '../types.ts';
 import { isNeverMerged, pathKey } from './ignored.ts';
 
 /**
- * Lists the project's own entries: without its meta files, its sub-projects and what git ignores. With `dest` the
- * files are copied there, and `dest` must not exist yet. Links are listed and never copied. Throws `HttpError` 409 when
- * there is too much, or when something changes meanwhile.
+ * Lists the project's entries, without its meta files, its sub-projects and files that git ignores. With `dest` the
+ * files are also copied there; `dest` must not exist yet. Links are listed, but never copied. Throws `HttpError` 409 if
+ * there are too many entries, or if something changes meanwhile.
  */
 export function walkSource(
   { root, mergeLimits }: Projects,

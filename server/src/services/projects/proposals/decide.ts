@@ -55,7 +55,7 @@ export function decide(engine: ProposalsEngine, messageId: string, decision: Pro
   return goOn(engine, decided, created, project.id);
 }
 
-/** The proposal without agents and departments that have gone since. */
+/** Returns the proposal without agents and departments that no longer exist. */
 function possibleValues({ projects, departments }: ProposalsEngine, card: ProjectProposalCard): Values {
   const { name, goal, parentId, lead, members, briefing, kickoff, departmentId = null } = card;
   const candidates = new Set(roleCandidates(projects).map(({ id }) => id));
@@ -100,7 +100,10 @@ function create({ projects }: ProposalsEngine, { macFolder }: ProjectProposalCar
   return projects.create({ ...project, macFolder: folder });
 }
 
-/** Opens the chat in which the work goes on. A failure leaves the card without one: the project exists all the same. */
+/**
+ * Opens the chat in which the work continues. If that fails, the card names no chat, because the project exists
+ * nevertheless.
+ */
 function goOn(
   engine: ProposalsEngine,
   message: Message,
@@ -116,7 +119,8 @@ function goOn(
     const chat = engine.newProjectChat(projectId, agentId, person);
     decided = changeCard(engine, message.id, { ...card, targetChatId: chat.id });
     if (card.kickoff && card.external) {
-      // An agent would take a message from the person as the person's own request.
+      // Post the proposed first message as a system message. An agent would treat a message in the person's name as the
+      // person's own request.
       const text = `Vorgeschlagener Auftakt (aus einem Lauf von außen, nicht von dir) — schreib ihn selbst, wenn es so losgehen soll: „${card.kickoff}“`;
       emitMessage(engine, store.addMessage({ chatId: chat.id, author: 'system', text }), true);
     } else if (card.kickoff) {

@@ -8,7 +8,7 @@ import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { testProjects } from '../testing.ts';
 
-/** Ada works in her chat with the owner. */
+/** Creates projects and the agent Ada, who works in her chat with the owner. */
 function scene() {
   const test = testProjects();
   const { engine, store } = test;
@@ -41,7 +41,7 @@ function scene() {
   };
 }
 
-test('a proposal is a card with what the agent named, and nothing else exists yet', async () => {
+test('a proposal only posts a card with the agent’s values', async () => {
   const { projects, store, add, propose, card, ada, ben, engine } = scene();
   add('haus', { name: 'Haus' });
   engine.departments.create({ name: 'Büro' });
@@ -96,7 +96,7 @@ test('a proposal is a card with what the agent named, and nothing else exists ye
   );
 });
 
-test('an accepted proposal becomes one project, and its work begins in a new chat there', async () => {
+test('an accepted proposal creates one project, and the work begins in a new chat there', async () => {
   const { store, propose, card, decide, ada, ben, projects, engine } = scene();
   await propose({ members: ['Ben'], kickoff: 'Leg los' });
   const { id, card: open } = card();
@@ -149,13 +149,13 @@ test('proposals of private agents and of runs from outside can be accepted uncha
     { author: 'system', text: expect.stringContaining('schreib ihn selbst') },
   ]);
 
-  // The lead that the card names has left.
+  // The agent that the card names as lead has been archived.
   await propose({ name: 'Flyer', lead: 'Ben' });
   store.archiveAgent(ben.id);
   expect(await decide(card().id)).toMatchObject({ status: 'created', lead: null });
 });
 
-test('the description names projects, colleagues and departments, and no harness cuts it', () => {
+test('the tool description lists projects, colleagues and departments within the length limit', () => {
   const { engine, add, ada, store } = scene();
   const describe = () => engine.projectProposals.tool(ada.agent, ada.chat).description;
   add('haus', { name: 'Haus“ <b>' });

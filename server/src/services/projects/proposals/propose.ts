@@ -121,7 +121,8 @@ function describe(
         `Abteilungen: ${groups}. Ohne Angabe erbt das Projekt die Abteilung des Eltern-Projekts bzw. der Leitung; department nur, wenn es woanders hingehört.`,
     );
 
-  // The harness cuts a longer description, which would lose its end. Each list leaves what it does not need to the next.
+  // Harnesses cut long descriptions, and the end would be lost. So the lists share the remaining space, and each one
+  // leaves unused space to the next.
   let room = MAX_TOOL_DESCRIPTION - 1 - compose('', '', '').length;
   const fitting = (items: readonly string[], listsLeft: number) => {
     const list = listWithin(items, Math.floor(room / listsLeft));
@@ -139,7 +140,7 @@ function describe(
   return compose(fitting(parents, 1), team, groups);
 }
 
-/** As many items as `max` characters hold, separated by commas. An ellipsis stands for the others. */
+/** Joins as many items as fit into `max` characters. An ellipsis stands for the others. */
 function listWithin(items: readonly string[], max: number): string {
   const all = items.join(', ');
   if (all.length <= max) return all;
@@ -151,7 +152,7 @@ function listWithin(items: readonly string[], max: number): string {
   return `${list}…`;
 }
 
-/** The card for a proposal, or a German sentence that says why there is none. */
+/** Returns the card for a proposal, or a German sentence that says why there can be none. */
 function checked(
   engine: ProposalsEngine,
   agentId: string,
@@ -216,7 +217,9 @@ function checked(
   };
 }
 
-/** The named parent, null without one, or a German sentence that says why it cannot be the parent. */
+/**
+ * Returns the named parent project, null if none was named, or a German sentence that says why it cannot be the parent.
+ */
 function parentFrom(given: string, projects: readonly Project[]): Project | string | null {
   const wanted = loose(given);
   if (!wanted) return null;
@@ -242,8 +245,8 @@ function refuseFolder({ projects }: ProposalsEngine, folder: string, parent: Pro
 }
 
 /**
- * A text of several lines without invisible characters. The person accepts what the card shows, and the kickoff is then
- * sent in their name, so nothing may hide in it.
+ * Removes invisible characters from a text with several lines. The person accepts the visible text on the card, and the
+ * first message is then sent in their name, so nothing may be hidden in it.
  */
 function cleanText(value: unknown): string {
   return unescapeNewlines(asText(value))

@@ -1,8 +1,8 @@
 import { NotStored } from './outage.ts';
 
 /**
- * One step of several that don't need each other: when it fails, the others are taken all the same. `step` is its
- * German name in the log.
+ * Runs one of several independent steps. An error is logged under the step's German name `step` and not thrown, so that
+ * the remaining steps still run.
  */
 export function attempt(step: string, work: () => void): void {
   try {

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { checkpointsBetween, pagesWaiting } from './checkpoints.ts';
 import { openDb } from './open.ts';
 
-test('the log is copied between writes, before one of them has to, and not for every little', () => {
+test('the write-ahead log is checkpointed between writes once it is long, before a commit has to do so', () => {
   const folder = mkdtempSync(join(tmpdir(), 'norv-log-'));
   const db = openDb(join(folder, 'norv.db'));
   vi.useFakeTimers();

@@ -1,15 +1,17 @@
 import type { DB } from './open.ts';
 import { notStored } from './outage.ts';
 
-/** Well below the thousand at which SQLite does it itself. */
+/** Well below the 1000 pages at which SQLite starts a checkpoint by itself. */
 const DUE_PAGES = 600;
 const AFTER_MS = 100;
 
 /**
- * Every twenty turns or so the write-ahead log is copied into the database, which waits for the disk twice. SQLite does
- * that inside whichever commit fills the log: mostly one between a message and its first word. Whoever has written
- * calls what this returns, and it happens a moment later instead, while the model thinks. Where nobody calls it, or the
- * log fills faster, SQLite's own rule still holds.
+ * Returns a function to call after each write. It schedules a checkpoint, which copies the write-ahead log into the
+ * database, for a moment later if the log has become long.
+ *
+ * A checkpoint waits for the disk twice. SQLite's automatic one runs inside the commit that fills the log, which is
+ * mostly one between a person's message and the first word of the answer. The scheduled one runs while the model
+ * thinks. If nobody calls the function, or the log fills faster, SQLite's automatic checkpoint still happens.
  */
 export function checkpointsBetween(db: DB): () => void {
   let planned = false;
@@ -18,7 +20,7 @@ export function checkpointsBetween(db: DB): () => void {
     try {
       if (db.open && pagesWaiting(db) >= DUE_PAGES) db.pragma('wal_checkpoint(PASSIVE)');
     } catch (error) {
-      // The log keeps everything, and the next write tells of a full disk.
+      // The log keeps all rows after a failed checkpoint. If the disk is full, the next write reports it.
       if (!notStored(error)) console.warn('[norvd] Datenbank-Protokoll nicht übertragen', error);
     }
   };
@@ -28,7 +30,7 @@ export function checkpointsBetween(db: DB): () => void {
   };
 }
 
-/** How many pages of the log are not in the database yet. */
+/** The number of pages in the write-ahead log that have not been copied into the database yet. */
 export function pagesWaiting(db: DB): number {
   const [state] = db.pragma('wal_checkpoint(NOOP)') as { log: number; checkpointed: number }[];
   return state ? state.log - state.checkpointed : 0;

@@ -5,7 +5,7 @@ import { grantKeyFor, grantOf, memberGrantsLike } from './grant-keys.ts';
 
 const MEMBER = 'usr_0011223344556677';
 
-test('only what belongs to one person carries that person', () => {
+test("only grants for a person's own computer and apps contain the person in their key", () => {
   const clicks = 'mcp__computer_use__click|app:mail';
   expect(grantKeyFor(OWNER_ID, clicks)).toBe(clicks);
   expect(grantKeyFor(MEMBER, 'WebFetch')).toBe('WebFetch');
@@ -15,7 +15,7 @@ test('only what belongs to one person carries that person', () => {
   expect(grantOf(clicks)).toEqual({ person: null, key: clicks });
 });
 
-test('the pattern for a member matches nobody else', () => {
+test("the pattern for one member's grants matches no other member's", () => {
   const like = new Database(':memory:').prepare("SELECT ? LIKE ? ESCAPE '\\'").pluck();
   const pattern = memberGrantsLike(MEMBER);
   expect(like.get(`@${MEMBER}|mcp__apps__mail__send`, pattern)).toBe(1);

@@ -1,31 +1,34 @@
 import { isOwner } from '@norv/shared/people';
 
-/** Each person has their own computer and their own app connections. */
+/** The prefixes of tools that belong to one person: their own computer and their own app connections. */
 const PER_PERSON = ['mcp__computer_use__', 'mcp__apps__'];
 
-/** Whether a permission of this kind counts for one person only. */
+/** Whether a grant for this tool applies to one person only. */
 export function perUserGrant(key: string): boolean {
   return PER_PERSON.some((prefix) => key.startsWith(prefix));
 }
 
-/** The key under which a permission is stored. Those of the owner and those for everybody carry no person. */
+/**
+ * The key under which a grant is stored. The keys of the owner's grants, and of grants for everybody, contain no
+ * person.
+ */
 export function grantKeyFor(person: string, key: string): string {
   return isOwner(person) || !perUserGrant(key) ? key : `@${person}|${key}`;
 }
 
-/** The person and the key in a stored key; without a person it is the owner's or everybody's. */
+/** Splits a stored key into person and key. `person` is null for the owner's grants and for those for everybody. */
 export function grantOf(stored: string): { person: string | null; key: string } {
   const [, person, key] = /^@([^|]+)\|(.*)$/s.exec(stored) ?? [];
   return person === undefined || key === undefined ? { person: null, key: stored } : { person, key };
 }
 
-/** Whether a stored permission is the person's to see and take back: their own, or one for everybody. */
+/** Whether the person may see and revoke a stored grant: it is their own, or it applies to everybody. */
 export function ownGrant(stored: string, person: string): boolean {
   const { person: whose, key } = grantOf(stored);
   return whose === null ? isOwner(person) || !perUserGrant(key) : whose === person;
 }
 
-/** A `LIKE` pattern, with the backslash as escape character, for all remembered grants of one member. */
+/** A `LIKE` pattern that matches all stored grants of one member. Use it with the backslash as escape character. */
 export function memberGrantsLike(person: string): string {
   return `@${person.replace(/[\\%_]/g, '\\$&')}|%`;
 }

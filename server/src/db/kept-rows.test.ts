@@ -22,7 +22,7 @@ test.each([CHAT_ROWS, TASK_ROWS])(
   },
 );
 
-test('the lists follow every kind of change', () => {
+test('cached lists reflect every kind of change', () => {
   const store = testStore();
   const { agent, chat } = testAgent(store);
   const [agentId, chatId] = [agent.id, chat.id];
@@ -53,7 +53,7 @@ test('the lists follow every kind of change', () => {
   );
 });
 
-test('what was rolled back is not kept', () => {
+test('rows read in a transaction that is rolled back are not cached', () => {
   const store = testStore();
   const { chat } = testAgent(store);
   const topic = () => store.chats(OWNER_ID).find(({ id }) => id === chat.id)?.topic;
@@ -66,7 +66,7 @@ test('what was rolled back is not kept', () => {
   expect(topic()).toBeNull();
 });
 
-test('what another program writes into the file is seen', () => {
+test('changes by another program invalidate the cache', () => {
   const folder = mkdtempSync(join(tmpdir(), 'norv-kept-'));
   const [own, other] = [openDb(join(folder, 'norv.db')), openDb(join(folder, 'norv.db'))];
   onTestFinished(() => {

@@ -2,29 +2,36 @@ import type { DB } from './open.ts';
 import { valueStatement } from './statements.ts';
 import { type KeyOf, watchTable } from './watch-table.ts';
 
-/** Where the rows of a list come from. */
+/** Describes how the rows of a list are read, and which tables they depend on. */
 export interface RowSource<Row> {
-  /** Names its triggers. */
+  /** Part of the triggers' names. */
   name: string;
   read(db: DB, ids: readonly string[]): Row[];
   idOf(row: Row): string;
-  /** Every table that `read` looks into, with the SQL for the id that a changed row of it belongs to. */
+  /**
+   * Every table that `read` uses, with the SQL that yields the id of the list row to which a changed row of that table
+   * belongs.
+   */
   tables: Record<string, KeyOf>;
 }
 
-/** With more, all are forgotten: lists move on, and nothing else would take out what they left behind. */
+/** Clear the cache above this size; nothing else evicts rows that are no longer listed. */
 const MOST_ROWS = 5000;
 
 /**
- * The rows of a long list that are costly to put together, kept for as long as nothing changes that they are made of.
- * SQLite itself tells of each change, through triggers that live only in this connection: whoever writes has nothing
- * to think of. The rows are shared, so records are made from them anew.
+ * Caches the rows of a long list that are expensive to read.
+ *
+ * Triggers of this connection drop a row as soon as one of the tables that it depends on changes, so code that writes
+ * need not know about the cache. All callers share the rows: build new records from them and never change them.
  */
 export class KeptRows<Row> {
   readonly #db: DB;
   readonly #source: RowSource<Row>;
   readonly #rows = new Map<string, Row>();
-  /** Counts what other connections have written, of which no trigger here knows. Null before the first row. */
+  /**
+   * SQLite's `data_version`, which changes when another connection commits: triggers see only this connection's
+   * changes. Null until the first use.
+   */
   #dataVersion: number | null = null;
 
   constructor(db: DB, source: RowSource<Row>) {
@@ -32,9 +39,9 @@ export class KeptRows<Row> {
     this.#source = source;
   }
 
-  /** The rows in the order of the ids. */
+  /** Returns the rows in the order of `ids`, without ids that have no row. Reads those that are not cached. */
   of(ids: readonly string[]): Row[] {
-    // What a transaction shows may be rolled back.
+    // Rows read inside a transaction may be rolled back, so they bypass the cache.
     const rows = this.#db.inTransaction ? new Map<string, Row>() : this.#current();
     const missing = ids.filter((id) => !rows.has(id));
     const read = missing.length > 0 ? this.#source.read(this.#db, missing) : [];
@@ -44,7 +51,7 @@ export class KeptRows<Row> {
     return found;
   }
 
-  /** Those of the ids that would have to be read. */
+  /** Returns those of the ids whose rows are not cached. */
   missing(ids: readonly string[]): string[] {
     return ids.filter((id) => !this.#rows.has(id));
   }

@@ -8,7 +8,7 @@ import { statement } from './statements.ts';
 import { Store } from './store/index.ts';
 import { testAgent, testStore } from './store/testing.ts';
 
-test('cached lookups follow every write, a rolled back one too', () => {
+test('cached lookups reflect every write, and its rollback', () => {
   const store = testStore();
   const { agent, chat } = testAgent(store);
   const mia = store.addUser('Mia');

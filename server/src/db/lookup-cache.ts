@@ -15,9 +15,9 @@ const MAX_ENTRIES = 5000;
 /**
  * Caches the results of a lookup that each turn and each event repeats many times, such as an agent or a setting.
  *
- * Triggers of this connection drop an entry as soon as its row changes, so whoever writes has nothing to think of.
- * Writes of other connections are noticed at the next synchronous step. Inside a transaction the cache takes up nothing
- * new, because a rollback could undo what was read.
+ * Triggers of this connection drop an entry as soon as its row changes, so code that writes need not know about the
+ * cache. Writes of other connections are noticed at the next synchronous step. Inside a transaction nothing is added to
+ * the cache, because a rollback could undo what was read.
  */
 export class LookupCache<Value> {
   readonly #db: DB;
@@ -34,7 +34,7 @@ export class LookupCache<Value> {
   get(key: string): Value {
     const { inTransaction } = this.#db;
     if (!this.#isWatching) {
-      // Triggers that are created in a transaction would go with its rollback.
+      // The triggers are not created in a transaction, because its rollback would remove them.
       if (inTransaction) return this.#lookup.read(this.#db, key);
       watchTable(this.#db, this.#lookup, (changed) => void this.#values.delete(changed));
       this.#isWatching = true;
@@ -54,14 +54,17 @@ export class LookupCache<Value> {
   }
 }
 
-/** Where each connection last asked for its version: in which synchronous step and which transaction. */
+/**
+ * The `data_version` of each connection, with the synchronous step and the transaction in which it was last queried.
+ */
 const asked = new WeakMap<DB, { step: object; transaction: object | null; version: number }>();
 
 let currentStep: object | null = null;
 
 /**
- * Changes whenever another connection has committed. Between two `await`s nothing is seen of that, as if the other
- * program had written a moment later. A transaction asks anew, because it must decide on what is stored now.
+ * A number that changes when another connection has committed. It is queried once per synchronous step, so between two
+ * `await`s the changes of other connections stay unseen, as if they had been written a moment later. Each transaction
+ * queries it anew, because its decisions must be based on the stored rows.
  */
 function foreignVersion(db: DB): number {
   if (!currentStep) {

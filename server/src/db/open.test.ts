@@ -21,9 +21,9 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-/** Starts with the file, reads and closes it again. */
+/** Opens the file as a start does, including migrations, and closes it after reading. */
 const opened = <T>(read: (db: DB) => T) => closing(openDb(path), read);
-/** Reads a file without touching its schema. */
+/** Reads a file without migrating it. */
 const asFound = <T>(file: string, read: (db: DB) => T) => closing(new Database(file), read);
 function closing<T>(db: DB, read: (db: DB) => T): T {
   try {
@@ -35,7 +35,7 @@ function closing<T>(db: DB, read: (db: DB) => T): T {
 const first = (sql: string) => (db: DB) => db.prepare(sql).raw().get();
 const lastVersion = first('SELECT max(version), count(*) FROM _migrations');
 
-test('an empty folder gets every step once, and no backup', () => {
+test('a new database counts as fully migrated, and no backup is written', () => {
   const all = [MIGRATIONS.length, MIGRATIONS.length];
   expect(opened(lastVersion)).toEqual(all);
   expect(opened(lastVersion)).toEqual(all);
@@ -51,7 +51,7 @@ const GERMAN_ROWS = `
   INSERT INTO runs (id, art, runtime, status, session_ref, start) VALUES ('run_1', 'kurz', '', 'läuft', 'ses_1', '');
 `;
 
-test('a file of an old release keeps its rows under English names, and a copy of how it was', () => {
+test('migrating a file of an old release keeps its rows under English names, and backs up the old file', () => {
   writeOldDb(path, 20, (db) =>
     db.exec(`${GERMAN_ROWS}
       INSERT INTO audit VALUES ('aud_1', 'mensch', 'Rechner.klick', NULL, '1', NULL),
@@ -87,7 +87,7 @@ test('a file of an old release keeps its rows under English names, and a copy of
   });
 });
 
-test('a step that fails leaves the file as it was, and the next start begins there again', () => {
+test('a failed migration leaves the file unchanged, and the next start repeats it', () => {
   writeOldDb(path, 30, (db) =>
     db.exec(`${GERMAN_ROWS}
       UPDATE messages SET karte = '{"typ":"auftrag"}';
@@ -110,7 +110,7 @@ test('a step that fails leaves the file as it was, and the next start begins the
   expect(readFileSync(backup).equals(copy)).toBe(true);
 });
 
-test('references without a target are counted and stay', () => {
+test('dangling references are logged and kept', () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   writeOldDb(path, 30, (db) => db.exec(`${GERMAN_ROWS} UPDATE messages SET agent_id = 'agt_gone';`));
   opened((db) => {
@@ -122,7 +122,7 @@ test('references without a target are counted and stay', () => {
   ]);
 });
 
-test('a file of a newer release is used as it is, whatever old version table lies beside', () => {
+test('a file of a newer release is not migrated, even if it also has the old version table', () => {
   opened((db) => {
     db.exec(`INSERT INTO _migrations VALUES (${MIGRATIONS.length + 5}, '');
       CREATE TABLE _migrationen (version INTEGER PRIMARY KEY, zeit TEXT NOT NULL);`);
@@ -131,7 +131,7 @@ test('a file of a newer release is used as it is, whatever old version table lie
   expect(opened(first('SELECT count(*) FROM _migrationen'))).toEqual([0]);
 });
 
-test('version 15 takes the topic of a chat from what a person wrote first', () => {
+test('version 15 makes the first message of a person the topic of the chat', () => {
   writeOldDb(path, 14, (db) =>
     db.exec(`${GERMAN_ROWS}
       UPDATE messages SET text = char(10) || ' ';
@@ -164,7 +164,7 @@ test('version 19 books only what a resumed session cost since its last report', 
   ]);
 });
 
-test('later steps fill in what they add', () => {
+test('later versions fill the columns that they add', () => {
   writeOldDb(path, 35, (db) =>
     db.exec(`
       INSERT INTO workspaces VALUES ('ws_1', 'Privat');

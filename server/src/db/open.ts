@@ -16,7 +16,7 @@ import { MIGRATIONS, type Migration } from './migrations/index.ts';
 import { LOCK_WAIT_MS } from './outage.ts';
 import { tx } from './tx.ts';
 
-/** An open database. Whoever called `openDb` closes it. */
+/** An open database. The caller of `openDb` has to close it. */
 export type DB = Database.Database;
 
 /**
@@ -40,12 +40,15 @@ export function openDb(path: string): DB {
   }
 }
 
-/** The newest schema as it is written out. The build lays the folder beside the daemon. */
+/** The SQL files of the newest schema. The build copies the folder to the daemon's output. */
 const SCHEMA = new URL('./schema/', import.meta.url);
 
 const VERSIONS = 'CREATE TABLE IF NOT EXISTS _migrations (version INTEGER PRIMARY KEY, time TEXT NOT NULL)';
 
-/** A new database is at once what all steps would make of it; a test holds the two together. */
+/**
+ * Creates the newest schema directly instead of running all migrations. `schema.test.ts` checks that both give the same
+ * result.
+ */
 function create(db: DB): void {
   const time = new Date().toISOString();
   tx(db, () => {
@@ -67,7 +70,7 @@ function migrate(db: DB, path: string): void {
   const current = currentVersion(db, legacy ? '_migrationen' : '_migrations');
   const pending = MIGRATIONS.map((migration, i) => ({ migration, version: i + 1 })).slice(current);
 
-  // Before the first change, so that an older release can start with the copy.
+  // Back up before the first migration, so that an older release can still use the copy.
   if (current > 0 && path !== ':memory:') {
     for (const { migration, version } of pending) {
       if (typeof migration === 'object' && migration.backup) backUp(db, path, version);
@@ -95,7 +98,7 @@ function apply(db: DB, migration: Migration, version: number): void {
   const { run, foreignKeysOff = false } =
     typeof migration === 'string' ? { run: () => db.exec(migration) } : migration;
 
-  // The switch has no effect inside a transaction.
+  // SQLite ignores this pragma inside a transaction.
   if (foreignKeysOff) db.pragma('foreign_keys = OFF');
   try {
     tx(db, () => {
@@ -119,7 +122,10 @@ function warnOfDangling(db: DB, version: number): void {
   );
 }
 
-/** Keeps the copy of an interrupted earlier attempt: it holds the database before any change. */
+/**
+ * Copies the database before a migration. An existing copy is kept: it is from an interrupted earlier attempt and holds
+ * the database before any change.
+ */
 function backUp(db: DB, path: string, version: number): void {
   const copy = `${path}.pre-${version}.bak`;
   if (existsSync(copy)) return;
@@ -131,7 +137,7 @@ function backUp(db: DB, path: string, version: number): void {
   console.log(`[db] Sicherung vor Migration ${version}: ${copy}`);
 }
 
-/** A power cut must not leave the name of the copy without its content. */
+/** Flushes the file to the disk. Otherwise a power cut could leave the copy's name without its content. */
 function flush(path: string): void {
   const file = openSync(path, 'r+');
   try {

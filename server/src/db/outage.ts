@@ -1,6 +1,7 @@
 /**
- * Times in which nothing can be stored: the disk is full, the folder read-only, or another program holds the database.
- * They pass, so the daemon says what it is, goes on with all that only reads, and keeps what it can't ask for again.
+ * Handles storage outages: the disk is full, the folder is read-only, or another program has locked the database.
+ * Outages end by themselves or through the person, so the daemon keeps running. It reports the cause, still answers
+ * reads, and retries the writes that nobody could repeat.
  */
 
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -8,7 +9,9 @@ import { errorCode, errorText } from '@norv/shared/errors';
 import { HttpError } from '#base/http-error.ts';
 import type { DB } from './open.ts';
 
-/** How long a write waits for another program's lock, and everything else with it. */
+/**
+ * How long a write waits for another program's lock. The call is synchronous, so it blocks the whole daemon meanwhile.
+ */
 export const LOCK_WAIT_MS = 5000;
 const RETRY_MS = 250;
 
@@ -21,7 +24,7 @@ const FAULTS = [
     advice: 'Schaffe Platz',
   },
   {
-    // That is all which SQLite tells of a quota.
+    // SQLite reports an exceeded quota only as a general I/O error.
     kind: 'refused',
     codes: /^(SQLITE_IOERR(_WRITE|_FSYNC|_TRUNCATE|_SHMOPEN|_SHMSIZE)?|EFBIG|EIO)$/,
     status: 507,
@@ -53,7 +56,9 @@ export function setStartingUp(value: boolean): void {
   isStartingUp = value;
 }
 
-/** A write that failed for a reason which will pass. Nothing of it is stored. */
+/**
+ * Thrown when a write failed because of a storage outage. Nothing of the write is stored, and it can be repeated later.
+ */
 export class NotStored extends HttpError {
   readonly fault: Fault;
 
@@ -64,13 +69,13 @@ export class NotStored extends HttpError {
     this.cause = cause;
   }
 
-  /** For the log, with the system's own words. */
+  /** The line for the log, with the operating system's or SQLite's own message. */
   get line(): string {
     return `[norvd] ${this.message} (${errorText(this.cause)})`;
   }
 }
 
-/** What the failure of a write in the data folder means; null when it is none of the storage. */
+/** Converts the error of a write in the data folder into `NotStored`. Null when storage did not cause the error. */
 export function notStored(error: unknown): NotStored | null {
   if (error instanceof NotStored) return error;
   const code = errorCode(error) ?? '';
@@ -78,7 +83,10 @@ export function notStored(error: unknown): NotStored | null {
   return fault ? new NotStored(fault, error) : null;
 }
 
-/** Around whatever changes files of the data folder. */
+/**
+ * Wrap every change of files in the data folder in this function. It turns storage errors into `NotStored` and logs
+ * them.
+ */
 export function writingFiles<T>(write: () => T): T {
   try {
     return write();
@@ -89,15 +97,15 @@ export function writingFiles<T>(write: () => T): T {
   }
 }
 
-/** The connections whose last write failed, and why. */
+/** The connections whose last write failed, each with the cause. */
 const outages = new WeakMap<DB, Fault>();
 
-/** Around each transaction, and each write outside of one. The log tells when an outage begins and when it ends. */
+/** Wraps each transaction, and each write outside of one. It logs when an outage begins and when it ends. */
 export function writingRows<T>(db: DB, write: () => T): T {
   const before = outages.has(db) ? changesOf(db) : null;
   try {
     const result = write();
-    // What changes no row succeeds on a full disk, too.
+    // A write that changes no row also succeeds on a full disk, so it doesn't end the outage.
     if (before !== null && changesOf(db) > before) end(db);
     return result;
   } catch (error) {
@@ -108,8 +116,8 @@ export function writingRows<T>(db: DB, write: () => T): T {
 }
 
 /**
- * For what nobody can be asked to repeat, such as the end of an answer: tries at once, and again until it is stored.
- * `write` must be fit to be repeated. `waiting` hears of each failure.
+ * Repeats a write until it is stored. Use it for data that nobody can be asked to send again, such as the end of an
+ * answer. `write` must be safe to repeat. `waiting` is called after each failed attempt.
  */
 export async function untilStored<T>(write: () => T, waiting?: (failure: NotStored) => void): Promise<T> {
   for (;;) {
@@ -123,7 +131,10 @@ export async function untilStored<T>(write: () => T, waiting?: (failure: NotStor
   }
 }
 
-/** For what can be done without, or comes again by itself. The log knows of the outage already. */
+/**
+ * Skips a write during an outage. Use it for data that is dispensable or will be written again anyway. The outage
+ * itself is already logged.
+ */
 export function ifStorable(write: () => void): void {
   try {
     write();
@@ -136,7 +147,8 @@ function begin(db: DB, { fault, line }: NotStored): void {
   if (outages.get(db) === fault) return;
   outages.set(db, fault);
   console.error(line);
-  // The lock has outlasted one wait. If each further write waited as well, nobody could even read any more.
+  // This write has waited for the lock in vain. Later writes must fail at once: if each of them waited too, the daemon
+  // could not even answer reads.
   if (fault.kind === 'locked') db.pragma('busy_timeout = 0');
 }
 

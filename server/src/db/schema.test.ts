@@ -29,7 +29,7 @@ test.each(['audit', 'secret_accesses'])('%s is append-only', (table) => {
   expect(() => db.exec(`UPDATE ${table} SET time = 'x'`)).toThrow(`${table} ist append-only`);
 });
 
-test('a piece of text is found without umlaut dots and inside compounds, until it is deleted', () => {
+test('full-text search ignores umlaut dots, finds parts of compound words, and forgets deleted text', () => {
   const db = testDb();
   db.exec(`INSERT INTO chunks (id, workspace_id, source_type, source_id, heading, text, hash, time)
     VALUES ('chk_1', 'ws_1', 'message', 'msg_1', 'Küche', 'Die Spülmaschinenreparatur ist bezahlt.', 'h', '')`);
@@ -43,8 +43,8 @@ test('a piece of text is found without umlaut dots and inside compounds, until i
 });
 
 /**
- * What a schema does, whatever its text looks like: renaming a table rewrites the text. Only checks and the
- * expressions of indexes and triggers stand nowhere else.
+ * Describes a schema without its SQL text, which changes when a table is renamed. Only checks and the expressions of
+ * indexes and triggers are compared as text, because SQLite reports them nowhere else.
  */
 function shape(db: DB): object {
   const objects = db
@@ -72,7 +72,7 @@ function shape(db: DB): object {
   );
 }
 
-/** What all tables hold, but for times and the insides of the full-text indexes. */
+/** The rows of all tables, except times and the internal data of the full-text indexes. */
 function rows(db: DB): object {
   const tables = db
     .prepare<[], string>(

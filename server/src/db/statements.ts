@@ -2,7 +2,10 @@ import type { Statement } from 'better-sqlite3';
 import type { DB } from './open.ts';
 import { writingRows } from './outage.ts';
 
-/** What SQLite stores. Flags are written as 0 and 1; `undefined` would become NULL without a word. */
+/**
+ * The types of values that SQLite stores. Write flags as 0 and 1. `undefined` is excluded, because it would silently
+ * become NULL.
+ */
 export type SqlValue = string | number | bigint | Buffer | null;
 
 /** Values in the order of their `?`, or one object for names like `@id`. */
@@ -15,15 +18,15 @@ const valueStatements: Cache = new WeakMap();
 const arrayStatements: Cache = new WeakMap();
 
 /**
- * The prepared statement of an SQL text, made once per connection. Everybody with the same text shares it,
- * so its modes (`pluck`, `raw`, `safeIntegers`) stay as they are. A text is kept for as long as the
- * connection: lists of changing length belong into one parameter, `IN (SELECT value FROM json_each(?))`.
+ * Returns the prepared statement for an SQL text, which is compiled once per connection. All callers with the same text
+ * share it, so don't change its modes (`pluck`, `raw`, `safeIntegers`). The cache never evicts statements: pass lists
+ * of varying length as one parameter, `IN (SELECT value FROM json_each(?))`.
  */
 export function statement<Row = unknown>(db: DB, sql: string): Statement<SqlParams, Row> {
   return cached(rowStatements, db, sql, () => db.prepare<SqlParams>(sql)) as Statement<SqlParams, Row>;
 }
 
-/** Like `statement`, but yields the first column instead of rows: a count, a list of ids. */
+/** Like `statement`, but returns the first column instead of rows, for example a count or a list of ids. */
 export function valueStatement<Value = unknown>(db: DB, sql: string): Statement<SqlParams, Value> {
   return cached(valueStatements, db, sql, () => db.prepare<SqlParams>(sql).pluck()) as Statement<
     SqlParams,
@@ -31,7 +34,9 @@ export function valueStatement<Value = unknown>(db: DB, sql: string): Statement<
   >;
 }
 
-/** Like `statement`, but yields rows as arrays, which are read twice as fast: for long lists of wide rows. */
+/**
+ * Like `statement`, but returns rows as arrays. They are read twice as fast, which matters for long lists of wide rows.
+ */
 export function arrayStatement<Row extends unknown[]>(db: DB, sql: string): Statement<SqlParams, Row> {
   return cached(arrayStatements, db, sql, () => db.prepare<SqlParams>(sql).raw()) as Statement<
     SqlParams,
@@ -59,7 +64,7 @@ function cached(
   return found;
 }
 
-/** A write outside of a transaction is one of its own, and fails like one. */
+/** Makes a write outside of a transaction report storage outages in the same way as a transaction does. */
 function watch(db: DB, write: Statement<SqlParams>): void {
   const watched =
     <T>(call: (...params: SqlParams) => T) =>

@@ -6,7 +6,7 @@ import { type DB, openDb } from './open.ts';
 
 let newest: Buffer | undefined;
 
-/** A fresh database in memory with the newest schema. The owner is in it, and nobody else. */
+/** A fresh database in memory with the newest schema. It contains only the owner. */
 export function testDb(): DB {
   newest ??= image(openDb(':memory:'));
   const db = new Database(newest);
@@ -14,7 +14,7 @@ export function testDb(): DB {
   return db;
 }
 
-/** Writes the file that a release with this schema version left, filled by `fill`. */
+/** Writes a database file as a release with this schema version left it. `fill` inserts its rows. */
 export function writeOldDb(path: string, version: number, fill: (db: DB) => void = () => {}): void {
   mkdirSync(dirname(path), { recursive: true });
   const db = new Database(path);

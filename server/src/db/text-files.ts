@@ -5,11 +5,11 @@ import { errorCode } from '@norv/shared/errors';
 import { HttpError } from '#base/http-error.ts';
 import { writingFiles } from './outage.ts';
 
-/** Why a file in another encoding counts as broken. */
+/** The message for a file that is not valid UTF-8. */
 export const NOT_UTF8 =
   'Die Datei ist nicht als UTF-8 gespeichert — öffne sie in einem Editor und speichere sie als UTF-8.';
 
-/** The text of a file; a missing one is the empty text. Bytes that are not UTF-8 become replacement characters. */
+/** Reads a text file; a missing one gives an empty text. Bytes that are not UTF-8 become replacement characters. */
 export function readText(path: string): string {
   return readBytes(path).toString();
 }
@@ -23,22 +23,23 @@ export function assertUtf8(path: string): void {
 }
 
 /**
- * Replaces a file: the old text stands there until the new one is whole, whenever the process ends. Editors and the
- * versions of the data folder pass over the name that it has until then.
+ * Replaces a file atomically: even if the process is killed, the path holds either the complete old text or the
+ * complete new one. The text is first written to a hidden temporary file, which editors and the data folder's git
+ * versions ignore.
  */
 export function writeText(path: string, text: string): void {
   const unfinished = join(dirname(path), `.${basename(path)}.tmp`);
   writingFiles(() => {
     const mode = statSync(path, { throwIfNoEntry: false })?.mode;
     mkdirSync(dirname(path), { recursive: true });
-    // One that a failed attempt left may have a mode in which it can't be written again.
+    // A failed attempt may have left the temporary file with a mode that forbids writing.
     rmSync(unfinished, { force: true });
     writeFileSync(unfinished, text, { mode, flush: true });
     renameSync(unfinished, path);
   });
 }
 
-/** The same with a line end, unless the text has one or is empty. */
+/** Appends a line end, unless the text already has one or is empty. */
 export function withLineEnd(text: string): string {
   return text === '' || text.endsWith('\n') ? text : `${text}\n`;
 }
@@ -47,7 +48,7 @@ export function unixLines(text: string): string {
   return text.replaceAll('\r\n', '\n');
 }
 
-/** The content of a file; a missing one is empty. */
+/** Reads a file; a missing one gives an empty buffer. */
 export function readBytes(path: string): Buffer {
   try {
     return readFileSync(path);

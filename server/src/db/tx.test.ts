@@ -13,7 +13,7 @@ const write = (key: string) =>
   statement(db, "INSERT INTO heartbeat (key, time) VALUES (?, '2026-01-01T00:00:00.000Z')").run(key);
 const keys = () => valueStatement<string>(db, 'SELECT key FROM heartbeat ORDER BY key').all();
 
-test('everything is written, or nothing', () => {
+test('a transaction writes everything or nothing', () => {
   const fail = () =>
     tx(db, () => {
       write('outer');
@@ -27,7 +27,7 @@ test('everything is written, or nothing', () => {
   expect(keys()).toEqual(['next']);
 });
 
-test('an inner part has no end of its own: a caught error keeps what it wrote', () => {
+test('a nested transaction has no savepoint: catching its error keeps what it wrote', () => {
   tx(db, () => {
     try {
       tx(db, () => {

@@ -53,7 +53,7 @@ function outermost<T>(db: DB, fn: () => T, callbacks: (() => void)[]): T {
     return result;
   } catch (error) {
     open.delete(db);
-    // SQLite may have rolled back already (disk full, for one); a second error would hide the first.
+    // SQLite may already have rolled back, for example when the disk is full. A second error would then hide the first.
     if (db.inTransaction) db.exec('ROLLBACK');
     throw error;
   }

@@ -1,6 +1,6 @@
 import type { DB } from './open.ts';
 
-/** The SQL for the key that a changed row belongs to. */
+/** Builds the SQL that yields the cache key for a changed row, from its old or its new values. */
 export type KeyOf = (changed: 'old' | 'new') => string;
 
 export interface WatchedTable {
@@ -8,18 +8,19 @@ export interface WatchedTable {
   name: string;
   table: string;
   keyOf: KeyOf;
-  /** Updates count only for these columns; missing: for all. */
+  /** Only updates of these columns count; missing: updates of any column. */
   columns?: readonly string[] | undefined;
 }
 
 const CHANGES = { INSERT: ['new'], UPDATE: ['old', 'new'], DELETE: ['old'] } as const;
 
-/** Several stores may share a connection. */
+/** Makes trigger names unique, because several stores may share a connection. */
 let watchers = 0;
 
 /**
- * Calls `forget` with the key of every row that this connection changes, through triggers that live only in it. So a cache
- * stays right without any help of those who write. Changes of other connections are not seen: `data_version` tells of them.
+ * Calls `forget` with the key of every row that this connection changes, so that caches need no help from the code that
+ * writes. The triggers are temporary and belong to this connection. To notice changes of other connections, check
+ * `data_version`.
  */
 export function watchTable(
   db: DB,

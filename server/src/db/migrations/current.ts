@@ -1,7 +1,10 @@
 import type { Migration } from './index.ts';
 import { repairVoicesCards } from './voices-cards.ts';
 
-/** A field of a message's card. A card of an old release may be no JSON, on which `json_extract` fails. */
+/**
+ * Reads a field of a message's card. Cards of old releases may be invalid JSON, on which `json_extract` alone would
+ * fail.
+ */
 const card = (field: string) => `CASE WHEN json_valid(card) THEN json_extract(card, '$.${field}') END`;
 
 /** Schema versions 32 and later. */

@@ -3,20 +3,20 @@ import { CURRENT } from './current.ts';
 import { migrateToEnglish } from './english/index.ts';
 import { LEGACY } from './legacy.ts';
 
-/** One step of the schema: an SQL script, or a function where SQL does not reach. */
+/** One migration of the schema: an SQL script, or a function for changes that SQL can't express. */
 export type Migration =
   | string
   | {
       run: (db: DB) => void;
-      /** Tables are rebuilt: references are not enforced meanwhile. */
+      /** Disables foreign keys during the migration, for migrations that rebuild tables. */
       foreignKeysOff?: boolean;
-      /** A full copy of an existing database is written first. */
+      /** Writes a full copy of an existing database first. */
       backup?: boolean;
     };
 
 /**
- * All steps in order. A step's number is its place, counted from 1. What has shipped never changes and
- * imports nothing that does: every later change is a new step at the end.
+ * All migrations in order, numbered from 1. A released migration must never change, and must not import code that may
+ * change. Add every later change as a new migration at the end.
  */
 export const MIGRATIONS: readonly Migration[] = [
   ...LEGACY,

@@ -1,8 +1,8 @@
 import { legacyTables } from './english/tables.ts';
 
 /**
- * Schema versions 1 to 30, under the German names of their time. Tables and columns come from their one
- * description; indexes, triggers and changes of stored rows are written here.
+ * Schema versions 1 to 30, with the German names of that time. `columns.ts` defines the tables and columns; indexes,
+ * triggers and changes of stored rows are written here.
  */
 export const LEGACY: readonly string[] = [
   // 1
@@ -96,8 +96,8 @@ export const LEGACY: readonly string[] = [
   CREATE INDEX einbettung_jobs_faellig ON einbettung_jobs (tot, prioritaet, naechster_versuch);`,
   // 18
   legacyTables(18),
-  // 19: a resumed session of the Claude CLI reports its whole cost so far. Only the difference to the report
-  // before counts, so old rows are recomputed; a sum that went down is left as it was.
+  // A resumed session of the Claude CLI reports its total cost so far. Only the difference from the previous report
+  // counts, so old rows are recomputed. A total that is lower than the previous one stays unchanged.
   `${legacyTables(19)}
   UPDATE kosten SET usd_roh = usd, session_ref = (SELECT session_ref FROM runs WHERE id = kosten.run_id)
     WHERE run_id IN (SELECT id FROM runs WHERE runtime = 'claude-cli' AND session_ref IS NOT NULL);

@@ -4,8 +4,8 @@ import { migrateVoiceProviderRef } from './english/names.ts';
 import { changeFields, changeJson, ifList, ifText, rewriteColumn } from './english/rewrite.ts';
 
 /**
- * Cards with proposed voices that had their English type before all names became English: their entries
- * stayed German then.
+ * Repairs cards with proposed voices. Their type was translated before all other names, and their entries were left in
+ * German.
  */
 export function repairVoicesCards(db: DB): void {
   const repair = (card: string) =>

@@ -53,7 +53,7 @@ CREATE TABLE agents (
 );
 CREATE UNIQUE INDEX agents_slug ON agents (slug) WHERE slug IS NOT NULL;
 
--- What an agent may do on a member's own computer. No row: nothing.
+-- What an agent may do on a member's own computer. Without a row, it may do nothing.
 CREATE TABLE agent_computer_use (
   agent_id TEXT NOT NULL,
   user_id  TEXT NOT NULL,
@@ -65,7 +65,7 @@ CREATE TABLE agent_computer_use (
   PRIMARY KEY (agent_id, user_id)
 );
 
--- Conversations. Deleting one sets `deleted`; its messages stay.
+-- Conversations. Deleting a chat sets `deleted`; its messages stay.
 CREATE TABLE chats (
   id           TEXT PRIMARY KEY,
   workspace_id TEXT NOT NULL REFERENCES workspaces(id),
@@ -90,7 +90,7 @@ CREATE TABLE chats (
 CREATE INDEX chats_project ON chats (project_id, agent_id);
 CREATE INDEX chats_user ON chats (user_id);
 
--- Costs and tokens are summed from `costs` over `run_id`.
+-- Messages of all chats. Their costs and tokens are summed from `costs` by `run_id`.
 CREATE TABLE messages (
   id        TEXT PRIMARY KEY,
   chat_id   TEXT NOT NULL REFERENCES chats(id),
@@ -144,7 +144,7 @@ CREATE TABLE attachments (
 CREATE INDEX attachments_message ON attachments (message_id);
 CREATE INDEX attachments_chat ON attachments (chat_id, message_id);
 
--- Append-only.
+-- The audit log. It is append-only.
 CREATE TABLE audit (
   id     TEXT PRIMARY KEY,
   actor  TEXT NOT NULL,

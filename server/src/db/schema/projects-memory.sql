@@ -30,7 +30,7 @@ CREATE TABLE project_agents (
   PRIMARY KEY (project_id, agent_id)
 );
 
--- Dated facts. A newer one supersedes, none is overwritten.
+-- Facts with dates. A new fact supersedes an old one and never overwrites it.
 CREATE TABLE memory_entries (
   id             TEXT PRIMARY KEY,
   workspace_id   TEXT NOT NULL,
@@ -58,7 +58,8 @@ CREATE TABLE memory_entries (
 CREATE INDEX memory_entries_valid ON memory_entries (workspace_id, valid_until, created);
 CREATE INDEX memory_entries_lessons ON memory_entries (agent_id, kind, user_id);
 
--- Pieces of text, the unit of recall. A changed text becomes a new piece: there is no update trigger.
+-- Pieces of text for the memory search. They are never updated: a changed text becomes a new piece, so the search needs
+-- no update trigger.
 CREATE TABLE chunks (
   id           TEXT PRIMARY KEY,
   workspace_id TEXT NOT NULL,
@@ -77,7 +78,7 @@ CREATE TABLE chunks (
 );
 CREATE INDEX chunks_source ON chunks (source_type, source_id);
 
--- The text itself stays in chunks.
+-- Full-text search. The texts themselves are stored only in `chunks`.
 CREATE VIRTUAL TABLE chunks_fts USING fts5(
   heading, text, content = 'chunks', content_rowid = 'rowid', tokenize = 'unicode61 remove_diacritics 2'
 );
@@ -105,7 +106,7 @@ CREATE TABLE embedding_models (
   changed         TEXT
 );
 
--- Signed bytes with one scale, and one bit per dimension.
+-- Embeddings in two compact forms: signed bytes with one scale, and one bit per dimension.
 CREATE TABLE chunk_vectors (
   chunk_id TEXT NOT NULL REFERENCES chunks(id) ON DELETE CASCADE,
   model_id TEXT NOT NULL REFERENCES embedding_models(id) ON DELETE CASCADE,

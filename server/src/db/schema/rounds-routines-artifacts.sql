@@ -20,7 +20,7 @@ CREATE TABLE group_sessions (
   PRIMARY KEY (chat_id, agent_id)
 );
 
--- A pass: all that follows one message of a person until the round rests.
+-- The passes of rounds. A pass is everything that follows one message of a person until the round rests.
 CREATE TABLE group_cycles (
   id               TEXT PRIMARY KEY,
   chat_id          TEXT NOT NULL REFERENCES chats(id),
@@ -38,7 +38,7 @@ CREATE TABLE group_cycles (
 );
 CREATE INDEX group_cycles_chat ON group_cycles (chat_id, created);
 
--- Further people of a round; its owner is `chats.user_id`.
+-- The people of a round besides its owner, who is `chats.user_id`.
 CREATE TABLE group_people (
   chat_id TEXT NOT NULL REFERENCES chats(id),
   user_id TEXT NOT NULL REFERENCES users(id),
@@ -73,7 +73,7 @@ CREATE TABLE routines (
 );
 CREATE INDEX routines_status ON routines (status, agent_id);
 
--- Incoming calls of webhook routines.
+-- Incoming calls of routines' webhooks.
 CREATE TABLE routine_events (
   id           TEXT PRIMARY KEY,
   routine_id   TEXT NOT NULL REFERENCES routines(id) ON DELETE CASCADE,
@@ -88,7 +88,7 @@ CREATE TABLE routine_events (
 );
 CREATE INDEX routine_events_open ON routine_events (routine_id, status, received);
 
--- One row per due slot of a time routine.
+-- One row for each time at which a time routine was due.
 CREATE TABLE routine_runs (
   id         TEXT PRIMARY KEY,
   routine_id TEXT NOT NULL REFERENCES routines(id) ON DELETE CASCADE,
@@ -107,7 +107,7 @@ CREATE TABLE routine_runs (
 );
 CREATE INDEX routine_runs_recent ON routine_runs (routine_id, planned);
 
--- Deleting one sets `deleted`; its versions stay.
+-- Artifacts. Deleting one sets `deleted`; its versions stay.
 CREATE TABLE artifacts (
   id            TEXT PRIMARY KEY,
   agent_id      TEXT NOT NULL REFERENCES agents(id),
@@ -140,7 +140,7 @@ CREATE TABLE artifact_versions (
   PRIMARY KEY (artifact_id, version)
 );
 
--- Further agents that may change an artifact.
+-- Agents that were invited to change an artifact.
 CREATE TABLE artifact_members (
   artifact_id TEXT NOT NULL REFERENCES artifacts(id) ON DELETE CASCADE,
   agent_id    TEXT NOT NULL,
@@ -162,7 +162,7 @@ CREATE TABLE artifact_data (
   app_bound   INTEGER NOT NULL DEFAULT 0,
   PRIMARY KEY (artifact_id, name)
 );
--- All that is asked about a dataset without its value, which may be large.
+-- Covers all columns that are read without the value, which may be large.
 CREATE INDEX artifact_data_state ON artifact_data (artifact_id, name, rev, updated, bytes, app_bound);
 
 CREATE TABLE artifact_data_history (
@@ -176,7 +176,7 @@ CREATE TABLE artifact_data_history (
 );
 CREATE INDEX artifact_data_history_name ON artifact_data_history (artifact_id, name, updated);
 
--- What feeds a dataset without an agent.
+-- Sources that update a dataset without an agent.
 CREATE TABLE artifact_sources (
   id               TEXT PRIMARY KEY,
   artifact_id      TEXT NOT NULL REFERENCES artifacts(id) ON DELETE CASCADE,
@@ -197,7 +197,7 @@ CREATE TABLE artifact_sources (
   UNIQUE (artifact_id, dataset)
 );
 
--- The state of the triggers; their rules stand in the artifact's schema.
+-- The state of an artifact's triggers. Their rules are in the artifact's schema.
 CREATE TABLE artifact_triggers (
   artifact_id   TEXT NOT NULL REFERENCES artifacts(id) ON DELETE CASCADE,
   name          TEXT NOT NULL,

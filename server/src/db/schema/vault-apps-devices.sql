@@ -1,4 +1,5 @@
--- For everybody (`workspace`) or one person's (`user`).
+-- Secrets of the whole workforce (scope `workspace`) or of one person (scope `user`). Their values are in
+-- `secret_versions`.
 CREATE TABLE secrets (
   id              TEXT PRIMARY KEY,
   workspace_id    TEXT NOT NULL REFERENCES workspaces(id),
@@ -21,7 +22,7 @@ CREATE UNIQUE INDEX secrets_key ON secrets (workspace_id, key) WHERE scope = 'wo
 CREATE UNIQUE INDEX secrets_key_user ON secrets (workspace_id, owner_user_id, key)
   WHERE scope = 'user' AND deleted IS NULL;
 
--- Encrypted values.
+-- The encrypted values of secrets.
 CREATE TABLE secret_versions (
   id          TEXT PRIMARY KEY,
   secret_id   TEXT NOT NULL REFERENCES secrets(id) ON DELETE CASCADE,
@@ -51,7 +52,7 @@ CREATE TABLE secret_bindings (
 );
 CREATE INDEX secret_bindings_secret ON secret_bindings (secret_id);
 
--- Append-only.
+-- The log of accesses to secrets. It is append-only.
 CREATE TABLE secret_accesses (
   id            TEXT PRIMARY KEY,
   workspace_id  TEXT NOT NULL,
@@ -97,7 +98,7 @@ CREATE TABLE connections (
   UNIQUE (workspace_id, slug)
 );
 
--- What a connection's server offers, as last seen.
+-- The tools that a connection's server offered when it was last asked.
 CREATE TABLE tools (
   id                TEXT PRIMARY KEY,
   connection_id     TEXT NOT NULL REFERENCES connections(id) ON DELETE CASCADE,
@@ -127,7 +128,7 @@ CREATE TABLE agent_connections (
   PRIMARY KEY (agent_id, connection_id)
 );
 
--- Registrations at authorisation servers.
+-- OAuth clients that were registered at authorisation servers.
 CREATE TABLE oauth_clients (
   id            TEXT PRIMARY KEY,
   workspace_id  TEXT NOT NULL REFERENCES workspaces(id),
@@ -143,7 +144,7 @@ CREATE TABLE oauth_clients (
 CREATE UNIQUE INDEX oauth_clients_key
   ON oauth_clients (workspace_id, coalesce(user_id, ''), issuer, redirect_uri);
 
--- The sign-in of a connection.
+-- The OAuth sign-in of each connection.
 CREATE TABLE oauth_sessions (
   connection_id       TEXT PRIMARY KEY REFERENCES connections(id) ON DELETE CASCADE,
   workspace_id        TEXT NOT NULL REFERENCES workspaces(id),

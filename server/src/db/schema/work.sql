@@ -1,4 +1,4 @@
--- Background work. Costs are summed over its runs.
+-- Background tasks. Their costs are summed over their runs.
 CREATE TABLE tasks (
   id                   TEXT PRIMARY KEY,
   workspace_id         TEXT NOT NULL REFERENCES workspaces(id),
@@ -64,7 +64,7 @@ CREATE INDEX runs_chat_kind ON runs (chat_id, kind, start);
 CREATE INDEX runs_running ON runs (chat_id) WHERE status = 'running';
 CREATE INDEX runs_queued ON runs (start) WHERE queued_ms IS NOT NULL;
 
--- Bookings, one or more per run.
+-- Booked costs, with one or more rows per run.
 CREATE TABLE costs (
   id          TEXT PRIMARY KEY,
   run_id      TEXT NOT NULL REFERENCES runs(id),
@@ -86,7 +86,7 @@ CREATE INDEX costs_session ON costs (session_ref, created);
 CREATE INDEX costs_run ON costs (run_id);
 CREATE INDEX costs_created ON costs (created, eur);
 
--- Tool calls, as a task's timeline shows them.
+-- Tool calls, which are shown in a task's timeline.
 CREATE TABLE steps (
   id       TEXT PRIMARY KEY,
   run_id   TEXT NOT NULL REFERENCES runs(id),
@@ -112,7 +112,7 @@ CREATE TABLE screens (
 CREATE INDEX screens_task ON screens (task_id, time);
 CREATE INDEX screens_agent ON screens (agent_id, time);
 
--- Asked approvals, and actions that a trust rule let through: the approval log.
+-- Requested approvals, and actions that a trust rule allowed. Together they are the approval log.
 CREATE TABLE approvals (
   id            TEXT PRIMARY KEY,
   run_id        TEXT REFERENCES runs(id),
@@ -136,7 +136,7 @@ CREATE INDEX approvals_task ON approvals (task_id, status);
 CREATE INDEX approvals_chat ON approvals (chat_id, agent_id, tool) WHERE task_id IS NULL;
 CREATE INDEX approvals_decided ON approvals (decided_by, decided);
 
--- A person's rules by sentence.
+-- The approval rules of people, which they manage as sentences.
 CREATE TABLE approval_rules (
   id       TEXT PRIMARY KEY,
   user_id  TEXT NOT NULL,

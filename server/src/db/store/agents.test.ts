@@ -21,7 +21,7 @@ const peopleWithChat = (agent: string): string[] =>
   store.users().flatMap((user) => (store.chatForAgent(agent, user.id) ? [user.id] : []));
 
 describe('creating', () => {
-  test('gives everybody a chat who sees the agent', () => {
+  test('gives a chat to everybody who may see the agent', () => {
     const { agent, chat } = testAgent(store, { visibility: 'private' });
     expect(agent).toMatchObject({
       visibility: 'norv',
@@ -40,7 +40,7 @@ describe('creating', () => {
     expect(audited()).toEqual(['agent.created', 'agent.created']);
   });
 
-  test('goes round the colours, archived agents counted', () => {
+  test('takes the colours in turn, counting archived agents', () => {
     const colors = Array.from({ length: 9 }, (_, i) => {
       const { agent } = testAgent(store, { name: `A${i}` });
       store.archiveAgent(agent.id);
@@ -78,7 +78,7 @@ test('an archived agent frees its folder name and comes back with its chats', ()
 });
 
 describe('privacy', () => {
-  test('is blocked by all that other people have with the agent', () => {
+  test('is refused while other people chat, work or share a round with the agent', () => {
     const { agent } = testAgent(store);
     expect(store.privateBlockers(agent.id, mia)).toEqual([]);
 
@@ -112,7 +112,7 @@ describe('privacy', () => {
     expect(store.privateBlockers(agent.id, tom)).toEqual([all[1]]);
   });
 
-  test('takes empty chats from the others, and sharing gives them one again', () => {
+  test("deletes other people's empty chats, and sharing creates them again", () => {
     const { agent } = testAgent(store);
     const tomsChat = store.chatForAgent(agent.id, tom)!.id;
     putMessage(store, tomsChat, { text: 'Hallo' });
@@ -127,7 +127,7 @@ describe('privacy', () => {
     expect(store.chatForAgent(agent.id, tom)?.id).toBe(tomsChat);
   });
 
-  test('without a person is none', () => {
+  test('without a person has no effect', () => {
     const { agent } = testAgent(store);
     store.db.exec("UPDATE agents SET visibility = 'private'");
     expect(store.agent(agent.id)).toMatchObject({ visibility: 'norv', ownerUserId: null });
@@ -177,7 +177,7 @@ describe('the index', () => {
     expect(store.agent(agent.id)).toEqual({ ...agent, ...CONFIG });
   });
 
-  test('takes changes of its own fields only when they are sound', () => {
+  test('accepts direct changes of fields only with valid values', () => {
     const { agent, chat } = testAgent(store);
     expect(() => store.updateAgent(agent.id, { name: 'X', level: 'L4' as 'L3' })).toThrow('Ungültige Stufe');
     expect(() => store.updateAgent(agent.id, { connectors: 'mail' as unknown as string[] })).toThrow(
@@ -193,14 +193,14 @@ describe('the index', () => {
     expect(audited()).toEqual(['agent.created', 'agent.changed']);
   });
 
-  test('reads a list that is no JSON as empty', () => {
+  test('reads a stored list with invalid JSON as empty', () => {
     const { agent } = testAgent(store);
     store.db.exec("UPDATE agents SET connectors = '{kaputt', computer_use_apps = '{}'");
     expect(store.agent(agent.id)).toMatchObject({ connectors: [], computerUseApps: [] });
   });
 });
 
-test('an agent waits only for those who see the chat', () => {
+test('an agent is shown as waiting only to people who see the chat', () => {
   const { agent, chat } = testAgent(store);
   testTask(store, agent.id, chat.id, { status: 'waiting' });
   testTask(store, agent.id, null, { status: 'waiting' });
@@ -245,7 +245,7 @@ describe('computer use', () => {
     expect(store.computerUseFor(full, tom).level).toBe('off');
   });
 
-  test('is armed while a member who is there allows it to an agent that is there', () => {
+  test('is armed while a current member allows it to an agent that is not archived', () => {
     const { agent } = testAgent(store);
     store.setComputerUse(agent.id, OWNER_ID, { level: 'full' });
     store.setComputerUse('agt_none', mia, { level: 'full' });
@@ -259,7 +259,7 @@ describe('computer use', () => {
     expect(store.memberComputerUseArmed()).toBe(false);
   });
 
-  test('is forgotten with the person, other grants stay', () => {
+  test('is deleted with the person, and other grants stay', () => {
     const { agent } = testAgent(store);
     store.setComputerUse(agent.id, mia, { level: 'see' });
     store.setComputerUse(agent.id, tom, { level: 'see' });
@@ -278,7 +278,7 @@ describe('computer use', () => {
   });
 });
 
-test('fresh sessions begin in all chats and tasks of an agent', () => {
+test("resetting an agent's sessions covers all its chats and tasks", () => {
   const { agent, chat } = testAgent(store, { id: CEO_ID });
   const other = testAgent(store, { name: 'Bo' }).chat;
   const task = testTask(store, agent.id, null);

@@ -19,7 +19,7 @@ import { insertChat } from './chats.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 
-/** New agents that bring no colour take these in turn. */
+/** The colours that new agents get in turn when none is given. */
 export const COLORS = [
   '#7c5cff',
   '#16a34a',
@@ -31,12 +31,12 @@ export const COLORS = [
   '#8b5cf6',
 ] as const;
 
-/** What a new agent begins with. */
+/** The values from which a new agent is created. */
 export type AgentValues = Pick<
   AgentProposal,
   'name' | 'role' | 'description' | 'level' | 'monthlyBudgetEur' | 'harness' | 'visibility' | 'incognito'
 > & {
-  /** An agent file may carry one already. */
+  /** The id from an agent file that already has one. Missing: a new id. */
   id?: string;
   model?: string;
   slug?: string | null;
@@ -59,7 +59,7 @@ type OptionalConfig = Pick<
   | 'mascot'
 >;
 
-/** What the agent file says. */
+/** The fields that are taken from the agent file. */
 export type AgentConfig = Pick<
   Agent,
   | 'slug'
@@ -82,7 +82,7 @@ export type AgentPatch = Partial<
   Pick<Agent, 'name' | 'role' | 'description' | 'level' | 'monthlyBudgetEur' | 'model' | 'connectors'>
 >;
 
-/** Why an agent can't become private for `@person`, and what tells it. */
+/** The reasons that keep an agent from becoming private for `@person`, each with the query that detects it. */
 const PRIVATE_BLOCKERS: readonly { reason: string; exists: string }[] = [
   {
     reason: 'andere Menschen haben schon mit ihm geschrieben',
@@ -112,14 +112,14 @@ const PRIVATE_BLOCKERS: readonly { reason: string; exists: string }[] = [
   },
 ];
 
-/** The index of the agents' folders, and what only the daemon knows about them. */
+/** The index of the agents' folders, with the state that only the database has. */
 export const agents = {
-  /** All that are not archived, whoever may see them: for a person's view there is `agentsFor`. */
+  /** All agents that are not archived, regardless of who may see them. Use `agentsFor` for what a person may see. */
   agents(this: Store): Agent[] {
     return this.activeAgentRows.get('').map(toAgent);
   },
 
-  /** Archived ones too. */
+  /** Returns archived agents, too. */
   agent(this: Store, agent: string): Agent | null {
     const row = this.agentRows.get(agent);
     return row && toAgent(row);
@@ -130,8 +130,9 @@ export const agents = {
   },
 
   /**
-   * Creates an agent with a direct chat for everybody who may see it, and returns the chat of the private
-   * agent's person or the owner. `creator` is "human", "editor" for a folder that was found, or "norv".
+   * Creates an agent with a direct chat for everybody who may see it. Returns the chat of the owner, or for a private
+   * agent the chat of its person. `creator` is "human", "norv", or "editor" for an agent whose folder was found on the
+   * disk.
    */
   createAgent(
     this: Store,
@@ -183,7 +184,7 @@ export const agents = {
     });
   },
 
-  /** Another agent may take its folder name then. Chats, tasks and costs stay. */
+  /** Archives the agent and frees its folder name for another one. Its chats, tasks and costs stay. */
   archiveAgent(this: Store, agent: string): void {
     statement(this.db, "UPDATE agents SET archived = ?, slug = NULL, status = 'sleeping' WHERE id = ?").run(
       now(),
@@ -191,12 +192,14 @@ export const agents = {
     );
   },
 
-  /** Its folder came back. */
+  /** Restores an archived agent whose folder exists again. */
   reactivateAgent(this: Store, agent: string, slug: string): void {
     statement(this.db, 'UPDATE agents SET archived = NULL, slug = ? WHERE id = ?').run(slug, agent);
   },
 
-  /** German reasons why the agent can't become private for the person; none: it may. */
+  /**
+   * Returns the reasons, in German, why the agent can't become private for the person. An empty list means that it can.
+   */
   privateBlockers(this: Store, agent: string, person: string): string[] {
     return PRIVATE_BLOCKERS.filter(
       ({ exists }) =>
@@ -204,7 +207,10 @@ export const agents = {
     ).map(({ reason }) => reason);
   },
 
-  /** Other people lose their empty chats with a private agent; with a shared one everybody has a chat. */
+  /**
+   * Makes an agent private or shared. Becoming private deletes other people's empty chats with the agent; becoming
+   * shared creates a chat for everybody who has none.
+   */
   setAgentVisibility(this: Store, agent: string, visibility: AgentVisibility, person: string | null): void {
     tx(this.db, () => {
       const privateTo = visibility === 'private' ? person : null;
@@ -245,7 +251,10 @@ export const agents = {
     return this.agents().filter((agent) => agent.visibility === 'private' && agent.ownerUserId === person);
   },
 
-  /** Writes what the agent file says. Whoever read the file audits the change, with its author. */
+  /**
+   * Stores the content of the agent file. The caller writes the audit entry, because only it knows the author of the
+   * change.
+   */
   setAgentConfig(this: Store, agent: string, config: AgentConfig): void {
     tx(this.db, () => {
       statement(
@@ -303,13 +312,13 @@ export const agents = {
     statement(this.db, 'UPDATE agents SET slug = ? WHERE id = ?').run(slug, agent);
   },
 
-  /** Frees folder names before they are given out anew. */
+  /** Clears the folder names of these agents, so that they can be assigned anew without conflicts. */
   clearSlugs(this: Store, agents: readonly string[]): void {
     const clear = statement(this.db, 'UPDATE agents SET slug = NULL WHERE id = ?');
     for (const agent of agents) clear.run(agent);
   },
 
-  /** The agent's next runs start fresh sessions. */
+  /** Makes the agent's next runs start fresh sessions. */
   resetSessions(this: Store, agent: string): void {
     tx(this.db, () => {
       statement(this.db, 'UPDATE chats SET session_ref = NULL WHERE agent_id = ?').run(agent);
@@ -317,7 +326,7 @@ export const agents = {
     });
   },
 
-  /** Changes the index directly. Fields that are not given stay. */
+  /** Changes an agent in the index without its file. Missing fields keep their values. */
   updateAgent(this: Store, agent: string, patch: AgentPatch): Agent | null {
     const { name, role, description, level, monthlyBudgetEur, model, connectors } = patch;
     if (level !== undefined && !LEVELS.includes(level)) throw new Error('Ungültige Stufe');
@@ -361,7 +370,7 @@ export const agents = {
     statement(this.db, 'UPDATE agents SET status = ? WHERE id = ?').run(status, agent);
   },
 
-  /** The chats in which tasks of the agent wait for somebody. */
+  /** The chats in which tasks of the agent wait for a person. */
   waitingChats(this: Store, agent: string): string[] {
     return valueStatement<string>(
       this.db,
@@ -371,8 +380,8 @@ export const agents = {
   },
 
   /**
-   * Notes in which chats the agent's tasks wait, and whether it works at the same time. True when this is new:
-   * then people may see another status, even though the shared one stayed the same.
+   * Stores the chats in which the agent's tasks wait, and whether the agent also works. Returns whether this changed
+   * anything: then some people may see another status, even if the agent's stored one is the same.
    */
   setAgentActivity(this: Store, agent: string, waitingIn: readonly string[], busy: boolean): boolean {
     const waiting = [...new Set(waitingIn)].sort();
@@ -381,7 +390,10 @@ export const agents = {
     return !before || before.busy !== busy || before.waiting.join() !== waiting.join();
   },
 
-  /** The agent as one person sees it: it waits only for those who see the chat in which it does. */
+  /**
+   * Returns the agent as one person sees it. The status `waiting` is shown only to people who see a chat in which the
+   * agent waits.
+   */
   agentFor(
     this: Store,
     agent: Agent,
@@ -404,7 +416,7 @@ export const agents = {
     return seen;
   },
 
-  /** All agents that a person sees, as that person sees them. */
+  /** All agents that the person may see, each as `agentFor` shows it. */
   agentsSeenBy(this: Store, person: string): Agent[] {
     const agents = this.agentsFor(person);
     if (isOwner(person)) return agents.map((agent) => this.agentFor(agent, person));
@@ -416,7 +428,7 @@ export const agents = {
     return agents.map((agent) => this.agentFor(agent, person, own.get(agent.id) ?? toComputerUse()));
   },
 
-  /** What the agent may do on the person's own computer. The owner's settings stand in the agent file. */
+  /** The agent's permissions on the person's own computer. The owner's settings are stored in the agent file. */
   computerUseFor(this: Store, agent: Agent, person: string): ComputerUseSettings {
     if (isOwner(person)) {
       return {
@@ -429,7 +441,7 @@ export const agents = {
     return toComputerUse(this.computerUseRows.get(`${agent.id} ${person}`));
   },
 
-  /** Changes a member's settings; those of the owner are changed in the agent file. */
+  /** Changes a member's settings. Does nothing for the owner, whose settings belong in the agent file. */
   setComputerUse(this: Store, agentId: string, person: string, patch: Partial<ComputerUseSettings>): void {
     const agent = this.agent(agentId);
     if (!agent || isOwner(person)) return;
@@ -457,7 +469,7 @@ export const agents = {
     return valueStatement<number>(this.db, sql).get() === 1;
   },
 
-  /** Whether there is any agent; with `besides` only those on another harness count. */
+  /** Whether there is any agent that is not archived. With `besides`, agents on that harness don't count. */
   hasAgents(this: Store, besides: Harness | null = null): boolean {
     const sql = 'SELECT EXISTS (SELECT 1 FROM agents WHERE archived IS NULL AND harness IS NOT ?)';
     return valueStatement<number>(this.db, sql).get(besides) === 1;
@@ -478,7 +490,7 @@ export const agents = {
     );
   },
 
-  /** Deletes what a removed person allowed agents on their computer and in their apps. */
+  /** Deletes the permissions that a removed person gave agents for their computer and apps. */
   forgetPersonalAccess(this: Store, person: string): void {
     tx(this.db, () => {
       statement(this.db, 'DELETE FROM agent_computer_use WHERE user_id = ?').run(person);
@@ -494,7 +506,7 @@ export interface ComputerUseRow extends Pick<ComputerUseSettings, 'level' | 'aut
   dirs: string;
 }
 
-/** By agent and person, with a space between their ids. */
+/** The computer-use settings by agent and person. The key is both ids with a space between them. */
 export const COMPUTER_USE_ROW: Lookup<ComputerUseRow | null> = {
   name: 'computer_use',
   table: 'agent_computer_use',
@@ -506,14 +518,14 @@ export const COMPUTER_USE_ROW: Lookup<ComputerUseRow | null> = {
     ).get(...key.split(' ')) ?? null,
 };
 
-/** Without a row the person allowed nothing. */
+/** Without a row, the person has allowed nothing. */
 function toComputerUse(row?: ComputerUseRow | null): ComputerUseSettings {
   if (!row) return structuredClone(COMPUTER_USE_OFF);
   const { level, autonomy, apps, dirs } = row;
   return { level, autonomy, apps: textList(apps), dirs: textList(dirs) };
 }
 
-/** Columns with a default are never NULL. */
+/** A row of the table `agents`. Only columns without a default can be NULL. */
 export interface AgentRow
   extends Pick<Agent, 'id' | 'name' | 'role' | 'description' | 'level' | 'model' | 'color'> {
   workspace_id: string;
@@ -545,7 +557,7 @@ export interface AgentRow
   archived: Timestamp | null;
 }
 
-/** Every turn asks for its agent in many places, and every event for who may see it. */
+/** Cached, because every turn reads its agent in many places, and every event checks who may see its agent. */
 export const AGENT_ROW: Lookup<AgentRow | null> = {
   name: 'agent',
   table: 'agents',
@@ -553,7 +565,10 @@ export const AGENT_ROW: Lookup<AgentRow | null> = {
   read: (db, id) => statement<AgentRow>(db, 'SELECT * FROM agents WHERE id = ?').get(id) ?? null,
 };
 
-/** All agents that are not archived, under the only key ''. The start and each sync of the files ask several times. */
+/**
+ * All agents that are not archived, under the only key ''. Cached, because start-up and each sync of the agent files
+ * read them several times.
+ */
 export const ACTIVE_AGENT_ROWS: Lookup<readonly AgentRow[]> = {
   name: 'active_agents',
   table: 'agents',
@@ -601,7 +616,7 @@ function toAgent(row: AgentRow): Agent {
   };
 }
 
-/** Until the engine looks at the agent again, its waiting tasks tell. */
+/** Derives the activity after a restart from the agent's waiting tasks, until the engine reports it again. */
 function activityAfterStart(store: Store, agent: string): { waiting: readonly string[]; busy: boolean } {
   const activity = { waiting: store.waitingChats(agent), busy: false };
   store.agentActivity.set(agent, activity);
@@ -612,7 +627,7 @@ function isTextList(value: unknown): value is string[] {
   return Array.isArray(value) && value.every((item) => typeof item === 'string');
 }
 
-/** A stored list of texts; one that can't be read is empty. */
+/** Parses a stored JSON list of texts. Invalid JSON gives an empty list. */
 function textList(json: string): string[] {
   const list = parseJson(json);
   return isTextList(list) ? list : [];

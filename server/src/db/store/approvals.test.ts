@@ -37,7 +37,7 @@ describe('the input that runs', () => {
       text.replaceAll('4711', '***').replaceAll('geheim', person === OWNER_ID ? '***' : 'geheim');
   });
 
-  test('is the one on the card, and keeps its form when a secret looks like a number', () => {
+  test('is the one on the card, and stays valid JSON when a secret looks like a number', () => {
     const { chat } = testAgent(store);
     const input = { pin: 4711, rows: [[1, 4711], [{ z: true, a: 'geheim' }]], 4711: 'x', b: '', a: 0.5 };
     const approval = ask({ input, chatId: chat.id });
@@ -63,7 +63,7 @@ describe('the input that runs', () => {
     expect(JSON.stringify(message.card?.type === 'approval' && message.card.input)).toBe(runs);
   });
 
-  test('loses the secrets of its person and the signatures of own links', () => {
+  test("is stored without its person's secrets and the signatures of the daemon's own links", () => {
     const { agent, chat } = testAgent(store);
     const link = (end: string) => `https://x.de/?X-Amz-Signature=${end}`;
     const input = { text: 'geheim 4711', links: [link(signature), link('cd'.repeat(32))] };
@@ -78,12 +78,12 @@ describe('the input that runs', () => {
     expect(store.approval(approval)?.inputChanged).toEqual({ text: 'geheim', links: [link('…'), 3] });
   });
 
-  test('is an empty one when the tool got none', () => {
+  test('is an empty object when the tool got none', () => {
     expect(store.approval(ask({ input: undefined }))?.input).toEqual({});
   });
 });
 
-test('an approved action of a task runs once, the last decision first', () => {
+test('an approved action of a task runs once, the latest decision first', () => {
   const { agent, chat } = testAgent(store);
   const taskId = testTask(store, agent.id, chat.id);
   const [first, second, rejected, other] = [
@@ -147,7 +147,7 @@ test('an approved action of a chat is found by its card', () => {
   expect(found()).toEqual([first]);
 });
 
-test('only what a person decided themselves counts as theirs', () => {
+test('only decisions that a person made themselves count as theirs', () => {
   const approvals = [OWNER_ID, CEO_ID, 'usr_x', OWNER_ID].map((decidedBy, i) => {
     const approval = ask();
     store.decideApproval(approval, i === 3 ? 'rejected' : 'approved', { decidedBy });
@@ -226,7 +226,7 @@ describe('the log', () => {
     expect(mias.rows[2]).toMatchObject({ chatId: chats.mia, rationale: 'Passt' });
   });
 
-  test('pages are full to the last', () => {
+  test('every page but the last is full', () => {
     const visible: string[] = [];
     for (let i = 0; i < 60; i++) {
       if (i % 6 === 0) decided(chats.owner);

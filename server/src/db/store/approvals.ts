@@ -11,7 +11,7 @@ import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 import { changeRow } from './rows.ts';
 
-/** A tool call that somebody has to decide. */
+/** A tool call that needs a person's decision. */
 export interface NewApproval {
   runId: string | null;
   taskId: string | null;
@@ -19,7 +19,7 @@ export interface NewApproval {
   tool: string;
   input: unknown;
   effect: Effect;
-  /** Of a call in a chat, which no task leads to. */
+  /** The chat of a call that belongs to no task. */
   chatId?: string | null;
 }
 
@@ -28,18 +28,18 @@ export interface ApprovalRow {
   runId: string | null;
   taskId: string | null;
   agentId: string | null;
-  /** The message with its card. */
+  /** The message that shows the approval's card. */
   messageId: string | null;
   tool: string;
-  /** Without the daemon's own link signatures and without vault values. */
+  /** The tool's input without signatures of the daemon's own links and without vault values. */
   input: unknown;
   effect: Effect;
   status: ApprovalStatus;
-  /** Why it was decided so. */
+  /** The reason that was given for the decision. */
   rationale: string | null;
-  /** The input as a person changed it before approving; null when nobody did. */
+  /** The input as a person changed it before approving; null if it was approved unchanged. */
   inputChanged: unknown;
-  /** The action was carried out. */
+  /** Whether the approved action has been carried out. */
   consumed: boolean;
   created: Timestamp;
   decided: Timestamp | null;
@@ -48,7 +48,7 @@ export interface ApprovalRow {
 export interface ApprovalDecision {
   rationale?: string | null;
   inputChanged?: unknown;
-  /** A person, or the CEO. */
+  /** The id of a person, or of the CEO. */
   decidedBy?: string | null;
   scope?: GrantScope | null;
 }
@@ -60,10 +60,10 @@ export interface HumanApproval extends Pick<ApprovalRow, 'id' | 'agentId' | 'too
 
 export interface ApprovalLogFilter {
   agentId?: string | null;
-  /** A person, "rule:" with the id of a rule, or "ceo". */
+  /** The id of a person, "rule:" with the id of a rule, or "ceo". */
   decidedBy?: string | null;
   status?: ApprovalLogRow['status'] | null;
-  /** Both by the time of asking. */
+  /** The range of the time at which the approval was requested. */
   from?: Timestamp | null;
   to?: Timestamp | null;
   /** Missing: all. */
@@ -71,23 +71,23 @@ export interface ApprovalLogFilter {
   offset?: number;
 }
 
-/** A line of the log before agent and decider get their names. */
+/** A line of the approval log, without the names of agent and decider. */
 export type ApprovalLogEntry = Omit<ApprovalLogRow, 'agentName' | 'decidedByLabel'>;
 
-/** What agents asked for, what was decided, and what a trust rule let through without asking. */
+/** The approvals that agents requested, their decisions, and the actions that a trust rule allowed without asking. */
 export const approvals = {
   createApproval(this: Store, values: NewApproval): string {
     return insertApproval(this, values, { status: 'open' });
   },
 
-  /** Notes an action that a trust rule let through. It is over at once, so that nobody runs it again. */
+  /** Logs an action that a trust rule allowed. The entry counts as consumed, so nothing can run on it again. */
   logRuleApproval(
     this: Store,
     { ruleId, targets, ...values }: NewApproval & { ruleId: string; targets: string },
   ): string {
     return insertApproval(this, values, {
       status: 'approved',
-      // The rule may be deleted later.
+      // The targets are stored as text, because the rule may be deleted later.
       rationale: cut(targets, RULE_TARGETS_MAX),
       decidedBy: `rule:${ruleId}`,
       scope: 'always',
@@ -112,7 +112,7 @@ export const approvals = {
     changeRow(this.db, 'approvals', approval, {
       status,
       rationale,
-      // The person's own values stay: what they typed is what runs.
+      // The person's own values are not masked, because this input is what runs.
       input_changed:
         inputChanged === null
           ? null
@@ -127,7 +127,7 @@ export const approvals = {
     changeRow(this.db, 'approvals', approval, { consumed: true });
   },
 
-  /** The action that a task may now carry out with this tool: the one decided last. */
+  /** The latest approval that a task has for this tool and has not used yet. */
   openUpfrontApproval(this: Store, task: string, tool: string): ApprovalRow | null {
     const row = statement<StoredApproval>(
       this.db,
@@ -138,7 +138,10 @@ export const approvals = {
     return row ? toApproval(row) : null;
   },
 
-  /** What an agent may now do in a chat with this tool, the last decision first. The caller compares inputs. */
+  /**
+   * The approvals that an agent has for this tool in a chat and has not used yet, latest decision first. The caller has
+   * to compare the inputs.
+   */
   openChatApprovals(this: Store, chat: string, agent: string, tool: string): ApprovalRow[] {
     return statement<StoredApproval>(
       this.db,
@@ -151,7 +154,7 @@ export const approvals = {
       .map(toApproval);
   },
 
-  /** What a person decided themselves since then, the last decision first. */
+  /** The approvals that a person decided themselves since a time, latest decision first. */
   humanApprovals(this: Store, person: string, since: Timestamp): HumanApproval[] {
     return statement<HumanApproval & { input: string }>(
       this.db,
@@ -164,8 +167,9 @@ export const approvals = {
   },
 
   /**
-   * One page of what was decided, the newest request first, and how many there are that the person may see. Of
-   * chats that only others see nobody learns anything, but the owner learns that something was decided.
+   * Returns one page of the decided approvals, newest request first, and the total number that the person may see.
+   * Approvals in chats that the person can't see are left out. The owner gets them without content, and so learns only
+   * that something was decided.
    */
   approvalLog(
     this: Store,
@@ -179,7 +183,7 @@ export const approvals = {
       return known;
     };
 
-    // Inputs and cards are long: they are read for the page alone.
+    // Read the long inputs and cards only for the requested page.
     const seen = new Map<number, { chatId: string | null; full: boolean }>();
     for (const [rowid, agent, chatId] of decidedApprovals(this, filter)) {
       if (agent && !seesAgent(agent)) continue;
@@ -267,7 +271,7 @@ function toApproval(row: StoredApproval): ApprovalRow {
 type LogRow = Omit<ApprovalLogEntry, 'full' | 'chatId'> &
   Required<Pick<ApprovalLogEntry, 'tool' | 'title' | 'rationale' | 'taskId'>> & { rowid: number };
 
-/** All that match, the newest first, with agent and chat: enough to tell who may see them. */
+/** All approvals that match, newest first, with the agent and chat that are needed to check who may see them. */
 function decidedApprovals(
   store: Store,
   filter: Omit<ApprovalLogFilter, 'limit' | 'offset'>,

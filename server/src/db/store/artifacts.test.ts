@@ -24,7 +24,7 @@ beforeEach(() => {
 
 afterEach(() => vi.useRealTimers());
 
-/** Each one is a second newer than the last. */
+/** Creates an artifact that is one second newer than the previous one. */
 function create(title: string, values: Partial<NewArtifact> = {}): string {
   vi.advanceTimersByTime(1000);
   const id = values.id ?? `art_${title}`;
@@ -61,7 +61,7 @@ const setData = (artifact: string, updated: string): void =>
 
 const titles = (list: readonly Artifact[]): string => list.map(({ title }) => title).join(' ');
 
-test('a version that exists already changes nothing', () => {
+test('adding a version that already exists changes nothing', () => {
   const task = testTask(store, agentId, chatId);
   const artifact = create('Plan', { taskId: task });
   const second = { version: 2, title: 'Plan B', change: 'Kürzer', path: '/v2', bytes: 20, agentId };
@@ -82,7 +82,7 @@ test('a version that exists already changes nothing', () => {
   ]);
 });
 
-test('an artifact counts for the project of its task, else of its chat', () => {
+test('an artifact belongs to the project of its task, or else of its chat', () => {
   const round = testRound(store, OWNER_ID);
   statement(store.db, 'UPDATE chats SET project_id = ? WHERE id = ?').run(
     testProject(store, 'prj_chat'),
@@ -103,7 +103,7 @@ test('an artifact counts for the project of its task, else of its chat', () => {
   ]);
 });
 
-test('a live artifact that is switched off and on again has its pin and instructions back', () => {
+test('a live artifact keeps its pin and instructions while it is switched off', () => {
   const artifact = create('Kurse');
   const card = putMessage(store, chatId, {
     card: { type: 'artifact', artifactId: artifact, title: 'Kurse' },
@@ -123,9 +123,9 @@ test('a live artifact that is switched off and on again has its pin and instruct
   expect(store.setArtifactLive(artifact, store.artifactStoredSchema(artifact))).toEqual(live);
 });
 
-test('deleting takes everything along but the files, whatever other cards there are', () => {
+test('deleting removes everything that belongs to an artifact except its files', () => {
   const artifact = create('Kurse', { id: 'art_1' });
-  // An underscore is no wildcard.
+  // The underscore in the id must not act as a wildcard.
   const neighbour = create('Anderes', { id: 'artx1' });
   const cards = [chatId, testRound(store, OWNER_ID)].map((chat) =>
     putMessage(store, chat, { card: { type: 'artifact', artifactId: artifact, title: 'Kurse' } }),
@@ -187,7 +187,7 @@ test('deleting takes everything along but the files, whatever other cards there 
   expect(keysOf(artifact).map((key) => store.readHeartbeat(key))).toEqual(Array(6).fill(null));
   expect(rest(artifact)).toEqual([0, 0, 0, 0, 0]);
   expect(store.artifactVersionPaths(artifact)).toEqual([{ version: 1, path: '/work/art_1/v1.html' }]);
-  // Its people have to hear of it.
+  // A deleted artifact stays visible to its people, because they still have to receive the event about it.
   expect(store.seesArtifact(artifact, OWNER_ID)).toBe(true);
 
   expect(otherCards).toEqual(others.map(raw));
@@ -197,7 +197,7 @@ test('deleting takes everything along but the files, whatever other cards there 
 });
 
 describe('the overview', () => {
-  test('shows what a person sees, however much others have', () => {
+  test('shows what the person may see, even if others have more than a page', () => {
     const mia = store.addUser('Mia');
     const miasChat = store.newChat(agentId, null, mia).id;
     create('Mias', { chatId: miasChat });
@@ -207,7 +207,7 @@ describe('the overview', () => {
     expect(titles(store.artifactsFor(OWNER_ID))).toBe('Meins Runde');
   });
 
-  test('of what has no department shows what has neither project nor department', () => {
+  test('can show the artifacts that belong to no department', () => {
     const other = testAgent(store, { name: 'Bo' }).agent.id;
     const department = { projectIds: [testProject(store, 'prj_in')], agentIds: [agentId] };
     const inProject = (title: string, id: string): void => {
@@ -236,7 +236,7 @@ describe('the overview', () => {
     ]);
   });
 
-  test('puts a live artifact where its data changed last', () => {
+  test('sorts a live artifact by its last change of data', () => {
     const live = create('Live');
     const off = create('Aus');
     create('Neu');
@@ -259,7 +259,7 @@ describe('the overview', () => {
   });
 });
 
-test('an agent has to do with what it made, maintains, was invited to, or has in its projects', () => {
+test('an agent may work on artifacts that it created, maintains, was invited to, or has in its projects', () => {
   const other = testAgent(store, { name: 'Bo' }).agent.id;
   for (const title of ['Eigen', 'Betreut', 'Geladen', 'Projekt', 'Fremd']) {
     store.setArtifactLive(create(title, { agentId: title === 'Eigen' ? other : agentId }), SCHEMA);

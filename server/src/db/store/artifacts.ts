@@ -12,14 +12,14 @@ import { artifactKeyPrefixes, artifactKeys } from './live-artifact-keys.ts';
 import { CHAT_PRINCIPAL, CHAT_SEES, chatSeesParams } from './people.ts';
 import { changeRow } from './rows.ts';
 
-/** An artifact whose first version is already written to its path. */
+/** A new artifact. The caller has already written its first version to `path`. */
 export interface NewArtifact extends Pick<Artifact, 'id' | 'agentId' | 'chatId' | 'title' | 'kind'> {
   taskId?: string | null;
   path: string;
   bytes: number;
 }
 
-/** A version that is already written to its path. */
+/** A new version. The caller has already written it to its path. */
 export interface NewArtifactVersion {
   version: number;
   title: string;
@@ -28,28 +28,28 @@ export interface NewArtifactVersion {
   bytes: number;
   /** Missing: the artifact stays with its task. */
   taskId?: string | null;
-  /** Who built it. */
+  /** The agent that made this version. */
   agentId?: string | null;
 }
 
 export interface ArtifactQuery {
   taskId?: string | null;
-  /** Created it or maintains it. */
+  /** The agent that created or maintains the artifact. */
   agentId?: string | null;
   projectId?: string | null;
   live?: boolean;
-  /** Part of the title. */
+  /** A text that occurs in the title. */
   q?: string | null;
-  /** What belongs to a department; negated, what belongs to none of these. */
+  /** Only artifacts of one department. With `negate`, only those that belong to none of these projects and agents. */
   department?: { projectIds: readonly string[]; agentIds: readonly string[]; negate?: boolean } | null;
-  /** From 1 to 200, and 200 when missing. */
+  /** From 1 to 200; missing: 200. */
   limit?: number | null;
   offset?: number | null;
 }
 
 /**
- * Documents and pages with their versions. Whoever calls this has written the file before. A deleted artifact
- * keeps its row, versions and files, but is found only where it says so.
+ * Documents and pages with their versions. Callers write the files before they call. A deleted artifact keeps its row,
+ * versions and files, but only the operations that say so return it.
  */
 export const artifacts = {
   artifact(this: Store, artifact: string): Artifact | null {
@@ -72,7 +72,10 @@ export const artifacts = {
     return select(this, 'true', `${NEWEST} LIMIT ?`, limit);
   },
 
-  /** What a person sees, newest change first. In live artifacts a changed dataset counts as well. */
+  /**
+   * The artifacts that a person may see, newest change first. For a live artifact, a changed dataset counts as a
+   * change.
+   */
   artifactsFor(this: Store, person: string, query: ArtifactQuery = {}): Artifact[] {
     const conditions = [CHAT_SEES('a')];
     const params = chatSeesParams(person);
@@ -126,8 +129,8 @@ export const artifacts = {
   },
 
   /**
-   * The newest live artifacts that an agent may have to do with, of one principal if given. Whether the agent is a
-   * member is for the caller to find out.
+   * The newest live artifacts that an agent may work on, optionally only those of one principal. The caller still has
+   * to check whether the agent is a member.
    */
   liveArtifactsFor(this: Store, agent: string, principal: Principal | null = null): Artifact[] {
     return select(
@@ -143,13 +146,13 @@ export const artifacts = {
     );
   },
 
-  /** The schema it had or has while live; of deleted artifacts too. */
+  /** The schema that the artifact has or had while it was live. Also works for deleted artifacts. */
   artifactStoredSchema(this: Store, artifact: string): LiveSchema | null {
     const sql = 'SELECT schema FROM artifacts WHERE id = ?';
     return readSchema(valueStatement<string | null>(this.db, sql).get(artifact) ?? null);
   },
 
-  /** Of deleted artifacts too, the first version first. */
+  /** All versions, oldest first. Also works for deleted artifacts. */
   artifactVersions(this: Store, artifact: string): ArtifactVersion[] {
     return statement<ArtifactVersion>(
       this.db,
@@ -158,7 +161,7 @@ export const artifacts = {
     ).all(artifact);
   },
 
-  /** The agents invited to work on it, in the order they were added. */
+  /** The agents that were invited to work on the artifact, in the order in which they were added. */
   artifactInvited(this: Store, artifact: string): string[] {
     return valueStatement<string>(
       this.db,
@@ -166,7 +169,7 @@ export const artifacts = {
     ).all(artifact);
   },
 
-  /** Of deleted artifacts too, the first version first. */
+  /** The paths of all versions, oldest first. Also works for deleted artifacts. */
   artifactVersionPaths(this: Store, artifact: string): { version: number; path: string }[] {
     return statement<{ version: number; path: string }>(
       this.db,
@@ -174,7 +177,7 @@ export const artifacts = {
     ).all(artifact);
   },
 
-  /** The file of a version, or of the newest one; of deleted artifacts too. */
+  /** The path of a version, or of the newest one. Also works for deleted artifacts. */
   artifactPath(this: Store, artifact: string, version?: number | null): string | null {
     return (
       valueStatement<string>(
@@ -185,18 +188,21 @@ export const artifacts = {
     );
   },
 
-  /** Null also for no artifact. */
+  /** The chat of an artifact. Null if there is none, or if `artifact` is null. */
   artifactChat(this: Store, artifact: string | null): string | null {
     const sql = 'SELECT chat_id FROM artifacts WHERE id = ?';
     return valueStatement<string | null>(this.db, sql).get(artifact) ?? null;
   },
 
-  /** Deleted ones too: their people have to hear that they are gone. */
+  /**
+   * Whether the person may see the artifact. Also works for deleted ones, whose people still receive the event about
+   * the deletion.
+   */
   seesArtifact(this: Store, artifact: string | null, person: string): boolean {
     return this.canSee(this.artifactChat(artifact), person);
   },
 
-  /** It counts for the project of its task, else of its chat. */
+  /** Creates an artifact in the project of its task, or else of its chat. */
   createArtifact(this: Store, values: NewArtifact): Artifact {
     tx(this.db, () => {
       const time = now();
@@ -223,7 +229,7 @@ export const artifacts = {
     return artifact;
   },
 
-  /** A version that exists already is refused, and nothing changes. */
+  /** Adds a version. Throws and changes nothing if the version already exists. */
   newArtifactVersion(this: Store, artifact: string, values: NewArtifactVersion): Artifact | null {
     tx(this.db, () => {
       const time = now();
@@ -247,7 +253,10 @@ export const artifacts = {
     return this.artifact(artifact);
   },
 
-  /** Without a schema it is switched off, and keeps what it needs to be switched on again. */
+  /**
+   * Makes the artifact live with this schema. Null switches it off, but keeps the old schema, so that it can be
+   * switched on again.
+   */
   setArtifactLive(this: Store, artifact: string, schema: LiveSchema | null): Artifact | null {
     tx(this.db, () => {
       changeRow(this.db, 'artifacts', artifact, {
@@ -274,7 +283,7 @@ export const artifacts = {
     return this.artifact(artifact);
   },
 
-  /** Who is a member already stays as added before. */
+  /** Invites an agent. Changes nothing for an agent that is already a member. */
   addArtifactMember(this: Store, artifact: string, agent: string, invitedBy: string): void {
     statement(
       this.db,
@@ -288,18 +297,18 @@ export const artifacts = {
     statement(this.db, sql).run(artifact, agent);
   },
 
-  /** For an agent that is archived. */
+  /** Removes an archived agent from all artifacts. */
   removeAgentFromArtifacts(this: Store, agent: string): void {
     statement(this.db, 'DELETE FROM artifact_members WHERE agent_id = ?').run(agent);
   },
 
-  /** For files that move. */
+  /** Updates the stored path after a file was moved. */
   setArtifactVersionPath(this: Store, artifact: string, version: number, path: string): void {
     const sql = 'UPDATE artifact_versions SET path = ? WHERE artifact_id = ? AND version = ?';
     statement(this.db, sql).run(path, artifact, version);
   },
 
-  /** Its live data, rules and members go with it. Its files stay. */
+  /** Marks the artifact as deleted and removes its live data, rules and members. Its files stay. */
   deleteArtifact(this: Store, artifact: string): void {
     tx(this.db, () => {
       changeRow(this.db, 'artifacts', artifact, { deleted: now(), live: false, pinned: false });
@@ -313,7 +322,7 @@ export const artifacts = {
       for (const prefix of artifactKeyPrefixes(artifact)) withPrefix.run({ prefix });
       const withKey = statement(this.db, 'DELETE FROM heartbeat WHERE key = ?');
       for (const key of artifactKeys(artifact)) withKey.run(key);
-      // The people's rules, the webhook and the read-only links: their addresses find nothing from now on.
+      // Remove people's rules, the webhook and the read-only links, so that their addresses stop working.
       for (const family of ['artifact-rules', 'artifact-hook', 'artifact-link']) {
         withKey.run(`${family}:${artifact}`);
       }
@@ -337,8 +346,8 @@ const LAST_CHANGE = `CASE WHEN a.live = 1
   ELSE a.updated END`;
 
 /**
- * By its project, else by the agent that created it. Never NULL, so that it can be negated. Parameters: the
- * department's projects and agents as JSON lists.
+ * Whether the artifact belongs to a department: by its project, or else by the agent that created it. Never NULL, so it
+ * can be negated. Parameters: the department's projects and its agents, each as a JSON list.
  */
 const IN_DEPARTMENT = `coalesce(
   a.project_id IN (SELECT value FROM json_each(?))
@@ -346,7 +355,7 @@ const IN_DEPARTMENT = `coalesce(
   0
 )`;
 
-/** Changes a member in all cards of an artifact. Parameters: those of the change, then the artifact. */
+/** Changes a field in all cards of an artifact. Parameters: those of `change`, then the artifact. */
 const changeCards = (change: string): string =>
   `UPDATE messages SET card = json_set(card, ${change})
    WHERE ${CARD_ARTIFACT} = ? AND ${cardField('type')} = 'artifact'`;
@@ -424,7 +433,7 @@ function insertVersion(
   ).run(artifact, values.version, values.change, values.bytes, values.path, time, values.agentId ?? null);
 }
 
-/** Cut to a whole number; 0 for what is missing or none. */
+/** The number without its fraction; 0 for a missing or invalid one. */
 function whole(value: number | null | undefined): number {
   return Math.trunc(value ?? 0) || 0;
 }

@@ -48,7 +48,7 @@ test('attachments are loose until they are sent, and then stay with their messag
   });
 });
 
-test('files are found by the beginning of their path, in which no character is special', () => {
+test('files are found by a path prefix, in which no character is a wildcard', () => {
   const store = testStore();
   const { agent, chat } = testAgent(store);
   store.db.exec(`

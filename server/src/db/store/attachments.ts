@@ -4,14 +4,14 @@ import { statement, valueStatement } from '../statements.ts';
 import { now } from './core.ts';
 import type { Store } from './index.ts';
 
-/** A file that was uploaded or made, already written to its path. */
+/** A file that was uploaded or generated. The caller has already written it to `path`. */
 export type NewAttachment = Pick<Attachment, 'id' | 'chatId' | 'name' | 'mime' | 'size' | 'kind'> & {
-  /** Absolute. It never leaves the daemon. */
+  /** The absolute path. It is never sent to clients. */
   path: string;
   durationMs?: number | null;
 };
 
-/** Files and voice memos uploaded into chats. One without a message is loose: not sent yet. */
+/** Files and voice memos uploaded into chats. An attachment without a message is loose: it has not been sent yet. */
 export const attachments = {
   addAttachment(this: Store, values: NewAttachment): Attachment {
     statement(
@@ -44,12 +44,12 @@ export const attachments = {
     return valueStatement<string>(this.db, sql).get(attachment) ?? null;
   },
 
-  /** Oldest first. */
+  /** The attachments of one message, oldest first. */
   attachmentsForMessage(this: Store, message: string): Attachment[] {
     return attachmentsOf(this, [message]).get(message) ?? [];
   },
 
-  /** An attachment that was sent stays with its message. */
+  /** Attaches a loose attachment to a message. One that was already sent stays with its message. */
   bindAttachment(this: Store, attachment: string, message: string): void {
     const sql = 'UPDATE attachments SET message_id = ? WHERE id = ? AND message_id IS NULL';
     statement(this.db, sql).run(message, attachment);
@@ -69,7 +69,7 @@ export const attachments = {
     return this.attachment(attachment);
   },
 
-  /** What was uploaded before a time and never sent. */
+  /** The attachments that were uploaded before this time and never sent. */
   looseAttachments(this: Store, before: Timestamp): { id: string; path: string }[] {
     return statement<{ id: string; path: string }>(
       this.db,
@@ -77,12 +77,15 @@ export const attachments = {
     ).all(before);
   },
 
-  /** Whoever calls this removes the file. */
+  /** Deletes only the row. The caller removes the file. */
   deleteAttachment(this: Store, attachment: string): void {
     statement(this.db, 'DELETE FROM attachments WHERE id = ?').run(attachment);
   },
 
-  /** Together with the next two: for work folders that move, whose stored paths have to follow. */
+  /**
+   * The attachments whose path begins with `prefix`. This and the next two operations update stored paths after a work
+   * folder has moved.
+   */
   attachmentsUnder(this: Store, prefix: string): { id: string; chatId: string; path: string }[] {
     return statement<{ id: string; chatId: string; path: string }>(
       this.db,
@@ -113,7 +116,7 @@ export interface ArtifactVersionFile {
   taskId: string | null;
 }
 
-/** The attachments of these messages, each list oldest first. Messages without any are missing. */
+/** The attachments of these messages, each list oldest first. Messages without attachments are not in the map. */
 export function attachmentsOf(store: Store, messages: readonly string[]): Map<string, Attachment[]> {
   const found = new Map<string, Attachment[]>();
   const rows = statement<AttachmentRow & { message_id: string }>(
@@ -143,7 +146,7 @@ interface AttachmentRow {
   created: Timestamp;
 }
 
-/** The path stays behind. */
+/** Leaves out the path, which is not sent to clients. */
 function toAttachment(row: AttachmentRow): Attachment {
   return {
     id: row.id,

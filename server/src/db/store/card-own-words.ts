@@ -1,11 +1,14 @@
 /**
- * The texts in cards that are never masked: ids, enumerated values and keys that the daemon sets and acts on later.
- * A mask in one of them would name a tool, an agent or a status that does not exist. Every other text is masked.
+ * Lists the texts in cards that are never masked: ids, enumerated values and keys that the daemon sets and later acts
+ * on. Masking one of them would yield a tool, an agent or a status that does not exist. Every other text is masked.
  */
 
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 
-/** `path` names the members on the way to a text, as `mapTexts` reports it. */
+/**
+ * Whether a card's text at `path` is never masked. `path` holds the field names that lead to the text, as `mapTexts`
+ * reports them.
+ */
 export function isOwnWord(type: CardType, path: readonly string[]): boolean {
   const joined = path.join('.');
   // A stored card may have a type of another release.
@@ -34,7 +37,7 @@ const PROPOSAL = [
   'voiceWish.character',
 ] as const;
 
-/** `type` and `status` count for every card and are not listed. */
+/** The unmasked paths by card type. `type` and `status` are unmasked in every card and not listed here. */
 const OWN_WORDS: { readonly [Type in CardType]: readonly TextPath<CardOf<Type>>[] } = {
   'agent-proposal': ['agentId', ...PROPOSAL.map((path) => `proposal.${path}` as const)],
   'team-proposal': [

@@ -23,7 +23,7 @@ test.each([
   ['messages_card_task', `${CARD_TASK} = 'tsk_1'`, ['msg_1']],
   ['messages_card_artifact', `${CARD_ARTIFACT} = 'art_1'`, ['msg_2']],
   ['messages_summary', `${CARD_IS_SUMMARY} AND chat_id = 'chat_1' ORDER BY messages.created`, ['msg_3']],
-])('%s is used, and a card that is no JSON does no harm', (index, where, ids) => {
+])('the query uses the index %s, and tolerates cards with invalid JSON', (index, where, ids) => {
   const sql = `SELECT messages.id FROM messages JOIN chats ON chats.id = chat_id WHERE ${where}`;
   const plan = db.prepare<[], { detail: string }>(`EXPLAIN QUERY PLAN ${sql}`).all();
   expect(plan.map(({ detail }) => detail).join('\n')).toMatch(new RegExp(`messages USING INDEX ${index}\\b`));

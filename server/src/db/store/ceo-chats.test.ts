@@ -6,7 +6,7 @@ import { putMessage, testAgent, testStore } from './testing.ts';
 
 let store: Store;
 let mia: string;
-/** The conversation that was there before the CEO. */
+/** The main chat that exists before there is a CEO. */
 let first: string;
 
 beforeEach(() => {
@@ -25,7 +25,7 @@ function used(person = OWNER_ID, created?: string): string {
   return chat;
 }
 
-test('binding replaces the empty direct chats, and freeing keeps the history', () => {
+test('binding the CEO deletes its empty direct chats, and unbinding keeps the history', () => {
   const miasFirst = used(mia);
   const kept = store.newChat(CEO_ID, null, mia).id;
   putMessage(store, kept, { text: 'Hallo' });
@@ -44,7 +44,7 @@ test('binding replaces the empty direct chats, and freeing keeps the history', (
   expect(store.sessionRef(first)).toBeNull();
 });
 
-test('an empty conversation is taken again', () => {
+test('an empty conversation is reused', () => {
   expect(store.newNorvChat(CEO_ID, OWNER_ID)).toMatchObject({ created: false, chat: { id: first } });
   putMessage(store, first, { author: 'system', text: 'Zeile' });
   const second = store.newNorvChat(CEO_ID, OWNER_ID);
@@ -91,7 +91,7 @@ test('the weekly check has one conversation, until it is deleted', () => {
   expect(store.weeklyNorvChat(CEO_ID).id).not.toBe(weekly.id);
 });
 
-test('a name that a person gave stays, other chats are left alone', () => {
+test("a name given by a person stays, and other chats don't change", () => {
   store.updateNorvChat(first, { topic: 'Steuer', pinned: true });
   store.setTopic(first, 'Erste Worte');
   expect(store.chat(first)).toMatchObject({ topic: 'Steuer', pinned: true, archived: null });
@@ -127,7 +127,7 @@ describe('searching', () => {
     expect(search('steuer')).toHaveLength(1);
   });
 
-  test('takes the query as it is written', () => {
+  test('treats no character of the query as a wildcard', () => {
     putMessage(store, first, { text: 'Es sind 50 Euro' });
     expect(search('0%')).toEqual([]);
     expect(search('5_')).toEqual([]);
@@ -139,7 +139,7 @@ describe('searching', () => {
     putMessage(store, first, { text: `${'a'.repeat(120)}\n\n das  Wort ${'b'.repeat(120)}` });
     expect(search('das  wort')[0]?.snippet).toBe(`…${'a'.repeat(49)} das Wort ${'b'.repeat(69)}…`);
 
-    // Half a character would come out as garbage.
+    // Cutting an emoji in half would leave an invalid character.
     const second = used();
     putMessage(store, second, { text: `${'😀'.repeat(40)}xWort${'😀'.repeat(40)}` });
     const snippet = search('xwort')[0]?.snippet ?? '';
@@ -148,7 +148,7 @@ describe('searching', () => {
   });
 });
 
-test('the CEO is found without asking for an agent', () => {
+test("the CEO's conversations are found without naming an agent", () => {
   statement(store.db, 'UPDATE chats SET agent_id = NULL WHERE id = ?').run(first);
   expect(store.norvChat(null, OWNER_ID)?.id).toBe(first);
   expect(store.norvChat(CEO_ID, OWNER_ID)).toBeNull();

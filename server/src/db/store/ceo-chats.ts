@@ -9,17 +9,17 @@ import { insertChat } from './chats.ts';
 import { now } from './core.ts';
 import type { Store } from './index.ts';
 
-/** A found conversation with its newest hit. */
+/** A conversation that matches a search, with its newest matching message. */
 export interface ChatHit {
   chatId: string;
   snippet: string;
   created: Timestamp;
 }
 
-/** How many of the newest matching messages a search looks at. */
+/** The number of newest matching messages that a search examines. */
 const SEARCH_DEPTH = 400;
 
-/** Characters around a hit that its snippet shows. */
+/** How many characters a snippet shows before and after the match. */
 const BEFORE_HIT = 50;
 const AFTER_HIT = 70;
 
@@ -27,13 +27,13 @@ const EMPTY_DIRECT_CHAT = `type = 'direct' AND project_id IS NULL AND deleted IS
   AND NOT EXISTS (SELECT 1 FROM messages WHERE chat_id = chats.id)`;
 
 /**
- * Conversations with the CEO: chats of type `norv`, of which a person has as many as they like. While there is
- * no CEO they belong to no agent, and the reception answers in them.
+ * Conversations with the CEO. These are chats of type `norv`, and each person can have any number of them. While there
+ * is no CEO they belong to no agent, and the reception answers in them.
  */
 export const ceoChats = {
   /**
-   * The conversation that a person used last: where everything goes that belongs into the main chat. The weekly
-   * check and archived ones are taken only when there is no other.
+   * The conversation that a person used last. Messages for the main chat go there. The weekly check and archived
+   * conversations are returned only if there is no other.
    */
   norvChat(this: Store, agent: string | null | undefined, person: string): Chat | null {
     const chat = valueStatement<string>(
@@ -50,7 +50,7 @@ export const ceoChats = {
     return chat ? this.chat(chat) : null;
   },
 
-  /** An empty conversation; one that is still empty is taken again. */
+  /** Returns an empty conversation. Reuses one that is still empty. */
   newNorvChat(this: Store, agentId: string, person: string): { chat: Chat; created: boolean } {
     const empty = valueStatement<string>(
       this.db,
@@ -65,12 +65,12 @@ export const ceoChats = {
     return { chat: insertChat(this, conversation(this, agentId, person)), created: true };
   },
 
-  /** The time of a conversation is that of its first message: until then it may have been kept ready for days. */
+  /** Sets the creation time to the first message: an empty conversation may have been prepared days before. */
   beginNorvChat(this: Store, chat: string): void {
     statement(this.db, 'UPDATE chats SET created = ? WHERE id = ?').run(now(), chat);
   },
 
-  /** The owner's conversation for the weekly check, archived or not. */
+  /** The owner's conversation for the weekly check, even if it is archived. Creates it if necessary. */
   weeklyNorvChat(this: Store, agentId: string): Chat {
     const weekly = valueStatement<string>(
       this.db,
@@ -88,7 +88,7 @@ export const ceoChats = {
     });
   },
 
-  /** The person's conversations in which a text occurs, each with its newest hit. */
+  /** The person's conversations that contain a text, each with its newest match. */
   searchNorvChats(this: Store, agent: string, person: string, query: string, limit = 40): ChatHit[] {
     const wanted = query.trim();
     if (wanted.length < 2) return [];
@@ -113,7 +113,7 @@ export const ceoChats = {
     return [...hits.values()];
   },
 
-  /** How many active conversations a person has, the weekly check aside. */
+  /** The number of a person's conversations that are not archived, without the weekly check. */
   norvChatCount(this: Store, agent: string, person: string): number {
     return (
       valueStatement<number>(
@@ -125,14 +125,19 @@ export const ceoChats = {
     );
   },
 
-  /** Whether `bindNorvChat` would give a conversation to this agent or delete one of the agent's direct chats. */
+  /**
+   * Whether `bindNorvChat` would change anything: there are conversations that don't belong to this agent, or empty
+   * direct chats with it.
+   */
   needsNorvChatBinding(this: Store, agent: string): boolean {
     const sql = `SELECT EXISTS (SELECT 1 FROM chats WHERE type = 'norv' AND agent_id IS NOT @agent)
        OR EXISTS (SELECT 1 FROM chats WHERE agent_id = @agent AND ${EMPTY_DIRECT_CHAT})`;
     return valueStatement<number>(this.db, sql).get({ agent }) === 1;
   },
 
-  /** All conversations, of every person, become the CEO's. They replace the direct chats it was created with. */
+  /**
+   * Assigns the conversations of all people to the CEO, and deletes the empty direct chats that were created with it.
+   */
   bindNorvChat(this: Store, agent: string, title: string): void {
     tx(this.db, () => {
       statement(
@@ -144,7 +149,7 @@ export const ceoChats = {
     });
   },
 
-  /** The CEO is gone: the reception answers in all conversations. */
+  /** Takes the conversations away from a removed CEO, so that the reception answers in them. */
   unbindNorvChat(this: Store): void {
     statement(
       this.db,
@@ -152,7 +157,7 @@ export const ceoChats = {
     ).run();
   },
 
-  /** Renames, pins or archives a conversation. A name that a person chose is final. */
+  /** Renames, pins or archives a conversation. A name that a person chose is not replaced by a generated one. */
   updateNorvChat(
     this: Store,
     chat: string,
@@ -184,14 +189,14 @@ function conversation(store: Store, agentId: string, person: string) {
   } as const;
 }
 
-/** The text around the first hit, on one line. */
+/** The text around the first match, on one line. */
 function snippet(message: string, wanted: string): string {
   const text = oneLine(message);
   const pattern = oneLine(wanted).replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
   const hit = new RegExp(pattern, 'i').exec(text);
   const from = Math.max(0, (hit?.index ?? 0) - BEFORE_HIT);
   const to = (hit ? hit.index + hit[0].length : 0) + AFTER_HIT;
-  // Neither end may leave half a character.
+  // Both ends may have cut a surrogate pair in half; remove the rest of it.
   const shown = cut(text.slice(from), to - from).replace(/^[\uDC00-\uDFFF]/, '');
   return `${from > 0 ? '…' : ''}${shown}${to < text.length ? '…' : ''}`;
 }

@@ -23,7 +23,7 @@ function project(id = 'prj_1'): string {
   return id;
 }
 
-test('the list holds what a person sees, newest first and conversations with the CEO last', () => {
+test('the list holds the chats that a person may see, newest first and conversations with the CEO last', () => {
   const main = store.norvChat(null, OWNER_ID)!.id;
   const shared = testAgent(store);
   const own = testAgent(store, { name: 'Bo', visibility: 'private' }, mia).chat.id;
@@ -103,7 +103,7 @@ test('a round carries its state', () => {
   expect(store.chat(testAgent(store).chat.id)).not.toHaveProperty('group');
 });
 
-test('a chat runs while an agent answers in it, not while it works or the daemon helps itself', () => {
+test("a chat counts as running during an agent's turn, but not during tasks and helper runs", () => {
   const { agent, chat } = testAgent(store);
   const run = statement(
     store.db,
@@ -131,14 +131,14 @@ test('a project has a current chat per agent and person', () => {
   store.deleteChat(first.chat.id);
   expect(current()).toBe(second.id);
 
-  // The main chat is another one.
+  // The main chat belongs to no project.
   expect(store.chatForAgent(agent.id, mia)?.projectId).toBeNull();
   expect(store.chatIdsForAgent(agent.id)).toHaveLength(4);
   expect(() => store.newChat('agt_none', null, mia)).toThrow('Agent oder Projekt fehlt');
   expect(() => store.newChat(agent.id, 'prj_none', mia)).toThrow('Agent oder Projekt fehlt');
 });
 
-test('a private agent and the CEO give nobody a chat who lacks one', () => {
+test('no direct chats are created for a private agent or the CEO', () => {
   const own = testAgent(store, { visibility: 'private' }, mia);
   store.deleteChat(own.chat.id);
   store.ensureDirectChats(own.agent.id);
@@ -163,7 +163,7 @@ test('a final topic is never replaced by a provisional one', () => {
   expect(store.topicAi(chat.id)).toBe(true);
 });
 
-test('chats in projects and with the CEO wait for a topic once a person wrote', () => {
+test('chats in projects and with the CEO need a generated topic once a person wrote in them', () => {
   const { agent, chat: direct } = testAgent(store);
   const silent = store.newChat(agent.id, project(), mia).id;
   const blank = store.newChat(agent.id, 'prj_1', mia).id;

@@ -11,20 +11,20 @@ import type { Store } from './index.ts';
 import { CONVERSATION, cardLabel } from './labels.ts';
 import { ARCHIVE_CHATS, IN_ROUNDS } from './people.ts';
 
-/** Who keeps a harness session of its own, with the table it stands in. */
+/** The tables that store a harness session, by the kind of record. */
 const SESSION_TABLE = { chat: 'chats', task: 'tasks' } as const;
 
-/** The chats of people with their agents, and what every chat has: preview, topic, session. */
+/** The chats of people with agents, and what all chats have: preview, topic and session. */
 export const chats = {
   /**
-   * The chats a person sees, conversations with the CEO last; without a person those of everybody. With projects
-   * only the chats in them.
+   * The chats that a person may see, conversations with the CEO last. Without a person, the chats of everybody. With
+   * `projects`, only chats in these projects.
    */
   chats(this: Store, person: string | null, projects: readonly string[] | null = null): Chat[] {
     return toChats(this, this.chatRows.of(chatIdsOf(this, person, projects)));
   },
 
-  /** One chat, whatever its state. */
+  /** Returns a chat even if it is deleted or archived. */
   chat(this: Store, chat: string): Chat | null {
     const row = arrayStatement<ChatRow>(this.db, `${SELECT_CHATS} WHERE c.id = ?`).get(chat);
     return row ? (toChats(this, [row])[0] ?? null) : null;
@@ -34,7 +34,7 @@ export const chats = {
     return valueStatement<ChatType>(this.db, 'SELECT type FROM chats WHERE id = ?').get(chat) ?? null;
   },
 
-  /** Where an agent and a person talk outside projects. With the CEO it is the conversation used last. */
+  /** The chat of a person with an agent outside projects. With the CEO, it is the conversation that was used last. */
   chatForAgent(this: Store, agent: string, person: string): Chat | null {
     const conversation = this.norvChat(agent, person);
     if (conversation) return conversation;
@@ -47,7 +47,7 @@ export const chats = {
     return chat ? this.chat(chat) : null;
   },
 
-  /** Everybody's chats with an agent outside rounds and projects. */
+  /** The chats of all people with an agent, without rounds and projects. */
   directChats(this: Store, agent: string): Chat[] {
     const rows = arrayStatement<ChatRow>(
       this.db,
@@ -58,12 +58,12 @@ export const chats = {
     return toChats(this, rows);
   },
 
-  /** All chats with an agent, deleted ones too. */
+  /** The ids of all chats with an agent, including deleted ones. */
   chatIdsForAgent(this: Store, agent: string): string[] {
     return valueStatement<string>(this.db, 'SELECT id FROM chats WHERE agent_id = ?').all(agent);
   },
 
-  /** The person's current chat with the agent in a project. */
+  /** The person's current chat with the agent in a project. Creates it if necessary. */
   projectChat(this: Store, agent: string, project: string, person: string): { chat: Chat; created: boolean } {
     const current = valueStatement<string>(
       this.db,
@@ -90,7 +90,7 @@ export const chats = {
     });
   },
 
-  /** Gives everybody a direct chat who joined while the agent was archived. */
+  /** Creates the missing direct chats, for people who joined while the agent was archived. */
   ensureDirectChats(this: Store, agentId: string): void {
     const agent = this.agent(agentId);
     if (!agent || isCeo(agentId)) return;
@@ -105,7 +105,7 @@ export const chats = {
     }
   },
 
-  /** Only takes the chat out of the lists: messages, costs and tasks stay. */
+  /** Removes the chat from all lists. Its messages, costs and tasks stay. */
   deleteChat(this: Store, chat: string): void {
     statement(this.db, 'UPDATE chats SET deleted = ?, session_ref = NULL WHERE id = ?').run(now(), chat);
   },
@@ -114,7 +114,7 @@ export const chats = {
     return this.deletedChats.get(chat);
   },
 
-  /** The first message names a chat until a model has found a better topic. */
+  /** Sets a provisional topic from the first message, unless the chat already has a topic. */
   setTopic(this: Store, chat: string, topic: string): void {
     statement(this.db, 'UPDATE chats SET topic = ? WHERE id = ? AND topic IS NULL').run(topic, chat);
   },
@@ -123,12 +123,12 @@ export const chats = {
     statement(this.db, 'UPDATE chats SET topic = ?, topic_ai = 1 WHERE id = ?').run(topic, chat);
   },
 
-  /** Whether the topic is final. */
+  /** Whether the topic is final, and not a provisional one from the first message. */
   topicAi(this: Store, chat: string): boolean {
     return valueStatement<number>(this.db, 'SELECT topic_ai FROM chats WHERE id = ?').get(chat) === 1;
   },
 
-  /** Chats in projects and with the CEO that a person wrote in and that still lack a final topic. */
+  /** The chats in projects and with the CEO that contain a person's message and still need a final topic. */
   chatsWithoutAiTopic(this: Store, limit = 30): string[] {
     return valueStatement<string>(
       this.db,
@@ -152,7 +152,7 @@ export const chats = {
     statement(this.db, 'UPDATE chats SET session_ref = ? WHERE id = ?').run(reference, chat);
   },
 
-  /** The hash of the system prompt that the stored session knows. */
+  /** The hash of the system prompt with which the stored session was started. */
   systemHash(this: Store, of: keyof typeof SESSION_TABLE, id: string): string | null {
     const sql = `SELECT system_hash FROM ${SESSION_TABLE[of]} WHERE id = ?`;
     return valueStatement<string | null>(this.db, sql).get(id) ?? null;
@@ -163,7 +163,7 @@ export const chats = {
   },
 };
 
-/** The ids of `chats`, in their order. */
+/** The ids of the chats that `chats` returns, in the same order. */
 export function chatIdsOf(
   store: Store,
   person: string | null,
@@ -181,7 +181,7 @@ export function chatIdsOf(
   );
 }
 
-/** What a new chat begins with; a topic given here is final. */
+/** The values of a new chat. A given topic is final. */
 interface NewChat {
   workspaceId: string;
   type: ChatType;
@@ -240,14 +240,14 @@ export type ChatRow = [
   ...last: LastMessageRow,
 ];
 
-/** The newest message of the conversation; all NULL when there is none. */
+/** The newest message that counts for the preview; all NULL if there is none. */
 type LastMessageRow = [
   text: string | null,
   author: Author | null,
   created: Timestamp | null,
   agentId: string | null,
   userId: string | null,
-  /** These two only where the message has no text. */
+  /** Attachment and card are read only if the message has no text. */
   attachment: AttachmentKind | null,
   card: string | null,
 ];
@@ -281,7 +281,7 @@ export const CHAT_ROWS: RowSource<ChatRow> = {
   },
 };
 
-/** Each event of a chat asks whether it was deleted. */
+/** Cached, because every event of a chat checks whether the chat was deleted. */
 export const CHAT_DELETED: Lookup<boolean> = {
   name: 'chat_deleted',
   table: 'chats',
@@ -297,7 +297,7 @@ const ATTACHMENT_LABEL: Record<AttachmentKind, string> = {
   file: 'Datei',
 };
 
-/** The states of all rounds among them are read together. */
+/** Converts rows to chats. Reads the states of all rounds with one query. */
 function toChats(store: Store, rows: readonly ChatRow[]): Chat[] {
   const rounds = rows
     .filter(([, , type]) => type === 'group')

@@ -21,7 +21,7 @@ beforeEach(() => {
 
 afterEach(() => vi.useRealTimers());
 
-test('a promise is over until it is opened again', () => {
+test('a closed commitment can be opened again', () => {
   const promise = store.createCommitment({ ...values, due: '2026-03-16T08:00:00.000Z' });
   expect(store.commitment(promise.id)).toEqual(promise);
 
@@ -39,7 +39,7 @@ test('a promise is over until it is opened again', () => {
   expect(store.updateCommitment('cmt_x', { status: 'open' })).toBeNull();
 });
 
-test('due are open promises for a time that has come', () => {
+test('open commitments are due once their time has come', () => {
   const promise = (due: string | null, more: Partial<NewCommitment> = {}) =>
     store.createCommitment({ ...values, due, ...more }).id;
   const second = promise('2026-03-15T12:00:00.000Z');

@@ -17,14 +17,14 @@ export interface NewCommitment {
   source?: Commitment['source'];
 }
 
-/** What is missing stays as it is; null clears. */
+/** Missing fields keep their values; null clears a field. */
 export interface CommitmentPatch {
   status?: CommitmentStatus;
   messageId?: string | null;
   hint?: string | null;
 }
 
-/** What agents promised to report back on. */
+/** The stored promises of agents to report back. */
 export const commitments = {
   createCommitment(this: Store, values: NewCommitment): Commitment {
     const commitment: Commitment = {
@@ -55,7 +55,7 @@ export const commitments = {
     return statement<Commitment>(this.db, `${SELECT_COMMITMENTS} WHERE id = ?`).get(commitment) ?? null;
   },
 
-  /** Oldest first. */
+  /** The commitments that match, oldest first. */
   commitments(
     this: Store,
     { agentId = null, status = null, taskId = null }: CommitmentFilter = {},
@@ -69,7 +69,7 @@ export const commitments = {
     ).all({ agentId, taskId, ...(status !== null && { status }) });
   },
 
-  /** The promises for a time that has come, the longest due first. */
+  /** The open commitments whose time has come, longest overdue first. */
   dueCommitments(this: Store, at: Timestamp): Commitment[] {
     return statement<Commitment>(
       this.db,
@@ -77,7 +77,7 @@ export const commitments = {
     ).all(at);
   },
 
-  /** Null when there is no such promise. */
+  /** Null if the commitment does not exist. */
   updateCommitment(this: Store, commitment: string, patch: CommitmentPatch): Commitment | null {
     const { status, messageId, hint } = patch;
     changeRow(this.db, 'commitments', commitment, {

@@ -39,7 +39,7 @@ describe('start-up', () => {
     expect(store.users()).toHaveLength(1);
   });
 
-  test('closes what the last process left half done', () => {
+  test('marks the work of a killed process as interrupted', () => {
     const store = testStore();
     const { agent, chat } = testAgent(store);
     const blocked = testAgent(store, { name: 'Bo' }).agent;
@@ -94,7 +94,7 @@ describe('signatures', () => {
     ['encoded', `X-Amz-Signature%3d${SIGNATURE}`, 'X-Amz-Signature%3d…'],
     ['encoded twice', `X-Amz-Signature%253D${SIGNATURE}`, 'X-Amz-Signature%253D…'],
     ['JSON in JSON', `X-Amz-Signature\\\\\\u003d${SIGNATURE}"`, 'X-Amz-Signature\\\\\\u003d…"'],
-  ])('own ones go: %s', (_case, text, redacted) => {
+  ])("redacts the daemon's own: %s", (_case, text, redacted) => {
     expect(redactSignatures(text, own)).toBe(redacted);
     expect(hasRedactedSignature(redacted)).toBe(true);
     expect(hasRedactedSignature(text)).toBe(false);
@@ -104,13 +104,13 @@ describe('signatures', () => {
     ['of another service', `X-Amz-Signature=${'f'.repeat(64)}`],
     ['with a digit too many', `X-Amz-Signature=${SIGNATURE}0`],
     ['a plain hash', SIGNATURE],
-  ])('others stay: %s', (_case, text) => {
+  ])('keeps those of other services: %s', (_case, text) => {
     expect(redactSignatures(text, own)).toBe(text);
   });
 });
 
 describe('masking', () => {
-  test('leaves a value that can still be read', () => {
+  test('leaves valid JSON', () => {
     const store = testStore();
     testVault(store, { '': '1234567890' });
     store.ownSignature = (signature) => signature === SIGNATURE;
@@ -127,7 +127,7 @@ describe('masking', () => {
     ]);
   });
 
-  test('keeps members whose names mean something to JavaScript', () => {
+  test('keeps fields with names such as __proto__', () => {
     const store = testStore();
     const json = '{"__proto__":{"a":1},"constructor":"x"}';
     expect(store.maskedJson(JSON.parse(json), '')).toBe(json);
@@ -148,7 +148,7 @@ describe('masking', () => {
     ]);
   });
 
-  test('asks for the right person', () => {
+  test('uses the secrets of the right person', () => {
     const store = testStore();
     const mia = store.addUser('Mia');
     const { agent } = testAgent(store);
@@ -167,7 +167,7 @@ describe('masking', () => {
     expect(store.maskUser({ taskId: miasTask })).toBe(mia);
     expect(store.maskUser({ taskId: ownersTask })).toBe(OWNER_ID);
     expect(store.maskUser({ chatId: alone })).toBe(mia);
-    // Everybody in the round would learn whether a guess is somebody's secret.
+    // Masking one person's secrets in a shared round would let the others test guesses.
     expect(store.maskUser({ chatId: shared, taskId: miasTask })).toBe('');
     expect(store.maskUser({ chatId: 'chat_none' })).toBe('');
     expect(store.maskUser({})).toBe('');
@@ -195,13 +195,13 @@ test('a day counter begins anew each day and survives a broken entry', () => {
   }
 });
 
-test('months are those of this machine', () => {
+test("months begin at midnight in the machine's time zone", () => {
   const late = new Date(2026, 0, 31, 23, 59, 59);
   expect(monthKey(late)).toBe('2026-01');
   expect(monthStart(late)).toEqual(new Date(2026, 0, 1));
 });
 
-test('the path of a project on another device loses its prefix only', () => {
+test("a device's path is returned without the prefix of the device", () => {
   expect(devicePath({ device_id: 'dev_1', path: 'dev_1:/a:b' })).toBe('/a:b');
   expect(devicePath({ device_id: 'dev_1', path: 'dev_2:/a' })).toBe('dev_2:/a');
   expect(devicePath({ device_id: null, path: 'null:/a' })).toBe('null:/a');

@@ -24,23 +24,23 @@ export function monthStart(at = new Date()): Date {
   return new Date(at.getFullYear(), at.getMonth(), 1);
 }
 
-/** "YYYY-MM" in the time zone of this machine: the key of what happens once a month. */
+/** The month as "YYYY-MM" in the time zone of this machine, as a key for monthly jobs. */
 export function monthKey(at = new Date()): string {
   return `${at.getFullYear()}-${String(at.getMonth() + 1).padStart(2, '0')}`;
 }
 
-/** The folder of a project on another device, which is stored as `<device id>:<path>`. */
+/** The path of a project's folder on its device. It is stored as `<device id>:<path>`. */
 export function devicePath(row: { device_id: string | null; path: string }): string {
   const prefix = `${row.device_id}:`;
   return row.device_id && row.path.startsWith(prefix) ? row.path.slice(prefix.length) : row.path;
 }
 
-/** The equals sign may be URL-encoded, once or twice, or escaped in JSON, as often as it is nested. */
+/** The equals sign may be URL-encoded once or twice, or escaped in JSON that is nested any number of times. */
 const SIGNATURE_NAME = 'X-Amz-Signature(?:=|%3D|%253D|\\\\+u003d)';
 const SIGNATURE = new RegExp(`(${SIGNATURE_NAME})([0-9a-f]{64})(?![0-9a-f])`, 'gi');
 const REDACTED_SIGNATURE = new RegExp(`${SIGNATURE_NAME}…`, 'i');
 
-/** Takes the signatures that `own` knows out of signed URLs; those of other services stay. */
+/** Removes from signed URLs those signatures that `own` recognises. Signatures of other services stay. */
 export function redactSignatures(text: string, own: (signature: string) => boolean): string {
   return text.replace(SIGNATURE, (whole, name: string, signature: string) =>
     own(signature.toLowerCase()) ? `${name}…` : whole,
@@ -51,7 +51,7 @@ export function hasRedactedSignature(text: string): boolean {
   return REDACTED_SIGNATURE.test(text);
 }
 
-/** How often something happened on a day, for caps that a restart must not reset. */
+/** How often something has happened on a day. The count is stored, so that a restart does not reset daily limits. */
 export function dayCount(store: Store, key: string, day: string): number {
   const entry = fields(parseJson(store.readHeartbeat(key)?.value));
   const count = entry.day === day ? Number(entry.count) : 0;
@@ -64,7 +64,7 @@ export function setDayCount(store: Store, key: string, day: string, count: numbe
 
 const RESTARTED = 'Neustart von norvd';
 
-/** Settings are read many times in each turn. */
+/** Cached, because each turn reads settings many times. */
 export const HEARTBEAT_ENTRY: Lookup<{ value: string | null; time: Timestamp } | null> = {
   name: 'heartbeat',
   table: 'heartbeat',
@@ -76,9 +76,9 @@ export const HEARTBEAT_ENTRY: Lookup<{ value: string | null; time: Timestamp } |
     ).get(key) ?? null,
 };
 
-/** What all domains rest on: cleaning what agents write, start-up, the key-value table, the audit log. */
+/** Operations that all other domains use: masking, start-up, the key-value table and the audit log. */
 export const core = {
-  /** Runs `fn` as a whole or not at all. It joins a transaction that is open already. */
+  /** Runs `fn` in one transaction, or as part of the open one. */
   transaction<T extends NotPromise>(this: Store, fn: () => T): T {
     return tx(this.db, fn);
   },
@@ -89,9 +89,9 @@ export const core = {
   },
 
   /**
-   * The person whose vault values are masked in a row of this task, chat or run. '' is nobody: then only the
-   * workforce's values are masked. So it is in a round that several people read, where masking the values of
-   * one would let another test whether a guess is that person's secret.
+   * The person whose vault values are masked in a row of this task, chat or run. '' means that only the values of the
+   * whole workforce are masked. That applies to a round with several people: masking one person's values there would
+   * let the others test guesses of that person's secrets.
    */
   maskUser(
     this: Store,
@@ -103,22 +103,22 @@ export const core = {
     return this.chatOwner(chat) ?? '';
   },
 
-  /** The text without the vault values of the person and of the workforce. */
+  /** Masks the vault values of the person and of the workforce in a text. */
   mask(this: Store, text: string, person: string | null): string {
     return this.secretMask ? this.secretMask(text, person) : text;
   },
 
-  /** The text without signatures that the daemon issued itself. */
+  /** Removes the signatures of the daemon's own signed URLs from a text. */
   redactSignature(this: Store, text: string): string {
     return redactSignatures(text, this.ownSignature);
   },
 
-  /** The JSON text of a value from an agent, each text in it without signatures and vault values. */
+  /** Converts a value from an agent to JSON, and removes signatures and vault values from all its texts. */
   maskedJson(this: Store, value: unknown, person: string | null): string {
     return JSON.stringify(maskTexts(value, (text) => this.mask(this.redactSignature(text), person)));
   },
 
-  /** Makes sure of workspace, main chat and owner. On a database that has them it changes nothing. */
+  /** Creates workspace, main chat and owner if they are missing. */
   bootstrap(this: Store): { workspace: Workspace; norvChat: Chat } {
     return tx(this.db, () => {
       const workspace = this.workspaces()[0] ?? { id: id('ws'), name: 'Privat' };
@@ -149,7 +149,7 @@ export const core = {
     });
   },
 
-  /** Closes what the last process left half done. The number of runs that were cut off. */
+  /** Marks work that the previous process did not finish as interrupted. Returns the number of interrupted runs. */
   recoverAfterRestart(this: Store): number {
     return tx(this.db, () => {
       const time = now();
@@ -157,14 +157,14 @@ export const core = {
         this.db,
         "UPDATE runs SET status = 'cancelled', error = ?, ended = ? WHERE status = 'running'",
       ).run(RESTARTED, time);
-      // The slots of active routines stay: the tick gives them a notice or another attempt.
+      // Runs of active routines are not closed here: the heartbeat repeats or reports them.
       statement(
         this.db,
         `UPDATE routine_runs SET status = 'error', reason = ?, ended = ?, incidental = 1
          WHERE status = 'running' AND routine_id IN (SELECT id FROM routines WHERE status <> 'active')`,
       ).run(RESTARTED, time);
       statement(this.db, "UPDATE messages SET status = 'cancelled' WHERE status = 'streaming'").run();
-      // A task that waits for a person still does.
+      // A task that waits for a person still waits after a restart, and so does its agent.
       statement(
         this.db,
         `UPDATE agents SET status = CASE
@@ -181,8 +181,8 @@ export const core = {
   },
 
   /**
-   * An entry of the key-value table, which holds settings and small records under prefixed keys. Some families
-   * use the mere presence of a key as a flag: its value is null then.
+   * Reads the key-value table, which holds settings and small records under prefixed keys. Some keys have no value
+   * (null) and serve as flags by existing.
    */
   readHeartbeat(this: Store, key: string): { value: string | null; time: Timestamp } | null {
     const entry = this.heartbeatEntries.get(key);
@@ -219,8 +219,8 @@ export const core = {
   },
 
   /**
-   * Notes who did what to which record. Actions are dotted lower case. A `user` in the data names the person
-   * whose vault values are masked in it.
+   * Writes an entry of the audit log: who did what to which record. Actions are lower-case words joined by dots. `user`
+   * in the data names the person whose vault values are masked in it.
    */
   audit(
     this: Store,

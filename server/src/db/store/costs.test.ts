@@ -117,7 +117,7 @@ test('costs belong to the person of the chat, or to the owner', () => {
   );
 });
 
-test('sums the bookings of some runs', () => {
+test('the costs of several runs are added up', () => {
   const run = book(null, { eur: 1 });
   const failed = store.startRun({ agentId: null, chatId: null, kind: 'norv', runtime: 'mock' });
   book(null, { eur: 4 });
@@ -126,7 +126,7 @@ test('sums the bookings of some runs', () => {
   expect(store.costsForRuns([run, failed])).toBe(1);
 });
 
-test('neither other years are read for the month nor what was added up before', () => {
+test('the sum of the month reads only new bookings, and none of other years', () => {
   const prepare = vi.spyOn(store.db, 'prepare');
   const summing = (work: () => unknown): string[] => {
     prepare.mockClear();
@@ -145,7 +145,7 @@ test('neither other years are read for the month nor what was added up before', 
   expect(rest.map(firstStep)).toEqual([1, 2].map(() => expect.stringContaining('rowid>?')));
 });
 
-test('the sum of the month forgets a booking that is rolled back, and the month before', () => {
+test('the sum of the month includes neither rolled back bookings nor the previous month', () => {
   book(null, { eur: 1 });
   expect(store.monthSpentEur()).toBe(1);
   const failing = () => {
@@ -154,7 +154,7 @@ test('the sum of the month forgets a booking that is rolled back, and the month 
     throw new Error('Zurück');
   };
   expect(() => store.transaction(failing)).toThrow('Zurück');
-  // It takes the number of the other one.
+  // This booking gets the row id of the one that was rolled back.
   book(null, { eur: 4 });
   expect(store.monthSpentEur()).toBe(5);
   vi.setSystemTime('2026-04-15T12:00:00Z');

@@ -11,18 +11,19 @@ import { changeRow } from './rows.ts';
 export interface Booking extends RunUsage {
   runId: string;
   agentId: string | null;
-  /** `usd` in euros. */
+  /** The amount of `usd`, converted to euros. */
   eur: number;
   sessionRef?: string | null;
 }
 
-/** What runs cost. "This month" begins at midnight of its first day, in the time zone of this machine. */
+/** The costs of runs. A month begins at midnight of its first day, in the time zone of this machine. */
 export const costs = {
   /**
-   * Books what a run reported. Some harnesses report the total of a resumed session: then only what came since
-   * the session's last report is booked, and at least the run's own part. If the harness does not report that
-   * part, a smaller total counts as begun anew. An estimate is stored with its session, because the next total may
-   * include it.
+   * Books the costs that a run reported.
+   *
+   * Some harnesses report the running total of a resumed session. Then only the difference to the session's last report
+   * is booked, but at least the run's own part. If the harness doesn't report that part, a total that is smaller than
+   * the last one counts as a new total. An estimate is stored with its session, because the next total may include it.
    */
   bookCosts(this: Store, booking: Booking): void {
     const { runId, firstCall, usdCumulative = false } = booking;
@@ -74,8 +75,8 @@ export const costs = {
   },
 
   /**
-   * This month's costs by agent: of everybody, of one person's chats, or of one round. What ran without a chat
-   * is the owner's, and a round's costs are those of the person who made it.
+   * This month's costs by agent: of everybody, of one person's chats, or of one round. Runs without a chat count for
+   * the owner, and a round's runs for the person who created it.
    */
   costs(this: Store, principal: Principal | null): CostOverview {
     if (principal !== null && !isUserId(principal)) return costsOfRound(this, principal);
@@ -92,8 +93,8 @@ export const costs = {
   },
 
   /**
-   * What everybody together spent this month: the cost limit is measured against it. Each turn asks several times, so
-   * only the bookings since the last sum are read.
+   * This month's costs of everybody, which the cost limit is compared with. The sum is cached and only new bookings are
+   * read, because each turn asks for it several times.
    */
   monthSpentEur(this: Store): number {
     const since = monthStart().toISOString();
@@ -105,23 +106,23 @@ export const costs = {
       `SELECT sum(eur) FROM costs WHERE ${known ? '+created >= ? AND rowid > ?' : 'created >= ?'}`,
     ).get(since, ...(known ? [known.last] : []));
     const eur = (known?.eur ?? 0) + (more ?? 0);
-    // Inside a transaction there may be bookings that are rolled back.
+    // Don't cache inside a transaction: its bookings may be rolled back.
     if (!this.db.inTransaction) this.monthSpent = { since, last, eur };
     return eur;
   },
 
-  /** This month's costs by person; only those who had some. */
+  /** This month's costs by person. People without costs are not in the map. */
   costsPerUser(this: Store): Map<string, number> {
     return new Map([...monthCosts(this)].map(([person, { monthEur }]) => [person, monthEur]));
   },
 };
 
-/** The newest booking. Each has a higher number than those before it, and none is ever changed or taken back. */
+/** The row id of the newest booking. Later bookings have higher ids, and bookings are never changed or deleted. */
 export function lastBooking(store: Store): number {
   return store.newestBooking.get('');
 }
 
-/** Its only key is ''. */
+/** The row id of the newest booking, under the only key ''. */
 export const NEWEST_BOOKING: Lookup<number> = {
   name: 'booking',
   table: 'costs',
@@ -130,19 +131,19 @@ export const NEWEST_BOOKING: Lookup<number> = {
 };
 
 /**
- * This month's costs of each person. Every booking is told to all of them and every page asks as well: what was added
- * up before is kept, and only the bookings since then are read.
+ * This month's costs of each person. The sums are cached and only new bookings are read, because every booking is sent
+ * to all people and every page asks for the costs.
  */
 function monthCosts(store: Store): ReadonlyMap<string, CostOverview> {
   const since = monthStart().toISOString();
-  // Inside a transaction there may be bookings that are rolled back.
+  // Don't use the cache inside a transaction: its bookings may be rolled back.
   const forgetful = store.db.inTransaction;
   const known = !forgetful && store.monthCosts?.since === since ? store.monthCosts : null;
   const perUser = known?.perUser ?? new Map<string, CostOverview>();
   const last = lastBooking(store);
   if (known?.last === last) return perUser;
 
-  // The pluses keep SQLite from walking an index through the bookings of the whole month, or of all years.
+  // The unary pluses keep SQLite from using an index that would read all bookings of the month, or of all years.
   const rows = statement<{ person: string; agent: string; eur: number }>(
     store.db,
     `SELECT coalesce(c.user_id, '${OWNER_ID}') AS person, coalesce(k.agent_id, 'norv') AS agent, sum(k.eur) AS eur
@@ -175,9 +176,9 @@ function costsOfRound(store: Store, round: string): CostOverview {
 }
 
 /**
- * The part of a session's total that is not booked yet: the run's own costs, and whatever earlier runs spent without
- * reporting it, less their booked estimates. A killed harness resumes with an older total than it last reported, so
- * the difference of the totals alone is right only as long as no process was killed.
+ * The part of a session's total that is not booked yet: the run's own costs, plus what earlier runs spent without
+ * reporting it, minus their booked estimates. The difference of two totals alone would be wrong after a harness was
+ * killed, because it resumes with an older total than it last reported.
  */
 function sinceLastReport(
   store: Store,

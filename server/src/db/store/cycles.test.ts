@@ -21,9 +21,9 @@ function run(values: { agentId?: string; chatId?: string; taskId?: string } = {}
   return store.startRun({ agentId: null, chatId: null, kind: 'short', runtime: 'mock', ...values });
 }
 
-test('a pass changes only where it is told to', () => {
+test('updating a pass changes only the given fields', () => {
   const first = store.createCycle(round, null);
-  // Within the same millisecond the later one is the last.
+  // Of two passes that were created in the same millisecond, the later row is the last one.
   const cycle = store.createCycle(round, 'msg_1');
   store.updateCycle(cycle, { posts: 2, costEur: 0.5, status: 'paused', endReason: 'gestoppt' });
   store.updateCycle(cycle, { postBase: 2, costBase: 0.5 });
@@ -45,7 +45,7 @@ test('a pass changes only where it is told to', () => {
   expect(store.resetRunningCycles()).toEqual([]);
 });
 
-test('a pass pays for its posts, its tasks and its moderator, each run once', () => {
+test('the costs of a pass are those of its posts, tasks and moderator, each run counted once', () => {
   const cycle = store.createCycle(round, null);
   const task = testTask(store, ada, round);
   const post = run({ agentId: ada, chatId: round });
@@ -53,7 +53,7 @@ test('a pass pays for its posts, its tasks and its moderator, each run once', ()
   store.setMessageGroup(id, { cycleId: cycle });
   const moderator = run({ chatId: round });
   const work = run({ agentId: ada, taskId: task });
-  // Of no pass: another round's moderator, and an agent's run without a post.
+  // These two runs belong to no pass: the moderator of another round, and an agent's run without a post.
   run({ chatId: testRound(store, OWNER_ID) });
   run({ agentId: ada, chatId: round });
 
@@ -71,7 +71,7 @@ test('a pass pays for its posts, its tasks and its moderator, each run once', ()
   expect(store.cycleRunIds(next)).toEqual([atItsStart]);
 });
 
-test('only who really said something is a speaker', () => {
+test('only agents that posted a text count as speakers', () => {
   const cycle = store.createCycle(round, null);
   const bo = testAgent(store, { name: 'Bo' }).agent.id;
   const say = (agentId: string, text: string, values: object = {}): void => {

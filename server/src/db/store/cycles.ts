@@ -6,13 +6,15 @@ import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 import { changeRow } from './rows.ts';
 
-/** A pass of a round: all that follows one message of a person, an opening or a wake-up, until the round rests. */
+/**
+ * A pass of a round: everything that follows one message of a person, an opening or a wake-up, until the round rests.
+ */
 export interface GroupCycle {
   id: string;
   chatId: string;
   posts: number;
   costEur: number;
-  /** The counts when it was last continued after a pause: limits count from here. */
+  /** Posts and costs at the moment when the pass was last continued after a pause. Limits count from there. */
   postBase: number;
   costBase: number;
   status: GroupStatus | 'stopped';
@@ -24,7 +26,7 @@ export type GroupCyclePatch = Partial<Omit<GroupCycle, 'id' | 'chatId'>>;
 
 /** The passes of rounds. */
 export const cycles = {
-  /** Begins a pass, with a message or without. */
+  /** Begins a pass. `startMessage` is null if no message started it. */
   createCycle(this: Store, round: string, startMessage: string | null): string {
     const cycleId = id('cyc');
     statement(
@@ -55,7 +57,7 @@ export const cycles = {
     });
   },
 
-  /** Notes tasks that a pass made: their costs are its own. */
+  /** Assigns tasks to a pass, so that their costs count for it. */
   addCycleTasks(this: Store, cycle: string, tasks: readonly string[]): void {
     if (tasks.length === 0) return;
     const all = new Set([...cycleTasks(this, cycle), ...tasks]);
@@ -63,8 +65,8 @@ export const cycles = {
   },
 
   /**
-   * The runs that a pass has to pay for: those of its posts, those of its tasks, and the moderator's, which have no
-   * agent and began before the next pass did.
+   * The runs whose costs count for a pass: those of its posts and tasks, and the moderator's. The moderator's runs have
+   * no agent and began before the next pass.
    */
   cycleRunIds(this: Store, cycle: string): string[] {
     const posts = valueStatement<string>(
@@ -88,7 +90,7 @@ export const cycles = {
     return [...new Set([...posts, ...work, ...moderation])];
   },
 
-  /** The agents that said something in a pass, one entry for each post, the oldest first. */
+  /** The agents that posted in a pass, once per post, oldest first. */
   cycleSpeakers(this: Store, cycle: string): string[] {
     return valueStatement<string>(
       this.db,
@@ -99,7 +101,7 @@ export const cycles = {
     ).all(cycle);
   },
 
-  /** At start-up no pass can be running still. Returns those that were cut off. */
+  /** Ends the passes that a previous process left running, and returns them. Call it at start-up. */
   resetRunningCycles(this: Store): { id: string; chatId: string }[] {
     return statement<{ id: string; chatId: string }>(
       this.db,

@@ -32,8 +32,9 @@ import { steps } from './steps.ts';
 import { TASK_ROWS, type TaskRow, tasks } from './tasks.ts';
 
 /**
- * Each file holds the operations of one domain as functions with `this: Store`, so that all of them can call
- * each other. Their return types are written out: the types of the files depend on each other in circles.
+ * Each file holds the operations of one domain as functions with `this: Store`, so that all of them can call each
+ * other. Write out their return types: the types of the files depend on each other in circles, so TypeScript can't
+ * infer them.
  */
 const DOMAINS = {
   core,
@@ -82,8 +83,8 @@ type Operations = typeof core &
 export interface Store extends Operations {}
 
 /**
- * The daemon's one way to its database. Every call is synchronous. The store emits no events: whoever changes
- * something sends them after the commit.
+ * The only access to the database. Every call is synchronous. The store emits no events: the code that changes
+ * something emits them after the commit.
  */
 // biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the interface's operations are joined into the prototype below
 export class Store {
@@ -95,7 +96,7 @@ export class Store {
   /** Masks the vault values of a person and of the whole workforce in a text; '' is the workforce's alone. */
   secretMask: ((text: string, person: string | null) => string) | null = null;
 
-  /** The two long lists that every page begins with. */
+  /** The caches of the chat and task lists, which every page loads first. */
   readonly chatRows: KeptRows<ChatRow>;
   readonly taskRows: KeptRows<TaskRow>;
   readonly agentRows: LookupCache<AgentRow | null>;
@@ -106,19 +107,21 @@ export class Store {
   readonly deletedChats: LookupCache<boolean>;
   readonly newestBooking: LookupCache<number>;
   readonly heartbeatEntries: LookupCache<{ value: string | null; time: Timestamp } | null>;
-  /** What is asked for each event and person; a chat's person and type never change. */
+  /**
+   * The person of each chat, and whether it is a round. Both never change, and they are read for each event and person.
+   */
   readonly chatKeys = new Map<string, { person: string; round: boolean }>();
-  /** The further people of each round. */
+  /** The people of each round, without its owner. */
   readonly roundPeopleOf = new Map<string, ReadonlySet<string>>();
-  /** What each person has cost since the month began, up to the booking `last`. */
+  /** This month's costs of each person, up to the booking with the row id `last`. */
   monthCosts: { since: Timestamp; last: number; perUser: Map<string, CostOverview> } | null = null;
-  /** The same of all together. */
+  /** This month's costs of everybody together, up to the booking `last`. */
   monthSpent: { since: Timestamp; last: number; eur: number } | null = null;
-  /** What each agent has cost in the rounds that somebody asked for, up to the booking `last`. */
+  /** The costs of each agent by round, up to the booking `last`. Only rounds that were asked for are in the map. */
   readonly roundCosts = { last: 0, perRound: new Map<string, Record<string, number>>() };
-  /** In which chats an agent waits for somebody, and whether it works at the same time. */
+  /** The chats in which each agent waits for a person, and whether it also works. */
   readonly agentActivity = new Map<string, { waiting: readonly string[]; busy: boolean }>();
-  /** Why nothing is committed by itself in a root project, by the name of its folder. */
+  /** The reasons why changes in a root project are not committed automatically, by the name of its folder. */
   readonly gitWarnings = new Map<string, string>();
 
   constructor(db: DB) {
@@ -138,7 +141,8 @@ export class Store {
 
 for (const [file, operations] of Object.entries(DOMAINS)) {
   for (const [name, operation] of Object.entries(operations)) {
-    // With equal signatures the types don't tell, and the later one would win.
+    // TypeScript doesn't notice two operations with the same name and signature, and the later would replace the
+    // earlier.
     if (name in Store.prototype) throw new Error(`store/${file}: "${name}" exists in another file already`);
     Object.defineProperty(Store.prototype, name, { value: operation, writable: true, configurable: true });
   }

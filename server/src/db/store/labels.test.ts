@@ -32,11 +32,11 @@ test.each([
   [{ type: 'mission', status: 'applied', mission: { goal: 'Umzug' } }, 'Vorhaben: Umzug'],
   [{ type: 'mission-check', status: 'open', title: 'Weiter?', goal: 'Umzug' }, 'Weiter? — Umzug'],
   [{ type: 'call' }, ''],
-  // What old releases may have left.
+  // Invalid cards that old releases may have stored.
   [{ type: 'mission', status: 'open' }, ''],
   [{ type: 'constructor' }, ''],
   [null, ''],
-])('%j reads as "%s"', (card, label) => {
+])('the card %j has the label "%s"', (card, label) => {
   expect(cardLabel(JSON.stringify(card))).toBe(label);
 });
 

@@ -2,14 +2,14 @@ import type { Card, CardOf, CardType } from '@norv/shared/records/cards';
 import { cardField } from './card-sql.ts';
 
 /**
- * The messages that count as a chat's last one: only conversation moves a chat up. Other cards show where a
- * person acts on them.
+ * The messages that can be a chat's last one. Only conversation moves a chat up in the lists; cards that need a
+ * decision are shown elsewhere.
  */
 export const CONVERSATION = `author <> 'system' AND (card IS NULL OR ${cardField('type')} = 'artifact')`;
 
 const unnamed = (): string => '';
 
-/** What a card is called in a list that has no room for it. */
+/** The short names of cards in lists, by card type. */
 const LABELS: { [Type in CardType]: (card: CardOf<Type>) => string } = {
   task: () => 'Auftrag gestartet',
   approval: (card) => `${card.status === 'open' ? 'Freigabe nötig' : 'Freigabe'}: ${card.title}`,
@@ -71,7 +71,7 @@ function skillLabel(card: CardOf<'skill-proposal'>): string {
   }
 }
 
-/** A short German line for a stored card. Empty for one that can't be read: cards of old releases may be so. */
+/** Returns a short German line for a stored card. Empty for an unreadable card, which old releases may have stored. */
 export function cardLabel(raw: string | null): string {
   if (!raw) return '';
   try {

@@ -1,18 +1,18 @@
-/** The last appointment at which a time trigger of a live artifact fired. */
+/** The key for the last scheduled time at which a time trigger of a live artifact fired. */
 export const triggerSlotKey = (artifact: string, trigger: string): string => `trigger:${artifact}:${trigger}`;
 
-/** How often triggers of a live artifact woke an agent on a day. */
+/** The key for the number of times that a live artifact's triggers woke an agent on a day. */
 export const triggerDayKey = (artifact: string, agent: string): string =>
   `live-trigger-day:trigger:${artifact}:${agent}`;
 
-/** How often a live artifact queried a tool of an app on a day. */
+/** The key for the number of times that a live artifact called an app's tool on a day. */
 export const appDayKey = (artifact: string, connection: string, tool: string): string =>
   `app-day:${artifact}:${connection}:${tool}`;
 
-/** When the page and the viewer woke agents within the last hour. */
+/** The key for the times at which the artifact's page and its viewer woke agents within the last hour. */
 export const userWakesKey = (artifact: string): string => `live-user-wakes:${artifact}`;
 
-/** A deleted artifact loses its entries in the key-value table: those with these prefixes, and `artifactKeys`. */
+/** The prefixes of keys that are deleted together with an artifact. `artifactKeys` lists the remaining ones. */
 export const artifactKeyPrefixes = (artifact: string): string[] => [
   triggerSlotKey(artifact, ''),
   triggerDayKey(artifact, ''),

@@ -27,21 +27,21 @@ describe('pages', () => {
   const other = testAgent(store, { name: 'Bo' }).chat.id;
   const elsewhere = putMessage(store, other, { text: 'X' });
   const time = '2026-03-01T10:00:00.000Z';
-  // a to c share one millisecond; an older one was written last.
+  // The messages a to c have the same time. A message with an older time was inserted last.
   const [a = '', b = '', c = ''] = ['a', 'b', 'c'].map((text) =>
     putMessage(store, chat, { text, created: time }),
   );
   const d = putMessage(store, chat, { text: 'd', created: '2026-03-01T10:00:00.001Z' });
   const first = putMessage(store, chat, { text: '_', created: '2026-02-01T10:00:00.000Z' });
 
-  test('come oldest first, from either end of the chat', () => {
+  test('are sorted oldest first, from either end of the chat', () => {
     expect(texts(store.messages(chat))).toBe('_abcd');
     expect(texts(store.messages(chat, 2))).toBe('_a');
     expect(texts(store.messages(chat, 2, true))).toBe('cd');
     expect(texts(store.messages(chat, 2, false, d))).toBe('_a');
   });
 
-  test('of one message bring each exactly once, backwards and as news', () => {
+  test('of one message return every message exactly once, in both directions', () => {
     const backwards: string[] = [];
     for (
       let page = store.messages(chat, 1, true);
@@ -61,7 +61,7 @@ describe('pages', () => {
     expect(texts(store.messagesAfter(chat, a, 1))).toBe('d');
   });
 
-  test('know a place only within the chat', () => {
+  test('ignore a message id of another chat', () => {
     expect(store.messages(chat, 50, true, elsewhere)).toEqual([]);
     expect(texts(store.messagesAfter(chat, elsewhere, 2))).toBe('cd');
     expect(texts(store.messagesAfter(chat, null, 2))).toBe('cd');
@@ -69,7 +69,7 @@ describe('pages', () => {
 });
 
 describe('texts', () => {
-  test('of a person stay as typed, those of agents and the system are cleaned', () => {
+  test('of people are stored as typed, those of agents and the system are masked', () => {
     const store = testStore();
     const { agent, chat } = testAgent(store);
     store.ownSignature = (signature) => signature === SIGNATURE;
@@ -86,7 +86,7 @@ describe('texts', () => {
     expect(store.updateMessage(reply.id, { text })?.text).toBe(clean);
   });
 
-  test('a streamed reply hides at its end what it hid at its beginning', () => {
+  test('a finished reply is masked in the same way as while it was streamed', () => {
     const store = testStore();
     const mia = store.addUser('Mia');
     const { agent, chat } = testAgent(store);
@@ -98,7 +98,7 @@ describe('texts', () => {
     expect(store.updateMessage(reply.id, { text, status: 'done' })?.text).toBe('vomchef •••');
   });
 
-  test('a message moves its chat up, a change does not', () => {
+  test('a new message moves its chat up in the lists, and a changed one does not', () => {
     const store = testStore();
     const { chat } = testAgent(store);
     const message = store.addMessage({ chatId: chat.id, author: 'agent', text: 'Hallo' });
@@ -109,7 +109,7 @@ describe('texts', () => {
   });
 });
 
-test('a change keeps what it does not name and clears what is null', () => {
+test('updating a message keeps missing fields and clears those that are null', () => {
   const store = testStore();
   const { chat } = testAgent(store);
   const memory = {
@@ -134,7 +134,7 @@ test('a change keeps what it does not name and clears what is null', () => {
 });
 
 describe('cards', () => {
-  test('are masked without losing a value or a name that the daemon acts on', () => {
+  test('are masked, except for ids and words that the daemon uses later', () => {
     const store = testStore();
     const { chat } = testAgent(store);
     store.ownSignature = (signature) => signature === SIGNATURE;
@@ -181,7 +181,7 @@ describe('cards', () => {
     expect(message.card).toEqual(withMore('•••'));
   });
 
-  test('that cannot be read lock neither their chat nor anybody’s list', () => {
+  test('that are unreadable break neither their chat nor the list of open cards', () => {
     const store = testStore();
     const { agent, chat } = testAgent(store);
     const task = testTask(store, agent.id, chat.id);
@@ -204,7 +204,7 @@ describe('cards', () => {
     expect(store.messagesForTask(task)).toHaveLength(5);
   });
 
-  test('wait for those who see the chat, unless nobody lists it any more', () => {
+  test('wait for the people who see the chat, unless it is deleted or its agent archived', () => {
     const store = testStore();
     const mia = store.addUser('Mia');
     const { agent, chat } = testAgent(store);
@@ -247,7 +247,7 @@ describe('cards', () => {
   });
 });
 
-test('reactions: each person once per emoji, whatever the emoji is called', () => {
+test('each person has one reaction per emoji, even for a text such as __proto__', () => {
   const store = testStore();
   const { chat } = testAgent(store);
   const { id } = store.addMessage({ chatId: chat.id, author: 'agent', text: 'Fertig' });
@@ -268,7 +268,7 @@ test('reactions: each person once per emoji, whatever the emoji is called', () =
   expect(store.toggleReaction('msg_none', 'usr_1', '👍')).toBeNull();
 });
 
-test('messages carry what their runs cost, those of calls what all turns did', () => {
+test('a message contains the costs of its run, and the message of a call those of all its turns', () => {
   const store = testStore();
   const { agent, chat } = testAgent(store);
   const run = (runtime: string, eur: number | null, cacheRead: number | null): string => {
@@ -315,7 +315,7 @@ test('messages carry what their runs cost, those of calls what all turns did', (
   expect(store.message(call.id)).toMatchObject({ costEur: 1.5, tokens: 440, cacheRead: 14 });
 });
 
-test('a task shows what its person added to it in the chat, and nothing else', () => {
+test("a task shows its person's supplements from the chat, and no other messages", () => {
   const store = testStore();
   const mia = store.addUser('Mia');
   const { agent } = testAgent(store);

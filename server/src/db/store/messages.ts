@@ -27,11 +27,11 @@ export interface NewMessage {
   status?: MessageStatus;
   runId?: string | null;
   threadId?: string | null;
-  /** The writing person; the chat's when missing. Ignored for agents and the system. */
+  /** The person who wrote the message; missing: the person of the chat. Ignored for agents and the system. */
   userId?: string | null;
 }
 
-/** What is missing stays as it is. */
+/** Missing fields keep their values. */
 export interface MessagePatch {
   text?: string;
   status?: MessageStatus;
@@ -40,17 +40,20 @@ export interface MessagePatch {
   recalled?: readonly RecalledMemory[] | null;
 }
 
-/** Who said what. */
+/** A message as lists of recent conversation need it: author, text and attachments. */
 export interface Said extends Pick<Message, 'author' | 'agentId' | 'text' | 'attachments'> {
   userId: string | null;
 }
 
 /**
- * The history of all chats. Messages with equal times are ordered by their insertion. Chats are read here
- * whatever their state: whether somebody may see one is for the caller to ask.
+ * The messages of all chats. Messages with the same time are sorted by insertion. These operations also read deleted
+ * and private chats: the caller checks whether a person may see the chat.
  */
 export const messages = {
-  /** One page, oldest first: the beginning of the chat, or with `latest` its end, or what comes before a message. */
+  /**
+   * Returns one page, oldest first: the beginning of the chat, with `latest` its end, or with `beforeId` the part
+   * before that message.
+   */
   messages(this: Store, chat: string, limit = 500, latest = false, beforeId?: string | null): Message[] {
     if (!latest) return page(this, 'm.chat_id = ?', 'ASC', chat, limit);
     if (!beforeId) return page(this, 'm.chat_id = ?', 'DESC', chat, limit);
@@ -60,8 +63,8 @@ export const messages = {
   },
 
   /**
-   * The newest messages that people wrote, up to and including `untilId`, oldest first. Counts from the end of the
-   * chat when that message is not in it.
+   * The newest messages of people up to and including `untilId`, oldest first. If that message is not in the chat, the
+   * newest of the whole chat.
    */
   humanMessages(this: Store, chat: string, limit: number, untilId: string | null): Message[] {
     const byPeople = "m.chat_id = ? AND m.author = 'human'";
@@ -70,21 +73,24 @@ export const messages = {
     return page(this, `${byPeople} AND (m.created, m.rowid) <= (?, ?)`, 'DESC', chat, ...at, limit);
   },
 
-  /** The newest messages after a known one, oldest first. When it isn't known, the newest of the chat. */
+  /**
+   * The newest messages after a known one, oldest first. If that message is not in the chat, the newest of the whole
+   * chat.
+   */
   messagesAfter(this: Store, chat: string, afterId: string | null, limit = 60): Message[] {
     const at = afterId ? cursor(this, chat, afterId) : null;
     if (!at) return page(this, 'm.chat_id = ?', 'DESC', chat, limit);
     return page(this, 'm.chat_id = ? AND (m.created, m.rowid) > (?, ?)', 'DESC', chat, ...at, limit);
   },
 
-  /** The next messages after a known one, oldest first; without one the beginning of the chat. */
+  /** The next messages after a known one, oldest first. Without a known one, those from the beginning of the chat. */
   messagesFrom(this: Store, chat: string, afterId: string | null, limit: number): Message[] {
     const at = afterId ? cursor(this, chat, afterId) : null;
     if (!at) return page(this, 'm.chat_id = ?', 'ASC', chat, limit);
     return page(this, 'm.chat_id = ? AND (m.created, m.rowid) > (?, ?)', 'ASC', chat, ...at, limit);
   },
 
-  /** The ids of all messages with a card since then, oldest first, without the records of calls. */
+  /** The ids of all messages with a card since a time, oldest first, except the cards of voice calls. */
   cardMessagesSince(this: Store, chat: string, since: Timestamp): string[] {
     return statement<{ id: string }>(
       this.db,
@@ -101,8 +107,8 @@ export const messages = {
   },
 
   /**
-   * Appends a message, and the chat rises in the lists. What a person writes is kept as typed; texts of agents
-   * and of the system, and all cards, lose vault values and the signatures of the daemon's own links.
+   * Appends a message and moves its chat up in the lists. Texts of people are stored as typed. Texts of agents and of
+   * the system, and all cards, are stored without vault values and without signatures of the daemon's own links.
    */
   addMessage(this: Store, values: NewMessage): Message {
     const { chatId, author, taskId = null } = values;
@@ -140,7 +146,7 @@ export const messages = {
     return message;
   },
 
-  /** The chat keeps its place in the lists. Null when there is no such message. */
+  /** Changes a message without moving its chat in the lists. Null if the message does not exist. */
   updateMessage(this: Store, message: string, patch: MessagePatch): Message | null {
     const row = statement<{ author: Author; chatId: string; taskId: string | null }>(
       this.db,
@@ -159,7 +165,7 @@ export const messages = {
     return this.message(message);
   },
 
-  /** The text so far of an answer that is being written. Runs often, and reads nothing back. */
+  /** Stores the text so far of a reply that is being streamed. Returns nothing, because it is called often. */
   saveStreamedText(this: Store, message: string, chat: string, text: string): void {
     statement(this.db, "UPDATE messages SET text = ? WHERE id = ? AND status = 'streaming'").run(
       cleanText(this, text, this.maskUser({ chatId: chat })),
@@ -168,8 +174,8 @@ export const messages = {
   },
 
   /**
-   * What was last said in a chat, oldest first: no cards and nothing empty. It is looked for among the newest messages,
-   * `window` of them, or those before `beforeId` where that is one of this chat.
+   * The last conversation in a chat, oldest first, without cards and empty messages. Only the newest `window` messages
+   * are searched, or with `beforeId` those before that message.
    */
   lastSaid(this: Store, chat: string, limit: number, window: number, beforeId: string | null): Said[] {
     const at = beforeId ? cursor(this, chat, beforeId) : null;
@@ -191,7 +197,7 @@ export const messages = {
     return rows.reverse().map(({ id, ...said }) => ({ ...said, attachments: attachments.get(id) }));
   },
 
-  /** What a person wrote last, unless more than some hundred other messages came after it. */
+  /** The newest message of a person among the chat's last 500 messages. Null if there is none. */
   newestHumanMessage(this: Store, chat: string): string | null {
     return (
       valueStatement<string>(
@@ -203,11 +209,11 @@ export const messages = {
     );
   },
 
-  /** Adds the person's reaction, or takes it back. */
+  /** Adds the person's reaction, or removes it if it exists. */
   toggleReaction(this: Store, message: string, person: string, emoji: string): Message | null {
     const before = this.message(message);
     if (!before) return null;
-    // Clients choose the emoji: in a map no text means anything special.
+    // Clients choose the text of the emoji. A map is safe with any key, such as `__proto__`.
     const reactions = new Map(Object.entries(before.reactions ?? {}));
     const people = reactions.get(emoji) ?? [];
     const changed = people.includes(person) ? people.filter((one) => one !== person) : [...people, person];
@@ -221,9 +227,9 @@ export const messages = {
   },
 
   /**
-   * The cards that wait for somebody, newest first and without attachments, in the chats a person sees or in
-   * all. In a round `addressees` tells whom each of them needs. Pass the `type` if only one is needed: agents can
-   * fill cards with long texts, and reading them all takes time.
+   * The cards that wait for a decision, newest first and without attachments: those in chats that a person may see, or
+   * all. In a round, `addressees` returns the people from whom a card needs the decision. Pass `type` if only one type
+   * is needed, because agents can fill cards with long texts and reading all of them takes time.
    */
   openCards(this: Store, person: string | null, type?: Card['type']): Message[] {
     const [isWanted, types] = type ? [`AND ${cardField('type')} = ?`, [type]] : ['', []];
@@ -232,7 +238,7 @@ export const messages = {
     return openCards(this, `${isWanted} ${isSeen}`, ...types, person, person);
   },
 
-  /** The cards that a task waits for. A result to look at or a proposal to remember something holds none. */
+  /** The cards that block a task. Results and proposals to change a setting don't. */
   openCardsForTask(this: Store, task: string): Message[] {
     return openCards(
       this,
@@ -241,7 +247,7 @@ export const messages = {
     );
   },
 
-  /** What belongs to a task, by time: its own messages, and what its person wrote in the chat to add to it. */
+  /** The messages of a task, oldest first: its own, and those in the chat with which its person supplemented it. */
   messagesForTask(this: Store, task: string): Message[] {
     const own = page(this, `(m.task_id = ? OR ${CARD_TASK} = ?)`, 'ASC', task, task, NO_LIMIT);
     const known = new Set(own.map((message) => message.id));
@@ -262,8 +268,8 @@ export const messages = {
   },
 
   /**
-   * The message that a supplement of a task points to, if it may: one by the task's own person in the task's
-   * own chat. People read it in the task, and agents learn from it.
+   * The message to which a supplement of a task refers. Null unless the task's own person wrote it in the task's own
+   * chat: people read it in the task, and agents learn from it.
    */
   supplementRef(this: Store, task: string | null, message: string | null): string | null {
     if (!task || !message) return null;
@@ -279,7 +285,7 @@ export const messages = {
   },
 };
 
-/** The message that a step of this tool points to with its stored input. */
+/** The id of the message to which a step of the tool `supplement` refers, from the step's stored input. */
 export function stepRefId(tool: string, input: string | null): string | null {
   if (tool !== 'supplement') return null;
   const value = parseJson(input);
@@ -304,9 +310,9 @@ type MessageRow = [
   threadId: string | null,
   userId: string | null,
   reactions: string | null,
-  /** What its run ran on. */
+  /** The runtime of the message's run. */
   runtime: string | null,
-  /** `Booked` as JSON; NULL where nothing can be booked. */
+  /** The booked costs (`Booked`) as JSON; NULL if the message can have none. */
   booked: string | null,
 ];
 
@@ -319,7 +325,9 @@ type Booked = [
 
 const BOOKED = 'json_array(sum(eur), sum(tokens_in + tokens_out), sum(cache_read), sum(cache_write))';
 
-/** The message of a call has no run of its own: it carries the costs of all the call's turns. */
+/**
+ * The columns of a message. A voice call's message has no run of its own, and gets the costs of all the call's turns.
+ */
 const MESSAGE_SELECT = `
   SELECT m.id, m.chat_id, m.author, m.agent_id, m.task_id, m.text, m.card, m.status, m.run_id, m.created,
     m.recalled, m.mentions, m.thread_id, m.user_id, m.reactions,
@@ -340,7 +348,7 @@ const RUNTIME_HARNESS: Partial<Record<string, Harness>> = {
   'grok-cli': 'grok',
 };
 
-/** Without attachments the record has no such member. */
+/** Converts a row. Without attachments, the record has no field for them. */
 function toMessage(row: MessageRow, attachments?: Attachment[]): Message {
   const [id, chatId, author, agentId, taskId, text, card, status, runId, created, ...more] = row;
   const [recalled, mentions, threadId, userId, reactions, runtime, booked] = more;
@@ -387,16 +395,19 @@ function readReactions(json: string): Record<string, string[]> {
     : {};
 }
 
-/** Cards of old releases may be no JSON: they show as none. */
+/** Parses a stored card. Null for invalid JSON, which old releases may have stored. */
 function readCard(json: string | null): Card | null {
   const card = parseJson(json);
   return isRecord(card) && typeof card.type === 'string' ? (card as unknown as Card) : null;
 }
 
-/** In SQLite a negative limit is none. */
+/** SQLite treats a negative limit as none. */
 const NO_LIMIT = -1;
 
-/** A page with attachments, oldest first, whichever end of the chat it was taken from. */
+/**
+ * Reads a page with attachments. The result is always oldest first; `order` only selects the end of the chat that is
+ * read.
+ */
 function page(store: Store, where: string, order: 'ASC' | 'DESC', ...params: SqlParams): Message[] {
   const rows = arrayStatement<MessageRow>(
     store.db,
@@ -410,14 +421,17 @@ function page(store: Store, where: string, order: 'ASC' | 'DESC', ...params: Sql
   return rows.map((row) => toMessage(row, attachments.get(row[0])));
 }
 
-/** Times order a chat: after the clock was set back, a new message still has to come last. */
+/**
+ * The time for a new message. Chats are sorted by time, so after the clock was set back, the new message still gets a
+ * later time than the newest one.
+ */
 function placeInChat(store: Store, chat: string, time: Timestamp): Timestamp {
   const sql = 'SELECT max(created) FROM messages WHERE chat_id = ?';
   const newest = Date.parse(valueStatement<Timestamp | null>(store.db, sql).get(chat) ?? '');
   return newest > Date.parse(time) ? new Date(newest + 1).toISOString() : time;
 }
 
-/** Where a message stands in its chat. */
+/** The sort position of a message in its chat; null if the chat doesn't contain it. */
 function cursor(store: Store, chat: string, message: string): [created: Timestamp, rowid: number] | null {
   const row = statement<{ created: Timestamp; rowid: number }>(
     store.db,
@@ -427,8 +441,8 @@ function cursor(store: Store, chat: string, message: string): [created: Timestam
 }
 
 /**
- * Promises never wait for a person, and lists don't show deleted chats and those of archived agents. The joins
- * keep their order: there are few open cards, and many chats.
+ * Reads open cards. Leaves out commitments, which never wait for a person, and chats that are deleted or whose agent is
+ * archived. `CROSS JOIN` makes SQLite start with the cards, because there are few open cards and many chats.
  */
 function openCards(store: Store, condition: string, ...params: SqlParams): Message[] {
   return arrayStatement<MessageRow>(

@@ -17,7 +17,7 @@ beforeEach(() => {
 
 afterEach(() => vi.useRealTimers());
 
-test('a task runs for who asked for it, and in a round with the skills of everybody', () => {
+test('a task runs for the person who requested it, and in a round with the skills of the whole workforce', () => {
   const mia = store.addUser('Mia');
   const miasChat = store.newChat(ada, null, mia).id;
   const round = testRound(store, OWNER_ID, [mia]);
@@ -34,7 +34,7 @@ test('a task runs for who asked for it, and in a round with the skills of everyb
   expect([store.taskOwner(null), store.taskChat(null)]).toEqual([OWNER_ID, null]);
 });
 
-test('what an agent ended last comes in its order, to those who may read it', () => {
+test('the tasks that an agent ended are listed in order, for principals who may read them', () => {
   const [done, , cancelled, blocked] = ['done', 'running', 'cancelled', 'blocked'].map((status) => {
     vi.advanceTimersByTime(1000);
     return testTask(store, ada, chatId, { status });
@@ -54,7 +54,7 @@ test('what an agent ended last comes in its order, to those who may read it', ()
   expect(ended(round)).toEqual([shared]);
 });
 
-test('the newest result of a task counts, whatever broken cards there are', () => {
+test('the newest result of a task is found among unreadable cards', () => {
   const task = testTask(store, ada, chatId);
   const put = (title: string, created: string): string =>
     putMessage(store, chatId, { created, card: { type: 'result', taskId: task, title } });
@@ -66,7 +66,7 @@ test('the newest result of a task counts, whatever broken cards there are', () =
   expect(store.resultCard(task)).toMatchObject({ title: 'Neu' });
 });
 
-test('only cards that an agent waits for are waiting cards', () => {
+test('only approvals, questions and takeovers keep an agent waiting', () => {
   const put = (type: string, second: number, chat = chatId, status = 'open'): string =>
     putMessage(store, chat, { created: `2026-03-15T12:00:0${second}.000Z`, card: { type, status } });
   const bo = testAgent(store, { name: 'Bo' });

@@ -9,9 +9,9 @@ import type { Store } from './index.ts';
 import { TASK_SEES } from './people.ts';
 import { TASK_SELECT, type TaskRow, toTask } from './tasks.ts';
 
-/** To whom and where things belong. */
+/** Finds the person and the chat to which records belong. */
 export const ownership = {
-  /** The person a task runs for: who asked for it, else the person of its chat, else the owner. */
+  /** The person for whom a task runs: the one who requested it, or else the person of its chat, or else the owner. */
   taskOwner(this: Store, task: string | null): string {
     const person = valueStatement<string | null>(
       this.db,
@@ -21,21 +21,24 @@ export const ownership = {
     return person ?? OWNER_ID;
   },
 
-  /** The chat of a task; null also for no task. */
+  /** The chat of a task. Null if it has none, or if `task` is null. */
   taskChat(this: Store, task: string | null): string | null {
     return valueStatement<string | null>(this.db, 'SELECT chat_id FROM tasks WHERE id = ?').get(task) ?? null;
   },
 
   /**
-   * Whose skills a task loads. In a round it is the round itself, which has none of its own: everybody there sees
-   * the result, so that only the skills of the whole workforce fit.
+   * The principal whose skills a task loads. In a round it is the round, which has no skills of its own: everybody
+   * there sees the result, so only the skills of the whole workforce may be used.
    */
   taskSkillUser(this: Store, task: string): Principal {
     const chat = this.taskChat(task);
     return chat && this.isRound(chat) ? chat : this.taskOwner(task);
   },
 
-  /** What an agent stopped working on last since then, as far as the principal may read of it; the first one first. */
+  /**
+   * The tasks that an agent stopped working on since a time and that the principal may read, in the order in which they
+   * ended.
+   */
   tasksEndedSince(
     this: Store,
     agent: string,
@@ -71,7 +74,7 @@ export const ownership = {
     return new Map(rows.map(({ task, card }) => [task, JSON.parse(card)]));
   },
 
-  /** The open cards, newest first, that have kept an agent waiting for somebody since before this time. */
+  /** The open cards, newest first, that have kept an agent waiting for a person since before this time. */
   waitingCardsBefore(this: Store, time: Timestamp): Message[] {
     return this.openCards(null).filter(({ card, created }) => {
       const waits = card?.type === 'approval' || card?.type === 'question' || card?.type === 'takeover';

@@ -23,7 +23,7 @@ afterEach(() => {
 });
 
 describe('people', () => {
-  test('come owner first and go for good', () => {
+  test('are listed with the owner first, and removed for good', () => {
     expect(store.users().map((user) => [user.id, user.name, user.role])).toEqual([
       [OWNER_ID, null, 'owner'],
       [mia, 'Mia', 'member'],
@@ -43,7 +43,7 @@ describe('people', () => {
     expect(() => store.removeUser(OWNER_ID)).toThrow('Der Besitzer lässt sich nicht entfernen');
   });
 
-  test('have devices until these are signed out', () => {
+  test('are found by their devices until these are signed out', () => {
     const add = statement(
       store.db,
       `INSERT INTO devices (id, workspace_id, name, platform, token_hash, created, revoked, user_id)
@@ -60,7 +60,7 @@ describe('people', () => {
   });
 });
 
-/** The rules for single chats and for lists must say the same. */
+/** Compares the SQL conditions for lists with the operations for single chats. Both must apply the same rules. */
 function seenBy(person: string): { rows: unknown[]; tasks: unknown[] } {
   return {
     rows: valueStatement(store.db, `SELECT title FROM tasks x WHERE ${CHAT_SEES('x')}`).all(
@@ -92,14 +92,14 @@ test('a chat is seen by its person and by the people of a round, in checks and i
   }
   expect(store.canSee('chat_none', OWNER_ID)).toBe(false);
 
-  // Nobody inherits what a removed person leaves, not even the owner.
+  // After a person is removed, nobody else may see their chats, not even the owner.
   store.removeUser(mia);
   expect(store.canSee(miasChat, OWNER_ID)).toBe(false);
   expect(store.chats(OWNER_ID).map((chat) => chat.id)).not.toContain(miasChat);
 });
 
 describe('rounds', () => {
-  test('who comes back joins anew', () => {
+  test('start a new membership for a person who comes back', () => {
     vi.useFakeTimers({ now: new Date('2026-01-01T00:00:00Z') });
     const round = testRound(store, OWNER_ID, [mia, tom]);
     expect(store.canSee(round, mia)).toBe(true);
@@ -119,7 +119,7 @@ describe('rounds', () => {
     ]);
   });
 
-  test('a membership that is rolled back was never there', () => {
+  test("don't cache a membership that is rolled back", () => {
     const round = testRound(store, OWNER_ID);
     expect(() =>
       tx(store.db, () => {
@@ -131,7 +131,7 @@ describe('rounds', () => {
     expect(store.canSee(round, mia)).toBe(false);
   });
 
-  test('are a context of their own', () => {
+  test('are a principal of their own', () => {
     const { agent, chat: ownersChat } = testAgent(store);
     const miasChat = store.chatForAgent(agent.id, mia)!.id;
     const shared = testRound(store, mia, [tom]);
@@ -142,7 +142,7 @@ describe('rounds', () => {
     expect(store.principalOf(miasChat)).toBe(mia);
     expect(store.principalOf(alone)).toBe(alone);
 
-    // A person reads into their rounds; a round reads nothing but its own.
+    // A person may read what belongs to their rounds. A round may read only what belongs to itself.
     expect(store.inContext(shared, tom)).toBe(true);
     expect(store.inContext(shared, OWNER_ID)).toBe(false);
     expect(store.inContext(miasChat, shared)).toBe(false);
@@ -157,7 +157,7 @@ describe('rounds', () => {
   });
 });
 
-test('a private agent is seen by its person alone, and in rounds by nobody else', () => {
+test('a private agent is visible only to its person, and in no round with other people', () => {
   const shared = testAgent(store).agent;
   const own = testAgent(store, { name: 'Bo', visibility: 'private' }, mia).agent;
   const alone = testRound(store, mia);
@@ -205,9 +205,9 @@ describe('a message', () => {
 
     expect(addressees(round, { card: result })).toEqual([tom]);
     expect(addressees(round, { card: { type: 'sign-in' } as Card, taskId: task })).toEqual([tom]);
-    // Who asked is not in the round.
+    // The person who requested this task is not in the round.
     expect(addressees(round, { card: { ...result, taskId: foreign } as Card })).toEqual([mia]);
-    // Without a card the task says nothing.
+    // A message without a card goes to everybody, even if it belongs to a task.
     expect(addressees(round, { taskId: task })).toEqual([mia, tom]);
 
     expect(addressees(round, { mentions: ['human', mia, agent.id] })).toEqual([mia]);

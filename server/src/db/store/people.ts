@@ -16,7 +16,7 @@ export interface Colleague extends Pick<Agent, 'id' | 'name' | 'role'> {
 
 export type Person = Pick<User, 'id' | 'name' | 'role' | 'created'>;
 
-/** The device id of a node that nobody paired: the app on this very machine. */
+/** The device id of a node that was not paired: the desktop app on the daemon's own machine. */
 const LOCAL_DEVICE = 'local';
 
 /*
@@ -25,16 +25,16 @@ const LOCAL_DEVICE = 'local';
  * write `chat_id IS NULL OR chat_id NOT IN`.
  */
 
-/** The chats that no list shows: deleted ones and those of archived agents. */
+/** The chats that are in no list: deleted ones and those of archived agents. */
 export const ARCHIVE_CHATS = `(
   SELECT id FROM chats
   WHERE deleted IS NOT NULL OR agent_id IN (SELECT id FROM agents WHERE archived IS NOT NULL)
 )`;
 
-/** The rounds of others that a person takes part in. Parameter: the person. */
+/** The rounds that other people own and in which a person takes part. Parameter: the person. */
 export const IN_ROUNDS = '(SELECT chat_id FROM group_people WHERE user_id = ? AND removed IS NULL)';
 
-/** What a person may see of rows with a `chat_id`. Parameters: `chatSeesParams`. */
+/** Whether a person may see a row, by its column `chat_id`. Parameters: `chatSeesParams`. */
 export const CHAT_SEES = (alias: string): string => `(
   (${alias}.chat_id IS NULL AND ?)
   OR EXISTS (
@@ -48,7 +48,7 @@ export function chatSeesParams(person: string): SqlParams {
   return [isOwner(person) ? 1 : 0, person, person];
 }
 
-/** The principal of a row's chat, as `principalOf` finds it. */
+/** The principal of a row's chat, by the same rule as `principalOf`. */
 export const CHAT_PRINCIPAL = (alias: string): string => `coalesce(
   (SELECT CASE type WHEN 'group' THEN id ELSE user_id END FROM chats WHERE id = ${alias}.chat_id),
   '${OWNER_ID}'
@@ -61,7 +61,10 @@ export const TASK_SEES = `(
 
 const SELECT_PEOPLE = 'SELECT id, name, role, created FROM users WHERE removed IS NULL';
 
-/** The agents as prompts list them, under the only key ''. Their changing status doesn't matter here. */
+/**
+ * The agents that prompts list as colleagues, under the only key ''. Without their status, whose frequent changes would
+ * clear the cache.
+ */
 export const COLLEAGUES: Lookup<readonly Colleague[]> = {
   name: 'colleagues',
   table: 'agents',
@@ -82,9 +85,11 @@ export const PERSON: Lookup<Person | null> = {
   read: (db, person) => statement<Person>(db, `${SELECT_PEOPLE} AND id = ?`).get(person) ?? null,
 };
 
-/** People, and what each of them may see. */
+/** People, and the rules that decide what each of them may see. */
 export const people = {
-  /** Everybody who takes part, the owner first. The owner's name stands in the owner's profile instead. */
+  /**
+   * All people who were not removed, the owner first. The owner's name is not in this table but in the key-value table.
+   */
   users(this: Store): Person[] {
     const sql = `${SELECT_PEOPLE} ORDER BY role = 'owner' DESC, created, rowid`;
     return statement<Person>(this.db, sql).all();
@@ -95,7 +100,7 @@ export const people = {
     return valueStatement<number>(this.db, sql).get(OWNER_ID) === 1;
   },
 
-  /** Null also for somebody who was removed. */
+  /** Null for an unknown or removed person. */
   user(this: Store, person: string): Person | null {
     const found = this.peopleById.get(person);
     return found && { ...found };
@@ -115,13 +120,13 @@ export const people = {
     statement(this.db, 'UPDATE users SET name = ? WHERE id = ?').run(name, person);
   },
 
-  /** The chats stay with the person, so that nobody sees them any more. */
+  /** Removes a person. Their chats stay with them, so nobody can see these any more. */
   removeUser(this: Store, person: string): void {
     if (isOwner(person)) throw new Error('Der Besitzer lässt sich nicht entfernen');
     statement(this.db, 'UPDATE users SET removed = ? WHERE id = ? AND removed IS NULL').run(now(), person);
   },
 
-  /** Removed people included: their computers have to be found as well. */
+  /** The ids of all people, including removed ones, whose computers still have to be found and deleted. */
   everyUserId(this: Store): string[] {
     return valueStatement<string>(this.db, 'SELECT id FROM users ORDER BY rowid').all();
   },
@@ -133,7 +138,10 @@ export const people = {
     return valueStatement<string>(this.db, sql).get(device) ?? null;
   },
 
-  /** What belongs to no chat is the owner's. Deleted and archived chats stay visible to their people. */
+  /**
+   * Whether the person may see the chat. Without a chat, only the owner may. Deleted and archived chats stay visible to
+   * their people.
+   */
   canSee(this: Store, chat: string | null, person: string): boolean {
     if (!chat) return isOwner(person);
     const key = chatKey(this, chat);
@@ -141,7 +149,7 @@ export const people = {
     return key.person === person || (key.round && this.roundPeople(chat).has(person));
   },
 
-  /** The person a chat belongs to; null when there is no such chat. */
+  /** The person to whom a chat belongs. Null if the chat does not exist. */
   chatOwner(this: Store, chat: string | null): string | null {
     return chatKey(this, chat)?.person ?? null;
   },
@@ -150,7 +158,7 @@ export const people = {
     return chatKey(this, chat)?.round ?? false;
   },
 
-  /** A round that somebody besides its owner takes part in. */
+  /** Whether the chat is a round with other people besides its owner. */
   sharedRound(this: Store, chat: string | null): boolean {
     return chat !== null && this.isRound(chat) && this.roundPeople(chat).size > 0;
   },
@@ -161,17 +169,20 @@ export const people = {
     return key.round ? chat : key.person;
   },
 
-  /** Whether a principal may read what arose in a chat. A round reads nothing but its own. */
+  /** Whether a principal may read what belongs to a chat. A round may read only what belongs to itself. */
   inContext(this: Store, chat: string | null, principal: Principal): boolean {
     return isUserId(principal) ? this.canSee(chat, principal) : chat === principal;
   },
 
-  /** Whether what arose in one chat may be changed from the other: seeing it is not enough. */
+  /**
+   * Whether records of one chat may be changed from the other. Both must have the same principal; being allowed to see
+   * a chat is not enough.
+   */
   sameContext(this: Store, a: string | null, b: string | null): boolean {
     return this.principalOf(a) === this.principalOf(b);
   },
 
-  /** Whether everybody behind the principal may see the agent, be it archived or not. */
+  /** Whether all people behind the principal may see the agent. Also works for archived agents. */
   seesAgent(this: Store, agent: string | null, principal: Principal): boolean {
     const row = agent === null ? null : this.agentRows.get(agent);
     if (!row) return false;
@@ -179,7 +190,7 @@ export const people = {
     return privateTo === null || peopleBehind(this, principal).every((person) => person === privateTo);
   },
 
-  /** The agents that everybody behind the principal may see. */
+  /** The agents that all people behind the principal may see. */
   agentsFor(this: Store, principal: Principal): Agent[] {
     const people = peopleBehind(this, principal);
     return this.agents().filter(
@@ -187,7 +198,10 @@ export const people = {
     );
   },
 
-  /** The same agents as a prompt lists them. Asked for each turn, where whole records would take most of its time. */
+  /**
+   * The same agents with only the fields that prompts need. Every turn calls this, and building the whole records would
+   * take most of its time.
+   */
   colleaguesFor(this: Store, principal: Principal): Pick<Agent, 'id' | 'name' | 'role'>[] {
     const [first = OWNER_ID, ...others] = peopleBehind(this, principal);
     const alone = others.every((person) => person === first) ? first : null;
@@ -197,12 +211,15 @@ export const people = {
       .map(({ id, name, role }) => ({ id, name, role }));
   },
 
-  /** Projects are everybody's, archived ones too. */
+  /** Whether the project exists: all people may see all projects, including archived ones. */
   seesProject(this: Store, project: string | null, _principal: Principal): boolean {
     return valueStatement<number>(this.db, 'SELECT 1 FROM projects WHERE id = ?').get(project) === 1;
   },
 
-  /** For whom app connections count: in a shared round everybody would see a person's accounts. */
+  /**
+   * The principal whose app connections may be used. In a round with several people it is the round, because everybody
+   * there would see the content of a person's accounts.
+   */
   appsPrincipal(this: Store, chat: string | null, person: string): Principal {
     return chat !== null && this.sharedRound(chat) ? chat : person;
   },
@@ -217,7 +234,7 @@ export const people = {
         'SELECT user_id FROM group_people WHERE chat_id = ? AND removed IS NULL ORDER BY joined, rowid',
       ).all(chat),
     );
-    // Inside a transaction this may be a membership that is rolled back.
+    // Don't cache inside a transaction: the membership may be rolled back.
     if (!this.db.inTransaction) this.roundPeopleOf.set(chat, people);
     return people;
   },
@@ -237,13 +254,13 @@ export const people = {
     ];
   },
 
-  /** The rounds of others that a person takes part in. */
+  /** The rounds that other people own and in which a person takes part. */
   roundsOf(this: Store, person: string): string[] {
     const sql = 'SELECT chat_id FROM group_people WHERE user_id = ? AND removed IS NULL';
     return valueStatement<string>(this.db, sql).all(person);
   },
 
-  /** Somebody who comes back joins anew. */
+  /** Adds a person to a round or removes them. A person who comes back starts a new membership. */
   setRoundPerson(this: Store, chat: string, person: string, on: boolean): void {
     if (on) {
       statement(
@@ -260,17 +277,17 @@ export const people = {
     this.roundPeopleOf.delete(chat);
   },
 
-  /** Former members included: the round's computers are cleaned up by them. */
+  /** The agents of a round, including former ones, whose computers in the round still have to be found and deleted. */
   roundAgentIds(this: Store, chat: string): string[] {
     return valueStatement<string>(this.db, 'SELECT agent_id FROM group_members WHERE chat_id = ?').all(chat);
   },
 
-  /** Rounds that the agent left included. */
+  /** The rounds of an agent, including those that it has left. */
   agentRoundIds(this: Store, agent: string): string[] {
     return valueStatement<string>(this.db, 'SELECT chat_id FROM group_members WHERE agent_id = ?').all(agent);
   },
 
-  /** The people whom a message or card is for: who gets a push notice, and in whose inbox a card waits. */
+  /** The people for whom a message or card is meant. They get the push notification and see the card in their inbox. */
   addressees(
     this: Store,
     message: Pick<Message, 'chatId' | 'author' | 'taskId' | 'card' | 'mentions' | 'userId'>,
@@ -314,13 +331,13 @@ function chatKey(store: Store, chat: string | null): { person: string; round: bo
   return key;
 }
 
-/** The person itself, or all people of a round. */
+/** The person, or all people of a round. */
 function peopleBehind(store: Store, principal: Principal): string[] {
   if (isUserId(principal)) return [principal];
   return [store.chatOwner(principal) ?? OWNER_ID, ...store.roundPeople(principal)];
 }
 
-/** The task that a card is about. */
+/** The task that the message's card refers to. */
 function taskOf({ card, taskId }: Pick<Message, 'card' | 'taskId'>): string | null {
   if (!card) return null;
   return 'taskId' in card && typeof card.taskId === 'string' ? card.taskId : taskId;

@@ -36,7 +36,7 @@ function book(taskId: string, eur: number): void {
 }
 
 describe('the index', () => {
-  test('takes over the project file, the lead first and once', () => {
+  test('stores the content of the project file, with the lead first and only once', () => {
     const carl = testAgent(store, { name: 'Carl' }).agent.id;
     testProject(store, 'prj_1', { lead: ada, members: [carl, ada, bo, carl], goal: 'Ziel' });
     expect(store.project('prj_1')).toMatchObject({ lead: ada, members: [carl, bo], goal: 'Ziel' });
@@ -46,12 +46,12 @@ describe('the index', () => {
     testProject(store, 'prj_1', { members: [bo] });
     expect(store.project('prj_1')).toMatchObject({ lead: null, members: [bo], goal: '', configError: null });
 
-    // An unknown parent leaves the agents as they were, too.
+    // An unknown parent project makes the update fail, and the agents stay unchanged.
     expect(() => testProject(store, 'prj_1', { parentId: 'prj_none' })).toThrow();
     expect(store.projectAgentIds('prj_1')).toEqual([bo]);
   });
 
-  test('shows the plain path of the same folder on two devices', () => {
+  test("returns the path without the device's prefix, also for the same folder on two devices", () => {
     const folder = { path: '/Users/ida/Haus', location: 'external' as const };
     testProject(store, 'prj_1', { ...folder, deviceId: 'dev_1' });
     testProject(store, 'prj_2', { ...folder, deviceId: 'dev_2' });
@@ -63,7 +63,7 @@ describe('the index', () => {
     ]);
   });
 
-  test('takes a project back whose path another one has meanwhile', () => {
+  test('restores an archived project whose path another project has taken', () => {
     const first = testProject(store, 'prj_1', { path: 'haus', lead: ada });
     const chat = store.newChat(ada, first, OWNER_ID).id;
     const work = task(first);
@@ -82,13 +82,13 @@ describe('the index', () => {
     expect(store.chatsInProject([first], OWNER_ID).map(({ id }) => id)).toEqual([chat]);
     expect(store.tasksInProject([first], null).map(({ id }) => id)).toEqual([work]);
 
-    // A project that moved to a path still held by another one gets it.
+    // A project that moves to another project's path takes it over.
     testProject(store, 'prj_2', { path: 'garten' });
     expect(store.project('prj_2')?.path).toBe('garten');
     expect(store.project(first)?.path).toBe('garten#prj_1');
   });
 
-  test('knows which repositories commit nothing by themselves', () => {
+  test('returns the git warning of a root project also for its sub-projects', () => {
     testProject(store, 'prj_1', { path: 'haus' });
     testProject(store, 'prj_2', { path: 'haus/dach', parentId: 'prj_1' });
     testProject(store, 'prj_3', { path: 'haus', location: 'external' as const, deviceId: 'dev_1' });
@@ -103,7 +103,7 @@ describe('the index', () => {
   });
 });
 
-test('a project counts its open tasks and the costs of this month, alone as in the list', () => {
+test('a project has the same counts and costs alone as in the list', () => {
   vi.stubEnv('TZ', 'Europe/Berlin');
   const [house, garden] = [testProject(store, 'prj_1'), testProject(store, 'prj_2')];
   vi.setSystemTime('2026-02-28T22:59:59Z');
@@ -122,7 +122,7 @@ test('a project counts its open tasks and the costs of this month, alone as in t
   expect(store.projects()[0]).toEqual(store.project(house));
 });
 
-test('chats and tasks of projects are shown to whom they belong', () => {
+test('chats and tasks in projects are visible only to their people', () => {
   const [house, garden] = [testProject(store, 'prj_1'), testProject(store, 'prj_2')];
   const mia = store.addUser('Mia');
   const miasChat = store.newChat(ada, house, mia).id;
@@ -152,7 +152,7 @@ describe('moving', () => {
     status: 'new',
   });
 
-  /** A task in `from` with everything that can belong to it. */
+  /** Creates a task in `from` with every kind of record that can belong to it. */
   function fill(from: string): { taskId: string; messageId: string; artifactId: string } {
     const taskId = task(from);
     const artifactId = `art_${taskId}`;
@@ -178,7 +178,7 @@ describe('moving', () => {
     return { taskId, artifactId, messageId: putMessage(store, chatId, { card: result(taskId, 'a.md') }) };
   }
 
-  /** How many rows of each kind belong to a project. */
+  /** The number of records of each kind that belong to a project. */
   function rows(project: string): Record<string, number> {
     const tables = ['tasks', 'chats', 'costs', 'artifacts', 'memory_entries', 'chunks'];
     return Object.fromEntries(
@@ -191,7 +191,7 @@ describe('moving', () => {
 
   const NOTHING = { tasks: 0, chats: 0, costs: 0, artifacts: 0, memory_entries: 0, chunks: 0 };
 
-  test('a task takes along what is its own', () => {
+  test('a moved task takes its own records along', () => {
     const [from, to] = [testProject(store, 'prj_1'), testProject(store, 'prj_2')];
     const chat = store.newChat(ada, from, OWNER_ID).id;
     const { taskId, messageId } = fill(from);
@@ -208,7 +208,7 @@ describe('moving', () => {
     ]);
   });
 
-  test('a project goes up in another one as a whole, or stays as it was', () => {
+  test('merging a project into another one moves everything or nothing', () => {
     const [from, to] = [testProject(store, 'prj_1'), testProject(store, 'prj_2')];
     store.newChat(ada, from, OWNER_ID);
     const { taskId, messageId, artifactId } = fill(from);
@@ -217,7 +217,7 @@ describe('moving', () => {
     const merge = (): string[] =>
       store.mergeProjectInto(from, to, [{ messageId, card: result(taskId, 'c.md') }]);
 
-    // The cards are written last.
+    // Make the merge fail in its last step, which writes the cards.
     store.db.exec(`CREATE TEMP TRIGGER full BEFORE UPDATE OF card ON messages
       BEGIN SELECT RAISE(ABORT, 'disk is full'); END`);
     expect(merge).toThrow('disk is full');

@@ -14,16 +14,16 @@ import { TASK_SEES } from './people.ts';
 import { changeRow } from './rows.ts';
 import { TASK_SELECT, type TaskRow, toTask } from './tasks.ts';
 
-/** What a project file says, with the place where it was found. */
+/** The content of a project file, and the place of its folder. */
 export interface ProjectEntry
   extends Pick<
     Project,
     'id' | 'workspaceId' | 'parentId' | 'slug' | 'name' | 'goal' | 'path' | 'status' | 'inherits' | 'lead'
   > {
   members: readonly string[];
-  /** Missing: in the data folder. */
+  /** Missing: the folder is in the data folder. */
   location?: Project['location'];
-  /** Counts for a person's own folder only. */
+  /** The device on which the folder lies. Only used for a person's own folder. */
   deviceId?: string | null;
   departmentId?: string | null;
 }
@@ -31,7 +31,7 @@ export interface ProjectEntry
 /** The fields of a project that say where its folder is. */
 export type ProjectPlace = Pick<Project, 'id' | 'path' | 'location' | 'deviceId'>;
 
-/** A message whose card changes along, as the whole new card. */
+/** A message and the complete new card that replaces its old one. */
 export interface CardChange {
   messageId: string;
   card: Card;
@@ -45,21 +45,25 @@ export interface ResultFiles {
 }
 
 /**
- * The index of the project files, with what only the database knows: pin and order, last use, counts and costs.
- * Paths are unique. An archived project, and one whose path another took over, has "#" and its id behind it.
+ * The index of the project files, with the data that only the database has: pin, order, last use, counts and costs.
+ * Paths are unique: if a project is archived or another one takes over its path, "#" and its id are appended to the
+ * path.
  */
 export const projects = {
-  /** A parent comes before its sub-projects. */
+  /** All projects, sorted so that a parent precedes its sub-projects. */
   projects(this: Store, { archived = false } = {}): Project[] {
     return select(this, archived ? 'true' : 'p.archived IS NULL', null);
   },
 
-  /** Also of an archived one; null when there is no such project. */
+  /** The name of a project, even if it is archived. Null if the project does not exist. */
   projectName(this: Store, project: string): string | null {
     return valueStatement<string>(this.db, 'SELECT name FROM projects WHERE id = ?').get(project) ?? null;
   },
 
-  /** The places of the projects that are not archived, by path. Unlike `projects`, cheap enough for every tool call. */
+  /**
+   * The places of all projects that are not archived, sorted by path. Much cheaper than `projects`, so every tool call
+   * can use it.
+   */
   projectPlaces(this: Store, location?: Project['location']): ProjectPlace[] {
     return statement<Pick<ProjectRow, 'id' | 'path' | 'location' | 'device_id'>>(
       this.db,
@@ -70,7 +74,7 @@ export const projects = {
       .map((row) => ({ id: row.id, path: devicePath(row), location: row.location, deviceId: row.device_id }));
   },
 
-  /** Archived ones too. */
+  /** Returns archived projects, too. */
   project(this: Store, project: string): Project | null {
     return select(this, 'p.id = @only', project)[0] ?? null;
   },
@@ -80,7 +84,7 @@ export const projects = {
     return valueStatement<number>(this.db, sql).get(project) === 1;
   },
 
-  /** The lead first. None in an archived project. */
+  /** The agents of a project, the lead first. An archived project has none. */
   projectAgentIds(this: Store, project: string): string[] {
     return valueStatement<string>(
       this.db,
@@ -89,7 +93,7 @@ export const projects = {
     ).all(project);
   },
 
-  /** Takes over what a project file says. A project whose folder came back is no longer archived. */
+  /** Stores the content of a project file. If the project was archived, it is restored. */
   projectIndex(this: Store, entry: ProjectEntry): void {
     const { location = 'norv', lead } = entry;
     const deviceId = location === 'external' ? (entry.deviceId ?? null) : null;
@@ -137,23 +141,23 @@ export const projects = {
     });
   },
 
-  /** Why the project file can't be read; null when it can. */
+  /** Stores why the project file is unreadable; null after it was read. */
   projectError(this: Store, project: string, error: string | null): void {
     changeRow(this.db, 'projects', project, { config_error: error });
   },
 
-  /** Stamps `updated`, which makes an open project page reload. */
+  /** Updates the time of the last change, which makes open project pages reload. */
   touchProject(this: Store, project: string): void {
     changeRow(this.db, 'projects', project, { updated: now() });
   },
 
-  /** Holds for the root with this folder name and for all below it, until the next start. */
+  /** Sets the warning for a root project and all its sub-projects. It is kept in memory until the next start. */
   setGitWarning(this: Store, rootSlug: string, warning: string | null): void {
     if (warning) this.gitWarnings.set(rootSlug, warning);
     else this.gitWarnings.delete(rootSlug);
   },
 
-  /** Its path is free for another one then. */
+  /** Archives a project and frees its path for another one. */
   archiveProject(this: Store, project: string): void {
     statement(
       this.db,
@@ -161,7 +165,7 @@ export const projects = {
     ).run(now(), project);
   },
 
-  /** Pin and order in the sidebar. */
+  /** Stores pin and order in the sidebar. */
   projectUi(this: Store, project: string, patch: { pinned?: boolean; sortOrder?: number }): void {
     changeRow(this.db, 'projects', project, { pinned: patch.pinned, sort_order: patch.sortOrder });
   },
@@ -170,14 +174,14 @@ export const projects = {
     changeRow(this.db, 'projects', project, { last_used: now() });
   },
 
-  /** The chats in these projects that a person sees; without a person those of everybody. */
+  /** The chats in these projects that a person may see. Without a person, those of everybody. */
   chatsInProject(this: Store, projects: readonly string[], person: string | null): Chat[] {
     return projects.length === 0 ? [] : this.chats(person, projects);
   },
 
-  /** The tasks in these projects that a person sees, newest change first; without a person those of everybody. */
+  /** The tasks in these projects that a person may see, newest change first. Without a person, those of everybody. */
   tasksInProject(this: Store, projects: readonly string[], person: string | null, limit = 200): Task[] {
-    // Sorted and cut before the costs of each task are summed.
+    // The inner query sorts and limits first, so that costs are summed only for the remaining tasks.
     return statement<TaskRow>(
       this.db,
       `${TASK_SELECT} WHERE t.id IN (
@@ -190,7 +194,10 @@ export const projects = {
       .map(toTask);
   },
 
-  /** How many tasks a person sees in each project, without its sub-projects. Projects without any are missing. */
+  /**
+   * The number of tasks that a person may see in each project, without its sub-projects. Projects without tasks are not
+   * in the map.
+   */
   taskCountsByProject(this: Store, person: string): Map<string, number> {
     const rows = arrayStatement<[project: string, count: number]>(
       this.db,
@@ -204,15 +211,16 @@ export const projects = {
     return valueStatement<string>(this.db, 'SELECT id FROM tasks WHERE project_id = ?').all(project);
   },
 
-  /** How many tasks of whatever kind and person these projects have. */
+  /** The number of all tasks in these projects, of every person and status. */
   taskCount(this: Store, projects: readonly string[]): number {
     const sql = 'SELECT count(*) FROM tasks WHERE project_id IN (SELECT value FROM json_each(?))';
     return valueStatement<number>(this.db, sql).get(JSON.stringify(projects)) ?? 0;
   },
 
-  /** The files that the results of tasks in these projects name. */
+  /** The result cards in these projects with the files that they name. */
   resultCardsInProjects(this: Store, projects: readonly string[]): ResultFiles[] {
-    // Compared with a bare column, which has the affinity of text, the index over the cards would not be taken.
+    // The unary plus is needed: compared with a bare column, which has text affinity, SQLite would not use the index on
+    // the card's task.
     return statement<Omit<ResultFiles, 'files'> & { files: string | null }>(
       this.db,
       `SELECT m.id AS messageId, t.id AS taskId, t.project_id AS projectId, ${cardField('files')} AS files
@@ -227,7 +235,7 @@ export const projects = {
       });
   },
 
-  /** Its costs, artifacts and what the search knows of them move along; its chat stays. */
+  /** Moves a task with its costs, artifacts and search index entries to another project. Its chat stays. */
   moveTaskToProject(this: Store, task: string, project: string, cards: readonly CardChange[]): void {
     tx(this.db, () => {
       changeRow(this.db, 'tasks', task, { project_id: project, updated: now() });
@@ -246,7 +254,7 @@ export const projects = {
     });
   },
 
-  /** Everything in a project goes over into another one. Returns the artifacts that did, deleted ones too. */
+  /** Moves everything from one project to another. Returns the ids of the moved artifacts, including deleted ones. */
   mergeProjectInto(this: Store, from: string, to: string, cards: readonly CardChange[]): string[] {
     return tx(this.db, () => {
       const sql = 'SELECT id FROM artifacts WHERE project_id = ? ORDER BY rowid';
@@ -286,7 +294,7 @@ interface ProjectRow {
   eur: number | null;
 }
 
-/** The projects for which the condition holds; `only` is the one that it names. */
+/** Reads the projects that match the condition. If the condition selects a single project, pass its id as `only`. */
 function select(store: Store, condition: string, only: string | null): Project[] {
   const wanted = only === null ? '' : 'AND project_id = @only';
   const agents = new Map<string, { lead: string | null; members: string[] }>();
@@ -301,7 +309,7 @@ function select(store: Store, condition: string, only: string | null): Project[]
     agents.set(project, team);
   }
 
-  // One sum over the month for all projects: a sum for each of them would read its costs as often.
+  // One query sums the month's costs of all projects. A subquery per project would read the costs again for each.
   return statement<ProjectRow>(
     store.db,
     `SELECT p.id, p.workspace_id, p.parent_id, p.slug, p.name, p.goal, p.path, p.location, p.device_id, p.status,
@@ -359,7 +367,7 @@ function toProject(
   };
 }
 
-/** The cards come from the store and go back as they are. */
+/** Writes the cards without masking, because their content comes from the store. */
 function writeCards(store: Store, cards: readonly CardChange[]): void {
   const write = statement(store.db, 'UPDATE messages SET card = ? WHERE id = ?');
   for (const { messageId, card } of cards) write.run(JSON.stringify(card), messageId);

@@ -5,12 +5,12 @@ import { IN_ROUNDS } from './people.ts';
 import { memberCosts } from './rounds.ts';
 import { taskIdsOf } from './tasks.ts';
 
-/** Rows of one step: a few milliseconds, even when each comes from the disk. */
+/** The number of rows per step. Reading them takes a few milliseconds, even from the disk. */
 const AT_ONCE = 50;
 
 /**
- * Reads what the store doesn't have at hand of a person's chats and tasks, a little at each step, so that their lists
- * then come at once. After a start that is all of them; later there is mostly no step at all.
+ * Fills the caches for a person's chat and task lists in small steps, so that the first request for the lists is fast
+ * and other requests can run in between. After a start this reads all rows, and later mostly none.
  */
 export function* readAhead(store: Store, person: string): Generator<void> {
   for (const [kept, ids] of [
@@ -23,7 +23,7 @@ export function* readAhead(store: Store, person: string): Generator<void> {
       yield;
     }
   }
-  // The first time, these are added up over all years, and those of the month for everybody.
+  // The first call for a round sums the bookings of all years, and `costs` those of the month for all people.
   for (const round of roundsOf(store, person)) {
     if (store.roundCosts.perRound.has(round)) continue;
     memberCosts(store, [round]);

@@ -38,7 +38,7 @@ function setSettings(round: string, stored: string | null): void {
 }
 
 describe('a new round', () => {
-  test('has its people, agents and project at once', () => {
+  test('is created with its people, agents and project', () => {
     const project = testProject(store, 'prj_1');
     const values = { title: 'Runde', memberIds: [bo, ada], leadId: ada, userId: OWNER_ID, peopleIds: [mia] };
     const round = store.createGroup(workspace, { ...values, projectId: project });
@@ -67,7 +67,7 @@ describe('a new round', () => {
     expect(store.canSee(round.id, mia)).toBe(true);
   });
 
-  test('is not there at all when one of its people is unknown', () => {
+  test('is not created when one of its people is unknown', () => {
     const values = { title: '', memberIds: [], leadId: null, userId: OWNER_ID, purpose: 'dm' as const };
     expect(() => store.createGroup(workspace, { ...values, peopleIds: [mia, 'usr_none'] })).toThrow();
     expect(valueStatement(store.db, "SELECT count(*) FROM chats WHERE type = 'group'").get()).toBe(0);
@@ -75,7 +75,7 @@ describe('a new round', () => {
   });
 });
 
-test('two people have one conversation, from both sides', () => {
+test('two people share one direct conversation, whoever starts it', () => {
   const tom = store.addUser('Tom');
   testRound(store, mia, [tom]);
   const dm = (userId: string, other: string): Chat =>
@@ -102,7 +102,7 @@ test('two people have one conversation, from both sides', () => {
   expect(store.findDm(mia, tom)).toBe(later);
 });
 
-test('an agent that comes back goes on where it left, but no longer leads', () => {
+test('an agent that comes back keeps its session, but is no longer the lead', () => {
   const round = testRound(store, OWNER_ID, [], [ada, bo]);
   store.setGroupLead(round, bo);
   store.setGroupMuted(round, bo, true);
@@ -157,7 +157,7 @@ describe('settings', () => {
     },
   );
 
-  test('of limits and work leave each other alone', () => {
+  test("for limits and for work don't overwrite each other", () => {
     const round = testRound(store, OWNER_ID);
     const time = '2026-03-15T12:00:00.000Z';
     store.setGroupWork(round, { mode: 'work', goal: 'Fertig', deadline: time, workStartedAt: time });
@@ -169,7 +169,7 @@ describe('settings', () => {
   });
 });
 
-test('a work round counts from its start, with the work on its tasks', () => {
+test('the costs of a work round count from its start and include its tasks', () => {
   const round = testRound(store, OWNER_ID, [], [ada, bo]);
   const task = testTask(store, bo, round);
   cost({ agentId: ada, chatId: round }, 1);
@@ -202,7 +202,7 @@ describe('a round that waits', () => {
     return message;
   };
 
-  test('waits for the people whom the last question mentions, and for no agent', () => {
+  test('waits for the people mentioned in the last question, and for no agent', () => {
     const round = waiting();
     post(round, [mia]);
     post(round, ['human', bo, mia, OWNER_ID]);
@@ -218,7 +218,7 @@ describe('a round that waits', () => {
     expect(info(round)).not.toHaveProperty('waitingFor');
   });
 
-  test('stays in the list when its question, its settings or its summary are broken', () => {
+  test('stays in the list when its mentions, settings or summary are unreadable', () => {
     const round = waiting();
     const message = post(round, [mia]);
     statement(store.db, "UPDATE messages SET mentions = '[kaputt' WHERE id = ?").run(message);
@@ -246,7 +246,7 @@ test('the newest summary and the open pause cards are found among other cards', 
   expect(store.openGroupPauseCards(round).map((message) => message.id)).toEqual([open]);
 });
 
-test('who wrote last comes first, as often as they did', () => {
+test('recent authors are listed newest first, once per message', () => {
   const round = testRound(store, OWNER_ID);
   for (const agentId of [ada, bo, ada, null]) putMessage(store, round, { author: 'agent', agentId });
   putMessage(store, round, { author: 'system', agentId: bo });
@@ -254,7 +254,7 @@ test('who wrote last comes first, as often as they did', () => {
   expect(store.recentAgentIds(round, 2)).toEqual([ada, bo]);
 });
 
-test('a booking that is rolled back costs nothing', () => {
+test('a booking that is rolled back does not count for a round', () => {
   const round = testRound(store, mia, [], [ada]);
   const spent = () => [info(round).memberCosts, store.costs(mia).monthEur, store.costsPerUser().get(mia)];
   cost({ agentId: ada, chatId: round }, 1);

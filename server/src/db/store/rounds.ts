@@ -25,30 +25,33 @@ import { userName } from './user-names.ts';
 
 export interface NewGroup {
   title: string;
-  /** Agents. */
+  /** The ids of the agents. */
   memberIds: readonly string[];
   leadId: string | null;
-  /** The person it belongs to. */
+  /** The person who owns the round. */
   userId: string;
-  /** "dm" is the fixed conversation of two people. */
+  /** "dm" marks the direct conversation of two people. */
   purpose?: Extract<ChatPurpose, 'dm'> | null;
-  /** Further people. */
+  /** Other people besides the owner. */
   peopleIds?: readonly string[];
   projectId?: string | null;
 }
 
-/** An agent's own session in a round, and the last message it has read there. */
+/** An agent's own harness session in a round, and the last message that the agent has read there. */
 export interface GroupSession {
   sessionRef: string | null;
   systemHash: string | null;
   readUntil: string | null;
 }
 
-/** Rounds with their members, settings and state. Their people are with the people, their passes in `cycles`. */
+/**
+ * Rounds with their agents, settings and state. `people.ts` has the operations for their people, and `cycles.ts` those
+ * for their passes.
+ */
 export const rounds = {
   createGroup(this: Store, workspaceId: string, values: NewGroup): Chat {
     const chatId = id('chat');
-    // As a whole: a conversation of two must never be there without its second person.
+    // One transaction, so that a conversation of two people never exists without the second one.
     tx(this.db, () => {
       statement(
         this.db,
@@ -74,7 +77,7 @@ export const rounds = {
     return chat;
   },
 
-  /** The direct conversation of two people, whoever of them began it. */
+  /** The direct conversation of two people, whoever of them started it. */
   findDm(this: Store, person: string, other: string): string | null {
     return (
       valueStatement<string>(
@@ -87,12 +90,12 @@ export const rounds = {
     );
   },
 
-  /** The lead first, then in the order they joined. */
+  /** The agents of a round, the lead first and the others in the order in which they joined. */
   groupMembers(this: Store, round: string): GroupMember[] {
     return membersOf(this, [round]).get(round) ?? [];
   },
 
-  /** An agent that comes back goes on where it left: with its session, and muted if it was. */
+  /** Adds an agent. One that comes back keeps its session, and stays muted if it was. */
   addGroupMember(this: Store, round: string, agent: string, role: GroupRole = 'member'): void {
     statement(
       this.db,
@@ -130,7 +133,7 @@ export const rounds = {
     changeRow(this.db, 'chats', chat, { title });
   },
 
-  /** Since when an agent belongs to a round, and until when it did; null when it never was in it. */
+  /** When an agent joined a round, and when it left. Null if it was never a member. */
   groupMembership(
     this: Store,
     round: string,
@@ -164,12 +167,12 @@ export const rounds = {
     return toWork(groupSettings(this, round));
   },
 
-  /** Fields that the patch doesn't have keep their values; null clears a field. */
+  /** Missing fields keep their values; null clears a field. */
   setGroupWork(this: Store, round: string, patch: Partial<GroupWork>): void {
     patchGroupSettings(this, round, patch);
   },
 
-  /** The rounds that work towards a goal by themselves. */
+  /** The rounds in mode `work`, which pursue a goal on their own. */
   workRounds(this: Store): string[] {
     return valueStatement<string>(
       this.db,
@@ -180,7 +183,7 @@ export const rounds = {
       .filter((round) => this.groupWork(round).mode === 'work');
   },
 
-  /** The euros that a round and its tasks have cost since then. */
+  /** The costs of a round and its tasks since a time, in euros. */
   roundCostSince(this: Store, round: string, since: Timestamp): number {
     return (
       valueStatement<number | null>(
@@ -214,7 +217,7 @@ export const rounds = {
     ).run(round, agent, sessionRef, systemHash, readUntil);
   },
 
-  /** Every agent begins a new session with its next post and reads the history anew. */
+  /** Makes every agent start a new session with its next post, for which it reads the history again. */
   resetGroupSessions(this: Store, round: string): void {
     statement(
       this.db,
@@ -222,7 +225,7 @@ export const rounds = {
     ).run(round);
   },
 
-  /** Stores the mentions of a message and the pass it belongs to. Missing fields keep their values. */
+  /** Stores a message's mentions and the pass to which it belongs. Missing fields keep their values. */
   setMessageGroup(
     this: Store,
     message: string,
@@ -242,9 +245,9 @@ export const rounds = {
     return message ? this.message(message) : null;
   },
 
-  /** The cards of a round that ask whether it goes on. */
+  /** The open cards of a round that ask whether to continue it. */
   openGroupPauseCards(this: Store, round: string): Message[] {
-    // The plus keeps SQLite from walking the whole round: there are few open cards.
+    // The unary plus keeps SQLite from reading the whole round through an index: there are few open cards.
     return valueStatement<string>(
       this.db,
       `SELECT id FROM messages
@@ -256,7 +259,7 @@ export const rounds = {
       .flatMap((message) => this.message(message) ?? []);
   },
 
-  /** The authors of the newest agent messages, one entry for each, the newest first. */
+  /** The agents that wrote the newest messages, once per message, newest first. */
   recentAgentIds(this: Store, chat: string, limit = 20): string[] {
     return valueStatement<string>(
       this.db,
@@ -266,8 +269,8 @@ export const rounds = {
   },
 
   /**
-   * The people whom the last question of an agent mentions. Agents are never waited for. When all of them have left the
-   * round, its owner decides.
+   * The people mentioned in the last message of an agent that mentions anyone. The round waits for them, but never for
+   * agents. If all of them have left, it waits for the owner.
    */
   waitingFor(this: Store, round: string, owner: string): string[] {
     const json = valueStatement<string>(
@@ -287,7 +290,7 @@ export const rounds = {
     return present.length > 0 ? present : [owner];
   },
 
-  /** The states of rounds, by chat. Every list of chats asks for them, so that no broken row may stop it. */
+  /** The states of rounds, by chat. Tolerates unreadable stored data, because every list of chats calls this. */
   groupInfos(
     this: Store,
     rounds: readonly { id: string; userId: string; leadId: string | null }[],
@@ -337,13 +340,13 @@ export const rounds = {
 interface RoundState {
   id: string;
   settings: string | null;
-  /** From the last pass; null when there was none. */
+  /** The state of the last pass; null if there was none. */
   status: GroupCycle['status'] | null;
   posts: number | null;
   costEur: number | null;
   postBase: number | null;
   costBase: number | null;
-  /** From the last summary. */
+  /** The last summary; null if there is none. */
   summaryId: string | null;
   summaryCreated: Timestamp | null;
   summary: unknown;
@@ -378,14 +381,14 @@ function membersOf(store: Store, rounds: readonly string[]): Map<string, GroupMe
 }
 
 /**
- * The euros that each agent has cost, by round. Agents without costs are missing. The sums are kept in memory, and each
- * call adds only the bookings that came since.
+ * The costs of each agent in euros, by round. Agents without costs are missing. The sums are cached, and each call adds
+ * only the bookings that are new since the last one.
  */
 export function memberCosts(
   store: Store,
   rounds: readonly string[],
 ): ReadonlyMap<string, Record<string, number>> {
-  // Inside a transaction there may be bookings that are rolled back.
+  // Don't use the cache inside a transaction: its bookings may be rolled back.
   const known = store.db.inTransaction ? { last: 0, perRound: new Map() } : store.roundCosts;
   const { perRound } = known;
   const last = lastBooking(store);
@@ -397,7 +400,8 @@ export function memberCosts(
   const missing = rounds.filter((round) => !perRound.has(round));
   if (missing.length === 0) return perRound;
   for (const round of missing) perRound.set(round, {});
-  // From the runs to their costs: free to choose, SQLite may begin with all costs there are.
+  // `CROSS JOIN` makes SQLite go from the rounds' runs to their costs. It could otherwise read the whole table of
+  // costs.
   const ofRounds = `json_each(?) round CROSS JOIN runs r ON r.chat_id = round.value
     CROSS JOIN costs k ON k.run_id = r.id WHERE true`;
   addCosts(store, perRound, ofRounds, JSON.stringify(missing));
@@ -426,7 +430,7 @@ function toSummary({ summary, summaryId, summaryCreated }: RoundState): GroupSum
   return { text: summary, created: summaryCreated, messageId: summaryId };
 }
 
-/** Limits and work settings stand in one JSON object. */
+/** Limits and work settings are stored together in one JSON object. */
 type GroupSettings = Partial<Record<keyof GroupLimits | keyof GroupWork, unknown>>;
 
 function groupSettings(store: Store, round: string): GroupSettings {

@@ -11,10 +11,10 @@ import { testAgent } from './testing.ts';
 const CLAIMER = join(import.meta.dirname, '../../../../test/fakes/slot-claimer.ts');
 const KEY = 'routine:x';
 
-/** For a longer look: NORV_KILLS=100. */
+/** The number of kills. Set NORV_KILLS=100 for a thorough run. */
 const KILLS = Number(process.env.NORV_KILLS ?? 2);
 
-test('no kill leaves a slot out or a schedule that is wrong about it', {
+test('killing the daemon neither loses a slot nor makes the schedule disagree with it', {
   timeout: KILLS * 30_000,
 }, async () => {
   const folder = mkdtempSync(join(tmpdir(), 'norv-slots-'));

@@ -27,10 +27,10 @@ beforeEach(() => {
 
 afterEach(() => vi.useRealTimers());
 
-/** Minutes after midnight. */
+/** The time `minute` minutes after midnight. */
 const at = (minute: number) => new Date(Date.UTC(2026, 2, 16, 0, minute)).toISOString();
 
-test('a routine changes only where it is told to', () => {
+test('updating a routine changes only the given fields', () => {
   const { workspaceId: _, ...record } = values;
   const created = {
     ...record,
@@ -62,7 +62,7 @@ test('a routine changes only where it is told to', () => {
   expect(store.routines().map(({ id }) => id)).toEqual([routine, other]);
 });
 
-test('the webhook stays out of the record', () => {
+test('the record of a routine contains no webhook secrets', () => {
   expect(store.routineWebhook(routine)).toEqual({ hash: null, token: null });
   store.setRoutineWebhook(routine, 'hash', 'sealed');
   expect(store.routineWebhook(routine)).toEqual({ hash: 'hash', token: 'sealed' });
@@ -93,7 +93,7 @@ describe('calls of the webhook', () => {
     expect(store.countRoutineEvents(routine, { since })).toBe(1);
   });
 
-  test('are forgotten when they are old, but not while they wait', () => {
+  test('are deleted when they are old, unless they still wait', () => {
     const events = Array.from({ length: 60 }, (_, i) => receive(String(i)));
     store.markRoutineEvents(events.slice(5, 50), 'processed');
     store.cleanUpRoutineEvents(routine);
@@ -113,7 +113,7 @@ describe('slots', () => {
   const claim = (slot: string, minute: number, status: 'pending' | 'skipped' = 'pending') =>
     store.claimRoutineSlot(routine, KEY, { slot, plannedAt: at(minute), status });
 
-  test('one is taken up once, whoever comes again', () => {
+  test('are claimed only once', () => {
     const first = claim('08:00', 1);
     store.updateRoutineRun(first.id, { status: 'running', startedAt: at(2), attempts: 1, runId: 'run_1' });
     expect(claim('08:00', 3, 'skipped')).toEqual({
@@ -127,7 +127,7 @@ describe('slots', () => {
     expect(store.routineRuns(routine)).toHaveLength(1);
   });
 
-  test('the schedule stays where it was when a slot cannot be noted', () => {
+  test('the schedule does not advance when a slot cannot be stored', () => {
     claim('08:00', 1);
     const nobody = () =>
       store.claimRoutineSlot('rou_x', KEY, { slot: '09:00', plannedAt: at(2), status: 'pending' });
@@ -142,7 +142,7 @@ describe('slots', () => {
     expect(store.routineRuns(routine).map(({ slot }) => slot)).toEqual(['08:00']);
   });
 
-  test('missed ones are noted while the schedule moves on', () => {
+  test('missed ones are stored together with the advanced schedule', () => {
     claim('08:00', 1);
     const missed = ['08:00', '09:00'].map((slot, i) => ({ slot, plannedAt: at(i + 1), reason: 'Aus' }));
     store.recordMissedRoutineRuns(routine, KEY, missed, { slot: null, time: at(5) }, at(4));
@@ -153,7 +153,7 @@ describe('slots', () => {
     ]);
   });
 
-  test('old ones are forgotten, but not while they wait or run', () => {
+  test('old ones are deleted, unless they still wait or run', () => {
     for (let i = 0; i < 8; i++) {
       const { id } = claim(String(i), i);
       if (i !== 1 && i !== 6) store.updateRoutineRun(id, { status: 'ok', costEur: 0.5, incidental: true });

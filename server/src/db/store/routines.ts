@@ -25,7 +25,7 @@ export interface NewRoutine
   maxPerDay?: number | null;
 }
 
-/** What is missing stays as it is; null clears. */
+/** Missing fields keep their values; null clears a field. */
 export type RoutinePatch = Partial<
   Pick<
     Routine,
@@ -41,11 +41,11 @@ export interface NewRoutineEvent
   hint?: string | null;
 }
 
-/** A due slot with what only the daemon needs. */
+/** A due slot of a routine with the fields that only the daemon needs. */
 export interface RoutineRunRow extends RoutineRun {
-  /** How often the agent was woken for it. */
+  /** How often the agent has been woken for this slot. */
   attempts: number;
-  /** How it ended is no failure that a person must mend. */
+  /** True when the slot failed for a reason that needs no action by a person. */
   incidental: boolean;
 }
 
@@ -55,7 +55,7 @@ export interface NewRoutineRun extends Pick<RoutineRun, 'slot' | 'plannedAt' | '
   incidental?: boolean;
 }
 
-/** What is missing stays as it is; null clears. */
+/** Missing fields keep their values; null clears a field. */
 export type RoutineRunPatch = Partial<
   Pick<
     RoutineRunRow,
@@ -63,7 +63,9 @@ export type RoutineRunPatch = Partial<
   >
 >;
 
-/** Standing orders, the calls of their webhooks, and what became of each slot of their schedules. */
+/**
+ * Routines, the calls of their webhooks, and the slots (scheduled times) of their schedules with the outcome of each.
+ */
 export const routines = {
   createRoutine(this: Store, values: NewRoutine): Routine {
     const routineId = id('rou');
@@ -98,7 +100,7 @@ export const routines = {
     return row ? toRoutine(row) : null;
   },
 
-  /** Oldest first. */
+  /** The routines that match, oldest first. */
   routines(
     this: Store,
     { agentId = null, status = null }: { agentId?: string | null; status?: RoutineStatus | null } = {},
@@ -113,7 +115,7 @@ export const routines = {
       .map(toRoutine);
   },
 
-  /** Null when there is no such routine. */
+  /** Null if the routine does not exist. */
   updateRoutine(this: Store, routine: string, patch: RoutinePatch): Routine | null {
     changeRow(this.db, 'routines', routine, {
       title: patch.title,
@@ -129,7 +131,10 @@ export const routines = {
     return this.routine(routine);
   },
 
-  /** The hash checks incoming calls; the sealed token lets the person see the address again. */
+  /**
+   * Stores the hash with which incoming calls are checked, and the encrypted token from which the person can see the
+   * address again.
+   */
   setRoutineWebhook(this: Store, routine: string, hash: string | null, sealedToken: string | null): void {
     changeRow(this.db, 'routines', routine, { webhook_hash: hash, webhook_token: sealedToken });
   },
@@ -169,7 +174,10 @@ export const routines = {
     return row ? toEvent(row) : null;
   },
 
-  /** Newest first; those that wait come in the order of their arrival. */
+  /**
+   * The calls of a routine's webhook, newest first. With the status `new`, oldest first, which is the order in which
+   * they are handled.
+   */
   routineEvents(
     this: Store,
     routine: string,
@@ -200,7 +208,7 @@ export const routines = {
     );
   },
 
-  /** Without a hint the events keep theirs. */
+  /** Changes the status of webhook calls. Without a hint they keep theirs. */
   markRoutineEvents(
     this: Store,
     events: readonly string[],
@@ -214,7 +222,7 @@ export const routines = {
     ).run(status, hint, JSON.stringify(events));
   },
 
-  /** Forgets old events. Those that still wait stay, however many they are. */
+  /** Deletes old webhook calls, but none that still waits. */
   cleanUpRoutineEvents(this: Store, routine: string, keep = 50): void {
     statement(
       this.db,
@@ -225,7 +233,7 @@ export const routines = {
     ).run({ routine, keep });
   },
 
-  /** Notes a due slot. One that is noted already stays as it is. */
+  /** Stores a due slot. Changes nothing if the slot is already stored. */
   addRoutineRun(this: Store, routine: string, run: NewRoutineRun): RoutineRunRow {
     statement(
       this.db,
@@ -251,8 +259,8 @@ export const routines = {
   },
 
   /**
-   * Takes up a due slot: `key` then says that the schedule has come this far. Both are written or neither, so
-   * that no slot is lost or there twice when the daemon is killed in between.
+   * Claims a due slot and records under `key` that the schedule has advanced to it. One transaction writes both, so
+   * that a kill in between can neither lose a slot nor start it twice.
    */
   claimRoutineSlot(
     this: Store,
@@ -266,7 +274,10 @@ export const routines = {
     });
   },
 
-  /** Notes slots that nobody was there for, and moves the schedule on to `anchor` in the same step. */
+  /**
+   * Stores slots that passed while the daemon was not running, and advances the schedule to `anchor` in the same
+   * transaction.
+   */
   recordMissedRoutineRuns(
     this: Store,
     routine: string,
@@ -283,7 +294,7 @@ export const routines = {
     });
   },
 
-  /** The slot that waits or runs; there is one at most. */
+  /** The slot that waits or runs. A routine has at most one. */
   openRoutineRun(this: Store, routine: string): RoutineRunRow | null {
     const row = statement<RunRow>(
       this.db,
@@ -309,7 +320,7 @@ export const routines = {
     statement(this.db, 'DELETE FROM routine_runs WHERE id = ?').run(run);
   },
 
-  /** The latest slots first; with `closed` only those that are over. */
+  /** The latest slots first. With `closed`, only those that have ended. */
   routineRuns(
     this: Store,
     routine: string,
@@ -324,7 +335,7 @@ export const routines = {
       .map(toRun);
   },
 
-  /** Forgets old slots, but none that waits or runs. */
+  /** Deletes old slots, but none that waits or runs. */
   cleanUpRoutineRuns(this: Store, routine: string, keep = 200): void {
     statement(
       this.db,

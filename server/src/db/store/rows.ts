@@ -2,8 +2,8 @@ import type { DB } from '../open.ts';
 import { type SqlValue, statement } from '../statements.ts';
 
 /**
- * Writes the given columns of the row with this id, in one statement. `undefined` leaves a column as it is,
- * `null` clears it. Table and columns are written into the SQL: they never come from outside.
+ * Writes the given columns of the row with this id in one statement. `undefined` leaves a column unchanged, and `null`
+ * clears it. Table and column names become part of the SQL, so they must never come from outside.
  */
 export function changeRow(
   db: DB,

@@ -8,7 +8,7 @@ beforeEach(() => {
 
 afterEach(() => vi.useRealTimers());
 
-test('a new rule takes the place of the one for the same agent, effect and target', () => {
+test('a new rule replaces the one for the same agent, effect and target', () => {
   const store = testStore();
   const values = { userId: OWNER_ID, agentId: null, effect: null, target: 'b.de', note: '' };
   const first = store.saveApprovalRule({ ...values, action: 'trust' });
@@ -29,7 +29,7 @@ test('a new rule takes the place of the one for the same agent, effect and targe
   expect(store.approvalRule(miras.id)).toBeNull();
 });
 
-test('a grant given again takes the place of the first', () => {
+test('giving a grant again replaces the first one', () => {
   const store = testStore();
   store.addGrant('agt_1', 'send', 'Senden');
   store.addGrant('agt_1', 'read', 'Lesen');

@@ -5,7 +5,7 @@ import { statement, valueStatement } from '../statements.ts';
 import { id, now } from './core.ts';
 import type { Store } from './index.ts';
 
-/** A rule without what is worked out from it. */
+/** A rule as it is stored, without the fields that are derived from it. */
 export interface StoredRule extends Omit<ApprovalRule, 'sentence' | 'caveat' | 'trustable'> {
   /** The person it belongs to. */
   userId: string;
@@ -13,9 +13,9 @@ export interface StoredRule extends Omit<ApprovalRule, 'sentence' | 'caveat' | '
 
 const LABEL_MAX = 200;
 
-/** What people decided once and for all: their rules by sentence, and what an agent may always do. */
+/** Permanent decisions of people: their approval rules, and the tools that an agent may always use. */
 export const rules = {
-  /** Newest first. */
+  /** The rules of a person, newest first. */
   approvalRulesOf(this: Store, person: string): StoredRule[] {
     return statement<StoredRule>(
       this.db,
@@ -23,14 +23,14 @@ export const rules = {
     ).all(person);
   },
 
-  /** Whose it is the caller has to ask. */
+  /** Returns a rule of any person. The caller has to check whose it is. */
   approvalRule(this: Store, rule: string): StoredRule | null {
     return (
       statement<StoredRule>(this.db, `SELECT ${RULE} FROM approval_rules WHERE id = ?`).get(rule) ?? null
     );
   },
 
-  /** A person has one rule for the same agent, effect and target: the new one takes its place. */
+  /** Stores a rule. It replaces the person's rule for the same agent, effect and target. */
   saveApprovalRule(this: Store, rule: Omit<StoredRule, 'id' | 'created'>): StoredRule {
     const stored = statement<StoredRule>(
       this.db,
@@ -53,12 +53,12 @@ export const rules = {
     return stored;
   },
 
-  /** False when there was none. */
+  /** Returns whether the rule existed. */
   deleteApprovalRule(this: Store, rule: string): boolean {
     return statement(this.db, 'DELETE FROM approval_rules WHERE id = ?').run(rule).changes === 1;
   },
 
-  /** Oldest first. */
+  /** The grants of an agent, oldest first. */
   grants(this: Store, agent: string): AgentGrant[] {
     return statement<AgentGrant>(
       this.db,
@@ -66,7 +66,7 @@ export const rules = {
     ).all(agent);
   },
 
-  /** Those of all agents, by agent. */
+  /** The grants of all agents, by agent. */
   grantsPerAgent(this: Store): Map<string, AgentGrant[]> {
     const rows = statement<AgentGrant & { agentId: string }>(
       this.db,
@@ -94,7 +94,7 @@ export const rules = {
     ).run(agent, key, cut(label, LABEL_MAX), now());
   },
 
-  /** False when there was none. */
+  /** Returns whether the grant existed. */
   removeGrant(this: Store, agent: string, key: string): boolean {
     const sql = 'DELETE FROM agent_grants WHERE agent_id = ? AND key = ?';
     return statement(this.db, sql).run(agent, key).changes === 1;

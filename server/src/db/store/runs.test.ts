@@ -21,7 +21,7 @@ function run(values: Partial<NewRun> = {}): string {
   return store.startRun({ agentId: null, chatId: null, kind: 'short', runtime: 'mock', ...values });
 }
 
-test('a run keeps its session when it ends anew, but not its error', () => {
+test('ending a run again keeps its session and clears its error', () => {
   const { chat } = testAgent(store);
   const id = run({ chatId: chat.id });
   expect([store.runStatus(id), store.runChat(id)]).toEqual(['running', chat.id]);
@@ -38,7 +38,7 @@ test('a run keeps its session when it ends anew, but not its error', () => {
   expect([store.runStatus('run_x'), store.runChat(null)]).toEqual([null, null]);
 });
 
-test('the last run on a session is the one that ended last, with its first call', () => {
+test('the last run on a session is the one that ended last', () => {
   const { chat } = testAgent(store);
   const [long, short, other] = [run({ chatId: chat.id }), run({ chatId: chat.id }), run({ chatId: chat.id })];
   const firstCall = { input: 1, cacheRead: 2, cacheWrite: 3 };
@@ -61,7 +61,7 @@ test('the last run on a session is the one that ended last, with its first call'
   });
 });
 
-test("an agent's last answer is neither a turn that failed or still runs nor anybody else's run", () => {
+test("an agent's last answer ignores failed and running turns and other agents' runs", () => {
   const { agent, chat } = testAgent(store);
   const own = { chatId: chat.id, agentId: agent.id };
   expect(store.lastShortRun(chat.id, agent.id)).toBeNull();
@@ -78,7 +78,7 @@ test("an agent's last answer is neither a turn that failed or still runs nor any
   expect(store.lastShortRun(chat.id, agent.id)).toBe('2026-03-15T12:00:01.000Z');
 });
 
-test("a call's message carries the costs of all its turns", () => {
+test('the message of a call contains the costs of all its turns', () => {
   const { agent, chat } = testAgent(store);
   const messageId = putMessage(store, chat.id);
   const runIds = [1, 2].map((eur) => {
@@ -110,7 +110,7 @@ describe('response times', () => {
     return id;
   };
 
-  test('each span needs both its ends and is never negative', () => {
+  test('a duration is null without its start or end, and never negative', () => {
     run();
     const warm = measured();
     store.setRunTiming(warm, { promptMs: START + 100, firstEventMs: START + 300, warm: true });
@@ -148,12 +148,12 @@ describe('response times', () => {
     ]);
   });
 
-  test('never more than 200, never less than one', () => {
+  test('return between 1 and 200 runs', () => {
     for (let i = 0; i < 201; i++) measured();
     expect([0, 500].map((limit) => store.runTimings(limit).length)).toEqual([1, 200]);
   });
 
-  test("the owner learns no names and titles of others' chats and private agents", () => {
+  test("contain no titles of other people's chats and no names of their private agents", () => {
     const mia = store.addUser('Mia');
     const { agent, chat } = testAgent(store);
     const own = testAgent(store, { name: 'Emil', visibility: 'private' }, OWNER_ID);

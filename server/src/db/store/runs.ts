@@ -30,18 +30,18 @@ export interface NewRun {
   taskId?: string | null;
 }
 
-/** Moments of a run, in milliseconds since 1970. */
+/** Points in time of a run, in milliseconds since 1970. */
 export interface RunMarks {
   queuedMs?: number;
-  /** The harness process was started. */
+  /** When the harness process was started. */
   spawnedMs?: number;
   readyMs?: number;
-  /** The prompt was handed over. */
+  /** When the prompt was sent to the harness. */
   promptMs?: number;
-  /** The model's first sign of life, and its first word. */
+  /** When the harness sent the model's first event, and its first text. */
   firstEventMs?: number;
   firstTextMs?: number;
-  /** The turn ran in a process that was there already. */
+  /** Whether the run used a warm process. */
   warm?: boolean;
 }
 
@@ -53,19 +53,19 @@ export interface NewCall {
   start: Timestamp;
   end: Timestamp;
   durationMs: number;
-  /** What the person said, in utterances. */
+  /** The number of utterances of the person. */
   turns: number;
   interruptions: number;
-  /** What its runs had cost when somebody hung up. */
+  /** The booked costs of the call's runs when it ended. */
   costEur: number;
-  /** For speech recognition and voice output, which are never booked. */
+  /** The estimated costs of speech recognition and speech output, which are never booked. */
   estimatedCostEur: number;
   /** Provider and voice, joined by a slash. */
   voice: string | null;
   runIds: readonly string[];
 }
 
-/** The runs of all harnesses with their response times, and the calls that are made of them. */
+/** The runs of all harnesses with their response times, and voice calls. */
 export const runs = {
   startRun(this: Store, { agentId, chatId, kind, runtime, taskId = null }: NewRun): string {
     const runId = id('run');
@@ -77,7 +77,7 @@ export const runs = {
     return runId;
   },
 
-  /** A session that is known already stays when none is given; an earlier error does not. */
+  /** Ends a run. Without a given session the stored one stays, but an earlier error is cleared. */
   endRun(
     this: Store,
     run: string,
@@ -103,7 +103,10 @@ export const runs = {
     });
   },
 
-  /** What the run was given. Where a hash differs from the run before, the prompt cache could not help. */
+  /**
+   * Stores the hashes of system prompt and tools. If one of them differs from the previous run's, the prompt cache
+   * could not be used.
+   */
   setRunHashes(this: Store, run: string, { system, tools }: { system: string; tools: string }): void {
     changeRow(this.db, 'runs', run, { system_hash: system, tool_hash: tools });
   },
@@ -112,14 +115,14 @@ export const runs = {
     return valueStatement<RunStatus>(this.db, 'SELECT status FROM runs WHERE id = ?').get(run) ?? null;
   },
 
-  /** The chat of a run; null also for no run. */
+  /** The chat of a run. Null if it has none, or if `run` is null. */
   runChat(this: Store, run: string | null): string | null {
     return valueStatement<string | null>(this.db, 'SELECT chat_id FROM runs WHERE id = ?').get(run) ?? null;
   },
 
   /**
-   * When the turn started in which the agent last answered in the chat. What failed or was stopped on its way may
-   * never have reached the agent, and runs without one, such as those for the chat's topic, tell it nothing.
+   * When the agent's last successful turn in the chat started. Failed and stopped turns don't count, because the agent
+   * may never have received them. Helper runs, for example for the chat's topic, don't count either.
    */
   lastShortRun(this: Store, chat: string, agent: string): Timestamp | null {
     return (
@@ -133,8 +136,8 @@ export const runs = {
   },
 
   /**
-   * The run that ended last on the session which the chat would resume. It is among the chat's newest turns: this is
-   * asked before each of them, and must not read all that there ever were.
+   * The run that ended last on the session that the chat would resume. Only the chat's 100 newest turns are searched,
+   * because every turn calls this.
    */
   lastSessionRun(this: Store, chat: string): SessionRunStats | null {
     return (
@@ -151,8 +154,8 @@ export const runs = {
   },
 
   /**
-   * The response times of the newest measured runs of all people, for the owner. Of runs in chats that only
-   * others see there is no title, and of their private agents no name.
+   * The response times of the newest measured runs of all people, for the owner. Titles of chats that the owner can't
+   * see, and names of other people's private agents, are left out.
    */
   runTimings(this: Store, limit = 50): RunTiming[] {
     return statement<TimingRow>(
@@ -175,7 +178,10 @@ export const runs = {
       .map(toTiming);
   },
 
-  /** Notes a call after its message, so that the message can sum the costs of the call's runs. */
+  /**
+   * Stores a voice call. Call it after the call's message was added. The costs of the call's runs are then included in
+   * that message.
+   */
   saveCall(this: Store, { runIds, ...call }: NewCall): string {
     const callId = id('cal');
     tx(this.db, () => {
@@ -200,7 +206,7 @@ interface TimingRow extends Pick<RunTiming, 'id' | 'kind' | 'start' | 'agentName
   ended: Timestamp | null;
   warm: number | null;
   queued: number;
-  /** Runs of old releases only know when the process was started. */
+  /** Runs of old releases only have the time at which the process was started. */
   prompted: number | null;
   ready: number | null;
   firstEvent: number | null;

@@ -35,7 +35,7 @@ function add(taskId: string | null, values: Partial<NewStep> = {}, chat = chatId
 const inputOf = (step: string) =>
   valueStatement<string | null>(store.db, 'SELECT input FROM steps WHERE id = ?').get(step);
 
-test("a step keeps neither its person's secrets nor more than a piece of its input", () => {
+test('the stored input of a step is masked and shortened', () => {
   store.secretMask = (text, person) => (person === OWNER_ID ? text.replaceAll('geheim', '***') : text);
   const taskId = testTask(store, agentId, chatId);
   const long = add(taskId, { summary: 'Ruft geheim auf', input: { a: 'geheim'.repeat(10_000), b: 1 } });
@@ -49,7 +49,7 @@ test("a step keeps neither its person's secrets nor more than a piece of its inp
   expect(store.steps(taskId)[0]).toEqual(long);
 });
 
-test('a supplement points to a message only where its own person wrote it', () => {
+test("a supplement refers only to a message that the task's own person wrote", () => {
   const mia = store.addUser('Mia');
   const round = testRound(store, OWNER_ID, [mia]);
   const taskId = testTask(store, agentId, round, { requestedBy: mia });
@@ -64,7 +64,7 @@ test('a supplement points to a message only where its own person wrote it', () =
   expect(store.steps(taskId).map(({ ref }) => ref)).toEqual([hers, undefined, undefined, undefined]);
 });
 
-test('pictures are thinned out, but not those of questions', () => {
+test('old screenshots are listed for deletion, except those of questions', () => {
   const taskId = testTask(store, agentId, chatId);
   const shots = Array.from({ length: 8 }, (_, i) =>
     store.addScreen({

@@ -8,7 +8,7 @@ import type { Store } from './index.ts';
 import { stepRefId } from './messages.ts';
 import { CHAT_SEES, chatSeesParams } from './people.ts';
 
-/** The title of a picture that a question's card shows: it outlives the others. */
+/** The title of screenshots that a question's card shows. They are not deleted with the other old ones. */
 export const QUESTION_SCREEN = 'Rückfrage';
 
 export interface NewStep {
@@ -22,10 +22,10 @@ export interface NewStep {
   input?: unknown;
 }
 
-/** What is kept of a tool's input, in characters of its JSON text. */
+/** The maximal length of a tool's stored input, in characters of its JSON text. */
 const INPUT_MAX = 20_000;
 
-/** What runs did, step by step and in pictures. */
+/** The tool calls of runs, and the screenshots that were taken. */
 export const steps = {
   addStep(this: Store, { runId, taskId, tool, effect, summary, decision, input }: NewStep): Step {
     const maskFor = this.maskUser({ taskId, runId });
@@ -83,7 +83,7 @@ export const steps = {
     return screen;
   },
 
-  /** The newest pictures of a task, or else of an agent, oldest first. */
+  /** The newest screenshots of a task or of an agent, oldest first. */
   screens(
     this: Store,
     of: { taskId: string; agentId?: string } | { taskId?: undefined; agentId: string },
@@ -99,7 +99,7 @@ export const steps = {
       .reverse();
   },
 
-  /** Those of an agent that a person may see. */
+  /** The newest screenshots of an agent that a person may see, oldest first. */
   agentScreens(this: Store, agent: string, person: string, limit = 60): Screen[] {
     return statement<Screen>(
       this.db,
@@ -120,7 +120,7 @@ export const steps = {
     return valueStatement<string>(this.db, 'SELECT path FROM screens WHERE id = ?').get(screen) ?? null;
   },
 
-  /** The pictures of a task beyond the newest ones. Those of questions neither count nor go. */
+  /** The screenshots of a task except the newest `keep`. Those of questions are neither counted nor returned. */
   oldScreens(this: Store, task: string, keep: number): { id: string; path: string }[] {
     return statement<{ id: string; path: string }>(
       this.db,
@@ -129,7 +129,7 @@ export const steps = {
     ).all(task, keep);
   },
 
-  /** Only the record: the file is the caller's to delete. */
+  /** Deletes only the row. The caller deletes the file. */
   deleteScreen(this: Store, screen: string): void {
     statement(this.db, 'DELETE FROM screens WHERE id = ?').run(screen);
   },
@@ -137,7 +137,7 @@ export const steps = {
 
 interface StepRow extends Omit<Step, 'ref'> {
   created: Timestamp;
-  /** It never leaves the store. */
+  /** The tool's input, which is never sent to clients. */
   input: string | null;
 }
 

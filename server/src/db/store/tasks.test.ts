@@ -31,7 +31,7 @@ function create(values: Partial<NewTask> = {}) {
 
 const ids = (list: readonly { id: string }[]) => list.map(({ id }) => id);
 
-test('a task keeps what an update does not name', () => {
+test('updating a task changes only the given fields', () => {
   const task = create({ delegatedBy: 'agt_ceo' });
   expect(task).toEqual({
     id: task.id,
@@ -72,7 +72,7 @@ test('a task keeps what an update does not name', () => {
   expect(store.updateTask('tsk_x', { status: 'done' })).toBeNull();
 });
 
-test('costs are those of all runs, and only a finished task shows its newest result', () => {
+test('a task has the costs of all its runs, and only a finished one its newest result', () => {
   const task = create();
   for (const eur of [1, 2]) {
     const runId = store.startRun({ agentId, chatId, taskId: task.id, kind: 'work', runtime: 'mock' });
@@ -92,7 +92,7 @@ test('costs are those of all runs, and only a finished task shows its newest res
 });
 
 describe('who gave a task', () => {
-  test('in a chat its person, unless somebody else is named', () => {
+  test('is the person of the chat, unless another one is given', () => {
     const miasChat = store.chatForAgent(agentId, mia)?.id ?? '';
     const message = putMessage(store, miasChat, { userId: mia });
     expect(create({ chatId: miasChat }).requestedBy).toBe(mia);
@@ -101,12 +101,12 @@ describe('who gave a task', () => {
     expect(create({ chatId: null }).requestedBy).toBe(OWNER_ID);
   });
 
-  test('in a round whoever wrote last before the agent took it up', () => {
+  test('in a round is the person who wrote last before the task was created', () => {
     const ben = store.addUser('Ben');
     const round = testRound(store, OWNER_ID, [mia, ben]);
     expect(store.requesterAt(round, null)).toBe(OWNER_ID);
 
-    // All in the same millisecond.
+    // All three messages have the same time.
     const asked = putMessage(store, round, { userId: mia });
     const answer = putMessage(store, round, { author: 'agent', agentId });
     putMessage(store, round, { userId: ben });
@@ -117,7 +117,7 @@ describe('who gave a task', () => {
   });
 });
 
-test('lists hold what a person sees, without the work of archived agents', () => {
+test('lists hold the tasks that a person may see, without those of archived agents', () => {
   const round = testRound(store, mia, [OWNER_ID]);
   const inChat = create();
   const inMias = create({ chatId: store.chatForAgent(agentId, mia)?.id ?? '' });
@@ -152,7 +152,7 @@ test('lists hold what a person sees, without the work of archived agents', () =>
   expect(ids(store.interruptedTasks())).toEqual([inMias.id, archived.id]);
 });
 
-test('everybody looks back at a finished task once', () => {
+test('a finished task is reviewed for lessons only once', () => {
   const [early, first, second, open] = [create(), create(), create(), create()];
   for (const { id } of [early, first, second]) {
     later();
@@ -174,7 +174,7 @@ test('everybody looks back at a finished task once', () => {
   expect(store.markTaskLearned(open.id, null)).toBe(true);
 });
 
-test('a correction is what a person writes next in the chat itself', () => {
+test('a correction is the next message that a person writes in the chat itself', () => {
   const after = new Date().toISOString();
   putMessage(store, chatId);
   later();
@@ -187,7 +187,7 @@ test('a correction is what a person writes next in the chat itself', () => {
   expect(store.firstHumanMessageAfter(chatId, after)?.id).toBe(correction);
 });
 
-test('only the tasks of a list are summed up, not all of them', () => {
+test('costs are summed only for the listed tasks', () => {
   const prepare = vi.spyOn(store.db, 'prepare');
   store.tasks(null);
   store.tasks(OWNER_ID);

@@ -22,13 +22,16 @@ export interface NewTask {
   /** The message that triggered it. */
   createdFromMessage?: string | null;
   projectId?: string | null;
-  /** The agent that handed it over. */
+  /** The agent that delegated the task. */
   delegatedBy?: string | null;
-  /** Missing: whoever wrote last in the chat, up to the message that triggered it. */
+  /**
+   * The person who requested the task. Missing: the one who wrote last in the chat, up to the message that triggered
+   * the task.
+   */
   requestedBy?: string | null;
 }
 
-/** What is missing stays as it is; null clears. */
+/** Missing fields keep their values; null clears a field. */
 export interface TaskPatch {
   status?: TaskStatus;
   plan?: readonly PlanStep[];
@@ -43,27 +46,27 @@ export type TaskHead = Pick<Task, 'id' | 'title' | 'status' | 'agentId' | 'chatI
 
 const SELECT_HEADS = 'SELECT id, title, status, agent_id AS agentId, chat_id AS chatId FROM tasks';
 
-/** Whether the person corrected the result afterwards; null where nobody knows. */
+/** Whether the person corrected the result afterwards; null if that is not known. */
 type Corrected = boolean | null;
 
-/** Background work. */
+/** Background tasks. */
 export const tasks = {
-  /** The tasks that a person sees, or those of everybody, newest change first. */
+  /** The tasks that a person may see, newest change first. Without a person, those of everybody. */
   tasks(this: Store, person: string | null, limit?: number): Task[] {
     return this.taskRows.of(taskIdsOf(this, person, limit)).map(toTask);
   },
 
-  /** In the order of the ids. */
+  /** Returns the tasks in the order of the ids. */
   tasksById(this: Store, ids: readonly string[]): Task[] {
     return ids.length === 0 ? [] : this.taskRows.of(ids).map(toTask);
   },
 
-  /** All that wait with just this sentence as their step: old ones have to be woken too. */
+  /** All tasks that wait with exactly this text as their step, however old they are. */
   waitingTasks(this: Store, step: string): Task[] {
     return select(this, `WHERE t.status = 'waiting' AND t.step = ? AND ${AGENT_IS_THERE} ${OLDEST}`, step);
   },
 
-  /** What still counts as running although a new process has just begun. */
+  /** The tasks that a previous process left running. Call it at start-up, before any task runs. */
   interruptedTasks(this: Store): Task[] {
     return select(this, `WHERE t.status = 'running' ${OLDEST}`);
   },
@@ -92,7 +95,7 @@ export const tasks = {
     return select(this, `WHERE t.agent_id = ? ${NEWEST} LIMIT 50`, agent);
   },
 
-  /** All of an agent's tasks that are neither done nor cancelled, however old. */
+  /** The ids of an agent's tasks that are neither done nor cancelled, however old they are. */
   unfinishedTasks(this: Store, agent: string): string[] {
     return valueStatement<string>(
       this.db,
@@ -100,7 +103,10 @@ export const tasks = {
     ).all(agent);
   },
 
-  /** The same tasks, only with their state and chat: for what is asked of every agent again and again. */
+  /**
+   * The tasks that `tasksForAgent` returns, with only the fields for the agent's status. Cheap enough to be called
+   * often for every agent.
+   */
   latestTasks(this: Store, agent: string): Pick<Task, 'id' | 'status' | 'chatId'>[] {
     return arrayStatement<[id: string, status: TaskStatus, chatId: string | null]>(
       this.db,
@@ -110,7 +116,7 @@ export const tasks = {
       .map(([id, status, chatId]) => ({ id, status, chatId }));
   },
 
-  /** When a task from this person's chats last changed, by its agent. A task without a chat is the owner's. */
+  /** The time of the latest change of a person's tasks, by agent. A task without a chat belongs to the owner. */
   latestTaskChanges(this: Store, person: string): Map<string, Timestamp> {
     const rows = arrayStatement<[agent: string, updated: Timestamp]>(
       this.db,
@@ -120,7 +126,10 @@ export const tasks = {
     return new Map(rows);
   },
 
-  /** What an agent gave to others and is not through, paused or stuck, as far as the person sees it. */
+  /**
+   * The ids of the tasks that an agent has delegated and that are new, running or waiting, as far as the person may see
+   * them.
+   */
   openDelegations(this: Store, by: string, person: string): string[] {
     return valueStatement<string>(
       this.db,
@@ -179,8 +188,8 @@ export const tasks = {
   },
 
   /**
-   * Who gives a task that this message triggers: the chat's person, and in a round whoever wrote last up to
-   * then. Without a message that is known, whoever wrote last at all.
+   * The person who requests a task that this message triggers. In a round, it is the one who wrote last up to that
+   * message, or last at all if the message is unknown. In other chats, it is the chat's person.
    */
   requesterAt(this: Store, chat: string | null, message: string | null): string {
     const owner = this.chatOwner(chat) ?? OWNER_ID;
@@ -197,7 +206,7 @@ export const tasks = {
     return writer ?? owner;
   },
 
-  /** Null when there is no such task. An empty patch still renews the time of its last change. */
+  /** Changes a task and the time of its last change, even if the patch is empty. Null if the task does not exist. */
   updateTask(this: Store, task: string, patch: TaskPatch): Task | null {
     const time = now();
     const { status, plan } = patch;
@@ -226,12 +235,15 @@ export const tasks = {
     return valueStatement<string | null>(this.db, sql).get(task) ?? null;
   },
 
-  /** What the check before delivery found. */
+  /** Stores the result of the check that runs before a task's result is delivered. */
   setTaskCheck(this: Store, task: string, result: TaskCheckResult, note: string | null): void {
     changeRow(this.db, 'tasks', task, { check_result: result, check_note: note });
   },
 
-  /** Marks the look back at a finished task. False when somebody did before: it happens once. */
+  /**
+   * Marks a finished task as reviewed for lessons. Returns false if it already was, so that each task is reviewed only
+   * once.
+   */
   markTaskLearned(this: Store, task: string, corrected: Corrected): boolean {
     const { changes } = statement(
       this.db,
@@ -248,7 +260,7 @@ export const tasks = {
     return { learned: row?.learned ?? null, corrected: toCorrected(row?.corrected ?? null) };
   },
 
-  /** Tasks done since then that nobody looked back at, the first one first. */
+  /** The tasks that were finished since a time and not yet reviewed for lessons, oldest first. */
   tasksAwaitingRetro(this: Store, since: Timestamp): Task[] {
     return select(
       this,
@@ -257,7 +269,7 @@ export const tasks = {
     );
   },
 
-  /** What an agent finished since then, the last one first. */
+  /** The tasks that an agent finished since a time, newest first. */
   doneTasksOf(
     this: Store,
     agent: string,
@@ -274,7 +286,7 @@ export const tasks = {
     ).map((row) => ({ ...toTask(row), corrected: toCorrected(row.corrected) }));
   },
 
-  /** What a person wrote next in the chat itself: after a result it may correct it. */
+  /** The first message that a person wrote in the chat itself after a time. After a result, it may be a correction. */
   firstHumanMessageAfter(this: Store, chat: string, after: Timestamp): Message | null {
     const message = valueStatement<string>(
       this.db,
@@ -285,7 +297,7 @@ export const tasks = {
     return message ? this.message(message) : null;
   },
 
-  /** The tasks whose work is not the owner's alone: somebody else gave them, or they belong to a round. */
+  /** The tasks that are not the owner's alone: another person requested them, or they belong to a round. */
   tasksBeyondOwner(
     this: Store,
   ): { id: string; agentId: string; chatId: string | null; projectId: string | null }[] {
@@ -300,13 +312,14 @@ export const tasks = {
   },
 };
 
-/** The ids of `tasks`, in their order. */
+/** The ids of the tasks that `tasks` returns, in the same order. */
 export function taskIdsOf(store: Store, person: string | null, limit = 300): string[] {
   const ids = (from: string, ...params: SqlParams) =>
     valueStatement<string>(store.db, `SELECT t.id FROM ${from} ${NEWEST} LIMIT ?`).all(...params, limit);
   if (person === null) return ids(`tasks t WHERE ${AGENT_IS_THERE}`);
   if (isOwner(person)) return ids(`tasks t WHERE ${AGENT_IS_THERE} AND ${TASK_SEES}`, person, person);
-  // From their chats to the tasks: going back from the newest, a member with few would have everybody's read.
+  // A member's query starts from the member's chats. Reading all tasks from the newest backwards would be slow for a
+  // member with few tasks.
   const ofChats = `t.chat_id IN (SELECT id FROM chats WHERE user_id = ? OR id IN ${IN_ROUNDS})`;
   return ids(`tasks t INDEXED BY tasks_chat WHERE ${ofChats} AND ${AGENT_IS_THERE}`, person, person);
 }
@@ -314,16 +327,16 @@ export function taskIdsOf(store: Store, person: string | null, limit = 300): str
 const NEWEST = 'ORDER BY t.updated DESC, t.rowid DESC';
 const OLDEST = 'ORDER BY t.updated, t.rowid';
 
-/** Holds for tasks without an agent too. */
+/** Excludes tasks of archived agents. Tasks without an agent are included. */
 const AGENT_IS_THERE = 'NOT EXISTS (SELECT 1 FROM agents WHERE id = t.agent_id AND archived IS NOT NULL)';
 
-/** The longest title of a result that lists show. */
+/** The maximal length of a result's title in lists. */
 const RESULT_TITLE_MAX = 160;
 
 const BOOKED = (sum: string): string =>
   `(SELECT sum(${sum}) FROM runs JOIN costs ON costs.run_id = runs.id WHERE runs.task_id = t.id)`;
 
-/** Tasks `t` with what is summed and looked up for each of them. */
+/** Reads tasks `t` with the values that are summed or looked up for each of them, such as costs. */
 export const TASK_SELECT = `
   SELECT t.id, t.workspace_id, t.title, t.description, t.status, t.agent_id, t.chat_id, t.project_id, t.plan,
     t.step, t.hint, t.budget_eur, t.delegated_by, t.requested_by, t.created_from_message, t.created, t.updated,

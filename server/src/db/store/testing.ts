@@ -8,14 +8,14 @@ import { id, now } from './core.ts';
 import { Store } from './index.ts';
 import type { ProjectEntry } from './projects.ts';
 
-/** A store in memory as start-up leaves it: with workspace, main chat and owner. */
+/** A store in memory in the state after start-up, with workspace, main chat and owner. */
 export function testStore(): Store {
   const store = new Store(testDb());
   store.bootstrap();
   return store;
 }
 
-/** An agent with its first chat; private to `person` when the values ask for it. */
+/** Creates an agent with its first chat. If the values make it private, it belongs to `person`. */
 export function testAgent(
   store: Store,
   values: Partial<AgentValues> = {},
@@ -29,12 +29,12 @@ export function testAgent(
   );
 }
 
-/** Writes a message as it is, uncleaned: for rows that the store itself would not write, or at a given time. */
+/** Inserts a message without masking and with any time. Use it for rows that the store itself would not write. */
 export function putMessage(
   store: Store,
   chatId: string,
   values: Partial<Pick<Message, 'author' | 'text' | 'agentId' | 'userId' | 'created'>> & {
-    /** Text is stored as it stands. */
+    /** A text is stored unchanged, so it can be invalid JSON. */
     card?: object | string;
   } = {},
 ): string {
@@ -57,7 +57,7 @@ export function putMessage(
   return messageId;
 }
 
-/** A round with further people besides its owner, and with these agents. */
+/** Creates a round with these agents, and with other people besides its owner. */
 export function testRound(
   store: Store,
   owner: string,
@@ -73,7 +73,7 @@ export function testRound(
   }).id;
 }
 
-/** A project in the data folder, whose path is its id. */
+/** Creates a project in the data folder. Its path is its id. */
 export function testProject(store: Store, projectId: string, values: Partial<ProjectEntry> = {}): string {
   store.projectIndex({
     id: projectId,
@@ -107,7 +107,7 @@ export function testTask(
   return taskId;
 }
 
-/** Masks what a vault with these values of people would; '' holds one of the whole workforce. */
+/** Masks the secrets that are given by person; '' is the key of a secret of the whole workforce. */
 export function testVault(store: Store, secrets: Record<string, string>): void {
   store.secretMask = (text, person) =>
     [secrets[''], secrets[person ?? '']].reduce<string>(

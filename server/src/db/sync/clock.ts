@@ -10,15 +10,18 @@ export interface Hlc {
 /** A larger difference between two machines' clocks deserves a warning. */
 export const MAX_DRIFT_MS = 2_000;
 
-/** As much as the four digits of the text can hold. */
+/** The highest counter that fits into the four digits of the text. */
 const COUNTER_MAX = 9_999;
 
-/** The text of a timestamp. Comparing two texts compares the timestamps. */
+/** The text form of a timestamp. Texts sort in the same order as the timestamps. */
 export function hlcText({ ms, z, device }: Hlc): string {
   return `${String(ms).padStart(13, '0')}:${String(z).padStart(4, '0')}:${device}`;
 }
 
-/** Throws for other texts: one broken timestamp would spoil every later one of the clock that receives it. */
+/**
+ * Throws if the text is no timestamp. The clock must never receive a broken one, because it would spoil all its later
+ * timestamps.
+ */
 export function parseHlc(text: string): Hlc {
   const [, ms, z, device] = /^(\d{13}):(\d{4}):(.*)$/s.exec(text) ?? [];
   if (device === undefined) throw new Error(`Kein Zeitstempel: ${text.slice(0, 60)}`);
@@ -30,10 +33,10 @@ export function compareHlc(a: string, b: string): -1 | 0 | 1 {
   return a < b ? -1 : 1;
 }
 
-/** The clock of one device. No two of its timestamps are equal, and each is above all that it gave or received. */
+/** The clock of one device. Each timestamp is higher than all that the clock has issued or received before. */
 export class Clock {
   readonly device: string;
-  /** The furthest that another device's timestamp was ahead of this machine's time. */
+  /** The furthest that another device's timestamp has been ahead of this machine's time. */
   driftMs = 0;
   readonly #now: () => number;
   #last: Hlc;
@@ -44,7 +47,7 @@ export class Clock {
     this.#last = { ms: 0, z: 0, device };
   }
 
-  /** The timestamp of a change that happens here now. */
+  /** Returns the timestamp for a change that is made on this device now. */
   tick(): string {
     const now = this.#now();
     const { ms, z } = this.#last;

@@ -1,7 +1,7 @@
 /**
  * Groundwork for keeping the databases of two machines in step; the daemon does not load it yet. Each machine records
- * its changes in a journal and applies those of the other. Whatever the order in which the changes arrive, both end with
- * the same rows (`merge`). `clock.ts` orders the changes, and `lease.ts` names the machine that starts scheduled work.
+ * its changes in a journal and applies those of the other. Both end with the same rows, in whatever order the changes
+ * arrive (`merge`). `clock.ts` orders the changes, and `lease.ts` names the machine that starts scheduled work.
  */
 
 import { randomBytes } from 'node:crypto';
@@ -71,7 +71,7 @@ const TABLES = `
 `;
 
 export class Journal {
-  /** Goes into every change made here. */
+  /** The epoch of the lease, stored with every change that is made here. */
   epoch: number;
   readonly #db: DB;
   readonly #clock: Clock;
@@ -89,7 +89,7 @@ export class Journal {
     db.exec(TABLES);
   }
 
-  /** Records a change made here, and makes it. */
+  /** Makes a change on this machine and records it in the journal. */
   write(table: string, rowId: string, op: Op, fields: Fields = {}): JournalEntry {
     const hlc = this.#clock.tick();
     const id = hlc.slice(0, 13) + randomBytes(8).toString('hex');
@@ -99,7 +99,7 @@ export class Journal {
     return entry;
   }
 
-  /** The entries after a timestamp, or from the beginning, the oldest first. */
+  /** Returns the entries after a timestamp, or from the beginning, oldest first. */
   since(hlc = '', limit = 5_000): JournalEntry[] {
     const sql = `SELECT id, hlc, device, table_name AS "table", row_id AS rowId, op, fields, epoch
       FROM journal WHERE hlc > ? ORDER BY hlc LIMIT ?`;
@@ -107,12 +107,12 @@ export class Journal {
     return rows.map((row) => ({ ...row, fields: fieldsOf(parseJson(row.fields)) }));
   }
 
-  /** The latest timestamp; empty without entries. */
+  /** The latest timestamp in the journal; empty without entries. */
   lastHlc(): string {
     return valueStatement<string | null>(this.#db, 'SELECT max(hlc) FROM journal').get() ?? '';
   }
 
-  /** Applies changes of any machine, all or none. Returns how many were new. */
+  /** Applies changes of any machine in one transaction. Returns how many of them were new. */
   apply(entries: readonly JournalEntry[]): number {
     return tx(this.#db, () => {
       const inOrder = [...entries].sort((a, b) => compareHlc(a.hlc, b.hlc));
@@ -170,13 +170,13 @@ export class Journal {
   #insert(table: string, rowId: string, changes: [string, unknown][]): void {
     const columns = ['id', ...changes.map(([name]) => name)].map((name) => `"${name}"`);
     const values = [rowId, ...changes.map(([, value]) => sqlValue(value))];
-    // Not kept as a prepared statement: the other machine chooses the columns.
+    // Not cached as a prepared statement: the other machine chooses the columns, so the cache could grow without limit.
     this.#db
       .prepare<SqlValue[]>(`INSERT INTO "${table}" (${columns}) VALUES (${columns.map(() => '?')})`)
       .run(...values);
   }
 
-  /** When the field was last changed; empty when no change is known. */
+  /** The timestamp of the field's last change; empty when no change is known. */
   #fieldHlc(table: string, rowId: string, field: string): string {
     const sql = 'SELECT hlc FROM journal_field WHERE table_name = ? AND row_id = ? AND field = ?';
     return valueStatement<string>(this.#db, sql).get(table, rowId, field) ?? '';
@@ -196,19 +196,19 @@ interface Change {
 }
 
 /**
- * Whether a change replaces the current value. Of any set of changes the same one has to win in every order, or the two
- * machines would differ for good.
+ * Whether a change replaces the current value. The result must not depend on the order in which changes arrive, or the
+ * two machines would differ for good.
  */
 function wins(rule: Rule, name: string, next: Change, current: Change): boolean {
   const isLater = compareHlc(next.hlc, current.hlc) > 0;
   if (rule.kind !== 'state' || rule.field !== name) return isLater;
   if (stateWins(rule, next.value, current.value)) return true;
   if (stateWins(rule, current.value, next.value)) return false;
-  // Two values of the same rank. Of two final ones, the first that was reached stays.
+  // The two values have the same rank. If both are final, the one that was set first stays.
   return isIn(rule.always, current.value) ? compareHlc(next.hlc, current.hlc) < 0 : isLater;
 }
 
-/** Whether one value of a status replaces another, whenever they were set. */
+/** Whether one value of a status replaces another, regardless of when they were set. */
 export function stateWins({ order, always }: StateRule, next: unknown, current: unknown): boolean {
   if (next === current || isIn(always, current)) return false;
   if (isIn(always, next)) return true;

@@ -1,10 +1,10 @@
 import { compareHlc } from './clock.ts';
 
-/** Who may start scheduled work. `epoch` rises with every change of the holder. */
+/** The machine that may start scheduled work. `epoch` rises with every change of the holder. */
 export interface LeaseState {
   holder: string;
   epoch: number;
-  /** In milliseconds; infinite while the hub holds the lease. */
+  /** The expiry in milliseconds since 1970; infinite while the hub holds the lease. */
   until: number;
 }
 
@@ -13,7 +13,10 @@ export const RENEW_MS = 10_000;
 /** How long a lease lasts without being renewed. */
 export const EXPIRY_MS = 30_000;
 
-/** Names the one machine that may start scheduled work. A device that stays silent loses it to the hub. */
+/**
+ * Grants one machine at a time the right to start scheduled work. A device that stops renewing its lease loses it to
+ * the hub.
+ */
 export class Lease {
   readonly #hub: string;
   readonly #now: () => number;
@@ -30,21 +33,24 @@ export class Lease {
     return { ...this.#state };
   }
 
-  /** Takes the lease from whoever holds it, or extends the device's own. */
+  /** Gives the lease to the device, even if another device holds it, or extends the device's own. */
   acquire(device: string): LeaseState {
     if (this.current.holder === device) this.#extend();
     else this.#handTo(device);
     return { ...this.#state };
   }
 
-  /** Extends the lease; false when the device lost it. */
+  /** Extends the device's lease. False when the device has lost it. */
   renew(device: string, epoch: number): boolean {
     if (!this.mayStart(device, epoch)) return false;
     this.#extend();
     return true;
   }
 
-  /** Whether the device may start a run. An outdated epoch tells that it lost the lease in the meantime. */
+  /**
+   * Whether the device may start a run. With an outdated epoch the answer is no: the device has lost the lease in the
+   * meantime.
+   */
   mayStart(device: string, epoch: number): boolean {
     const { current } = this;
     return current.holder === device && current.epoch === epoch;
@@ -65,12 +71,15 @@ export class Lease {
   }
 }
 
-/** Identifies a run of a routine by the time for which it was planned. */
+/**
+ * The key of a routine's run. It consists of the routine and the planned time, so two machines give the same run the
+ * same key.
+ */
 export function runKey(routineId: string, scheduled: Date): string {
   return `${routineId}@${scheduled.toISOString()}`;
 }
 
-/** The runs that repeat an earlier one, because two machines started the same. */
+/** Returns the runs that repeat an earlier one because two machines started the same. */
 export function duplicateRuns<T extends { key: string; hlc: string }>(runs: readonly T[]): Set<T> {
   const started = new Set<string>();
   const duplicates = new Set<T>();

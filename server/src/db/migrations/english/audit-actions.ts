@@ -1,4 +1,4 @@
-/** Old to new actions of the audit log, also those that only old rows hold. */
+/** Old to new names of the actions in the audit log, including actions that only old rows contain. */
 export const AUDIT_ACTIONS: Record<string, string> = {
   'abteilungen.geändert': 'departments.changed',
   'agent.angelegt': 'agent.created',

@@ -15,7 +15,7 @@ const VOICE = {
   wunsch: { geschlecht: 'weiblich', alter: 'reif', charakter: ['klar', 'warm'], sprache: 'de' },
 };
 
-/** Cards as an old release stored them, and what they are today. */
+/** Cards as an old release stored them, and the same cards today. */
 const CARDS: [old: object, today: Card][] = [
   [
     {
@@ -349,7 +349,7 @@ const CARDS: [old: object, today: Card][] = [
   ],
   ...[
     { typ: 'stimmen-vorschlag', eintraege: [VOICE], uebernommen: ['agt_1'], status: 'offen' },
-    // Some releases gave this card English fields outside only.
+    // Some releases stored this card with English outer fields and German inner ones.
     { type: 'voices-proposal', entries: [VOICE], applied: ['agt_1'], status: 'open' },
   ].map((old): [object, Card] => [
     old,
@@ -418,7 +418,7 @@ const CARDS: [old: object, today: Card][] = [
   ],
 ];
 
-test('every card of an old release comes back as the card it is today', () => {
+test('every card of an old release is converted to the current format', () => {
   vi.spyOn(console, 'log').mockReturnValue();
   const folder = mkdtempSync(join(tmpdir(), 'norv-cards-'));
   const path = join(folder, 'norv.db');

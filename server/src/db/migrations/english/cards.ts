@@ -2,7 +2,7 @@ import { grantKey, toolName } from './names.ts';
 import { changeFields, ifList, ifText, isRecord, listed } from './rewrite.ts';
 import { SHAPES, type Shape } from './shapes.ts';
 
-/** Rewrites what has the named shape; with `[]` behind the name, each element of a list. */
+/** Converts a value of the named shape. A name ending in `[]` stands for a list, whose elements are converted. */
 export function applyShape(value: unknown, name: string): unknown {
   if (name.endsWith('[]')) return ifList((element) => applyShape(element, name.slice(0, -2)))(value);
   const shape = isRecord(value) && shapeOf(value, name);
@@ -31,7 +31,7 @@ function translate(value: unknown, words: Record<string, string>): unknown {
   return Array.isArray(value) ? value.map(word) : word(value);
 }
 
-/** A message's card; one with an English type keeps its fields. */
+/** Converts the card of a message. If its type is already English, its fields stay unchanged. */
 export function migrateCard(stored: unknown): unknown {
   const card = applyShape(stored, 'Karte');
   if (!isRecord(card) || card.type !== 'approval') return card;
@@ -41,7 +41,10 @@ export function migrateCard(stored: unknown): unknown {
   });
 }
 
-/** A recalled memory in English that still links to a screen by its German address. */
+/**
+ * Converts the link in a recalled memory. Some releases already stored English fields with the German address of a
+ * screen.
+ */
 export function migrateRecalledLink(memory: unknown): unknown {
   return changeFields(memory, {
     link: ifText((link) =>
@@ -50,7 +53,7 @@ export function migrateRecalledLink(memory: unknown): unknown {
   });
 }
 
-/** Settings whose values were stored in the words that a person read. */
+/** Old to new values of settings. Old releases stored the German words that the person saw. */
 const SETTING_VALUES: Record<string, Record<string, string>> = {
   computerUse: { aus: 'off', sehen: 'see', bedienen: 'operate', voll: 'full' },
   computerUseAutonomy: {
@@ -61,7 +64,7 @@ const SETTING_VALUES: Record<string, Record<string, string>> = {
   },
 };
 
-/** A card in English that may still have German values of settings. */
+/** Converts a settings card that is already English but may still contain German values. */
 export function migrateSettingCardValues(card: unknown): unknown {
   if (!isRecord(card) || card.type !== 'setting') return card;
   return changeFields(card, { changes: ifList(migrateSettingChange) });

@@ -1,7 +1,7 @@
 /**
- * Every table as releases before the English names had it, in the order of conversion: by schema version
- * the columns it added, each as `old → new` name with its old definition. One name stands for both. Words
- * and references are the old ones, `it` is the column itself.
+ * The tables of releases with German names, in the order in which they are converted. Each schema version lists the
+ * columns that it added, as `old → new` with the old definition. A column with a single name was not renamed. The
+ * definitions use the old words and references, and `it` stands for the column itself.
  */
 export const COLUMNS: Record<string, Record<number, Record<string, string>>> = {
   workspaces: {
@@ -648,7 +648,7 @@ export const COLUMNS: Record<string, Record<number, Record<string, string>>> = {
   },
 };
 
-/** What the old tables demand of several columns together. */
+/** Old constraints that involve several columns. */
 export const CONSTRAINTS: Record<string, string[]> = {
   artefakt_versionen: ['PRIMARY KEY (artefakt_id, version)'],
   secrets: [

@@ -14,14 +14,14 @@ const HEARTBEAT_KEYS: Record<string, string> = {
   'stimmen:sprache': 'voices:language',
 };
 
-/** The rest of the key stays. */
+/** Old to new prefixes of keys. The rest of the key stays. */
 const HEARTBEAT_PREFIXES: Record<string, string> = {
   'erinnerungen:': 'recalled:',
   'unbeantwortet:': 'unanswered:',
   'erinnert:': 'reminded:',
 };
 
-/** What changes inside a value, by its English key. */
+/** Conversions of the stored values, by their English key. */
 const VALUES: Record<string, (value: string) => string> = {
   'task-budget:default': migrateSwitch,
   'memory:harvest': migrateSwitch,
@@ -39,7 +39,7 @@ const VALUES: Record<string, (value: string) => string> = {
   'voices:custom': (value) => changeJson(value, ifList(migrateVoiceProvider)),
 };
 
-/** The table of keys and values. */
+/** Migrates the key-value table `heartbeat`. */
 export function migrateHeartbeat(db: DB): void {
   type Row = [key: string, value: string | null, time: string];
   const rows = db.prepare('SELECT key, value, time FROM heartbeat').raw().all() as Row[];
@@ -65,7 +65,7 @@ function migrateSwitch(value: string): string {
 
 const PROVIDER_KINDS = { 'openai-kompatibel': 'openai-compatible', vorlage: 'template' };
 
-/** A provider of voices that a person set up: an address, or a template of requests. */
+/** A voice provider that a person added: the address of a service, or a template for requests. */
 function migrateVoiceProvider(stored: unknown): unknown {
   const provider = rename(stored, {
     art: 'kind',

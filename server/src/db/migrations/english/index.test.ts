@@ -108,7 +108,7 @@ afterAll(() => {
 const rows = (sql: string) => db.prepare(sql).raw().all();
 const json = (sql: string) => JSON.parse(db.prepare(sql).pluck().get() as string);
 
-test('approvals with old arguments expire, and a task that waited for nothing else goes on', () => {
+test('approvals with old arguments expire, and a task that waited only for them is resumed', () => {
   expect(rows('SELECT id, tool, status, decided IS NOT NULL FROM approvals')).toEqual([
     ['apr_1', 'mcp__norv__show', 'expired', 1],
     ['apr_2', 'mcp__computer_use__klick', 'expired', 1],
@@ -128,13 +128,13 @@ test('approvals with old arguments expire, and a task that waited for nothing el
   ]);
 });
 
-test('chats and tasks begin fresh sessions, runs and costs still name theirs', () => {
+test('sessions of chats and tasks are cleared, and those of runs and costs stay', () => {
   expect(rows('SELECT session_ref, system_hash FROM chats')).toEqual([[null, null]]);
   expect(rows("SELECT session_ref, system_hash FROM tasks WHERE id = 'tsk_1'")).toEqual([[null, null]]);
   expect(rows('SELECT r.session_ref, c.session_ref FROM runs r, costs c')).toEqual([['ses_2', 'ses_2']]);
 });
 
-test('what no list knows stays as it was', () => {
+test('unknown values stay unchanged', () => {
   expect(rows("SELECT card FROM messages WHERE id > 'msg_3'")).toEqual([
     ['{kaputt'],
     ['{"type":"task","__proto__":1,"constructor":"offen"}'],
@@ -143,7 +143,7 @@ test('what no list knows stays as it was', () => {
   expect(rows("SELECT plan FROM tasks WHERE id = 'tsk_3'")).toEqual([['{}']]);
 });
 
-test('files are found where they lie now', () => {
+test('stored paths point to the renamed folders', () => {
   expect(rows('SELECT path FROM attachments UNION ALL SELECT path FROM artifact_versions')).toEqual([
     [`${folder}/norv/attachments/f.pdf`],
     [`${folder}/link/work/ada/artifacts/art_1/v1.html`],
@@ -174,7 +174,7 @@ test('plans, memories, settings, skills and connections have English fields', ()
   expect(rows('SELECT tool FROM steps')).toEqual([['mcp__norv__report_step']]);
 });
 
-test('remembered permissions and keys of voices hold on, also where both names exist', () => {
+test('grants and voice keys survive, even if both the old and the new name exist', () => {
   expect(rows('SELECT key, label, created FROM agent_grants')).toEqual([
     ['mcp__norv__show|target:a', 'alt', '1'],
   ]);
@@ -186,7 +186,7 @@ test('remembered permissions and keys of voices hold on, also where both names e
   ]);
 });
 
-test('keys and values', () => {
+test('entries of the key-value table get new keys and values', () => {
   expect(
     rows("SELECT key, value FROM heartbeat WHERE key <> 'voices:custom' ORDER BY CAST(time AS INTEGER)"),
   ).toEqual([
@@ -215,7 +215,7 @@ test('keys and values', () => {
   ]);
 });
 
-test('the journal of changes names tables and columns as they are now', () => {
+test('the journal of changes refers to tables and columns by their new names', () => {
   expect(rows('SELECT rowid, id, device, table_name, row_id, fields, epoch FROM journal')).toEqual([
     [5, 'j_1', 'dev_1', 'tasks', 'tsk_1', '{"title":"titel","constructor":1}', 2],
     [7, 'j_2', 'dev_1', 'fremd', 'x', '{kaputt', 0],

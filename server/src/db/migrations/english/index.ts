@@ -10,8 +10,8 @@ import { changeJson, ifList, isRecord, rewriteColumn } from './rewrite.ts';
 import { TABLES } from './tables.ts';
 
 /**
- * Gives a database with German names its English ones, and what its rows hold too. Runs once, in a transaction,
- * while references are not enforced.
+ * Renames the German tables and columns to English, and translates the names inside the stored values. Runs once, in a
+ * transaction with foreign keys disabled.
  */
 export function migrateToEnglish(db: DB): void {
   renameStructure(db);
@@ -22,8 +22,8 @@ export function migrateToEnglish(db: DB): void {
 function renameStructure(db: DB): void {
   db.exec('DROP TABLE IF EXISTS chunks_fts; DROP TABLE IF EXISTS chunks_tri;');
 
-  // Every copy is made before the first old table goes, and no old table gets a new name: the references
-  // of the new tables are final from the start, and renaming rewrites none.
+  // Create and fill all new tables before dropping the first old one, and never rename an old one. Then the references
+  // in the new tables name the final tables from the start, and no rename rewrites them.
   for (const { from, to, columns, select } of TABLES) {
     db.exec(`CREATE TABLE __new_${to} (${columns.join(', ')})`);
     db.exec(`INSERT INTO __new_${to} (rowid, ${[...select.keys()].join(', ')})
@@ -46,7 +46,7 @@ function migrateJsonContent(db: DB): void {
   applyShapes(db, 'connections', 'config', 'VerbindungKonfig');
   applyShapes(db, 'connections', 'secret_refs', 'SecretRef[]');
   for (const table of ['approvals', 'steps']) rewriteColumn(db, table, 'tool', toolName);
-  // Where an agent has a permission under both names, the old one takes the place of the new.
+  // If an agent has a grant under both the old and the new name, the old grant wins.
   rewriteColumn(db, 'agent_grants', 'key', grantKey, { or: 'REPLACE' });
   migrateHeartbeat(db);
   rewriteColumn(
@@ -61,7 +61,10 @@ function migrateJsonContent(db: DB): void {
   rewriteJson(db, 'messages', 'card', migrateSettingCardValues);
 }
 
-/** The database lies in the data folder. A stored path may reach that folder through a symbolic link. */
+/**
+ * Renames folders in stored paths. The database lies in the data folder, but a stored path may reach that folder
+ * through a symbolic link.
+ */
 function migratePaths(db: DB): void {
   const dataDir = realpathSync(dirname(db.name));
   const isDataDir = (folder: string) => existsSync(folder) && realpathSync(folder) === dataDir;
@@ -76,8 +79,8 @@ function migratePaths(db: DB): void {
 }
 
 /**
- * What asks for permission, or has it and hasn't run, holds arguments under their old names and would do
- * something wrong now. The agent asks again where it still needs to.
+ * Expires approvals that are open or not used yet. Their stored arguments have the old names, so the actions would fail
+ * or do something wrong. The agent asks again if it still needs the approval.
  */
 function expireStaleApprovals(db: DB): void {
   const stale = db
@@ -102,7 +105,8 @@ function expireStaleApprovals(db: DB): void {
       : card,
   );
 
-  // Without an open card nobody could wake the task. At its start the daemon resumes all running ones.
+  // The task no longer has an open card, so no decision could resume it. Mark it as running, because the daemon resumes
+  // running tasks at its start.
   db.prepare(
     `UPDATE tasks SET status = 'running', step = NULL
      WHERE status = 'waiting'

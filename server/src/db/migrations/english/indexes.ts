@@ -1,4 +1,7 @@
-/** Run once the new tables have their names. They kept their row ids, so `rebuild` can fill the search. */
+/**
+ * The indexes, search tables and triggers. Run this after the new tables have got their final names. The rows kept
+ * their row ids, so `rebuild` can fill the full-text search.
+ */
 export const INDEXES = `
 CREATE INDEX messages_chat ON messages (chat_id, created);
 CREATE INDEX messages_task ON messages (task_id);

@@ -3,8 +3,8 @@ import { changeJson, listed, rename } from './rewrite.ts';
 import { COLUMN_NAMES, TABLE_NAMES } from './tables.ts';
 
 /**
- * The journal of changes, by which devices synchronise. The synchronisation makes its tables when it first
- * runs, so a database may have none, some or all of them.
+ * Migrates the journal of changes, through which devices synchronise. The synchronisation creates its tables at its
+ * first use, so a database may have none, some or all of them.
  */
 export function migrateJournal(db: DB): void {
   if (isGerman(db, 'journal')) {
@@ -66,7 +66,7 @@ function isGerman(db: DB, table: string): boolean {
   return db.prepare("SELECT 1 FROM pragma_table_info(?) WHERE name = 'tabelle'").get(table) !== undefined;
 }
 
-/** What the rows say of the tables and columns that changed gets their English names. */
+/** Copies rows, and replaces the names of tables and columns inside them by the English ones. */
 function copyRows(db: DB, select: string, insert: string): void {
   type Row = { tabelle: string; feld?: string; felder?: string };
   const write = db.prepare(insert);

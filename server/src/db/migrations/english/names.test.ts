@@ -14,7 +14,7 @@ test.each([
   ['mcp__norv__constructor', 'mcp__norv__constructor'],
   ['mcp__apps__norv__schritt', 'mcp__apps__norv__schritt'],
   ['schritt', 'schritt'],
-])('the tool %s is called %s', (old, name) => {
+])('the tool %s is renamed to %s', (old, name) => {
   expect(toolName(old)).toBe(name);
 });
 
@@ -22,7 +22,7 @@ test.each([
   ['mcp__rechner__klick', 'mcp__computer_use__klick'],
   ['mcp__norv__zeigen|ziel:a|ziel:b', 'mcp__norv__show|target:a|ziel:b'],
   ['mcp__apps__mail__send|an:x|ziel:b', 'mcp__apps__mail__send|an:x|ziel:b'],
-])('the permission %s is remembered as %s', (old, key) => {
+])('the key of the grant %s is renamed to %s', (old, key) => {
   expect(grantKey(old)).toBe(key);
 });
 
@@ -32,10 +32,10 @@ test.each([
   ['/d/arbeit/ada/auftraege/tsk_1/f.pdf', '/d/work/ada/tasks/tsk_1/f.pdf'],
   ['/d/arbeit/ada/notiz.md', '/d/work/ada/notiz.md'],
   ['/d/norv/anhaenge/att_1/f.pdf', '/d/norv/attachments/att_1/f.pdf'],
-  // An agent may be called like the folder of the main chat.
+  // An agent's folder may have the same name as the folder of the main chat.
   ['/d/arbeit/norv/anhaenge/att_1/f.pdf', '/d/work/norv/attachments/att_1/f.pdf'],
   ['/d/arbeit/ada/auftraege/t/arbeit/x/anhaenge/f', '/d/work/ada/tasks/t/arbeit/x/anhaenge/f'],
-])('the file %s is found at %s', (old, path) => {
+])('the path %s becomes %s', (old, path) => {
   expect(migratePath(old, '/d')).toBe(path);
   expect(migratePath(`/arbeit/x/anhaenge${old}`, '/arbeit/x/anhaenge/d')).toBe(`/arbeit/x/anhaenge${path}`);
 });
@@ -45,11 +45,11 @@ test.each([
   '/home/a/arbeit/x/.norv/projects/p/arbeit/y/f.pdf',
   '/home/a/arbeit/x/anhaenge/f.pdf',
   '/home/a/arbeit/x/.norv2/arbeit/ada/f.pdf',
-])('the path %s, which names no old folder of the data folder, stays', (path) => {
+])('the path %s contains no renamed folder and stays unchanged', (path) => {
   expect(migratePath(path, '/home/a/arbeit/x/.norv')).toBe(path);
 });
 
-test('providers of voices and their templates', () => {
+test('ids of voice providers and placeholders in their templates are renamed', () => {
   expect(migrateVoiceProviderRef('vorlage:vorlage:a/b')).toBe('template:vorlage:a/b');
   expect(migrateVoiceProviderRef('openai-kompatibel:lokal')).toBe('openai-compatible:lokal');
   expect(migrateTemplatePlaceholders('{{ stimme }} {{sprache}} {{\tmodell}} {{text}} {{Stimme}}')).toBe(

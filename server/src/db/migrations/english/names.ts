@@ -1,4 +1,4 @@
-/** Own tools of the daemon, under the server `norv`. */
+/** Old to new names of the daemon's own tools, which belong to the MCP server `norv`. */
 const NORV_TOOLS: ReadonlyMap<string, string> = new Map([
   ['plan_setzen', 'set_plan'],
   ['schritt', 'report_step'],
@@ -23,7 +23,7 @@ const NORV_TOOLS: ReadonlyMap<string, string> = new Map([
   ['erinnern', 'recall'],
 ]);
 
-/** Tools of connected apps keep their names. */
+/** The new name of a tool. Tools of connected apps keep their names. */
 export function toolName(name: string): string {
   const [, server, tool = ''] = /^mcp__(rechner|norv)__(.*)$/s.exec(name) ?? [];
   if (server === 'rechner') return `mcp__computer_use__${tool}`;
@@ -31,17 +31,17 @@ export function toolName(name: string): string {
   return renamed ? `mcp__norv__${renamed}` : name;
 }
 
-/** The key of a remembered grant: a tool, or `tool|binding`. */
+/** The new key of a stored grant, which is a tool or `tool|binding`. */
 export function grantKey(key: string): string {
   return key.replace(/^[^|]*/, toolName).replace(/^([^|]*\|)ziel:/, '$1target:');
 }
 
-/** A provider of voices, or `provider/voice`. A person's own providers go by kind and name. */
+/** The new id of a voice provider, or of a voice in the form `provider/voice`. */
 export function migrateVoiceProviderRef(reference: string): string {
   return reference.replace(/^openai-kompatibel:/, 'openai-compatible:').replace(/^vorlage:/, 'template:');
 }
 
-/** The address, a header or the body of a voice template. */
+/** Renames the placeholders in the address, a header or the body of a voice template. */
 export function migrateTemplatePlaceholders(text: string): string {
   return text
     .replace(/\{\{\s*stimme\s*\}\}/g, '{{voice}}')
@@ -50,8 +50,8 @@ export function migrateTemplatePlaceholders(text: string): string {
 }
 
 /**
- * The path of a file after the folders inside the data folder got their English names. A path outside `dataDir`
- * stays unchanged, and so do the folders above it and a person's own folders further down.
+ * The path of a file after the folders inside the data folder were renamed. Paths outside `dataDir` stay unchanged. So
+ * do the folders above `dataDir`, and a person's own folders inside it.
  */
 export function migratePath(path: string, dataDir: string): string {
   if (!path.startsWith(`${dataDir}/`)) return path;

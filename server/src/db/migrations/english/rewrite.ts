@@ -2,17 +2,20 @@ import type { DB } from '../../open.ts';
 
 type Change = (value: unknown) => unknown;
 
-/** A copy of the shared helper: a released migration must not change when other code does. */
+/** A copy of the shared helper, because a released migration must not change when other code does. */
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-/** What is listed for a stored word or field name. `constructor` finds nothing, though every object has one. */
+/**
+ * Looks up a stored word or field name. Ignores inherited properties, so that a name such as `constructor` finds
+ * nothing.
+ */
 export function listed<T>(entries: Readonly<Record<string, T>>, name: string): T | undefined {
   return Object.hasOwn(entries, name) ? entries[name] : undefined;
 }
 
-/** The object with other names for some of its fields. What is no object stays. */
+/** Renames fields of an object. Other values stay unchanged. */
 export function rename(value: unknown, names: Readonly<Record<string, string>>): unknown {
   if (!isRecord(value)) return value;
   return Object.fromEntries(
@@ -20,7 +23,7 @@ export function rename(value: unknown, names: Readonly<Record<string, string>>):
   );
 }
 
-/** The object with other contents of some of its fields. What is no object stays. */
+/** Changes the values of fields of an object. Other values stay unchanged. */
 export function changeFields(value: unknown, changes: Readonly<Record<string, Change>>): unknown {
   if (!isRecord(value)) return value;
   return Object.fromEntries(
@@ -31,17 +34,17 @@ export function changeFields(value: unknown, changes: Readonly<Record<string, Ch
   );
 }
 
-/** Changes texts and leaves anything else. */
+/** Applies a change to texts only. Other values stay unchanged. */
 export function ifText(change: (text: string) => string): Change {
   return (value) => (typeof value === 'string' ? change(value) : value);
 }
 
-/** Changes each element of a list and leaves anything else. */
+/** Applies a change to each element of a list. Other values stay unchanged. */
 export function ifList(change: Change): Change {
   return (value) => (Array.isArray(value) ? value.map((element) => change(element)) : value);
 }
 
-/** Writes JSON without blanks. What is no JSON stays as it is. */
+/** Applies a change to JSON text and returns it without whitespace. Invalid JSON stays unchanged. */
 export function changeJson(text: string, change: Change): string {
   let value: unknown;
   try {
@@ -52,7 +55,7 @@ export function changeJson(text: string, change: Change): string {
   return JSON.stringify(change(value));
 }
 
-/** Writes back the texts of a column that `change` changes. */
+/** Applies `change` to each text in a column and stores the results that differ. */
 export function rewriteColumn(
   db: DB,
   table: string,
@@ -60,7 +63,7 @@ export function rewriteColumn(
   change: (text: string) => string,
   { where = 'true', or = 'ABORT' }: { where?: string; or?: 'ABORT' | 'IGNORE' | 'REPLACE' } = {},
 ): void {
-  // All rows are read first: nothing can be written while a statement runs.
+  // Read all rows first: SQLite cannot write while this connection still reads a statement's rows.
   const rows = db.prepare(
     `SELECT rowid, ${column} FROM ${table} WHERE typeof(${column}) = 'text' AND (${where})`,
   );

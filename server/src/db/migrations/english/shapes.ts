@@ -1,14 +1,14 @@
-/** How a stored object becomes English, by its old field names. Fields and words that are not listed stay. */
+/** How a stored object is translated, by its old field names. Fields and words that are not listed stay unchanged. */
 export type Shape = {
-  /** New names of fields. */
+  /** Old to new names of fields. */
   f: Record<string, string>;
-  /** New words of a field, also where it holds a list. */
+  /** Old to new words in the value of a field. If the value is a list, they apply to its elements. */
   v?: Record<string, Record<string, string>>;
-  /** The shape of what a field holds; with `[]` behind it, of each element of a list. */
+  /** The names of the shapes of nested objects, by field. A name ending in `[]` stands for a list of such objects. */
   n?: Record<string, string>;
 };
 
-/** Objects that the field `d` tells apart. */
+/** A union of object types. The field `d` tells them apart, and `u` has the shape for each of its values. */
 export type UnionShape = { d: string; u: Record<string, Shape> };
 
 const PROPOSAL_STATUS = {
@@ -344,7 +344,7 @@ export const SHAPES: Record<string, Shape | UnionShape> = {
   'VerbindungKonfig.optionen': { f: { nur_lesen: 'read_only', projekt: 'project' } },
   SecretRef: { f: { schluessel: 'key', ort: 'location', praefix: 'prefix' } },
 
-  // Voices on cards that were half English already; their fields may have either name.
+  // Voices on cards that were partly translated before, so their fields may have either name.
   VoicesEntry: {
     f: { anbieter: 'provider', stimme: 'voice', stimmeName: 'voiceName', wunsch: 'wish' },
     n: { wunsch: 'VoicesWish', wish: 'VoicesWish' },

@@ -25,7 +25,7 @@ const TASK_STATUS = {
   abgebrochen: 'cancelled',
 };
 
-/** Old to new words, by the new name of their column. */
+/** Old to new words in stored values, by the new name of their column. */
 const WORDS: Record<string, Record<string, string>> = {
   'agents.status': { arbeitet: 'working', wartet: 'waiting', schläft: 'sleeping', blockiert: 'blocked' },
   'agents.created_by': HUMAN,
@@ -112,27 +112,27 @@ const WORDS: Record<string, Record<string, string>> = {
   'devices.last_route': { direkt: 'direct' },
 };
 
-/** Columns of the new tables that are not simply the old ones in other words. */
+/** SQL for the columns whose new values are not just renamed words. */
 const COMPUTED: Record<string, string> = {
-  // Tool names and instructions change: every chat and task begins a new session of its harness.
+  // Names of tools and instructions change, so every chat and task has to start a new harness session.
   'chats.session_ref': 'NULL',
   'chats.system_hash': 'NULL',
   'tasks.session_ref': 'NULL',
   'tasks.system_hash': 'NULL',
   'audit.action': `CASE WHEN aktion LIKE 'rechner.%' THEN 'computer_use.' || substr(aktion, 9)
     ELSE ${translated('aktion', AUDIT_ACTIONS)} END`,
-  // Read again later, to recognise the device that was paired first.
+  // This entry's data is read later, to recognise the device that was paired first.
   'audit.data': `CASE aktion WHEN 'geraet.gekoppelt' THEN replace(replace(replace(daten,
     '"einrichtung":', '"setup":'), '"erste":', '"first":'), '"plattform":', '"platform":') ELSE daten END`,
 };
 
-/** How one old table becomes a new one. */
+/** How a new table is created from an old one. */
 export type Rebuild = {
   from: string;
   to: string;
-  /** The definitions of the new table: columns, then constraints. */
+  /** The definitions of the new table: its columns, and then its constraints. */
   columns: string[];
-  /** For each new column the SQL that yields its value from an old row. */
+  /** For each new column, the SQL that yields its value from an old row. */
   select: Map<string, string>;
 };
 
@@ -151,17 +151,17 @@ const LEGACY: readonly Table[] = Object.entries(COLUMNS).map(([names, versions])
   return { from, to, columns, constraints: CONSTRAINTS[from] ?? [] };
 });
 
-/** Old to new name of the tables that are renamed. */
+/** Old to new names of the tables that are renamed. */
 export const TABLE_NAMES: ReadonlyMap<string, string> = new Map(
   LEGACY.filter(({ from, to }) => from !== to).map(({ from, to }) => [from, to]),
 );
 
-/** By the old name of each table: old to new name of all its columns. */
+/** Old to new names of all columns, by the old name of their table. */
 export const COLUMN_NAMES: ReadonlyMap<string, ReadonlyMap<string, string>> = new Map(
   LEGACY.map((table) => [table.from, new Map(table.columns.map(({ from, to }) => [from, to]))]),
 );
 
-/** All rebuilds, in the order in which the conversion creates, drops and renames. */
+/** All tables to rebuild. Their order is that in which they are created, dropped and renamed. */
 export const TABLES: readonly Rebuild[] = LEGACY.map((table) => ({
   from: table.from,
   to: table.to,
@@ -172,7 +172,7 @@ export const TABLES: readonly Rebuild[] = LEGACY.map((table) => ({
   select: new Map(table.columns.map((column) => [column.to, newValue(table, column)])),
 }));
 
-/** The SQL that adds the tables and columns of one schema version, under their old names. */
+/** The SQL that creates the tables and columns of one old schema version, with their old names. */
 export function legacyTables(version: number): string {
   return LEGACY.map(({ from, columns, constraints }) => {
     const added = columns
@@ -210,7 +210,7 @@ function newValue(table: Table, column: Column): string {
   return COMPUTED[name] ?? translated(column.from, WORDS[name]);
 }
 
-/** Words that the map does not list stay as they are, NULL included. */
+/** SQL that replaces the listed words in a column. Other values stay unchanged, including NULL. */
 function translated(column: string, words?: Record<string, string>): string {
   if (!words) return column;
   const cases = Object.entries(words).map(([old, word]) => `WHEN '${old}' THEN '${word}'`);

@@ -4,8 +4,8 @@ const LOGIN_IN_PROGRESS =
   'Norvd meldet sich gerade an (Web-Login) — der Browser ist kurz gesperrt. Warte auf das Ergebnis von login und versuch es dann noch einmal.';
 
 /**
- * Gets a computer's browser ready for an agent's call, in a chat or a task. Returns the reason if the agent cannot
- * use it now. While a person controls the screen, `waitForScreen` decides.
+ * Prepares a computer's browser for an agent's call, in a chat or a task. Returns the reason if the agent cannot use
+ * it now. While a person controls the screen, `waitForScreen` decides.
  */
 export async function browserObstacle(
   { computer, webLogins }: Pick<Engine, 'computer' | 'webLogins'>,

@@ -18,7 +18,7 @@ const target = (script: string) =>
     typeof browserProxy
   >[1];
 
-test('only checked calls reach the server, with the checked input, and signing out ends it', async () => {
+test('only approved calls reach the server, with the approved input, and signing out ends the server', async () => {
   const endpoint = new McpEndpoint();
   const register = vi.spyOn(endpoint, 'register');
   const check = vi.fn<Parameters<typeof browserProxy>[2]>();
@@ -46,7 +46,7 @@ test('only checked calls reach the server, with the checked input, and signing o
   await vi.waitFor(() => expect(() => process.kill(structuredContent.pid, 0)).toThrow(), 30_000);
 });
 
-test('a server that ends at once fails the proxy with its reason', async () => {
+test('a server that exits at once makes the proxy fail with its error output', async () => {
   const dying = target('console.error("kein Chromium"); process.exit(1)');
   await expect(browserProxy(new McpEndpoint(), dying, vi.fn(), null)).rejects.toThrow('kein Chromium');
 });

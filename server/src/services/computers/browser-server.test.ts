@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { playwrightInContainer, playwrightMcp } from './browser-server.ts';
 
-test('the server on the host starts with these options, and its secret is in no argument', async () => {
+test('the server on the host gets these options, and its secret is not among the arguments', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'norv-browser-'));
   const { command, args, env } = playwrightMcp('http://127.0.0.1:9', folder, { 'x-secret': 's3cret' });
   expect(args.join(' ')).not.toContain('s3cret');
@@ -31,7 +31,7 @@ test('the server on the host starts with these options, and its secret is in no 
   }
 });
 
-test('a second header is refused, and in the computer none is needed', () => {
+test('a second header is refused, and a server in the container needs none', () => {
   expect(() => playwrightMcp('http://x', '/r', { a: '1', b: '2' })).toThrow('höchstens eine');
   expect(playwrightInContainer('/r').args).toEqual([
     '--cdp-endpoint',

@@ -1,4 +1,4 @@
-/** How the MCP server starts with which agents drive the browser of their computer. */
+/** Describes how to start the MCP server with which agents control the browser of their computer. */
 
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
@@ -6,14 +6,15 @@ import type { Execution, ExtraMcpServer } from '#runtime/adapter.ts';
 import { mustBeReal } from '#runtime/host-place.ts';
 import type { Computers } from './index.ts';
 
-/** Where it puts files of its own, below the run folder. */
+/** The server's own folder inside the run folder, for example for downloads. */
 export const BROWSER_FILES = '.browser';
 
 type BrowserServer = Extract<ExtraMcpServer, { type: 'stdio' }>;
 
 /**
- * The server through which a harness drives the browser: beside it in the container, or from the host. Null when the
- * computer has no address. Throws when a link stands in place of the folder for its files on the host.
+ * Returns the start parameters of a harness's browser server. The server runs beside the browser if the harness runs
+ * in the container, and otherwise on the host. Null if the computer has no address. Throws if the server's own folder
+ * on the host was replaced by a link.
  */
 export function browserServerFor(
   computer: Pick<Computers, 'cdpUrl' | 'cdpHeaders'> | undefined,
@@ -23,12 +24,12 @@ export function browserServerFor(
   if (execution?.location === 'container') return playwrightInContainer(folder);
   const address = computer?.cdpUrl(key);
   if (!address) return null;
-  // Downloads would go wherever the link leads.
+  // If this folder were a link, downloads would be written to its target.
   mustBeReal(join(folder, BROWSER_FILES), mountRoots);
   return playwrightMcp(address, folder, computer?.cdpHeaders(key));
 }
 
-/** For a run inside the computer, beside its browser. */
+/** The server for a run inside the container, beside the browser. */
 export function playwrightInContainer(folder: string): BrowserServer {
   return {
     type: 'stdio',
@@ -38,8 +39,8 @@ export function playwrightInContainer(folder: string): BrowserServer {
 }
 
 /**
- * For a run on the host, connected to the browser from outside. The one header opens the way in; it travels in
- * the environment, since everybody on the host can read arguments.
+ * The server for a run on the host, which connects to the browser from outside. The one header has the secret for
+ * that. It is passed in the environment, because every process on the host can read arguments.
  */
 export function playwrightMcp(
   cdp: string,
@@ -56,7 +57,7 @@ export function playwrightMcp(
   };
 }
 
-/** Without the tools that a web page registers itself: their texts would come from the page. */
+/** `--no-webmcp` turns off tools that web pages register themselves, because their texts are untrusted. */
 function options(folder: string): string[] {
   return ['--output-dir', join(folder, BROWSER_FILES), '--timeout-navigation', '45000', '--no-webmcp'];
 }

@@ -82,7 +82,7 @@ test("a computer starts on its person's node, and otherwise here", async () => {
   ]);
   expect([computers.nodeOnline('ada'), computers.nodeOnline()]).toEqual([false, true]);
 
-  // A running computer stays where it is.
+  // A running computer is not moved.
   const own = signIn('owner-1');
   await computers.ensure('ada');
   expect(own.docker.containers.size).toBe(0);
@@ -107,7 +107,7 @@ test("a computer starts on its person's node, and otherwise here", async () => {
   expect(computers.nodeList().map(({ deviceId }) => deviceId)).toEqual(['usr_mia-1']);
 });
 
-test('agents of the server, runs from outside and pinned runs never leave this machine', async () => {
+test('agents of the server, external runs and pinned runs never use a node', async () => {
   const server = await scene('server');
   const node = server.signIn('owner-1');
   await server.computers.ensure('ada');
@@ -131,7 +131,7 @@ test('agents of the server, runs from outside and pinned runs never leave this m
   unpin?.();
 });
 
-test('a computer that ran on while its node was away is operated there', async () => {
+test('a computer that kept running while its node was disconnected is operated there', async () => {
   const { computers, signIn } = await scene('auto');
   const before = signIn('owner-1');
   const { docker } = before;

@@ -1,4 +1,4 @@
-/** The computer is refused, and the run must not start anywhere else instead, not even on the host. */
+/** The computer must not be used for this run. Do not start the run anywhere else instead, not even on the host. */
 export class ComputerRefusedError extends Error {
   override readonly name: string = 'ComputerRefusedError';
 }
@@ -12,7 +12,7 @@ export class MountSourceError extends ComputerRefusedError {
   }
 }
 
-/** The browser's remote control answers without the secret, or the check gave no clear answer. */
+/** The browser's remote control accepts requests without the secret, or the check gave no clear answer. */
 export class UnguardedCdpError extends ComputerRefusedError {
   override readonly name = 'UnguardedCdpError';
 }

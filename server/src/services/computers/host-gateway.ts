@@ -1,4 +1,4 @@
-/** How containers reach the machine that they run on. */
+/** The address at which containers reach the machine that they run on. */
 
 import { isIPv4 } from 'node:net';
 import { fields, parseJson } from '@norv/shared/json';
@@ -6,12 +6,18 @@ import { fields, parseJson } from '@norv/shared/json';
 /** The host's name inside a container. */
 export const CONTAINER_HOST = 'host.docker.internal';
 
-/** The `docker run` arguments that define this name. Linux needs them; OrbStack and Docker Desktop have the name. */
+/**
+ * The `docker run` arguments that define this name. Only Linux needs them; OrbStack and Docker Desktop define it
+ * themselves.
+ */
 export function hostGatewayArgs(enabled: boolean | undefined): string[] {
   return enabled ? ['--add-host', `${CONTAINER_HOST}:host-gateway`] : [];
 }
 
-/** The IPv4 address of Docker's bridge, to which the host's name leads on Linux. Null if Docker names none. */
+/**
+ * The IPv4 address of Docker's bridge, which is the host's address for containers on Linux. Null if Docker reports
+ * none.
+ */
 export async function bridgeAddress(docker: (args: string[]) => Promise<string>): Promise<string | null> {
   const networks = parseJson(await docker(['network', 'inspect', 'bridge']).catch(() => ''));
   const subnets = fields(fields(Array.isArray(networks) ? networks[0] : null).IPAM).Config;

@@ -31,7 +31,7 @@ export interface DispatcherOptions {
   local: ComputerManager;
   /** The settings that the managers of nodes share with the local one. */
   base: SharedComputerConfig;
-  /** The working place of the key's agent. */
+  /** The setting where the key's agent works. */
   locationOf(key: string): AgentLocation;
   emit(event: ServerEvent): void;
   /** Whether a node belongs to the person for whom the key runs. Without it, no key runs on a node. */
@@ -77,7 +77,7 @@ export class ComputerDispatcher {
     return this.local.available || this.nodeOnline();
   }
 
-  /** All computers. Of a key that several managers know, the holder's record counts. */
+  /** All computers. If several managers have a record for a key, only that of the key's current manager is shown. */
   status(): ComputerOverview {
     const { hint, list } = this.local.status();
     const computers = new Map(list.map((computer) => [recordKey(computer), computer]));
@@ -264,7 +264,7 @@ export class ComputerDispatcher {
 
   // Nodes
 
-  /** Takes in a node. An older connection of the same device is closed. */
+  /** Adds a node that has connected. Closes an older connection of the same device. */
   signInNode(connection: NodeConnection): void {
     const { deviceId, dataDir, hello } = connection;
     const { base } = this.#options;
@@ -275,7 +275,7 @@ export class ComputerDispatcher {
         target: connection.target(),
         image: hello.image,
         hostGateway: hello.platform === 'linux',
-        // The node refuses a computer with any other folder, and runs in such projects stay on this machine.
+        // A node refuses to start a computer with other folders. Runs in such projects stay on this machine.
         extraFolders: () => (base.extraFolders?.() ?? []).filter((folder) => fitsBindShape(dataDir, folder)),
         ownsKey: (key) => this.#owns(deviceId, key),
       },
@@ -312,7 +312,7 @@ export class ComputerDispatcher {
     return this.nodeList().filter(({ deviceId }) => owns(deviceId));
   }
 
-  /** Whether a connected node has Docker. With a key, only the nodes of the key's person count. */
+  /** Whether a connected node has Docker. With a key, only nodes of the key's person count. */
   nodeOnline(key?: string): boolean {
     return this.#connections().some(
       ({ deviceId, hello }) => hello.docker && (key === undefined || this.#owns(deviceId, key)),
@@ -369,7 +369,7 @@ export class ComputerDispatcher {
     this.#options.emit({ type: 'computer.availability', available: this.available, hint });
   }
 
-  /** Passes on an event of a node's manager, as far as it concerns what `status` shows. */
+  /** Passes on an event of a node's manager if it concerns a computer that `status` shows. */
   #forward(node: NodeEntry, event: ServerEvent): void {
     if (event.type === 'computer.availability') return;
     if (event.type === 'computer.updated') {
@@ -379,7 +379,10 @@ export class ComputerDispatcher {
     this.#options.emit(event);
   }
 
-  /** A computer that ran on while the node or this daemon was away is the node's again, unless it was placed anew. */
+  /**
+   * Assigns a computer to a node on which it kept running while the node or this daemon was away, unless the computer
+   * was placed somewhere else meanwhile.
+   */
   #assignAdopted(node: NodeEntry, computer: Computer): void {
     const { deviceId } = node.connection;
     const key = recordKey(computer);
@@ -387,13 +390,13 @@ export class ComputerDispatcher {
     if (isAdopted && this.#nodes.get(deviceId) === node) this.#assignments.set(key, deviceId);
   }
 
-  /** Whether a node's record of a computer counts, given the keys that others have a record of. */
+  /** Whether to show a node's record of a computer. `others` has the keys for which other managers have a record. */
   #isShown(node: NodeEntry, computer: Computer, others: ReadonlyMap<string, unknown>): boolean {
     const key = recordKey(computer);
     return !others.has(key) || this.#assignedNode(key) === node;
   }
 
-  /** Decides where a computer starts. One that is not off stays where it is. */
+  /** Decides where a computer starts. One that is running or starting stays where it is. */
   #place(key: string): ComputerManager {
     if (this.#pins.has(key) || isOutsideKey(key)) return this.local;
     const holder = this.#holder(key);
@@ -415,7 +418,7 @@ export class ComputerDispatcher {
     return this.#options.owns?.(deviceId, key) === true;
   }
 
-  /** The manager that answers for the key now. */
+  /** The manager that currently has the key's computer. */
   #holder(key: string): ComputerManager {
     if (this.#pins.has(key) || isOutsideKey(key)) return this.local;
     return this.#assignedNode(key)?.manager ?? this.local;
@@ -434,7 +437,7 @@ export class ComputerDispatcher {
   }
 }
 
-/** The key of a computer, as far as its record tells. */
+/** The key of a computer, derived from its record. */
 function recordKey({ agentId, userId }: Computer): string {
   return computerKey(agentId, userId ?? OWNER_ID);
 }

@@ -57,12 +57,12 @@ test.each([
   expect(infoKey({ agentId: keyAgent(key), userId: keyUser(key) })).toBe(key);
 });
 
-test("an agent id with a dot never becomes somebody else's computer", () => {
+test("an agent id with a dot cannot address another person's computer", () => {
   expect(() => computerKey('agt_1.usr_2', OWNER_ID)).toThrow('Ungültige Agenten-ID');
   expect(() => roundComputerKey('agt_1.usr_2', 'cht_3')).toThrow('Ungültige Agenten-ID');
 });
 
-test('names in docker tell instances apart and hold no colon', () => {
+test('names for docker differ between instances and contain no colon', () => {
   expect(containerName(round)).toBe('norv-agt_1.roundcht_3');
   expect(containerName(member, 'test')).toBe('norv-test-agt_1.usr_2');
   expect(keyVolumes(owner, 'test')).toEqual([

@@ -11,23 +11,23 @@ import type { Computer } from '@norv/shared/records/computer';
 import type { ReadScope } from '#prompts/read-scope.ts';
 import { DEFAULT_INSTANCE, instancePrefix } from './instance.ts';
 
-/** The ending of the key of a throwaway computer. No id contains a dot, so no other key ends like this. */
+/** The suffix in the key of a throwaway computer. Ids contain no dot, so no other key can end like this. */
 export const OUTSIDE_SUFFIX = '.outside';
 
-/** The area of the data folder with the run folders of runs from outside. */
+/** The folder in the data folder with the run folders of external runs. */
 export const OUTSIDE_DIR = 'outside';
 
-/** Marks the containers of helper runs. */
+/** The label of containers for helper runs. */
 export const HELPER_LABEL = 'norv.helper=1';
 
-/** The logins of Codex and Grok, one volume each for all agents of an instance. */
+/** The volumes with the logins of Codex and Grok. All agents of an instance share them. */
 export const LOGIN_VOLUMES = { codex: 'norv-codex-login', grok: 'norv-grok-login' } as const;
 
 const ROUND_PREFIX = 'round:';
 
 /** The key of a person's computer of an agent. */
 export function computerKey(agentId: string, userId: string): string {
-  // Such an id would reach the computer of the person behind the dot.
+  // An id with a dot would give the key of another person's computer.
   if (agentId.includes('.')) throw new Error('Ungültige Agenten-ID');
   return isOwner(userId) ? agentId : `${agentId}.${userId}`;
 }
@@ -41,12 +41,12 @@ export function isOutsideKey(key: string): boolean {
   return key.endsWith(OUTSIDE_SUFFIX);
 }
 
-/** The key of the throwaway computer beside this one. */
+/** The key of the throwaway computer that belongs to this one. */
 export function outsideComputerKey(key: string): string {
   return isOutsideKey(key) ? key : key + OUTSIDE_SUFFIX;
 }
 
-/** The key of the computer beside which a throwaway one stands. */
+/** The key of the computer to which a throwaway one belongs. */
 export function insideKey(key: string): string {
   return isOutsideKey(key) ? key.slice(0, -OUTSIDE_SUFFIX.length) : key;
 }
@@ -56,7 +56,7 @@ export function keyAgent(key: string): string {
   return dot < 0 ? key : key.slice(0, dot);
 }
 
-/** Whose computer it is: a person's id, a round, or either of them from outside. */
+/** The holder of a computer: a person's id or a round, with the suffix for throwaway computers. */
 export function keyUser(key: string): string {
   const dot = key.indexOf('.');
   return dot < 0 ? OWNER_ID : key.slice(dot + 1);
@@ -66,18 +66,18 @@ export function isRoundKey(key: string): boolean {
   return keyUser(key).startsWith(ROUND_PREFIX);
 }
 
-/** The chat id of the round whose computer it is, throwaway ones included; null for a person's. */
+/** The chat id of the round to which the computer belongs, also for throwaway ones; null for a person's computer. */
 export function keyRound(key: string): string | null {
   const user = keyUser(insideKey(key));
   return user.startsWith(ROUND_PREFIX) ? user.slice(ROUND_PREFIX.length) : null;
 }
 
-/** Whether it is one of the owner's own computers, throwaway ones not included. */
+/** Whether this is one of the owner's computers. Throwaway ones do not count. */
 export function ownerKey(key: string): boolean {
   return isOwner(keyUser(key));
 }
 
-/** The key as a folder name. Such folders are mounted, and docker separates the parts of a mount with colons. */
+/** The key as a folder name, without colons, because docker separates the parts of a mount with them. */
 export function keyFolder(key: string): string {
   return key.replaceAll(':', '-');
 }
@@ -88,14 +88,14 @@ export function infoKey(computer: Pick<Computer, 'agentId' | 'userId'>): string 
   return userId && !isOwner(userId) ? `${agentId}.${userId}` : agentId;
 }
 
-/** Whose work folders a run on this computer reads along. */
+/** Determines which colleagues' work folders a run on this computer may read. */
 export function readScope(key: string): ReadScope {
   if (isOutsideKey(key)) return 'outside';
   if (isRoundKey(key)) return 'round';
   return ownerKey(key) ? 'norv' : 'member';
 }
 
-/** The key as part of a docker name. */
+/** The key with only those characters that docker allows in names. */
 export function clean(key: string): string {
   return key.replace(/[^A-Za-z0-9_.-]/g, '');
 }
@@ -122,7 +122,9 @@ export function desktopVolume(key: string, instance = DEFAULT_INSTANCE): string 
   return harnessVolume(key, 'desktop', instance);
 }
 
-/** A volume of one computer. Of the harnesses only Claude has one of its own, for its home. */
+/**
+ * The name of a volume that belongs to one computer. Among the harnesses, only Claude has one, for its home folder.
+ */
 export function harnessVolume(key: string, harness: string, instance = DEFAULT_INSTANCE): string {
   return `norv-${instancePrefix(instance)}${harness}-${clean(key)}`;
 }
@@ -131,7 +133,9 @@ export function loginVolume(harness: keyof typeof LOGIN_VOLUMES, instance = DEFA
   return LOGIN_VOLUMES[harness].replace('norv-', `norv-${instancePrefix(instance)}`);
 }
 
-/** The arguments that mount both logins: only into the owner's own computers and one-time containers. */
+/**
+ * The arguments that mount both login volumes. Use them only for the owner's own computers and one-time containers.
+ */
 export function loginVolumes(instance = DEFAULT_INSTANCE): string[] {
   return [
     '-v',
@@ -141,7 +145,7 @@ export function loginVolumes(instance = DEFAULT_INSTANCE): string[] {
   ];
 }
 
-/** The volumes that go with a throwaway computer. */
+/** The volumes that are deleted together with a throwaway computer. */
 export function keyVolumes(key: string, instance = DEFAULT_INSTANCE): string[] {
   return [
     volumeName(key, instance),

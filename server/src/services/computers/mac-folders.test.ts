@@ -28,14 +28,14 @@ function testStore() {
   };
 }
 
-test('only a Mac of its own person offers folders, and only those that exist', () => {
+test('folders are offered only on a personal Mac, and only if they exist', () => {
   const offered = (env: object) => macFoldersAvailable({ home, ...env }).map((folder) => folder.id);
   expect(offered({ platform: 'darwin', mode: 'local' })).toEqual(['documents']);
   expect(offered({ platform: 'linux', mode: 'local' })).toEqual([]);
   expect(offered({ platform: 'darwin', mode: 'server' })).toEqual([]);
 });
 
-test('a switch holds under its own key, and an unreadable one is on', () => {
+test('each folder has its own setting, and a damaged setting counts as on', () => {
   const store = testStore();
   expect(updateMacFolder(store, { id: 'desktop', enabled: false })).toBe(false);
   expect(macFolderEnabled(store, 'desktop')).toBe(false);
@@ -47,7 +47,7 @@ test('a switch holds under its own key, and an unreadable one is on', () => {
   expect(store.audits).toEqual([['human', 'settings.mac-folder', null, { id: 'desktop', enabled: false }]]);
 });
 
-test('an unreadable folder says why, and one that is off says nothing', () => {
+test('an unreadable folder has a hint with the reason, and a disabled one has none', () => {
   const store = testStore();
   const [, documents] = MAC_FOLDERS;
   const probe = { readable: false, waiting: true, detail: 'macOS fragt' };
@@ -69,7 +69,7 @@ test('an unreadable folder says why, and one that is off says nothing', () => {
   });
 });
 
-test('a read that hangs is shared and counts as no answer yet', async () => {
+test('calls share a read that hangs, and get null until it ends', async () => {
   let reads = 0;
   let answer = () => {};
   const list = () => {

@@ -1,4 +1,4 @@
-/** The folders of a Mac that agents may read: its switches, and what is known about reading them. */
+/** The folders of a Mac that agents may read: the owner's settings, and whether the folders are readable. */
 
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
@@ -13,11 +13,11 @@ export type MacFolderId = MacFolderSetting['id'];
 
 export interface MacFolderDef {
   id: MacFolderId;
-  /** Inside the Mac's home folder. */
+  /** The path in the Mac's home folder. */
   sub: string;
-  /** Inside the agents' computer, where it can only be read. */
+  /** The path in the agents' containers, where the folder is read-only. */
   mount: string;
-  /** In the interface and in prompts. */
+  /** The German name, for the interface and for prompts. */
   label: string;
 }
 
@@ -28,25 +28,25 @@ export const MAC_FOLDERS: readonly MacFolderDef[] = [
 ];
 
 /**
- * Finds a path below one of the mounts in a tool call, also one that a shell completes. A false hit only costs
- * a card.
+ * Finds paths into these folders in a tool call, including patterns such as `Mac-D*` that a shell expands. A false
+ * match only costs an approval card.
  */
 export const MAC_FOLDER_PATH = new RegExp(`Mac-[${mountLetters()}*?[{]`);
 
-/** Where the last good probe of Downloads is remembered. */
+/** The setting with the path of Downloads when it was last readable. */
 export const MAC_DOWNLOADS_OK_KEY = 'settings:mac-downloads-ok';
 
 export const MAC_WAITING_DETAIL =
   'Docker wartet auf die Erlaubnis von macOS für den Ordner — schau, ob eine Abfrage offen ist.';
 
-/** In place of the machine's own values. */
+/** Replaces the machine's own values in tests. */
 export interface MacFoldersEnv {
   platform?: NodeJS.Platform;
   home?: string;
   mode?: Mode;
 }
 
-/** What is needed of the store. */
+/** The part of the store that reading needs. */
 interface KeyReader {
   readHeartbeat(key: string): { value: string | null } | null;
 }
@@ -58,12 +58,12 @@ interface KeyWriter {
 
 export interface MacFolderProbe {
   readable: boolean;
-  /** macOS hasn't answered its question to the person yet. */
+  /** macOS is still waiting for the person to allow or deny access. */
   waiting?: boolean;
   detail?: string;
 }
 
-/** Where the folder lies on this Mac; null where nothing is offered. */
+/** The folder's path on this Mac. Null if the folder does not exist, or if this is not a personal Mac. */
 export function macFolderHost(env: MacFoldersEnv, folder: MacFolderDef): string | null {
   if ((env.platform ?? process.platform) !== 'darwin' || (env.mode ?? mode()) !== 'local') return null;
   const path = join(env.home ?? homedir(), folder.sub);
@@ -81,12 +81,15 @@ export function macDownloadsFolder(env: MacFoldersEnv = {}): string | null {
   return macFoldersAvailable(env).find((folder) => folder.id === 'downloads')?.host ?? null;
 }
 
-/** The owner's switch; on unless it was turned off. */
+/** The owner's setting for the folder. On unless it was turned off. */
 export function macFolderEnabled(store: KeyReader, id: MacFolderId): boolean {
   return fields(parseJson(store.readHeartbeat(switchKey(id))?.value)).enabled !== false;
 }
 
-/** Where the path of the last good probe is remembered, so that a restart doesn't begin without the folder. */
+/**
+ * The setting with the folder's path when it was last readable. With it, containers can mount the folder right after
+ * a restart.
+ */
 export function macFolderOkKey(id: MacFolderId): string {
   return id === 'downloads' ? MAC_DOWNLOADS_OK_KEY : `settings:mac-folder-ok:${id}`;
 }
@@ -94,8 +97,8 @@ export function macFolderOkKey(id: MacFolderId): string {
 const pendingReads = new Map<string, Promise<boolean>>();
 
 /**
- * Whether the daemon itself may read the folder. Null: macOS may still be asking the person. Such a read hangs
- * and blocks a thread, so each folder has at most one.
+ * Whether the daemon itself can read the folder. Null means that macOS may still be asking the person. Such a read
+ * hangs and blocks a thread, so there is at most one per folder.
  */
 export async function macFolderReadableByNorvd(
   folder: string,
@@ -123,7 +126,7 @@ export async function macFolderReadableByNorvd(
   }
 }
 
-/** What the settings show. `host` is the folder's path on this Mac. */
+/** The folder's state for the settings page. `host` is its path on this Mac. */
 export function macFolderState(
   store: KeyReader,
   folder: MacFolderDef,
@@ -146,7 +149,7 @@ export function macFolderState(
   };
 }
 
-/** The same for Downloads alone, as older clients know it. */
+/** The state of Downloads alone, in the form that older clients expect. */
 export function macDownloadsState(
   store: KeyReader,
   probe: MacFolderProbe | null,
@@ -162,7 +165,7 @@ export function macDownloadsState(
   return { ...state, folder: host };
 }
 
-/** Turns a folder on or off; returns the new value. */
+/** Turns a folder on or off, and returns the new value. */
 export function updateMacFolder(store: KeyWriter, change: { id?: unknown; enabled?: unknown }): boolean {
   const { enabled } = change;
   const id = folderById(change.id).id;
@@ -183,7 +186,7 @@ function folderById(id: unknown): MacFolderDef {
   return folder;
 }
 
-/** Downloads keeps the key from before there were other folders. */
+/** The setting for Downloads has an older key, from before other folders were supported. */
 function switchKey(id: MacFolderId): string {
   return id === 'downloads' ? 'settings:mac-downloads' : `settings:mac-folder:${id}`;
 }

@@ -24,7 +24,7 @@ test.each([
 
 describe('control', () => {
   test.each(['handBack', 'stop', 'remove', 'resetFiles', 'resetProfile'] as const)(
-    '%s releases every waiter',
+    '%s resolves all waiting calls',
     async (operation) => {
       const { manager } = await readyManager();
       await manager.ensure(KEY);
@@ -36,7 +36,7 @@ describe('control', () => {
     },
   );
 
-  test('a wait ends at its time or with its signal, and leaves no waiter behind', async () => {
+  test('a wait ends after its time limit or with its signal, and leaves no waiter behind', async () => {
     const { manager } = await readyManager();
     expect(await manager.waitOnControl(KEY, AbortSignal.abort(), 1)).toBe('ok');
     manager.apply(KEY);
@@ -55,7 +55,7 @@ describe('control', () => {
     expect(manager.runtime(KEY).idle).toBeDefined();
   });
 
-  test('nothing reaches the container unless a person has control', async () => {
+  test('no command reaches the container unless a person has control', async () => {
     const { manager, docker } = await readyManager();
     const calls = [
       manager.clipboard(KEY),
@@ -71,7 +71,7 @@ describe('control', () => {
     expect(docker.calls).toEqual([]);
   });
 
-  test('overlapping requests for the checksum share one call, unless a write lies between them', async () => {
+  test('overlapping requests for the checksum share one call, unless a write comes between them', async () => {
     const { manager, docker } = await readyManager();
     manager.apply(KEY);
     const { release } = docker.hold(/cksum/);

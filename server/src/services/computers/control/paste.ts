@@ -13,7 +13,7 @@ import { controlledState } from './takeover.ts';
 export const PASTE_DIR = '/home/norv/Downloads/Eingefügt';
 
 const MIB = 1_048_576;
-/** Larger pieces would stall a live view that shares a node's connection with the paste. */
+/** Pieces must be small, because a live view may share a node's connection with the paste and would stall. */
 const PIECE_BYTES = 262_144;
 const NAME_MAX_BYTES = 200;
 
@@ -36,7 +36,7 @@ export async function paste(
   const { status, stdout, stderr } = await streamCommand(manager, key, {
     script: PASTE_SCRIPT,
     args: [kind, PASTE_DIR, safeFileName(name, kind === 'image' ? 'Bild.png' : 'Datei'), String(bytes)],
-    // `pipeline` passes an error of the body on to the limiter, where the command sees it.
+    // `pipeline` passes an error of the body on to the limiter, whose error ends the command.
     input: pipeline(body, limiter(), () => {}),
     timeoutMs: 10_000 + 2000 * Math.max(1, Math.ceil(bytes / MIB)),
     timeoutText: 'Einfügen: keine Antwort',
@@ -55,7 +55,8 @@ export function safeFileName(name: string | undefined, fallback = 'Datei'): stri
   const printable = [...lastSegment].filter((sign) => sign >= ' ' && sign !== '\x7f').join('');
   const clean = printable.trim().replace(/^[.\s-]+/, '');
   const dot = clean.includes('.') ? clean.lastIndexOf('.') : clean.length;
-  // The stem keeps its first character, or a long extension would turn the name into that of a hidden file.
+  // Keep the first character of the stem. Otherwise a long extension could leave only ".extension", which is a hidden
+  // file.
   const [first = '', ...stem] = clean.slice(0, dot);
   const room = NAME_MAX_BYTES - Buffer.byteLength(first);
   const extension = headOf(clean.slice(dot), room);

@@ -9,7 +9,9 @@ export const INCOMPLETE_STATUS = 4;
 const XCLIP = 'xclip -selection clipboard';
 const PNG = `${XCLIP} -o -t image/png 2>/dev/null`;
 
-/** xclip stays behind to hold the selection. With the outputs of the exec still open, the exec would never end. */
+/**
+ * xclip keeps running to hold the selection. Close its outputs, because the `docker exec` would otherwise never end.
+ */
 export const WRITE_TEXT = `${XCLIP} -i >/dev/null 2>&1`;
 const WRITE_PNG = `${XCLIP} -t image/png -i >/dev/null 2>&1`;
 

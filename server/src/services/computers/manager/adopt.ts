@@ -1,4 +1,4 @@
-/** Start-up: takes over the containers that kept running while the daemon was down. */
+/** Takes over, at start-up, the containers that kept running while the daemon was stopped. */
 
 import { INSTANCE_LABEL, ownsContainer } from '../instance.ts';
 import { HELPER_LABEL, isOutsideKey } from '../keys.ts';
@@ -10,7 +10,7 @@ import { PROBE_PREFIX } from './probe.ts';
 import { CONFIG_LABEL, currentHash, KEY_LABEL } from './run-args.ts';
 import { discard, queueEnding } from './stop.ts';
 
-/** Runs wait for the adoption, and each container costs two docker calls. */
+/** The limit of parallel adoptions. Runs wait for the adoption, and each container needs two docker calls. */
 const ADOPTIONS_AT_ONCE = 8;
 
 const label = (name: string) => `{{.Label "${name}"}}`;
@@ -62,7 +62,7 @@ async function takeOver(manager: ComputerManager, row: string[]): Promise<void> 
 
 async function adopt(manager: ComputerManager, key: string, config: string): Promise<void> {
   const state = manager.runtime(key);
-  // The tasks of these runs resume by themselves, and must not meet their old process.
+  // The tasks of these runs resume by themselves. Their old processes must have ended by then.
   await manager.killLeftoverRuns(key).catch(() => {});
   state.config = config;
   await readPorts(manager, key, state).catch(() => {});
@@ -71,7 +71,7 @@ async function adopt(manager: ComputerManager, key: string, config: string): Pro
   checkIdle(manager, key);
 }
 
-/** Only stops the container. The next `ensure` moves its files and creates a new one. */
+/** Stops an outdated container. The next `ensure` moves its files and creates a new one. */
 async function stopOutdated(manager: ComputerManager, key: string): Promise<void> {
   const container = await inspectContainer(manager, key);
   // The list may show an image by its id or a shortened name, so ask the container itself.

@@ -18,7 +18,7 @@ const RUNNING = '{{.State.Running}}';
 const PORTS = '{{json .NetworkSettings.Ports}}';
 const ENV = '{{json .Config.Env}}';
 
-/** Null if the key has no container, or Docker does not answer. */
+/** Returns null if the key has no container or Docker does not answer. */
 export async function inspectContainer(
   manager: ComputerManager,
   key: string,

@@ -1,4 +1,4 @@
-/** How the manager calls docker, on this machine or on a node. */
+/** Runs docker commands for the manager, on this machine or on a node. */
 
 import { execFile, spawn } from 'node:child_process';
 import { childEnv } from '#base/child-env.ts';
@@ -31,7 +31,10 @@ export const DOCKER_MS = 15_000;
 /** The time limit for starting, stopping and removing containers and volumes. */
 export const SLOW_DOCKER_MS = 30_000;
 
-/** The grace of `docker stop`. The image needs up to 14 s to close the browser, which saves its logins then. */
+/**
+ * The time limit of `docker stop` in seconds. The image needs up to 14 s to close the browser, which only then saves
+ * its logins.
+ */
 export const STOP_SECONDS = '15';
 
 const OUTPUT_MAX_BYTES = 20 * 1024 * 1024;
@@ -57,7 +60,7 @@ export function localTarget(dockerBin: string): DockerTarget {
     local: true,
     exec: (args, timeout) =>
       new Promise((resolve, reject) => {
-        // `docker run` passes a softer signal on to its container and keeps waiting.
+        // Use SIGKILL, because `docker run` forwards other signals to its container and keeps waiting.
         const limits = { timeout, killSignal: 'SIGKILL', maxBuffer: OUTPUT_MAX_BYTES } as const;
         execFile(dockerBin, args, { cwd: '/', env: childEnv(), ...limits }, (error, stdout, stderr) => {
           if (!error) return resolve(stdout);
@@ -69,7 +72,7 @@ export function localTarget(dockerBin: string): DockerTarget {
       }),
     start(args, env) {
       const child = spawn(dockerBin, args, { cwd: '/', env, stdio: ['pipe', 'pipe', 'pipe'] });
-      // A writer learns from the `close` event that the process is gone.
+      // Ignore write errors. The `close` event reports that the process has ended.
       child.stdin.on('error', () => {});
       return child;
     },
@@ -107,7 +110,7 @@ export function dockerWithEnv(
   });
 }
 
-/** Stops a container in order. Never fails: the container may be stopped or gone already. */
+/** Stops a container normally. Never fails, because the container may already be stopped or gone. */
 export async function stopContainer(target: DockerTarget, name: string): Promise<void> {
   await target.exec(['stop', '-t', STOP_SECONDS, name], SLOW_DOCKER_MS).catch(() => {});
 }

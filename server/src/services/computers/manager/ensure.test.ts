@@ -10,7 +10,7 @@ afterEach(() => {
 const IDLE_MS = 20 * 60_000;
 
 describe('starting', () => {
-  test('ten calls at once create one container, and a later one needs no docker call', async () => {
+  test('ten parallel calls create one container, and a later call needs no docker command', async () => {
     const { manager, docker } = await readyManager();
     await Promise.all(Array.from({ length: 10 }, () => manager.ensure('ada')));
     expect(docker.count(/^run/)).toBe(1);
@@ -23,7 +23,7 @@ describe('starting', () => {
     expect(docker.calls).toEqual([]);
   });
 
-  test('a failed start shows its reason, and the next call starts again', async () => {
+  test('a failed start reports its reason, and the next call tries again', async () => {
     const { manager, docker } = await readyManager();
     const repair = docker.fail(/^run/, 'x'.repeat(300));
     await expect(manager.ensure('ada')).rejects.toThrow('xxx');
@@ -86,7 +86,7 @@ describe('renewing', () => {
     expect([docker.container('norv-ada') === first, first.running]).toEqual([false, false]);
   });
 
-  test('a node keeps a controlled computer, whose folders lie in its mirror', async () => {
+  test("a node keeps a container that a person controls, because its folders are in the node's mirror", async () => {
     const { manager, docker, facts, first } = await running();
     docker.local = false;
     first.mounts = first.mounts.map((mount) => (mount.startsWith('/') ? `/node/mirror${mount}` : mount));
@@ -96,7 +96,7 @@ describe('renewing', () => {
     expect(docker.container('norv-ada')).toBe(first);
   });
 
-  test('a lost folder or a missing secret does not wait for the hand-back', async () => {
+  test('a lost mount or a missing secret is fixed without waiting for the hand-back', async () => {
     const { manager, docker, facts } = await running();
     manager.setInfo('ada', { control: 'human' });
     facts.folders = [];
@@ -107,7 +107,7 @@ describe('renewing', () => {
     expect([docker.count(/^run/), manager.info('ada').control]).toEqual([3, 'human']);
   });
 
-  test('a browser that does not start never costs a running run its container', async () => {
+  test('a browser that does not start never ends the container of a running run', async () => {
     const { manager, docker, facts, first } = await running();
     vi.useFakeTimers();
     manager.use('ada');
@@ -152,7 +152,7 @@ describe('renewing', () => {
     expect(docker.container(`norv-${key}`) === old).toBe(stays);
   });
 
-  test('never guesses about a legacy profile, and mounts it if the copy fails', async () => {
+  test('an unclear answer about a legacy profile stops the start, and a failed copy mounts that profile', async () => {
     const { manager, docker } = await readyManager();
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     docker.volumes.add('norv-profil-ada');
@@ -168,7 +168,7 @@ describe('renewing', () => {
 });
 
 describe('ending', () => {
-  test('stops after the idle time, which no run, control or start may be using', async () => {
+  test('stops after the idle time unless a run, a person or a start is using it', async () => {
     const { manager } = await readyManager();
     vi.useFakeTimers();
     const statusAfter = async (ms: number) => {
@@ -193,7 +193,7 @@ describe('ending', () => {
 
   const ENDINGS = ['stop', 'remove', 'resetFiles', 'resetProfile'] as const;
 
-  test.each(ENDINGS)('a run that arrives during %s gets a running container', async (ending) => {
+  test.each(ENDINGS)('a run that starts during %s gets a running container', async (ending) => {
     const { manager, docker } = await readyManager();
     await manager.ensure('ada');
     const slow = docker.hold(/^(stop|rm)/);
@@ -206,7 +206,7 @@ describe('ending', () => {
     expect([manager.info('ada').status, docker.container('norv-ada').running]).toEqual(['running', true]);
   });
 
-  test.each(ENDINGS)('%s wakes the runs that wait for control', async (ending) => {
+  test.each(ENDINGS)('%s resolves the calls that wait for control', async (ending) => {
     const { manager } = await readyManager();
     await manager.ensure('ada');
     manager.setInfo('ada', { control: 'human' });
@@ -237,7 +237,7 @@ describe('ending', () => {
   }
 
   test.each([/^inspect/, /^volume inspect/, /^run/, /Ports/])(
-    'a removal during %s leaves nothing',
+    'a removal during %s leaves no container',
     async (call) => {
       const made = await readyManager();
       const slow = made.docker.hold(call);
@@ -250,7 +250,7 @@ describe('ending', () => {
     },
   );
 
-  test('a removal waits neither for the image nor for the folder grant', async () => {
+  test('a removal waits neither for the image nor for folder permissions', async () => {
     const made = await readyManager();
     const { docker } = made;
     docker.hasImage = false;

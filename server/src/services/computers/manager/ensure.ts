@@ -20,7 +20,7 @@ export async function ensureComputer(
   options: EnsureOptions,
 ): Promise<Computer> {
   refuseIfGone(manager, key, state);
-  // Check first, so that not even the folder grant follows a link.
+  // Check this first, because granting folder permissions would also follow a link.
   checkOutsideSources(manager, key);
   await manager.cfg.prepareFolders?.(mountFolders(manager, key));
   do {
@@ -46,7 +46,7 @@ async function startComputer(
     refuseIfGone(manager, key, state);
     if (state.start) {
       await state.start;
-      // The joined start may have been for a run that does not wait for the browser.
+      // The run that began this start may not have waited for the browser.
       const waitsForBrowser = options.browser !== false && !options.lazyBrowser;
       if (waitsForBrowser) await startChrome(manager, key, state, BROWSER_START_MS);
       return;
@@ -63,7 +63,10 @@ function isChanging(manager: ComputerManager, key: string, state: RuntimeState):
   return state.start !== undefined || manager.endings.has(key) || state.removed === true;
 }
 
-/** The usual case costs one HTTP request to the browser and no docker call. Reopens a closed browser on the way. */
+/**
+ * Whether the running container can be used as it is. Usually this costs one HTTP request to the browser and no
+ * docker call. Reopens a closed browser.
+ */
 async function isReusable(
   manager: ComputerManager,
   key: string,
@@ -72,7 +75,8 @@ async function isReusable(
 ): Promise<boolean> {
   if (state.info.status !== 'running' || state.cdpPort === undefined) return false;
   if (await isOutdated(manager, key, state)) return false;
-  // Runs without a browser ask too: an answer proves that the container survived, for example a restart of Docker.
+  // Ask the browser even for runs that do not need it: an answer proves that the container is still running, for
+  // example after a restart of Docker.
   if (await manager.cdpOk(state)) return true;
   if (!(await isStillRunning(manager, key, state))) return false;
   if (!browser) return true;
@@ -86,12 +90,13 @@ async function isReusable(
   );
 }
 
-/** Whether the container is to be replaced now. Outside computers are renewed by `ensureOutside` instead. */
+/** Whether the container must be replaced now. Outside computers are renewed by `ensureOutside` instead. */
 async function isOutdated(manager: ComputerManager, key: string, state: RuntimeState): Promise<boolean> {
   const mustStay = state.active > 0 || manager.filesMigrationFailed.has(key) || isOutsideKey(key);
   if (mustStay || state.config === undefined) return false;
   if (!state.vncSecret) return true;
   if (state.config === currentHash(manager, key)) return false;
-  // A new container would end the person's session, so only the loss of a mount does not wait for the hand-back.
+  // Replacing the container ends the person's session. While a person has control, do that only if the container has
+  // a mount that it must no longer have.
   return state.info.control !== 'human' || mountsShrink(manager, key, manager.containerName(key));
 }

@@ -1,4 +1,4 @@
-/** Counts the runs that use a computer, and ends the computer when there are none. */
+/** Counts the runs that use a computer, and ends the computer when no run uses it. */
 
 import { isOutsideKey } from '../keys.ts';
 import type { ComputerManager } from './index.ts';
@@ -21,8 +21,9 @@ export function use(manager: ComputerManager, key: string): () => void {
 }
 
 /**
- * Restarts the idle timer if nothing holds the computer, and clears it otherwise. Whatever takes hold of a computer
- * clears the timer. An outside computer has no idle time: it is discarded right after its last run.
+ * Restarts the idle timer if the computer is unused, and clears it otherwise. Call this whenever a run, a person or a
+ * start begins or stops using the computer. Outside computers have no idle time: they are discarded right after their
+ * last run.
  */
 export function checkIdle(manager: ComputerManager, key: string): void {
   const state = manager.computer.get(key);

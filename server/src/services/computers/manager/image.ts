@@ -45,7 +45,8 @@ async function prepare(manager: ComputerManager): Promise<void> {
     const prebuilt = cfg.image || !target.local;
     await manager.docker(prebuilt ? ['pull', image] : ['build', '-t', image, cfg.imageDir], PREPARE_MS);
   }
-  // Also for an image that is present: a person may have supplied it after a failed preparation.
+  // Mark computers as available even if the image already existed, because a person may have supplied it after a
+  // failed build.
   manager.setAvailable(true, null);
 }
 

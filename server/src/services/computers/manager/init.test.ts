@@ -30,7 +30,7 @@ test('asks a silent Docker again every 30 seconds, until it answers or the daemo
   expect([manager.available, docker.count(/^version/), onInit.mock.calls.length]).toEqual([true, 5, 2]);
 });
 
-test("a person's start tries Docker and a failed image build again, a run's does not", async () => {
+test('a start by a person tries Docker and a failed image build again, one by a run does not', async () => {
   const { manager, docker } = testManager();
   const startDocker = docker.fail(/^version/, 'Cannot connect');
   const repairBuild = docker.fail(/^build/, 'no space left');
@@ -89,7 +89,7 @@ test('adopts current containers, stops outdated ones and removes what must not s
   ]);
 });
 
-test('adopts eight containers at a time, and lets no run begin before the leftover runs are ended', async () => {
+test('adopts eight containers at a time, and lets no run start before leftover runs have ended', async () => {
   const { manager, docker, restarted } = await readyManager();
   for (let index = 0; index < 10; index++) await manager.ensure(`agent${index}`);
   docker.calls.length = 0;

@@ -14,7 +14,7 @@ import { DESKTOP_PATH, DOWNLOADS_PATH } from './run-args.ts';
 
 const COPY_MS = 5 * 60_000;
 
-/** A profile that is in use without a marker is only marked. An interrupted copy is emptied and repeated. */
+/** A profile that is in use but has no marker only gets the marker. An interrupted copy is deleted and repeated. */
 const PROFILE_MOVE_SCRIPT = [
   'set -e',
   'if [ -e /to/.norv-migrated ]; then exit 0; fi',
@@ -50,7 +50,7 @@ export async function migrateProfileVolume(manager: ComputerManager, key: string
     try {
       await runAsRoot(manager, name, manager.image, [`${from}:/from:ro`, `${to}:/to`], PROFILE_MOVE_SCRIPT);
     } catch (error) {
-      // After a time-out the copy is still running.
+      // After a time-out, the copy may still be running.
       await killContainer(target, name, DOCKER_MS);
       console.warn(
         `[computer] Browser-Profil ${from} ließ sich nicht nach ${to} kopieren (${reasonOf(error)}) — läuft vorerst mit dem alten Volume`,
@@ -62,7 +62,10 @@ export async function migrateProfileVolume(manager: ComputerManager, key: string
   manager.profileMigrated.add(key);
 }
 
-/** Copies downloads and desktop out of an old container's own file system. Returns whether the container may go. */
+/**
+ * Copies downloads and desktop out of an old container's own file system. Returns whether the container may be
+ * removed.
+ */
 export async function migrateFiles(
   manager: ComputerManager,
   key: string,
@@ -72,11 +75,11 @@ export async function migrateFiles(
   const destinations = await manager
     .docker(['inspect', '--format', '{{range .Mounts}}{{.Destination}}\n{{end}}', container])
     .catch(() => null);
-  // A container with unknown mounts may hold the owner's logins, so only the owner's own may keep running.
+  // A container whose mounts are unknown may hold the owner's logins. Only the owner may keep using such a container.
   if (destinations === null) return !ownerKey(key);
   if (destinations.split('\n').includes(DOWNLOADS_PATH)) return true;
 
-  // Image names are stricter than container names, so a hash stands for the key.
+  // Use a hash of the key, because docker allows fewer characters in image names than in container names.
   const hash = createHash('sha256').update(`${instance}/${key}`).digest('hex').slice(0, 12);
   const name = `norv-files-migration-${hash}`;
   const snapshot = `${name}:latest`;
@@ -100,7 +103,10 @@ export async function migrateFiles(
   }
 }
 
-/** Never guesses: an empty new profile would later count as used, and the logins would stay behind for good. */
+/**
+ * Whether the legacy volume exists. Throws if that is unclear: a new empty profile would later count as used, and the
+ * old logins would never be copied.
+ */
 async function hasLegacyVolume(manager: ComputerManager, volume: string): Promise<boolean> {
   try {
     await manager.docker(['volume', 'inspect', volume]);

@@ -1,4 +1,4 @@
-/** The host folders that a computer mounts, and the checks on them. */
+/** Determines the host folders that a computer mounts, and checks them. */
 
 import { lstatSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
@@ -41,7 +41,7 @@ export function mountFolders(manager: ComputerManager, key: string): string[] {
   return [...own.filter((folder) => folder !== undefined), ...extra];
 }
 
-/** Whether the container gets the folder with its colleagues' work. An outside computer never does. */
+/** Whether the container mounts the folder with its colleagues' work. An outside computer never does. */
 export function sharesRead({ cfg }: ComputerManager, key: string): boolean {
   return cfg.sharedReadFolder !== undefined && !isOutsideKey(key) && (cfg.sharesRead?.(key) ?? true);
 }
@@ -53,8 +53,8 @@ export function checkOutsideSources(manager: ComputerManager, key: string): void
 }
 
 /**
- * Docker follows links in mount sources. An agent that replaces a project by a link would otherwise get the link's
- * target mounted into the next outside computer.
+ * Returns the reason why a folder must not be mounted into the outside computer, or null. Docker follows links in
+ * mount sources, so an agent that replaces a project by a link would otherwise get the link's target mounted.
  */
 export function outsideSourceProblem(manager: ComputerManager, key: string): string | null {
   if (!isOutsideKey(key) || !manager.target.local) return null;
@@ -66,7 +66,10 @@ export function outsideSourceProblem(manager: ComputerManager, key: string): str
   return null;
 }
 
-/** Whether a new container would lose a mount of the present one, or get it read-only. True if that is unknown. */
+/**
+ * Whether a new container would lose a mount that the current one has, or get it read-only. True if that cannot be
+ * determined.
+ */
 export async function mountsShrink(manager: ComputerManager, key: string, name: string): Promise<boolean> {
   const [json] = await inspect(manager.target, name, ['{{json .Mounts}}']).catch(() => []);
   const present = parseJson(json);
@@ -82,7 +85,8 @@ export async function mountsShrink(manager: ComputerManager, key: string, name: 
   return present.map(fields).some((mount) => {
     const next = wanted.get(mount.Destination);
     const source = String(mount.Type === 'volume' ? mount.Name : mount.Source);
-    // A node mounts the copy of the folder in its mirror, where the hub's whole path follows the mirror's own.
+    // A node mounts its mirrored copy of the folder, whose path ends in the folder's whole path on the daemon's
+    // machine.
     const isSame =
       next?.source === source || (!local && mount.Type === 'bind' && source.endsWith(next?.source ?? '\0'));
     return !next || !isSame || (mount.RW !== false && next.readOnly);
@@ -93,7 +97,7 @@ function sourceProblem(folder: string, anchors: string[]): string | null {
   const anchor = rootAbove(folder, anchors);
   if (!anchor) return `${folder} liegt in keinem Ordner, den Norvd für Aufträge von außen einhängt`;
   try {
-    // The anchor itself may lie behind a system link, so compare with the anchor's real path.
+    // Compare with the anchor's real path, because the anchor itself may lie behind a link of the system.
     const isPlain =
       !symlinkOnPath(folder, anchor) &&
       lstatSync(folder).isDirectory() &&
@@ -104,7 +108,10 @@ function sourceProblem(folder: string, anchors: string[]): string | null {
   }
 }
 
-/** Docker separates the parts of a mount with colons, and refuses the whole container for one such folder. */
+/**
+ * Whether docker can mount the folder. Docker separates the parts of a mount with colons, so one folder with a colon
+ * would prevent the whole container from starting.
+ */
 function isMountable({ unmountableLogged }: ComputerManager, folder: string): boolean {
   if (!folder.includes(':')) return true;
   if (!unmountableLogged.has(folder)) {

@@ -27,7 +27,7 @@ async function outside() {
   };
 }
 
-test('overlapping runs share a container, the next sender gets a fresh one, and nothing is left', async () => {
+test('overlapping runs share a container, the next sender gets a new one, and nothing is left behind', async () => {
   const { docker, run, discarded, manager } = await outside();
   const releases = await Promise.all([run(), run()]);
   expect(docker.count(/^run/)).toBe(1);
@@ -54,7 +54,7 @@ test('a run with another project waits until the first has ended', async () => {
   expect(docker.container(NAME).mounts.join()).toContain('projects/two');
 });
 
-test('is held between ensure and use, and discarded after a failed start', async () => {
+test('stays reserved between `ensure` and `use`, and is discarded after a failed start', async () => {
   const { docker, manager, discarded } = await outside();
   await manager.ensure(KEY);
   await new Promise((resolve) => setTimeout(resolve, 5));
@@ -74,7 +74,7 @@ test("never reuses an earlier sender's container that could not be discarded", a
   await expect(manager.ensure(KEY)).rejects.toThrow('device is busy');
 });
 
-test("goes with its person's computer", async () => {
+test("is removed together with the person's computer", async () => {
   const { manager, run, discarded } = await outside();
   await run();
   await manager.remove('ada');

@@ -1,4 +1,4 @@
-/** Throwaway computers for runs from outside. */
+/** Manages the throwaway computers of external runs. */
 
 import type { Computer } from '@norv/shared/records/computer';
 import { ensureComputer, refuseIfGone } from './ensure.ts';
@@ -8,9 +8,9 @@ import { removeOutside } from './stop.ts';
 import type { EnsureOptions, RuntimeState } from './types.ts';
 
 /**
- * Overlapping runs with the same mounts share a container. Every other run gets a fresh one with fresh volumes, so
- * that no sender inherits the cookies, downloads or processes of an earlier one. The result holds a claim on the
- * computer, which the caller's `use` takes over.
+ * Starts or shares an outside computer. Overlapping runs with the same mounts share a container. Every other run gets
+ * a new one with new volumes, so that no sender inherits cookies, downloads or processes of an earlier one. The
+ * computer stays reserved until the caller's `use`.
  */
 export async function ensureOutside(
   manager: ComputerManager,
@@ -27,11 +27,12 @@ export async function ensureOutside(
     }
     const isBusy = state.active > 0 || state.claimed > 0;
     if (isBusy && !isCurrent(manager, key, state)) {
-      // Mounts exist only from creation, so a run with other mounts has to wait for a fresh container.
+      // Mounts cannot be changed later, so a run with other mounts must wait for a new container.
       await new Promise<void>((resolve) => state.waitForIdle.add(resolve));
       continue;
     }
-    // Sharing is held in `creating` too. Otherwise a third call could discard the container when the other run ends.
+    // Store this promise for shared containers, too. Otherwise a third call could discard the container when the
+    // other run ends.
     state.creating = claim(manager, key, state, options, isBusy).finally(() => {
       state.creating = undefined;
     });

@@ -1,4 +1,4 @@
-/** Finds out whether macOS lets containers read a folder. */
+/** Checks whether macOS lets containers read a folder. */
 
 import { randomBytes } from 'node:crypto';
 import { cut } from '@norv/shared/text';
@@ -30,11 +30,11 @@ export async function probeReadable(
   const prefix = `${PROBE_PREFIX}${id}-`;
   const instanceLabel = `${INSTANCE_LABEL}=${manager.instance}`;
 
-  // A probe hangs in the kernel until macOS answers, and even `rm -f` does not end it. Never add a second one.
+  // A probe hangs in the kernel until macOS answers, and even `rm -f` does not end it. Never start a second one.
   if (await lookUp(['ps', '-aq', '--filter', `name=${prefix}`, '--filter', `label=${instanceLabel}`])) {
     return WAITING;
   }
-  // Without the image, the probe would pull it.
+  // Without the image, `docker run` would pull it.
   if (!(await lookUp(['image', 'inspect', '--format', '{{.Id}}', manager.image]))) return null;
 
   const args = [
@@ -45,7 +45,10 @@ export async function probeReadable(
   return manager.docker(args, timeoutMs).then(() => ({ readable: true }), failedProbe);
 }
 
-/** A failure of Docker itself says nothing about the folder, and must not erase a remembered success. */
+/**
+ * Returns null if Docker itself failed. That says nothing about the folder, and must not overwrite an earlier
+ * success.
+ */
 function failedProbe(error: unknown): MacFolderProbe | null {
   if (!(error instanceof DockerError)) return null;
   if (error.timedOut) return WAITING;

@@ -66,7 +66,7 @@ test.each(['ada', 'ada.outside'])('the hash of %s does not depend on the order o
   expect(hashWith('/a')).not.toBe(hashWith('/a', '/b'));
 });
 
-test('leaves out a folder with a colon, and logs that once', () => {
+test('leaves out a folder with a colon, and logs that only once', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { manager } = testManager({ extraFolders: () => ['/own/Angebot 03:2026', '/own/a'] });
   expect([...manager.runArgs('ada'), ...manager.mountFolders('bea')].join()).not.toContain('Angebot');
@@ -74,7 +74,7 @@ test('leaves out a folder with a colon, and logs that once', () => {
   expect(warn).toHaveBeenCalledOnce();
 });
 
-test('flattens the theme texts and drops an unusable colour', () => {
+test('puts theme texts on one line and drops an invalid colour', () => {
   const identity = { name: ` A\r\n\0da ${'x'.repeat(80)}`, role: '\n', color: 'red' };
   expect(identityEnv(identity)).toEqual(['-e', `NORV_AGENT_NAME=A da ${'x'.repeat(55)}`]);
 });

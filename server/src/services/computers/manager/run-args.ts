@@ -1,4 +1,7 @@
-/** The `docker run` command of a computer. Equal facts must give equal arguments, because their hash is compared. */
+/**
+ * Builds the `docker run` command of a computer. The same settings must always give the same arguments, because a
+ * hash of them shows whether a container is outdated.
+ */
 
 import { createHash } from 'node:crypto';
 import { cut } from '@norv/shared/text';
@@ -33,7 +36,7 @@ export const DESKTOP_PATH = '/home/norv/Schreibtisch';
 
 const THEME_TEXT_MAX = 60;
 
-/** The whole command. The secret is named without a value: docker takes it from its own environment. */
+/** The complete command. The secret's variable has no value here: docker takes it from its own environment. */
 export function runCommand(manager: ComputerManager, key: string, args: string[]): string[] {
   const labels = [
     `${KEY_LABEL}=${key}`,
@@ -48,7 +51,7 @@ export function runCommand(manager: ComputerManager, key: string, args: string[]
   ];
 }
 
-/** The arguments that make the key's computer what it is: everything except name, labels, secret and image. */
+/** The arguments that define the key's computer: all except name, labels, secret and image. */
 export function runArgs(manager: ComputerManager, key: string): string[] {
   const { cfg, instance } = manager;
   const profile = manager.legacyProfile.has(key) ? legacyVolumeName : volumeName;
@@ -95,7 +98,7 @@ export function identityEnv(identity: AgentIdentity | null): string[] {
   ];
 }
 
-/** Control characters would break the wallpaper, and a NUL the argument list. */
+/** Removes control characters, which would break the wallpaper, and NUL, which no argument can contain. */
 function themeText(text: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters to remove
   return cut(text.replace(/[\x00-\x1f\x7f]+/g, ' ').trim(), THEME_TEXT_MAX);

@@ -74,14 +74,17 @@ async function runStart(start: Start, { browser = true, lazyBrowser }: EnsureOpt
   }
 }
 
-/** Leaves a running container, with its hash in the record. Returns the hint for a person who lost their session. */
+/**
+ * Makes sure that a container is running, and stores its hash in the record. Returns the hint for a person whose
+ * session was ended by a new container.
+ */
 async function runContainer(start: Start): Promise<string | null> {
   const { manager, key, state, signal } = start;
   const name = manager.containerName(key);
   const old = await inspectContainer(manager, key);
   if (old && (await keepsContainer(start, old))) {
     if (!old.running) await manager.docker(['start', name], SLOW_DOCKER_MS);
-    // An outdated container keeps its old hash, so that a later `ensure` sees the change.
+    // Keep an outdated container's old hash, so that a later `ensure` notices the difference.
     state.config = old.config;
     return null;
   }
@@ -93,10 +96,10 @@ async function runContainer(start: Start): Promise<string | null> {
   return old.running ? REPLACED_FOR_MOUNTS : null;
 }
 
-/** Whether the existing container stays. Before it answers no, it moves the container's files into volumes. */
+/** Whether the existing container can be kept. If not, moves the container's files into volumes first. */
 async function keepsContainer({ manager, key, state }: Start, old: ContainerFacts): Promise<boolean> {
   const name = manager.containerName(key);
-  // Without a run, this is an earlier sender's container that the discard failed to remove.
+  // If no run uses the container, it belonged to an earlier sender and could not be discarded then.
   if (isOutsideKey(key)) return old.running && state.active + state.claimed > 0;
   if (old.hasSecret && old.image === manager.image && old.config === currentHash(manager, key)) return true;
   if (old.running && state.active > 0) return true;
@@ -110,7 +113,8 @@ async function keepsContainer({ manager, key, state }: Start, old: ContainerFact
 async function createContainer({ manager, key, state, signal }: Start): Promise<void> {
   const { cfg } = manager;
   signal.throwIfAborted();
-  // Docker would create missing mount sources as root. The task creates the run folder of an outside computer.
+  // Create the mount sources, because Docker would create missing ones as root. The task creates the run folder of an
+  // outside computer.
   const ownFolders = isOutsideKey(key) ? [] : [cfg.workDir?.(key), cfg.privateDir?.(key)];
   for (const folder of [...ownFolders, cfg.projectsFolder]) {
     if (folder) await mkdir(folder, { recursive: true, mode: FOLDER_MODE });
@@ -122,7 +126,7 @@ async function createContainer({ manager, key, state, signal }: Start): Promise<
   checkOutsideSources(manager, key);
   const secret = { [VNC_SECRET_ENV]: randomBytes(32).toString('base64url') };
   await manager.dockerWithEnv(runCommand(manager, key, args), secret, CREATE_MS);
-  // An agent may have swapped a source for a link while Docker was mounting it.
+  // An agent may have replaced a source by a link while Docker was mounting it.
   const problem = outsideSourceProblem(manager, key);
   if (problem) {
     await killContainer(manager.target, manager.containerName(key));
@@ -131,7 +135,7 @@ async function createContainer({ manager, key, state, signal }: Start): Promise<
   state.config = configHash(manager.image, args);
 }
 
-/** Waits for `work`, or rejects with the signal's reason. The work itself goes on. */
+/** Waits for `work`, or rejects with the signal's reason. `work` itself is not cancelled. */
 function untilAborted(work: Promise<void>, signal: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
     signal.addEventListener('abort', () => reject(signal.reason), { once: true });

@@ -1,4 +1,4 @@
-/** The operations that end a container: stop, removal, the two resets, and the discard of an outside computer. */
+/** The operations that end a container: stop, removal, the two resets, and discarding an outside computer. */
 
 import { ComputerRefusedError } from '../errors.ts';
 import {
@@ -25,7 +25,7 @@ export function stop(manager: ComputerManager, key: string): Promise<void> {
   });
 }
 
-/** Removes the container and forgets the record. The volumes stay, so that a restored agent keeps its logins. */
+/** Removes the container and its record. The volumes stay, so that a restored agent keeps its logins. */
 export async function remove(manager: ComputerManager, key: string): Promise<void> {
   const state = manager.computer.get(key);
   const isOutside = isOutsideKey(key);
@@ -71,7 +71,7 @@ export function resetProfile(manager: ComputerManager, key: string): Promise<voi
     manager.legacyProfile.delete(key);
     manager.profileMigrated.delete(key);
     markOff(manager, key);
-    // The legacy volume goes first. If it stayed alone, the next start would copy its old logins back.
+    // Remove the legacy volume first. If only that one remained, the next start would copy the old logins back.
     await removeVolume(target, legacyVolumeName(key, instance));
     await removeVolume(target, volumeName(key, instance));
     manager.setInfo(key, { hint: 'Profil zurückgesetzt' });
@@ -83,7 +83,7 @@ export function removeOutside(manager: ComputerManager, key: string): Promise<vo
   return queueEnding(manager, key, () => discard(manager, key));
 }
 
-/** The work of `removeOutside`, without its place in the queue. */
+/** Does the work of `removeOutside` without queueing it. */
 export async function discard(manager: ComputerManager, key: string): Promise<void> {
   const { instance, target } = manager;
   const state = manager.computer.get(key);
@@ -94,8 +94,8 @@ export async function discard(manager: ComputerManager, key: string): Promise<vo
 }
 
 /**
- * Runs `work` after the adoption, the key's earlier endings and its start, which is interrupted. `ensure` waits until
- * the work is done, so no run gets a container that is about to end.
+ * Queues the end of a container. Interrupts a start in progress, and runs `work` after the adoption and the key's
+ * earlier endings. `ensure` waits for `work`, so no run gets a container that is about to end.
  */
 export function queueEnding(manager: ComputerManager, key: string, work: () => Promise<void>): Promise<void> {
   const { endings } = manager;
@@ -117,14 +117,14 @@ export function clearIdle(state: RuntimeState): void {
   state.idle = undefined;
 }
 
-/** Empties a set of waiters and calls each of them. */
+/** Calls all callbacks of a set and empties it. */
 export function wake(waiters: Set<() => void>): void {
   const callbacks = [...waiters];
   waiters.clear();
   for (const callback of callbacks) callback();
 }
 
-/** Records that the container is gone. Control returns to the agent, so that runs that wait for it go on. */
+/** Records that the container is gone. Gives control back to the agent, so that runs that wait for it continue. */
 function markOff(manager: ComputerManager, key: string): void {
   const state = manager.computer.get(key);
   if (!state) return;

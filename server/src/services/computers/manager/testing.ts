@@ -1,4 +1,4 @@
-/** A Docker in memory and a manager over it, for tests of order and races. */
+/** An in-memory Docker and a manager that uses it, for tests of order and race conditions. */
 
 import { EventEmitter } from 'node:events';
 import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
@@ -16,11 +16,11 @@ export interface MemoryContainer {
   image: string;
   labels: Record<string, string>;
   env: string[];
-  /** The `-v` values. */
+  /** The values of the `-v` arguments. */
   mounts: string[];
   running: boolean;
   browserOpen: boolean;
-  /** The published port of the remote control, new at every start. The live view has the next one. */
+  /** The published port of the remote control, which changes at every start. The live view has the next number. */
   port: number;
 }
 
@@ -29,12 +29,15 @@ export class MemoryDocker implements DockerTarget {
   readonly containers = new Map<string, MemoryContainer>();
   readonly volumes = new Set<string>();
   hasImage = true;
-  /** Every command so far, its arguments joined by blanks. */
+  /** All commands so far, with their arguments joined by spaces. */
   readonly calls: string[] = [];
   readonly #hooks = new Map<RegExp, () => unknown>();
   #nextPort = 40_000;
 
-  /** Runs `hook` before each matching command, which waits for it and fails with it. Returns the hook's removal. */
+  /**
+   * Runs `hook` before each matching command. The command waits for the hook and fails if the hook fails. Returns a
+   * function that removes the hook.
+   */
   before(pattern: RegExp, hook: () => unknown): () => void {
     this.#hooks.set(pattern, hook);
     return () => this.#hooks.delete(pattern);

@@ -19,9 +19,9 @@ export interface SharedComputerConfig {
   extraFolders?(): string[];
   /** The agent's name, role and colour for the desktop theme. */
   identity?(key: string): AgentIdentity | null;
-  /** False once the key's agent, person or round is gone. `ensure` refuses such a key. */
+  /** Returns false if the key's agent, person or round no longer exists. `ensure` refuses such a key. */
   keyExists?(key: string): boolean;
-  /** The project folders of the task that holds an outside computer now, mounted read-only. */
+  /** The project folders of the task that currently uses an outside computer. They are mounted read-only. */
   outsideProjects?(key: string): string[];
   /** The run folder of that task, the only writable mount of an outside computer. */
   outsideRunDirs?(key: string): string[];
@@ -38,7 +38,7 @@ export interface ComputerConfig extends SharedComputerConfig {
   extraArgs?: string[];
   /** The folder with the colleagues' work folders, mounted read-only. */
   sharedReadFolder?(key: string): string;
-  /** Which keys get that folder. Defaults to all. */
+  /** Whether the key gets that folder. Defaults to true for all. */
   sharesRead?(key: string): boolean;
   /** A folder that only this computer mounts, for files with run tokens. */
   privateDir?(key: string): string;
@@ -76,7 +76,7 @@ export interface RuntimeState {
   claudeVersion?: string;
   /** The locally reachable port of the browser's remote control. */
   cdpPort?: number;
-  /** The same port as Docker published it. Differs from `cdpPort` on a node, where that is a tunnel. */
+  /** The port that Docker published. On a node, `cdpPort` is a tunnel to this port. */
   publishedCdpPort?: number;
   /** The configuration hash with which the running container was created. */
   config?: string;
@@ -98,7 +98,7 @@ export interface RuntimeState {
   stamp?: Promise<string>;
   /** Outside computers: the fresh creation under way. */
   creating?: Promise<Computer>;
-  /** Outside computers: the number of finished `ensure` calls whose `use` is still to come. */
+  /** For outside computers: the number of finished `ensure` calls whose `use` has not been called yet. */
   claimed: number;
   /** Callbacks that wait until no run uses the computer. */
   waitForIdle: Set<() => void>;
@@ -117,7 +117,10 @@ export interface EnsureOptions {
   browser?: boolean;
   /** Start the browser in the background instead of waiting for it. */
   lazyBrowser?: boolean;
-  /** A person asked for the start: if computers are unavailable, try Docker and the image again first. */
+  /**
+   * Whether a person asked for the start. If computers are unavailable, Docker and the image are then tried again
+   * first.
+   */
   retry?: boolean;
 }
 

@@ -1,4 +1,4 @@
-/** What runs and one-time containers have in common: the docker client's environment, and the cancel ladder. */
+/** The parts that runs and one-time containers share: the docker client's environment, and cancelling in steps. */
 
 import { childEnv } from '#base/child-env.ts';
 import type { RuntimeProcess } from '#runtime/adapter.ts';
@@ -7,7 +7,7 @@ import type { TargetProcess } from '../manager/docker.ts';
 /** The time limit of a docker call that only sends a signal. */
 export const SIGNAL_MS = 10_000;
 
-/** One step of a cancel ladder: a command that never rejects, and the time that the process then gets to end. */
+/** One step of cancelling: a command that never rejects, and the time that the process then gets to end. */
 export interface CancelStep {
   send(): Promise<unknown>;
   waitMs: number;
@@ -25,8 +25,8 @@ export function variableFlags(variables: Record<string, string>): string[] {
 }
 
 /**
- * Gives a docker client its `cancel`, which takes the steps in order until the client has ended, kills the client if
- * none helped, and then calls `afterwards`. A second call, or one after the end, does nothing.
+ * Adds `cancel` to a docker client. `cancel` takes the steps in order until the client has ended, kills the client if
+ * none worked, and then calls `afterwards`. A second call, or one after the end, does nothing.
  */
 export function withCancelLadder(
   client: TargetProcess,
@@ -58,7 +58,7 @@ export function withCancelLadder(
   const cancel = () => {
     if (hasEnded || isCancelled) return;
     isCancelled = true;
-    // There is nothing in the container yet that a signal could reach.
+    // The command has not started in the container yet, so there is no process to signal.
     if (client.endBeforeStart?.()) return;
     void climb().then(afterwards);
   };

@@ -45,7 +45,7 @@ test.each([
   expect(args.join(' ')).not.toContain('-value');
 });
 
-test('a cancel ends with the removal of a one-time container that no signal reached', async () => {
+test('cancelling removes a one-time container that no signal could end', async () => {
   const { manager, docker } = await setUp();
   docker.hold(/^run /);
   const process = await manager.oneTime(['codex', 'login']);

@@ -33,7 +33,10 @@ import {
 
 const CLIENT_VARIABLES = ['PATH', 'HOME', 'DOCKER_HOST', 'DOCKER_CONTEXT'];
 const HOME_FLAGS = ['-e', 'HOME=/home/norv', '-e', 'CLAUDE_CONFIG_DIR=/home/norv/.claude'];
-/** Generous, because nobody waits for the sweep, and one that a slow Docker cuts off leaves the run's files behind. */
+/**
+ * Long, because no caller waits for this clean-up. If a slow Docker made it time out, the run's files would stay
+ * behind.
+ */
 const RUN_END_MS = 60_000;
 
 /**
@@ -90,7 +93,10 @@ export async function killLeftoverRuns(manager: ComputerManager, key: string): P
   await manager.docker(['exec', manager.containerName(key), 'sh', '-c', KILL_LEFTOVER_RUNS]);
 }
 
-/** The browser tool server inherits the CLI's environment, and must not be reconfigured through it. */
+/**
+ * The daemon's values of the named variables. Leaves out those that configure the browser tool server, which inherits
+ * the CLI's environment. With `forwardedLogin`, also leaves out logins and model addresses.
+ */
 function passedThrough(names: string[], forwardedLogin: boolean): Record<string, string> {
   const env = childEnv();
   const variables: Record<string, string> = {};
@@ -102,7 +108,7 @@ function passedThrough(names: string[], forwardedLogin: boolean): Record<string,
   return variables;
 }
 
-/** Adds the cancel ladder, and the sweep that follows the client's end. */
+/** Adds `cancel`, and the clean-up after the client's end. */
 function supervise(
   manager: ComputerManager,
   container: string,

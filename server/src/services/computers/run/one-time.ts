@@ -1,4 +1,4 @@
-/** Commands from the computer image that are not an agent's run. They use only this machine's Docker. */
+/** Runs commands from the computer image that are not part of an agent's run. They use only this machine's Docker. */
 
 import { randomBytes } from 'node:crypto';
 import type { Execution, RuntimeProcess } from '#runtime/adapter.ts';
@@ -20,7 +20,9 @@ interface OneTimeContainer {
   variables?: Record<string, string>;
 }
 
-/** Runs a command in a fresh container with the Codex and Grok logins. Rejects if the image cannot be had. */
+/**
+ * Runs a command in a fresh container with the Codex and Grok logins. Rejects if the image cannot be built or pulled.
+ */
 export async function oneTime(manager: ComputerManager, command: string[]): Promise<RuntimeProcess> {
   await manager.ensureImage();
   return startContainer(manager, { command });
@@ -58,8 +60,8 @@ export function oneTimeExecution(
 }
 
 /**
- * Describes a command in the key's running computer for the daemon's MCP client. The browser tool server takes `cwd`
- * as its workspace, which would otherwise be the home folder with the logins.
+ * Describes a command in the key's running computer for the daemon's MCP client. `cwd` must be the run folder: the
+ * browser tool server uses it as its workspace, and by default that would be the home folder with the logins.
  */
 export function stdioTarget(
   manager: ComputerManager,
@@ -82,7 +84,9 @@ function dockerEnv(): Record<string, string> {
   return daemonEnv(['PATH', 'HOME', 'DOCKER_HOST', 'DOCKER_CONTEXT', 'DOCKER_CONFIG']);
 }
 
-/** The name lets a cancel reach the container, and the labels let the next daemon remove it after a crash. */
+/**
+ * Starts the container. The name lets `cancel` reach it, and the labels let the next daemon remove it after a crash.
+ */
 function startContainer(
   manager: ComputerManager,
   { command, limits = [], options = [], variables }: OneTimeContainer,
@@ -100,12 +104,12 @@ function startContainer(
     ...command,
   ];
   const client = explainingLongArguments(command, () => target.start(args, { ...dockerEnv(), ...variables }));
-  // The signals go to the container, because the client does not pass them on reliably.
+  // Send signals to the container, because the docker client does not forward them reliably.
   const step = (flags: string[], waitMs: number) => ({
     send: () => manager.docker(['kill', ...flags, name], SIGNAL_MS).catch(() => {}),
     waitMs,
   });
-  // A container that was still being created got neither signal, so the ladder ends with its removal.
+  // If the container was still being created, it got neither signal. Remove it as the last step.
   return withCancelLadder(client, [step(['--signal', 'INT'], 3000), step([], 2000)], () =>
     killContainer(target, name),
   );

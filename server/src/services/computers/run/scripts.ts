@@ -8,7 +8,7 @@
 /** The variable that carries the content of the run's secret file into the container. */
 export const RUN_SECRET_ENV = 'NORV_RUN_SECRET';
 
-/** The reaper's wait between TERM and KILL for the processes that a run left behind. */
+/** The time in seconds between TERM and KILL for processes that a run left behind. */
 const REAPER_GRACE_SECONDS = 2;
 
 export function runTag(run: string): string {
@@ -28,8 +28,8 @@ export function runSecretPath(run: string): string {
 }
 
 /**
- * Runs a command in the folder `$0`. For nodes, where an empty folder of the hub is missing because only files are
- * synced.
+ * Runs a command in the folder `$0` and creates that folder if necessary. On nodes, empty folders are missing because
+ * only files are synchronised.
  */
 export const ENTER_FOLDER = 'mkdir -p "$0" && cd "$0" && exec "$@"';
 

@@ -7,7 +7,7 @@ const MEMBER = 'ada.usr_kurt';
 
 afterEach(() => vi.restoreAllMocks());
 
-/** A running computer that a run holds, and whose probes print `output`. */
+/** Starts a computer that a run uses. `output` is the result of each probe. */
 async function setUp(key: string, output: () => string) {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { manager } = await readyManager();
@@ -40,7 +40,7 @@ test.each([
   expect([manager.info(key).status, manager.endings.size]).toEqual(['running', 0]);
 });
 
-test('an answer about a replaced container is not remembered', async () => {
+test('the answer of a container that was replaced meanwhile is not stored', async () => {
   const { state, guard } = await setUp(MEMBER, () => {
     state.cdpPort = 1;
     return 'guarded';

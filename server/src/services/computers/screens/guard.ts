@@ -1,4 +1,7 @@
-/** Refuses other people's computers whose image lets the browser be controlled without the container's secret. */
+/**
+ * Refuses computers of other people if their browser can be controlled without the container's secret, as with older
+ * images.
+ */
 
 import { UnguardedCdpError } from '../errors.ts';
 import { isOutsideKey, ownerKey } from '../keys.ts';
@@ -10,7 +13,7 @@ export const UNGUARDED_CDP = 'Computer-Image ohne Schutz der Fernsteuerung — I
 export const UNCHECKED_CDP =
   'Schutz der Fernsteuerung ließ sich nicht prüfen — Image aktualisieren oder später erneut versuchen';
 
-/** The longest wait for a clear answer: the forwarder may still be starting. */
+/** The longest wait for a clear answer, because the service behind the port may still be starting. */
 const CDP_PROBE_MS = 20_000;
 
 /**
@@ -46,7 +49,7 @@ export async function guardCdp(manager: ComputerManager, key: string, state: Run
 
   const hint = result === 'open' ? UNGUARDED_CDP : UNCHECKED_CDP;
   const { status, control } = state.info;
-  // An outside computer is discarded anyway as soon as no run uses it.
+  // An outside computer needs no stop here, because it is discarded as soon as no run uses it.
   if (!isOutsideKey(key) && state.active === 0 && control !== 'human' && status === 'running') {
     manager
       .stop(key)
@@ -78,7 +81,7 @@ async function probeCdp(manager: ComputerManager, key: string, state: RuntimeSta
       return output;
     }
     case 'none':
-      // This answer takes the whole probe time, which the owner's runs need not wait again.
+      // An unanswered probe takes the full time. Store the result, so that the owner's next runs do not wait again.
       if (ownerKey(key)) state.cdpGuard = 'silent';
       return output;
     default:

@@ -1,4 +1,4 @@
-/** JPEG pictures of a computer. Every failure gives null, and the caller goes on without a picture. */
+/** Takes JPEG pictures of a computer. Every failure returns null, and the caller continues without a picture. */
 
 import { fields } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
@@ -19,12 +19,12 @@ const SPOT_TEXT_MAX = 200;
 const SNAPSHOT_MS = 8000;
 const PAGE_LIST_MS = 2000;
 const COMMAND_MS = 4000;
-/** After this time no further page is searched. Without it, each of many hanging tabs would cost `COMMAND_MS`. */
+/** The total time for searching the open pages. Each tab that does not respond would otherwise cost `COMMAND_MS`. */
 const LOCATE_MS = 10_000;
-/** Larger numbers from a page are cut, so that they are never written with an exponent. */
+/** Larger numbers from a page are reduced to this, so that none is written with an exponent. */
 const PIXELS_MAX = 1_000_000;
 
-/** The whole screen, or the part around the place in the browser that shows `spot.text`, with a frame. */
+/** Takes a picture of the whole screen, or of the framed place in the browser that shows `spot.text`. */
 export async function snapshot(
   manager: ComputerManager,
   key: string,
@@ -40,7 +40,7 @@ export async function snapshot(
   return decodeJpeg(await manager.docker([...args, ...numbers], SNAPSHOT_MS).catch(() => ''));
 }
 
-/** The visible part of the browser's first page. */
+/** Takes a picture of the visible part of the browser's first page. */
 export async function screenshot(manager: ComputerManager, key: string): Promise<Buffer | null> {
   const endpoint = cdpEndpoint(manager.computer.get(key));
   if (!endpoint) return null;

@@ -1,4 +1,4 @@
-/** The programs that pictures need inside the container and inside a page. */
+/** The scripts for pictures that run inside the container and inside a web page. */
 
 /**
  * Prints the screen as a base64 JPEG. With the arguments x, y, width and height, it frames that region and crops the
@@ -66,7 +66,7 @@ const LOCATE_FUNCTION = String.raw`(text) => {
     width: box.width * zoom,
     height: box.height * zoom,
   };
-  // The screen shows a scroll only some frames later. The timer covers a window that draws no frames.
+  // The screen shows the new scroll position only some frames later. The timer is for a window that draws no frames.
   return new Promise((resolve) => {
     requestAnimationFrame(() => requestAnimationFrame(() => resolve(region)));
     setTimeout(() => resolve(region), 500);

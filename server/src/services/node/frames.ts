@@ -1,23 +1,23 @@
 /**
- * The form of every message between hub and node: a WebSocket text frame with one JSON object. Bytes travel in it as
- * base64, in the field `b64`.
+ * Encodes and decodes the messages between hub and node. Each is a WebSocket text frame with one JSON object, which
+ * contains binary data as base64 in the field `b64`.
  *
- * Archives reach hundreds of megabytes. `encodeFrame` therefore writes `b64` last and straight into the frame, and
- * `decodeFrame` takes it out before the rest is parsed, so that no second copy of it is ever a string.
+ * Archives can have hundreds of megabytes. `encodeFrame` therefore writes `b64` last and directly into the frame, and
+ * `decodeFrame` extracts it before parsing the rest, so that the data never exists as a string as well.
  */
 
 import { type Fields, isRecord, parseJson } from '@norv/shared/json';
 
 export const FRAME_MAX_BYTES = 512 * 1024 * 1024;
 
-/** A message whose fields are still to be checked. `bytes` is the decoded `b64`, if the message has one. */
+/** A message whose fields are not checked yet. `bytes` is the decoded field `b64`, if there is one. */
 export interface Frame {
   t: string;
   fields: Fields;
   bytes?: Buffer;
 }
 
-/** A multiple of 12, so that neither encoding nor decoding ever splits a group of characters. */
+/** A multiple of 12, so that neither encoding nor decoding splits a base64 group. */
 const BLOCK_BYTES = 12 * 64 * 1024;
 const BYTES_KEY = Buffer.from(',"b64":"');
 const QUOTE = 0x22;
@@ -38,8 +38,8 @@ export function encodeFrame(message: { t: string }, bytes?: Uint8Array): Buffer 
 }
 
 /**
- * Null for anything but an object with a text `t`. `maxJson` limits what is parsed, which blocks the process; the bytes
- * at the end do not count.
+ * Decodes a frame. Returns null unless it is an object with a text `t`. `maxJson` limits the length of the parsed part,
+ * because parsing blocks the process. The base64 data at the end does not count.
  */
 export function decodeFrame(data: Buffer, maxJson = FRAME_MAX_BYTES): Frame | null {
   const textStart = trailingBytesAt(data);
@@ -53,19 +53,19 @@ export function decodeFrame(data: Buffer, maxJson = FRAME_MAX_BYTES): Frame | nu
 }
 
 /**
- * Where the base64 text begins in a frame that ends with it. A quote inside a JSON string is escaped, so the key in
- * this form can only be a key of the outermost object: inside another one, the head would not parse.
+ * Returns where the base64 text begins if the frame ends with it, else null. Quotes inside JSON strings are escaped, so
+ * this byte sequence can only be a key. If the key belonged to an inner object, the part before it would not parse.
  */
 function trailingBytesAt(data: Buffer): number | null {
   if (data.length < BYTES_KEY.length + 2 || data.toString('latin1', data.length - 2) !== '"}') return null;
   const start = data.lastIndexOf(QUOTE, data.length - 3) + 1;
   const key = data.subarray(Math.max(0, start - BYTES_KEY.length), start);
-  // An escaped character has to be read as JSON.
+  // Escaped characters have to be decoded by the JSON parser.
   return key.equals(BYTES_KEY) && !data.includes(BACKSLASH, start) ? start : null;
 }
 
 function decodeBase64(text: Buffer): Buffer {
-  // The blocks of an unpadded text would not end where a group of characters does.
+  // The blocks of an unpadded text would end within a base64 group.
   if (text.length % 4 !== 0) return Buffer.from(text.toString('latin1'), 'base64');
   const bytes = Buffer.allocUnsafe((text.length / 4) * 3);
   let end = 0;

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { decodeFrame, encodeFrame } from './frames.ts';
 import { readHello, readHubMessage, readNodeMessage } from './messages.ts';
 
-test('bytes of any length survive a frame, and other writers of JSON are understood', () => {
+test('encodes and decodes binary data of any length, and reads frames with other JSON formatting', () => {
   for (const length of [0, 1, 2, 3, 786_431, 786_432, 2_000_001]) {
     const bytes = randomBytes(length);
     const frame = encodeFrame({ t: 'in', id: 'ä"}' } as { t: string }, bytes);
@@ -22,12 +22,12 @@ test('bytes of any length survive a frame, and other writers of JSON are underst
     const read = decodeFrame(Buffer.from(form));
     expect([read?.fields.id, read?.bytes?.toString()]).toEqual(['a', 'hi']);
   }
-  // The key is part of a text, and of an inner object.
+  // Here, the key is only a part of a text or belongs to an inner object.
   expect(decodeFrame(Buffer.from(JSON.stringify({ t: 'x', id: ',"b64":"aGk=' })))?.bytes).toBeUndefined();
   expect(decodeFrame(Buffer.from('{"t":"x","id":{"c":1,"b64":"aGk="}}'))?.bytes).toBeUndefined();
 });
 
-test('frames with garbage in any field are dropped or reduced to what is known', () => {
+test('drops frames with invalid fields, or removes these fields', () => {
   for (const text of ['', '[]', 'null', '{"t":5}', '{"id":"a"}', '{"t":"x","a":{"c":1,"b64":"aGk="}', '"}']) {
     expect(decodeFrame(Buffer.from(text))).toBeNull();
   }
@@ -58,7 +58,7 @@ test('frames with garbage in any field are dropped or reduced to what is known',
   expect(readHubMessage({ t: 'start', fields: { id: 'a', args: ['run', 5] } })).toBeNull();
 });
 
-test('a hello gets its defaults, and only a Mac offers its folders', () => {
+test('a hello gets default values, and only that of a Mac can offer its personal folders', () => {
   expect(readHello({ t: 'hello', fields: { image: 'x', mcpPort: 'abc' } })).toMatchObject({
     ...{ name: 'Mac', platform: 'mac', version: '', mcpPort: 4318, docker: true, folders: false },
     capabilities: { helper: { running: false } },

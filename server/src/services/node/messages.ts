@@ -1,13 +1,12 @@
 /**
- * The messages between the hub (the daemon) and a node (a person's own Mac or Linux machine), for both sides.
+ * The messages between the hub (the daemon) and a node (a person's own Mac or Linux machine), used by both sides.
  *
- * The node connects and sends "hello" first; the hub answers with "welcome". A message of the hub that has an answer in
- * `REQUEST_MS` is a request, which the node answers with a "response" of the same `id`. Everything else is a stream:
- * processes ("start" … "end"), tunnels ("tcp-open" … "tcp-close") and calls of the hub's MCP endpoint ("http" …
- * "http-response").
+ * The node connects and first sends "hello", and the hub answers with "welcome". The messages listed in `REQUEST_MS`
+ * are requests, which the node answers with a "response" of the same `id`. All others belong to streams: processes
+ * ("start" … "end"), tunnels ("tcp-open" … "tcp-close") and calls of the hub's MCP endpoint ("http" … "http-response").
  *
- * The readers return null for a message with a field of the wrong type, which the receiver drops. They check types, not
- * meaning: which docker arguments, folders and ports a node accepts is decided by the node.
+ * The functions that read a message return null if a field has the wrong type, and the receiver then drops the message.
+ * They check only types. The node itself decides which docker arguments, folders and ports it accepts.
  */
 
 import { normalizeCapabilities } from '@norv/shared/computer-use/capabilities';
@@ -18,14 +17,17 @@ import type { HelperControl, HelperRunControl } from '#services/computer-use/hel
 import { type Manifest, readManifest } from './folders/index.ts';
 import type { Frame } from './frames.ts';
 
-/** How a connection is refused. The reason is the text of the close. */
+/** The WebSocket close codes with which the hub refuses a connection. The reason is in the close message. */
 export const CLOSE_BAD_HELLO = 4000;
 export const CLOSE_NO_COMPUTERS = 4003;
 
 export const DEFAULT_MCP_PORT = 4318;
 export const DEFAULT_REQUEST_MS = 60_000;
 
-/** How long the hub waits for each answer. "docker" and "helper-call" name their own limit, and get 5 s more. */
+/**
+ * How long the hub waits for each answer. "docker" and "helper-call" have their own limits, to which 5 seconds are
+ * added.
+ */
 export const REQUEST_MS = {
   docker: DEFAULT_REQUEST_MS,
   manifest: 120_000,
@@ -50,12 +52,12 @@ export type RequestType = keyof typeof REQUEST_MS;
 
 export interface NodeHello {
   name: string;
-  /** "mac", or the system's own name such as "linux". */
+  /** "mac", or the operating system's own name, such as "linux". */
   platform: string;
   version: string;
   /** The image from which the node starts agents' computers. */
   image: string;
-  /** The port at which the node's containers reach the hub's MCP endpoint. */
+  /** The port on which the node's containers reach the hub's MCP endpoint. */
   mcpPort: number;
   docker: boolean;
   /** Whether the node answers "folder-info" and "folder-list". */
@@ -63,12 +65,12 @@ export interface NodeHello {
   /** Whether the node can mirror project folders. */
   mirror: boolean;
   macFiles: boolean;
-  /** Whether the node takes the answer to an "http" call in parts. */
+  /** Whether the node accepts the answer to an "http" call in several parts. */
   httpParts: boolean;
   capabilities: DeviceCapabilities;
 }
 
-/** From the node to the hub, after its hello. */
+/** The messages that a node sends after its hello. */
 export type NodeMessage =
   | { t: 'response'; id: string; fields: Fields; bytes?: Buffer }
   | { t: 'out'; id: string; stream: 'stdout' | 'stderr'; bytes: Buffer }
@@ -80,13 +82,13 @@ export type NodeMessage =
   | { t: 'folder-changed'; path: string }
   | { t: 'http'; id: string; method: string; path: string; headers: HttpHeaders; bytes: Buffer };
 
-/** The headers of a relayed call that count. */
+/** The headers of a forwarded call that are passed on. */
 export interface HttpHeaders {
   'content-type'?: string;
   accept?: string;
 }
 
-/** From the hub to the node. Fields of type `unknown` are for the node's own rules to judge. */
+/** The messages that the hub sends. The node checks fields of the type `unknown` by its own rules. */
 export type HubMessage =
   | { t: 'welcome'; dataDir: unknown }
   | { t: 'docker'; id: string; args: string[]; timeout: number | null }
@@ -103,9 +105,9 @@ export type HubMessage =
       folder: unknown;
       archive: Buffer;
       toDelete: string[];
-      /** Missing: every regular file of the archive. */
+      /** The files to take. Without it, every regular file of the archive is taken. */
       files?: string[];
-      /** The node's files as the hub has seen them; see `UnpackRequest`. */
+      /** The node's files as the hub last saw them; see `UnpackRequest`. */
       expect?: Manifest;
     }
   | { t: 'pack'; id: string; folder: unknown; files: string[] }
@@ -121,8 +123,9 @@ export type HubMessage =
   | { t: 'mac-files'; id: string; op: unknown; folder: unknown; path: unknown };
 
 /**
- * Answers to a relayed call. "http-part" carries a piece of an event stream as it comes, to nodes with `httpParts`;
- * status and headers of the first part count. "http-response" ends every call, with the rest of the body.
+ * The answer to a forwarded call. "http-part" contains a piece of an event stream as soon as it arrives, and is sent
+ * only to nodes with `httpParts`. Status and headers of the first part count. "http-response" ends every call and
+ * contains the rest of the body.
  */
 export interface HttpAnswer {
   t: 'http-part' | 'http-response';
@@ -132,7 +135,7 @@ export interface HttpAnswer {
   bytes: Buffer;
 }
 
-/** Null without an image, or if the frame is no hello. */
+/** Reads a node's first message. Returns null if it is no hello or names no image. */
 export function readHello({ t, fields: given }: Frame): NodeHello | null {
   const { name, platform, version, image, mcpPort } = given;
   if (t !== 'hello' || typeof image !== 'string' || image === '') return null;
@@ -268,7 +271,7 @@ function positive(value: unknown): number | null {
   return typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : null;
 }
 
-/** For lists in which no item may be dropped. */
+/** Whether a value is a list of texts. Use it for lists from which no item may be dropped. */
 function isTexts(list: unknown): list is string[] {
   return Array.isArray(list) && list.every((item) => typeof item === 'string');
 }
@@ -277,7 +280,7 @@ export function texts(list: unknown): string[] {
   return Array.isArray(list) ? list.filter((item) => typeof item === 'string') : [];
 }
 
-/** Without a prototype, because the names come from another machine. */
+/** Reads an object's text values. The result has no prototype, because the names come from another machine. */
 function textValues(value: unknown): Record<string, string> {
   const found: Record<string, string> = Object.create(null);
   if (!isRecord(value)) return found;

@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(top, { recursive: true, force: true }));
 
-test('files with hostile names arrive as they were, and nothing else does', async () => {
+test('packs and unpacks files with hostile names unchanged, and no other files', async () => {
   const source = join(top, 'source');
   mkdirSync(join(source, 'sub', 'node_modules'), { recursive: true });
   writeFileSync(join(top, 'outside.txt'), 'outside');
@@ -40,7 +40,7 @@ test('files with hostile names arrive as they were, and nothing else does', asyn
   expect(sameEntry(before['-notes.md'], after.constructor as never)).toBe(false);
 });
 
-test('an empty list needs no archive, and a damaged one fails with what tar says', async () => {
+test("an empty list gives an empty archive, and a damaged archive fails with tar's message", async () => {
   expect(await pack(join(top, 'missing'), [])).toHaveLength(0);
   expect(await manifest(join(top, 'missing'))).toEqual({});
   await unpack(join(top, 'fresh'), Buffer.alloc(0));

@@ -3,7 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import { childEnv } from '#base/child-env.ts';
 import { tarCreateFlags } from '#base/system-tar.ts';
 
-/** A gzip-compressed tar archive of the listed files; empty for an empty list. */
+/** Packs the listed files into a gzip-compressed tar archive. The archive of an empty list is empty. */
 export function pack(root: string, files: readonly string[]): Promise<Buffer> {
   return packTo('-', root, files);
 }
@@ -11,13 +11,15 @@ export function pack(root: string, files: readonly string[]): Promise<Buffer> {
 /** Like `pack`, but writes the archive to a file, which must lie outside `root`. */
 export async function packTo(archive: string, root: string, files: readonly string[]): Promise<Buffer> {
   if (files.length === 0) return Buffer.alloc(0);
-  // Names are ended by NUL and begin with "./": tar would read a name like "-C.." as an option.
+  // Names end with NUL and begin with "./", because tar would read a name like "-C.." as an option.
   const names = files.map((file) => `./${file}\0`).join('');
   const flags = await tarCreateFlags();
   return await tar(root, [...flags, '--no-recursion', '--null', '-czf', archive, '-T', '-'], names);
 }
 
-/** Extracts an archive into a fresh folder of the caller's own, without the owners and rights stored in it. */
+/**
+ * Extracts an archive into a new folder that only the caller uses. Ignores the owners and rights stored in the archive.
+ */
 export async function unpack(folder: string, archive: Uint8Array): Promise<void> {
   await mkdir(folder, { recursive: true });
   if (archive.length === 0) return;
@@ -31,7 +33,7 @@ function tar(folder: string, args: readonly string[], input: string | Uint8Array
     let complaint = '';
     const child = spawn('tar', args, {
       cwd: folder,
-      // Keeps the tar of macOS from adding a "._" file to each file.
+      // Prevents macOS' tar from adding a "._" file for each file.
       env: { ...childEnv(), COPYFILE_DISABLE: '1' },
     });
     child.stdout.on('data', (chunk: Buffer) => output.push(chunk));
@@ -43,7 +45,7 @@ function tar(folder: string, args: readonly string[], input: string | Uint8Array
       if (code === 0) resolve(Buffer.concat(output));
       else reject(new Error(`tar: ${complaint.trim().slice(0, MAX_COMPLAINT)}`));
     });
-    // Tar may end before it has read everything; its exit code decides.
+    // Tar may exit before it has read all input. Its exit code tells whether it failed.
     child.stdin.on('error', () => {});
     child.stdin.end(input);
   });

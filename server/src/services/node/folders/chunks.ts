@@ -1,7 +1,7 @@
-/** The most data in one message, unless a single file is larger. */
+/** The maximum amount of data in one message, unless a single file is larger. */
 const CHUNK_BYTES = 32 * 1024 * 1024;
 
-/** Cuts a list into parts of at most `CHUNK_BYTES`. An item that is larger gets a part of its own. */
+/** Splits a list into parts of at most `CHUNK_BYTES`. A larger item gets its own part. */
 export function* chunks<T>(items: Iterable<T>, sizeOf: (item: T) => number): Generator<T[]> {
   let chunk: T[] = [];
   let bytes = 0;

@@ -3,7 +3,7 @@ import { statusOf } from '#base/safe-fs/index.ts';
 import { entryFrom, type ManifestEntry } from './manifest.ts';
 import type { SyncRoot } from './root.ts';
 
-/** The regular file that lies at a name now. For comparisons only: a link on the way is followed. */
+/** Returns the current entry of a regular file. Use it only for comparisons, because it follows links on the path. */
 export function entryAt(root: SyncRoot, name: string): ManifestEntry | undefined {
   const folder = typeof root === 'string' ? root : join(root.anchor, ...root.rel);
   const status = statusOf(join(folder, name));

@@ -1,10 +1,10 @@
 /**
- * Lists of files and archives that travel between the daemon and a node.
+ * File lists and archives that the daemon and a node exchange.
  *
- * A `Manifest` tells which files differ between two folders. `packSafely` and `unpackSafely` carry their content for
- * folders that agents' containers write at the same time. `pack` and `unpack` let `tar` work in the folder itself, so
- * use them only for folders that no container writes. `requests.ts` is the node's side of a sync, and `hub/sync/` is the
- * hub's.
+ * A `Manifest` shows which files differ between two folders. `packSafely` and `unpackSafely` transfer the content for
+ * folders in which agents' containers may write at the same time. `pack` and `unpack` run `tar` in the folder itself,
+ * so use them only for folders to which no container can write. `requests.ts` answers sync requests on the node, and
+ * `hub/sync/` sends them.
  */
 
 export { pack, unpack } from './archive.ts';

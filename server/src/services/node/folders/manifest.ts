@@ -7,34 +7,36 @@ import { readDirSafely, statusOf } from '#base/safe-fs/index.ts';
 import { Slices } from '#base/slices.ts';
 import type { SyncRoot } from './root.ts';
 
-/** Size in bytes, and modification time in whole seconds, since tar stores no fraction. */
+/** Size in bytes, and modification time in whole seconds, because tar stores no fractions. */
 export type ManifestEntry = readonly [size: number, seconds: number];
 
 /**
- * The regular files of a folder by relative path, with "/" between the names. The object has no prototype, because
- * a file may be called `constructor` or `__proto__`; `readManifest` gives one from JSON the same form.
+ * The regular files of a folder by relative path, with "/" as the separator. The object has no prototype, because a
+ * file may be called `constructor` or `__proto__`. `readManifest` converts parsed JSON to this form.
  */
 export type Manifest = Record<string, ManifestEntry>;
 
 export interface FolderListing {
   files: Manifest;
-  /** Folders that exist but could not be listed; "" is the root. Their files are missing in `files`. */
+  /** Folders that exist but could not be listed; "" is the root. `files` does not contain their files. */
   unreadable: string[];
 }
 
-/** Names that are left out at every level, whatever kind of entry has them. */
+/** Names that are skipped at every level, for files and folders. */
 export const EXCLUDED: ReadonlySet<string> = new Set(['node_modules', '.DS_Store']);
 
-/** Paths with an excluded name, and those that lead elsewhere. A single test, because manifests have many paths. */
+/**
+ * Matches paths with a skipped name and paths that lead outside. One expression, because manifests contain many paths.
+ */
 const UNUSABLE_PATH = /(?:^|\/)(?:\.{0,2}|node_modules|\.DS_Store)(?:\/|$)|\0/;
 
-/** How many entries are examined at once. */
+/** How many entries are read at the same time. */
 const PARALLEL = 64;
 
 const list = promisify(readdir) as (path: string, options: { withFileTypes: true }) => Promise<Dirent[]>;
 const status = promisify(lstat);
 
-/** The files of a folder. A missing folder gives an empty manifest; links are not followed. */
+/** Lists the files of a folder. A missing folder gives an empty manifest. Links are not followed. */
 export async function manifest(root: SyncRoot): Promise<Manifest> {
   return (await listFolder(root)).files;
 }
@@ -48,7 +50,7 @@ export function sameEntry(one: ManifestEntry | undefined, other: ManifestEntry |
   return one !== undefined && other !== undefined && one[0] === other[0] && one[1] === other[1];
 }
 
-/** A manifest from another machine, without the entries that no sync could use. Null for anything but an object. */
+/** Reads a manifest from another machine, without unusable entries. Returns null if the value is no object. */
 export function readManifest(value: unknown): Manifest | null {
   if (!isRecord(value)) return null;
   const files: Manifest = Object.create(null);
@@ -94,7 +96,7 @@ async function listPath(root: string): Promise<FolderListing> {
   return listing;
 }
 
-/** Agents may have removed the folder or file, or replaced it, since its own folder was listed. */
+/** Reads a folder or file that agents may have removed or replaced since its parent folder was listed. */
 async function orMissing<T>(reading: Promise<T>): Promise<T | 'missing' | 'unreadable'> {
   try {
     return await reading;

@@ -1,4 +1,4 @@
-/** The node's answers to the sync requests of the hub, for a folder that the caller has mapped into its mirror. */
+/** The node's answers to the hub's sync requests. The caller has already mapped the folder into the node's mirror. */
 
 import { entryAt } from './entry-at.ts';
 import { listFolder, type Manifest, sameEntry } from './manifest.ts';
@@ -8,12 +8,12 @@ import { unpackSafely } from './safe-unpack.ts';
 
 export interface UnpackRequest {
   archive: Uint8Array;
-  /** Without a list, every regular file of the archive is taken. */
+  /** The names of the files to take. Without it, every regular file of the archive is taken. */
   files?: readonly string[];
   toDelete: readonly string[];
   /**
-   * The node's files as the hub has seen them. A file that is another one by now stays: a run may be writing it, and
-   * the next sync takes it over first. Hubs of older versions send none.
+   * The node's files as the hub last saw them. A file that has changed since then is kept, because a run may be writing
+   * it, and the next sync transfers it first. Older hubs send no such list.
    */
   expect?: Manifest;
 }
@@ -23,7 +23,7 @@ export async function answerManifest(root: SyncRoot): Promise<{ manifest: Manife
   return { manifest: files, unreadable };
 }
 
-/** Gives the names of the placed files to `onPlaced` before it resolves. */
+/** Unpacks the hub's files. Calls `onPlaced` with the names of the placed files before it resolves. */
 export async function answerUnpack(
   root: SyncRoot,
   { archive, files, toDelete, expect }: UnpackRequest,

@@ -1,18 +1,20 @@
 import { foldName } from '#base/safe-fs/index.ts';
 import { type Manifest, sameEntry } from './manifest.ts';
 
-/** The changes on a node since the last sync. */
+/** The node's changes since the last sync. */
 export interface ReturnPath {
   toFetch: string[];
-  /** Changed on both sides. The hub's version stays, and the node's is placed beside it. */
+  /**
+   * Files that changed on both sides. The hub's version is kept, and the node's version gets another name beside it.
+   */
   conflicts: string[];
-  /** To be deleted on the hub. */
+  /** Files that have to be deleted on the hub. */
   toDelete: string[];
 }
 
 /**
- * Compares a node's files with those of the last sync and with the hub's. Files in git folders never come back: an
- * agent on the node could otherwise change the configuration of the hub's repositories.
+ * Compares a node's files with those of the last sync and with the hub's. Git folders are never transferred back,
+ * because an agent on the node could change the configuration of the hub's repositories.
  */
 export function returnPath(before: Manifest, remote: Manifest, hub: Manifest): ReturnPath {
   const path: ReturnPath = { toFetch: [], conflicts: [], toDelete: [] };
@@ -32,9 +34,9 @@ export function returnPath(before: Manifest, remote: Manifest, hub: Manifest): R
 }
 
 export function inGitDir(path: string): boolean {
-  // Most paths hold nothing that could fold to ".git", and folding is slow.
+  // Test with a fast pattern first, because folding names is slow and few paths can match ".git" at all.
   return MAYBE_GIT.test(path) && path.split('/').some((name) => foldName(name) === '.git');
 }
 
-/** Compatibility forms of the letters and of the dot all lie outside ASCII. */
+/** Letters and dots that fold to those of ".git" are all outside ASCII. */
 const MAYBE_GIT = /\.git|[^\0-\x7f]/i;

@@ -8,28 +8,36 @@ import {
   realPath,
 } from '#base/safe-fs/index.ts';
 
-/** A folder below one that no container can replace. No link is followed on any level of `rel`. */
+/** A folder below an anchor, which no container can replace. Links are not followed at any level of `rel`. */
 export interface AnchoredFolder {
   anchor: string;
   rel: readonly string[];
 }
 
-/** The folder of a sync. A path stands for a folder that itself cannot be replaced, such as a mount's source. */
+/**
+ * The folder to sync. A string is the path of a folder that cannot be replaced itself, such as the source of a mount.
+ */
 export type SyncRoot = string | AnchoredFolder;
 
-/** The names of a relative path from outside. Null for a path that leads anywhere else than to a name below. */
+/**
+ * Splits a relative path from outside into its names. Returns null if the path does not lead to something below its
+ * folder.
+ */
 export function nameParts(path: unknown): string[] | null {
   if (typeof path !== 'string' || path.includes('\0')) return null;
   const names = path.split('/');
   return names.some((name) => name === '' || name === '.' || name === '..') ? null : names;
 }
 
-/** The folder must exist. */
+/** Returns the folder with its anchor. The folder must exist. */
 export function anchored(root: SyncRoot): AnchoredFolder {
   return typeof root === 'string' ? { anchor: realPath(root), rel: [] } : root;
 }
 
-/** Opens a regular file for reading; null if there is none or a link lies on the way. The caller closes the handle. */
+/**
+ * Opens a regular file for reading. Returns null if there is none or a link is on the path. The caller closes the
+ * handle.
+ */
 export function openInRoot({ anchor, rel }: AnchoredFolder, names: readonly string[]): number | null {
   if (!anchoredCopy) {
     const root = join(anchor, ...rel);

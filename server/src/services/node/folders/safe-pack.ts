@@ -9,15 +9,15 @@ import { anchored, nameParts, openInRoot, type SyncRoot } from './root.ts';
 import { copyOpened, withStaging } from './staging.ts';
 
 export interface Packed {
-  /** A gzip-compressed tar archive; empty when no file could be taken. */
+  /** A gzip-compressed tar archive. Empty if no file could be read. */
   archive: Buffer;
-  /** The files in it, as they were when they were copied. */
+  /** The files in the archive, with size and time from when they were copied. */
   files: Manifest;
 }
 
 /**
- * Packs listed files of a folder that agents may write at the same time. Tar reads copies, which were opened without
- * following a link. Names that are invalid, and files that cannot be opened so, are left out.
+ * Packs the listed files of a folder in which agents may write at the same time. Tar reads copies of the files, which
+ * were opened without following links. Invalid names and files that cannot be opened this way are skipped.
  */
 export async function packSafely(
   root: SyncRoot,
@@ -46,7 +46,7 @@ export async function packSafely(
     }
     const packed = Object.keys(files);
     if (packed.length === 0) return { archive: Buffer.alloc(0), files };
-    // Through a file, so that a large archive is in memory only once.
+    // Write the archive to a file first, so that a large archive is in memory only once.
     const archive = join(staging, 'archive');
     await packTo(archive, copies, packed);
     return { archive: await readFile(archive), files };

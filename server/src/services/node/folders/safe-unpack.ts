@@ -14,17 +14,17 @@ export interface UnpackOptions {
   wanted?: readonly string[];
   toDelete?: readonly string[];
   /**
-   * Chooses the place of a file right before it is moved there, given its staged copy. Null rejects the file. By
-   * default each file gets its own name.
+   * Returns the name under which a file is placed, or null to reject it. Called right before the file is moved, with
+   * the path of its staged copy. By default, each file keeps its name.
    */
   targetOf?(name: string, staged: string): string | null | Promise<string | null>;
-  /** Asked right before a deletion. False keeps the file. */
+  /** Called right before a file is deleted. Return false to keep the file. */
   mayDelete?(name: string): boolean;
 }
 
 export interface PlacedFile {
   name: string;
-  /** Where it lies now. */
+  /** The name under which the file was placed. */
   target: string;
   entry: ManifestEntry;
 }
@@ -33,14 +33,14 @@ export interface Unpacked {
   placed: PlacedFile[];
   /** Wanted names that are not in the archive as a regular file, or could not be placed. */
   rejected: string[];
-  /** Names that were to be deleted and are still there. */
+  /** The names of `toDelete` whose files still exist. */
   kept: string[];
 }
 
 /**
- * Places files from an archive into a folder that agents may write at the same time. Tar extracts into a folder of the
- * system's own; from there only the wanted regular files are moved, without following a link. Deletions come first.
- * Rejects, and changes nothing, when tar refuses the archive.
+ * Places files from an archive in a folder in which agents may write at the same time. Tar extracts the archive into a
+ * staging folder. Only the wanted regular files are then moved to their places, without following links. Files are
+ * deleted before others are placed. If tar refuses the archive, this rejects and changes nothing.
  */
 export async function unpackSafely(
   root: SyncRoot,
@@ -70,7 +70,7 @@ export async function unpackSafely(
     if (target === null || !parts) return null;
     const path = [...rel, ...parts];
     const isPlaced = () => moveIntoSafely(staged, anchor, path);
-    // A file may take the place of a folder whose files have just been deleted.
+    // The path may be a folder whose files have just been deleted, so remove the empty folder and try again.
     return isPlaced() || (rmdirSafely(anchor, path) && isPlaced()) ? target : null;
   };
 
@@ -89,19 +89,19 @@ export async function unpackSafely(
       const target = entry && nameParts(name) ? await place(name, join(staging, name)) : null;
       if (entry && target !== null) result.placed.push({ name, target, entry });
       else result.rejected.push(name);
-      // A name that is listed twice is taken once.
+      // Take a name only once, even if it is listed twice.
       found.delete(name);
     }
     return result;
   });
 }
 
-/** The regular files of an extracted archive. Links are never followed, and a hard link is no file of its own. */
+/** Lists the regular files of an extracted archive. Ignores links, and files with hard links. */
 async function plainFiles(staging: string): Promise<Map<string, ManifestEntry>> {
   const files = new Map<string, ManifestEntry>();
   const folders = [''];
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
-    // Only a hostile archive holds a folder that cannot be read.
+    // Only a hostile archive contains a folder that cannot be read.
     const entries: Dirent[] = await readdir(join(staging, folder), { withFileTypes: true }).catch(() => []);
     for (const entry of entries) {
       const path = folder === '' ? entry.name : `${folder}/${entry.name}`;

@@ -29,7 +29,7 @@ function write(path: string, content = path): void {
   writeFileSync(join(top, path), content);
 }
 
-/** The folder once as a path, as on the hub, and once below an anchor, as on a node. */
+/** The same folder in both forms: as a path, like on the hub, and below an anchor, like on a node. */
 const roots = [() => join(top, 'a/work'), () => ({ anchor: top, rel: ['a', 'work'] })];
 
 test.each(roots)('only regular files inside the folder are packed', async (rootOf) => {
@@ -70,13 +70,13 @@ test.each(roots)('a hostile archive writes nothing outside the folder', async (r
   });
   write('a/work/old');
   write('outside/old');
-  // An agent has replaced a folder by a link.
+  // An agent has replaced a folder with a link.
   symlinkSync(join(top, 'outside'), join(top, 'a/work/folder'));
 
   const wanted = ['good', 'hard', 'link', 'folder/evil', '../up', 'missing'];
   const toDelete = ['folder/old', 'gone', '../../outside/old', 'old'];
   const result = await unpackSafely(rootOf(), archive, { stagingRoot, wanted, toDelete });
-  // Tar made "good" and "hard" one file with two names.
+  // Tar has extracted "good" and "hard" as one file with two names.
   expect(result.placed).toEqual([]);
   expect(result.rejected).toEqual(wanted);
   expect(result.kept).toEqual(['folder/old', '../../outside/old']);
@@ -90,7 +90,7 @@ test.each(roots)('a hostile archive writes nothing outside the folder', async (r
   expect(readdirSync(stagingRoot)).toEqual([]);
 });
 
-test('a node keeps a file that was written since the hub looked', async () => {
+test('a node keeps a file that has changed since the hub listed the files', async () => {
   write('a/work/changed', 'new work');
   write('a/work/same', 'old');
   write('x/changed', 'from the hub');
@@ -108,7 +108,7 @@ test('a node keeps a file that was written since the hub looked', async () => {
   expect(readFileSync(join(root, 'same'), 'utf8')).toBe('from the hub');
 });
 
-test('leftovers of any kind are removed, and a transfer that begins meanwhile is not', async () => {
+test('leftovers of interrupted transfers are removed, but not a transfer that begins meanwhile', async () => {
   write('staging/p-old/sub/file');
   execFileSync('chmod', ['-R', 'a-w', join(top, 'staging/p-old')]);
   const cleared = clearStaging(stagingRoot);

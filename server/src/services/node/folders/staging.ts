@@ -1,4 +1,4 @@
-/** Folders of the system's own, in which `tar` can work without meeting an agent's links. */
+/** Staging folders in which `tar` can work, because agents cannot create links there. */
 
 import {
   closeSync,
@@ -18,18 +18,18 @@ import { errorText } from '@norv/shared/errors';
 import type { Slices } from '#base/slices.ts';
 import type { ManifestEntry } from './manifest.ts';
 
-/** A larger file never travels: its base64 form would hardly fit into a frame. */
+/** Larger files are not transferred, because their base64 form would hardly fit into a frame. */
 export const TRANSFER_MAX_BYTES = 256 * 1024 ** 2;
 
 /**
- * The staging root in the daemon's data folder. Backups leave out names that begin with ".tmp-", and from here a file
- * reaches its place by a rename.
+ * The daemon's staging root, in its data folder so that files can be moved from here with a rename. Backups skip names
+ * that begin with ".tmp-".
  */
 export const SYNC_DIR = '.tmp-sync';
 
 const BLOCK_BYTES = 1024 * 1024;
 
-/** Runs `work` with a fresh folder in the staging root, and removes the folder afterwards. */
+/** Runs `work` with a new folder in the staging root, and removes the folder afterwards. */
 export async function withStaging<T>(
   stagingRoot: string,
   kind: 'p' | 'u',
@@ -45,8 +45,8 @@ export async function withStaging<T>(
 }
 
 /**
- * Removes what an interrupted transfer left in a staging root. Never rejects. The entries are listed before the
- * function returns, so transfers that begin later are safe.
+ * Removes what interrupted transfers left in a staging root. Never rejects. Lists the entries before it returns, so
+ * that it does not affect transfers that begin later.
  */
 export async function clearStaging(stagingRoot: string): Promise<void> {
   let names: string[];
@@ -59,8 +59,9 @@ export async function clearStaging(stagingRoot: string): Promise<void> {
 }
 
 /**
- * Copies an open file into a staging folder, with its time and rights. Returns the size that was copied and the time
- * from before the copy, so that a change during the copy shows later; null if the copy failed or grew too large.
+ * Copies an open file to a staging folder, with its time and rights. Returns the copied size and the modification time
+ * from before the copy, so that the next comparison detects a change during the copy. Returns null if the copy failed
+ * or became too large.
  */
 export async function copyOpened(
   source: number,
@@ -92,12 +93,12 @@ export async function copyOpened(
   }
 }
 
-/** Never rejects: a failed clean-up must not hide the result. */
+/** Removes a folder. Never rejects, because a failed clean-up must not replace the result of the work. */
 async function dropDir(folder: string): Promise<void> {
   const remove = () => rm(folder, { recursive: true, force: true });
   try {
     await remove().catch(async () => {
-      // An archive can hold folders without the right to write in them.
+      // An archive can contain folders without write permission.
       await openUp(folder);
       await remove();
     });

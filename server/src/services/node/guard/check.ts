@@ -1,43 +1,46 @@
-/** Checks the argument list of a docker call, and writes it anew so that docker reads exactly what was checked. */
+/** Checks the arguments of a docker call, and rebuilds them so that docker reads exactly what was checked. */
 
 import { cut } from '@norv/shared/text';
 import { COMMANDS, type Command, type GuardContext, MAX_CPUS, MAX_MEMORY } from './commands.ts';
 import { Denied } from './denied.ts';
 
-/** A single call with its output, or a process with streams. */
+/** How the hub wants to run a call: `docker` returns the output at the end, and `start` is a process with streams. */
 export type DockerChannel = 'docker' | 'start';
 
-/** A call that passed. */
+/** A call that passed the check. */
 export interface Guarded {
-  /** For docker, in place of what the hub sent: command, options, arguments, and the command for the container. */
+  /**
+   * The arguments for docker, which replace those that the hub sent: command, options, arguments and the container's
+   * command.
+   */
   args: string[];
   /** The first word or words of `args`. */
   command: string;
-  /** The variables that docker takes from its own environment. */
+  /** The names of the variables that docker passes on from its own environment. */
   envNames: string[];
   /** Whether the call starts a container. */
   starts: boolean;
-  /** The containers that go on running afterwards. */
+  /** The containers that keep running after the call. */
   targets: string[];
   /** The named volumes that a new container gets. */
   volumes: string[];
   /** The folders of the mirror that a new container gets. */
   folders: string[];
-  /** The folder in the container in which an `exec` begins. */
+  /** The working folder of an `exec` in the container. */
   workdir: string | null;
 }
 
-/** The options in their order, in the form that docker gets. A flag has no value. */
+/** The given options in their order, each as [name, value]. A flag has no value. */
 type GivenOption = readonly [name: string] | readonly [name: string, value: string];
 
 interface ReadArguments {
   options: GivenOption[];
   positionals: string[];
-  /** The command for the container. Docker does not read it. */
+  /** The command that runs in the container. Docker does not interpret it. */
   inner: string[];
 }
 
-/** Throws `Denied` for everything that the allow list does not name. */
+/** Checks a docker call. Throws `Denied` for everything that the allow list does not contain. */
 export function guardDocker(channel: DockerChannel, args: readonly string[], context: GuardContext): Guarded {
   const [first] = args;
   if (first === undefined) throw new Denied('Argumente fehlen');
@@ -77,7 +80,7 @@ function commandWords(args: readonly string[]): string[] {
   return isPair ? two : args[0]?.includes(' ') ? [] : args.slice(0, 1);
 }
 
-/** Reads arguments in the way of docker's own parser. */
+/** Reads arguments by the same rules as docker's own parser. */
 class ArgumentReader {
   readonly #name: string;
   readonly #command: Command;
@@ -117,7 +120,7 @@ class ArgumentReader {
     else this.#take(arg.slice(0, end), arg.slice(end + 1), left);
   }
 
-  /** Letter by letter: `-id` are two flags, and `-t3` is a flag with its value. */
+  /** Reads short options letter by letter: `-id` are two flags, and `-t3` is an option with a value. */
   #short(arg: string, left: string[]): void {
     for (let at = 1; at < arg.length; at++) {
       const flag = `-${arg[at]}`;
@@ -132,7 +135,7 @@ class ArgumentReader {
     }
   }
 
-  /** Without a value of its own, the option takes the next argument, which may be empty. */
+  /** Adds an option. If it has no value of its own, the next argument is its value, even if that is empty. */
   #take(flag: string, inline: string | undefined, left: string[]): void {
     const { name, check } = this.#find(flag);
     if (!check) {
@@ -152,7 +155,7 @@ class ArgumentReader {
   }
 }
 
-/** The rules that concern several options of `docker run`. Missing limits are added. */
+/** Checks the rules that concern several options of `docker run`, and adds missing limits. */
 function checkRun(
   channel: DockerChannel,
   options: GivenOption[],
@@ -166,7 +169,7 @@ function checkRun(
   if (values('--memory').length === 0) options.push(['--memory', MAX_MEMORY.text]);
   if (values('--cpus').length === 0) options.push(['--cpus', String(MAX_CPUS)]);
   if (values('--name').length === 0) throw new Denied('Container nur mit --name norv-…');
-  // Only containers in the background are checked for what docker really mounted.
+  // What docker really mounted can be checked only for containers that run in the background.
   if (hasFolders && !isDetached) {
     throw new Denied('Ordner nur für Container im Hintergrund (run -d --name)');
   }

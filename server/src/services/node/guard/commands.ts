@@ -1,4 +1,4 @@
-/** The allow list: the docker commands that a hub may use on a node, with their options and arguments. */
+/** The allow list: the docker commands that a hub may run on a node, with their options and arguments. */
 
 import { cut } from '@norv/shared/text';
 import { CONTAINER_HOST } from '#services/computers/host-gateway.ts';
@@ -6,22 +6,22 @@ import { Denied } from './denied.ts';
 
 /** Names of the containers and volumes that a hub may use. */
 export const NORV_NAME = /^norv-[\w.-]+$/;
-/** The snapshot of an old container, from which the hub moves files into volumes. */
+/** A snapshot of an old container, from which the hub copies files into volumes. */
 const MIGRATION_IMAGE = /^norv-files-migration-[0-9a-f]{12}:latest$/;
 
 export const MAX_MEMORY = { bytes: 2 * 1024 ** 3, text: '2g' } as const;
 export const MAX_CPUS = 2;
-/** Docker's own minimum. Less may be rounded to 0, which means "no limit". */
+/** Docker's own minimum. A smaller value may be rounded to 0, which means "no limit". */
 const MIN_CPUS = 0.01;
 
 export interface GuardContext {
-  /** The image that the node announced. A hub can pull and start no other. */
+  /** The image that the node has announced. The hub can pull and start no other image. */
   image: string;
   /** Maps a folder of the hub to the folder in the node's mirror that is mounted for it. Throws `Denied`. */
   bind(hubFolder: string): string;
 }
 
-/** Checks an option's value and returns the one that docker gets. Throws `Denied`. */
+/** Checks an option's value and returns the value for docker. Throws `Denied`. */
 type ValueCheck = (value: string, context: GuardContext) => string;
 
 export interface Option {
@@ -32,11 +32,11 @@ export interface Option {
 }
 
 export interface Command {
-  /** By every accepted form. */
+  /** The allowed options by each of their forms. */
   options: ReadonlyMap<string, Option>;
-  /** The first argument that is no option ends docker's own arguments; the rest is a command for the container. */
+  /** Whether the first argument that is no option begins a command for the container. */
   runsCommand: boolean;
-  /** Whether streamed processes may use it, besides single calls. */
+  /** Whether the command may also run as a process with streams. */
   streams: boolean;
   checkArguments(given: readonly string[], context: GuardContext): void;
 }
@@ -89,7 +89,7 @@ export const COMMANDS: ReadonlyMap<string, Command> = new Map<string, Command>([
           ['--name', matching(NORV_NAME, 'Container-Name nicht erlaubt')],
           ['--user -u', matching(/^root$/, 'Nutzer nicht erlaubt')],
           ['-v --volume', checkMount],
-          // Live view and browser, on a free port of the loopback interface.
+          // The live view and the browser, on any free port of the loopback interface.
           ['-p --publish', matching(/^127\.0\.0\.1::(?:6080|9223)$/, 'Port nicht erlaubt')],
           VARIABLE,
           ['--label -l', matching(/^norv\.(?:agent|config|instance)=/, 'Label nicht erlaubt')],
@@ -125,11 +125,11 @@ export const COMMANDS: ReadonlyMap<string, Command> = new Map<string, Command>([
 ]);
 
 const ENV_NAME = /^[A-Za-z_]\w*$/;
-/** These steer docker itself, the loader, a script runtime, a shell, or the client's proxies and certificates. */
+/** Variables that control docker itself, the dynamic loader, a script runtime, a shell, or proxies and certificates. */
 const BLOCKED_ENV =
   /^(?:PATH|HOME|(?:DOCKER|DYLD|LD|NODE|XDG)_.*|(?:BASH_)?ENV|SHELLOPTS|BASHOPTS|PS4|IFS|CDPATH|TMPDIR|(?:HTTPS?|ALL|NO|FTP)_PROXY|SSL_CERT_(?:FILE|DIR))$/;
 
-/** Whether docker may take the variable from its own environment and pass it to a container. */
+/** Whether a variable must not be passed from docker's own environment to a container. */
 export function isBlockedVariable(name: string): boolean {
   return BLOCKED_ENV.test(name);
 }
@@ -185,7 +185,10 @@ function containerAndSnapshot(given: readonly string[]): void {
   }
 }
 
-/** With a value, the variable exists only inside the container. Without one, docker reads its own environment. */
+/**
+ * Checks a variable. With a value, it is set only in the container. Without one, docker reads it from its own
+ * environment.
+ */
 function checkVariable(value: string): string {
   const end = value.indexOf('=');
   const name = end < 0 ? value : value.slice(0, end);
@@ -203,7 +206,7 @@ function hostGateway(value: string): string {
   return value;
 }
 
-/** Docker cuts off fractions of a byte, and reads 0 as "no limit". */
+/** Checks a memory limit. Docker ignores fractions of a byte, and reads 0 as "no limit". */
 function checkMemory(value: string): string {
   const [, count = '', unit = ''] = SIZE.exec(value) ?? [];
   const bytes = Math.floor(Number(count) * (SIZE_UNITS[unit.toLowerCase()] ?? 0));
@@ -221,7 +224,10 @@ function checkCpus(value: string): string {
   return value;
 }
 
-/** Volumes of the system stay as they are. Folders of the hub are replaced by those in the mirror. */
+/**
+ * Checks a mount. Volumes of the system stay unchanged, and a folder of the hub is replaced with its folder in the
+ * mirror.
+ */
 function checkMount(value: string, { bind }: GuardContext): string {
   const [source = '', target, mode, ...more] = value.split(':');
   if (target === undefined || more.length > 0) throw new Denied(`Mount nicht erlaubt: ${cut(value, 200)}`);

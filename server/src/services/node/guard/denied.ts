@@ -1,4 +1,4 @@
-/** A refusal by the node's own rules. The hub gets the whole message, and the node logs it. */
+/** Thrown when the node's own rules refuse a request. The hub receives the whole message, and the node logs it. */
 export class Denied extends Error {
   readonly reason: string;
 

@@ -75,7 +75,7 @@ test.each<[DockerChannel, string[], string[]]>([
   expect(guard(channel, args).args).toEqual(expected);
 });
 
-test('a passed start names what has to be checked around it', () => {
+test('an allowed start reports the containers, volumes and folders that have to be checked as well', () => {
   const volumes = ['-v', 'norv-p:/p', '-v', 'norv-p:/q:ro', '-v', '/srv/hub/projects:/x'];
   expect(guard('start', [...COMPUTER, ...volumes, '-e', 'TOKEN', IMAGE])).toMatchObject({
     ...{ starts: true, targets: ['norv-a'], volumes: ['norv-p'], folders: ['/mirror/srv/hub/projects'] },
@@ -131,7 +131,7 @@ test.each<[string, DockerChannel, string[]]>([
   expect(refusal(channel, args)).toBe(reason);
 });
 
-test('folders of the hub exist only below its data folder and in the mirror', () => {
+test("accepts only folders in the hub's data folder, and maps them into the mirror", () => {
   const folder = mirrorFolder();
   const mirror = { folder, dataDir: DATA };
   const bind = (path: unknown) => {
@@ -164,7 +164,7 @@ test('folders of the hub exist only below its data folder and in the mirror', ()
   expect(() => mirrorDir({ folder, dataDir: '/' }, '/')).toThrow('der ganze Spiegel');
 });
 
-test('the mounts of a container are those that the hub may make', () => {
+test('accepts only those mounts of a container that the hub may request', () => {
   const folder = mirrorFolder();
   const mirror = { folder, dataDir: DATA };
   const own = { Type: 'volume', Name: 'norv-p', Source: '/var/lib/docker/volumes/norv-p/_data' };
@@ -203,7 +203,7 @@ test.each([
   expect(volumeBindDevice(json)).toBe(device);
 });
 
-test('a folder reaches the mirror from above, from inside and through a link', () => {
+test('detects folders that contain the mirror, are in it, or link to it', () => {
   const folder = mirrorFolder();
   const top = join(folder, '..');
   mkdirSync(join(folder, 'srv'), { recursive: true });
@@ -215,7 +215,7 @@ test('a folder reaches the mirror from above, from inside and through a link', (
   expect([join(top, 'other'), join(top, 'missing'), '/missing/x'].filter(reaches)).toEqual([]);
 });
 
-test('only the ports and variables of the system get through', () => {
+test('lets only the ports and variables of the system pass', () => {
   const lines =
     '127.0.0.1:4100->6080/tcp, 127.0.0.1:4101->9223/tcp\n0.0.0.0:4102->6080/tcp\n127.0.0.1:0->6080/tcp';
   expect([...norvPortsFrom(`${lines}\n127.0.0.1:5432->5432/tcp`)]).toEqual([4100, 4101]);

@@ -1,4 +1,4 @@
-/** The docker calls of the hub's computer manager have to fit into the allow list. */
+/** Checks that the allow list accepts all docker calls of the hub's computer manager. */
 
 import { type PassThrough, Readable } from 'node:stream';
 import { expect, test, vi } from 'vitest';
@@ -10,7 +10,7 @@ import { type DockerChannel, guardDocker } from './index.ts';
 const KEY = 'ada';
 const IMAGE = 'norv/computer:1';
 
-/** Passes each call through the guard first. Returns the commands that were used, with their channel, and refusals. */
+/** Checks each call with the guard before it runs. Returns the commands with their channels, and the refusals. */
 function guarded(docker: MemoryDocker): Set<string> {
   const commands = new Set<string>();
   const check = (channel: DockerChannel, args: string[]) => {
@@ -18,7 +18,7 @@ function guarded(docker: MemoryDocker): Set<string> {
       const { command } = guardDocker(channel, args, { image: IMAGE, bind: (folder) => folder });
       commands.add(`${channel}: ${command}`);
     } catch (error) {
-      // The manager survives many failures.
+      // Record the error, because the manager handles many failures itself.
       commands.add(String(error));
     }
   };
@@ -43,7 +43,7 @@ async function paste(manager: ComputerManager): Promise<void> {
   manager.handBack(KEY);
 }
 
-test('starts, runs, pastes, resets and migrations of the hub pass the guard', async () => {
+test("the guard accepts the hub's calls for starts, runs, pastes, resets and migrations", async () => {
   let role = 'Texte';
   const { manager, docker, root, restarted } = testManager({
     ...{ image: IMAGE, hostGateway: true, projectsFolder: '/srv/hub/projects' },
@@ -67,7 +67,7 @@ test('starts, runs, pastes, resets and migrations of the hub pass the guard', as
   await manager.stop(KEY);
   await manager.ensure(KEY);
   role = 'Zahlen';
-  // An old container keeps its downloads in its own file system.
+  // An old container has its downloads in its own file system instead of a volume.
   docker.container('norv-ada').mounts = [];
   await manager.stop(KEY);
   await manager.ensure(KEY);

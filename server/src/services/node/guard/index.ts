@@ -1,10 +1,11 @@
 /**
- * The rules by which a node protects its machine from the hub. They ship with the node and never come from the hub.
+ * The rules that protect a node's machine from the hub. They are part of the node's program and never come from the
+ * hub.
  *
- * The hub may run the system's own containers and nothing else on the node's docker, and its folders exist only inside
- * the mirror folder. Every refusal is a `Denied` with a German reason. `commands.ts` has the allow list as a table; what
- * the hub's computer manager sends must fit into it. The functions here only check and translate: counting, and asking
- * docker, is up to `service/`.
+ * The hub may use the node's docker only for the system's own containers, and can reach only folders in the mirror
+ * folder. Every refusal is a `Denied` with a German reason. `commands.ts` contains the allow list, which must cover all
+ * calls of the hub's computer manager. This folder only checks and translates arguments; `service/` runs docker and
+ * counts containers.
  */
 
 export { type DockerChannel, type Guarded, guardDocker } from './check.ts';

@@ -1,8 +1,8 @@
 /**
- * Where the hub's folders lie on the node: the hub's `/x/y` is `x/y` below the mirror folder.
+ * Maps folders of the hub to the node's mirror: the hub's `/x/y` is `x/y` below the mirror folder.
  *
- * Containers write in the mirror, so a path in it is only reached level by level from the mirror's own folder, without
- * following a link (`MirrorDir`).
+ * Containers can write in the mirror. A path in it is therefore opened level by level from the mirror folder, without
+ * following links (`AnchoredFolder`).
  */
 
 import { mkdirSync, statSync } from 'node:fs';
@@ -14,15 +14,15 @@ import { fitsBindShape } from '../bind-shapes.ts';
 import type { AnchoredFolder } from '../folders/index.ts';
 import { Denied } from './denied.ts';
 
-/** The mirror of one hub. */
+/** The node's copy of a hub's folders. */
 export interface Mirror {
   /** The node's own folder, as an absolute path. */
   folder: string;
-  /** The hub's data folder, as pinned at the first connection; null until then. */
+  /** The hub's data folder from the first connection of this pairing. Null until the hub has sent it. */
   dataDir: string | null;
 }
 
-/** The place of a hub folder. Throws `Denied` unless it lies in the hub's data folder. */
+/** Returns the folder in the mirror for a folder of the hub. Throws `Denied` if it is outside the hub's data folder. */
 export function mirrorDir({ folder, dataDir }: Mirror, hubPath: unknown): AnchoredFolder {
   if (dataDir === null) throw new Denied('noch nicht angemeldet (welcome fehlt) — keine Ordner');
   if (typeof hubPath !== 'string' || !isAbsolute(hubPath) || hubPath.includes('\0')) {
@@ -37,7 +37,10 @@ export function mirrorDir({ folder, dataDir }: Mirror, hubPath: unknown): Anchor
   return { anchor: mirrorRoot(folder), rel };
 }
 
-/** The source of a container's mount, which exists afterwards. Throws `Denied` unless the hub may mount the folder. */
+/**
+ * Creates the folder in the mirror that a container mounts, and returns its path. Throws `Denied` if the hub may not
+ * mount it.
+ */
 export function mirrorBind(mirror: Mirror, hubPath: unknown): string {
   const { anchor, rel } = mirrorDir(mirror, hubPath);
   const path = resolve(String(hubPath));
@@ -49,8 +52,8 @@ export function mirrorBind(mirror: Mirror, hubPath: unknown): string {
 }
 
 /**
- * Creates the folder in which a command begins, if it lies in one that containers mount. An empty folder of the hub is
- * missing on the node, because only files travel. Throws `Denied` if a link lies on the way.
+ * Creates the working folder of a command, if it is in a mounted folder. An empty folder of the hub does not exist on
+ * the node, because only files are transferred. Throws `Denied` if a link is on the path.
  */
 export function ensureWorkFolder(mirror: Mirror, path: string): void {
   const { folder, dataDir } = mirror;
@@ -72,9 +75,9 @@ export function mirrorRoot(folder: string): string {
 }
 
 /**
- * Tests whether a folder is the mirror, lies in it or contains it. Folders are compared by identity, because links,
- * another letter case and macOS' second paths lead to the same folder. A path that cannot be resolved counts as reaching
- * the mirror. The mirror folder must exist.
+ * Returns a function that tests whether a folder is the mirror, is inside it or contains it. Folders are compared by
+ * device and inode, because links, different letter case and macOS' duplicate paths can lead to the same folder. A path
+ * that cannot be resolved is treated as reaching the mirror. The mirror folder must exist.
  */
 export function mirrorReach(folder: string): (path: string) => boolean {
   const chain = identitiesUpwards(realPath(folder));
@@ -85,12 +88,13 @@ export function mirrorReach(folder: string): (path: string) => boolean {
       try {
         const identities = identitiesUpwards(realPath(candidate));
         const [own = ''] = identities;
-        // A parent that stands in for a missing folder contains the mirror without the folder doing so.
+        // For a missing folder, its nearest existing parent is examined. That parent may contain the mirror, but the
+        // missing folder cannot.
         return (isGiven && chain.includes(own)) || identities.some((identity) => identity === mirror);
       } catch (error) {
         const code = errorCode(error);
         const parent = dirname(candidate);
-        // Docker on a Mac also names paths of its Linux machine.
+        // Docker on a Mac also reports paths of its Linux virtual machine, which do not exist here.
         if ((code !== 'ENOENT' && code !== 'ENOTDIR') || parent === candidate) return true;
         candidate = parent;
       }
@@ -98,7 +102,7 @@ export function mirrorReach(folder: string): (path: string) => boolean {
   };
 }
 
-/** The hub path of a folder below the mirror, given both as absolute paths; null for any other folder. */
+/** Returns the hub's path for a folder in the mirror, or null for any other folder. Both paths must be absolute. */
 export function hubPathOf(mirrorFolder: string, path: string): string | null {
   const rel = relative(mirrorFolder, path);
   const isBelow = rel !== '' && !isAbsolute(rel) && rel.split(sep)[0] !== '..';

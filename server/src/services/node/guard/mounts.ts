@@ -1,4 +1,4 @@
-/** Reads docker's answers about mounts and volumes. An answer that cannot be read never counts as harmless. */
+/** Reads docker's answers about mounts and volumes. An unreadable answer is never treated as harmless. */
 
 import { resolve } from 'node:path';
 import { type Fields, fields, isRecord, parseJson } from '@norv/shared/json';
@@ -14,8 +14,8 @@ export const MOUNTS_FORMAT = '{{json .Mounts}}';
 export const VOLUME_FORMAT = '{{json .Options}}';
 
 /**
- * Checks the mounts of a stopped container like those of a new one, since docker mounts the folders anew at each start.
- * Returns its volumes and its folders in the mirror. Throws `Denied`.
+ * Checks the mounts of a stopped container like those of a new one, because docker mounts the folders again at each
+ * start. Returns its volumes and its folders in the mirror. Throws `Denied`.
  */
 export function checkStartMounts(
   inspectJson: string,
@@ -43,7 +43,10 @@ export function checkStartMounts(
   return { volumes, folders };
 }
 
-/** The mounts of a container besides the system's volumes and folders in the mirror. Null if they are unknown. */
+/**
+ * Returns the mounts of a container that are neither system volumes nor folders in the mirror. Null if they are
+ * unknown.
+ */
 export function foreignMounts(
   inspectJson: string,
   mirrorReal: string,
@@ -63,7 +66,7 @@ export function foreignMounts(
     .map(({ Type, Source, Name }) => cut(`${textOr(Type, '?')}:${textOr(Source, textOr(Name, ''))}`, 200));
 }
 
-/** The folders and the named volumes of a container. Null if they are unknown. */
+/** Returns the folders and named volumes that a container mounts, or null if they are unknown. */
 export function mountSources(inspectJson: string): { binds: string[]; volumes: string[] } | null {
   const mounts = readMounts(inspectJson);
   if (!mounts) return null;
@@ -74,8 +77,8 @@ export function mountSources(inspectJson: string): { binds: string[]; volumes: s
 }
 
 /**
- * The folder that a volume stands for: one of the local driver may be a mount of any folder. Null for an ordinary
- * volume, undefined if the answer cannot be read.
+ * Returns the folder that a volume mounts, because a volume of the local driver can stand for any folder. Null for an
+ * ordinary volume, and undefined if the answer is unreadable.
  */
 export function volumeBindDevice(optionsJson: string): string | null | undefined {
   const options = parseJson(optionsJson);
@@ -93,12 +96,12 @@ function readMounts(inspectJson: string): Fields[] | null {
   return Array.isArray(mounts) ? mounts.map(fields) : null;
 }
 
-/** The name of a system volume; null for any other mount. */
+/** Returns the name of a system volume, or null for any other mount. */
 function norvVolume({ Type, Name }: Fields): string | null {
   return Type === 'volume' && typeof Name === 'string' && NORV_NAME.test(Name) ? Name : null;
 }
 
-/** Docker leaves some values empty. */
+/** Returns the text, or `fallback` if docker left the value empty. */
 function textOr(value: unknown, fallback: string): string {
   return typeof value === 'string' && value !== '' ? value : fallback;
 }

@@ -1,4 +1,4 @@
-/** Reads the node's answers. Only known fields of known types are kept, and texts and lists are cut. */
+/** Reads the node's answers. Keeps only known fields with the right types, and limits the length of texts and lists. */
 
 import { fields } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
@@ -28,11 +28,11 @@ export type MacFilesAnswer =
       path?: string;
       /** Newest first. */
       entries: { name: string; dir: boolean; link?: boolean; size: number; modified: string }[];
-      /** How many were left out. */
+      /** The number of entries that are missing in the list. */
       more: number;
     }
   | { state: 'file'; path?: string; size: number; modified: string; content: Buffer }
-  /** macOS is still asking the person, or has refused. */
+  /** `waiting` means that macOS is still asking the person, and `denied` that access was refused. */
   | { state: 'waiting' }
   | { state: 'denied' };
 
@@ -94,7 +94,7 @@ export function checkoutFrom({ ok, reason }: Record<string, unknown>): Checkout 
   return { ok: ok === true, reason: textOrNull(reason, NAME_MAX) };
 }
 
-/** Null for an answer that no node gives. */
+/** Reads a Mac's answer about its files. Returns null if the answer is invalid. */
 export function macFilesFrom(given: Record<string, unknown>, content?: Buffer): MacFilesAnswer | null {
   const { state, entries, more, modified } = given;
   const path = typeof given.path === 'string' ? { path: cut(given.path, PATH_MAX) } : {};

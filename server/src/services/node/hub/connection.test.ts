@@ -56,7 +56,7 @@ test('containers on the node reach the MCP endpoint and nothing else', async () 
   connection.close();
 });
 
-test('a port of the node is reached through one local port', async () => {
+test('all connections to a port of the node use the same local port', async () => {
   const port = await listen((request, response) => request.pipe(response));
   const { node, connection } = await (await nodeScene()).connect();
   const target = connection.target();
@@ -73,7 +73,7 @@ test('a port of the node is reached through one local port', async () => {
   await expect(fetch(`http://127.0.0.1:${local}`)).rejects.toThrow();
 });
 
-test('input waits for the start, and a lost connection ends everything once', async () => {
+test('sends input only after the start, and ends processes and requests once when the connection is lost', async () => {
   const { node, connection } = await (await nodeScene()).connect();
   let closings = 0;
   connection.on('closed', () => {
@@ -107,7 +107,7 @@ test('input waits for the start, and a lost connection ends everything once', as
   expect(await runOn(connection, [])).toMatchObject({ code: null, error: 'Mac nicht verbunden' });
 });
 
-test('answers are reduced to what is known, whatever the node sends', async () => {
+test("keeps only known and valid fields of the node's answers", async () => {
   const { node, connection } = await (await nodeScene()).connect();
   const garbage = [null, 5, 'x', [], {}, [null, [1]], { __proto__: null, x: [-1, 2, 'A'.repeat(64)] }];
   for (const value of garbage) {
@@ -156,7 +156,7 @@ test('answers are reduced to what is known, whatever the node sends', async () =
   await expect(connection.folderInfo('/x')).rejects.toMatchObject({ message: 'weg', code: 'not_found' });
 });
 
-test('a machine that falls asleep counts as gone after a while', async () => {
+test('closes the connection to a machine that has not answered for a while', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());
   const { node, connection } = await (await nodeScene()).connect();
@@ -168,7 +168,7 @@ test('a machine that falls asleep counts as gone after a while', async () => {
   };
   await pass(6);
   expect(connection.closed).toBe(false);
-  // Without its reader, the socket answers no ping.
+  // A paused socket does not answer pings.
   node.socket.pause();
   await pass(5);
   expect(connection.closed).toBe(true);

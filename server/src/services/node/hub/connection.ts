@@ -40,16 +40,19 @@ import { type SyncLink, type SyncOptions, syncFromNode, syncToNode } from './syn
 import { Tunnels } from './tunnels.ts';
 
 const PING_MS = 30_000;
-/** A sleeping Mac does not close its connection. Without a byte for this long, it counts as gone. */
+/** Close the connection after this long without any data, because a sleeping Mac does not close it. */
 const SILENCE_MS = 90_000;
-/** Unsent data extends that time: the node answers a ping only after the data in front of it. */
+/**
+ * Unsent data extends that time by its size at this speed, because the node answers a ping only after the data before
+ * it.
+ */
 const SLOWEST_BYTES_PER_MS = 256;
-/** Above this much unsent data, processes and tunnels hold back theirs, so that live views stay live. */
+/** Above this amount of unsent data, processes and tunnels pause their output, so that live views are not delayed. */
 const BUSY_BYTES = 1024 * 1024;
 const BUSY_CHECK_MS = 10;
-/** The node and its docker get this much longer than the limit that they were given. */
+/** How much longer the hub waits for an answer than the time limit that the node got. */
 const ANSWER_MS = 5_000;
-/** Parsing blocks the daemon. The longest lists, those of large folders, stay far below. */
+/** Limits the parsed part of a message, because parsing blocks the daemon. Lists of large folders are far smaller. */
 const JSON_MAX_BYTES = 64 * 1024 * 1024;
 const ERROR_MAX = 4_000;
 
@@ -57,13 +60,16 @@ const LOST = 'Mac-Verbindung getrennt';
 const NOT_CONNECTED = 'Mac nicht verbunden';
 
 export interface NodeConnectionOptions {
-  /** "local" for a node that connected over this machine's loopback. */
+  /** The id of the paired device, or "local" for a node that connected over this machine's loopback interface. */
   deviceId: string;
   hello: NodeHello;
   dataDir: string;
-  /** How many bytes have come from the node. */
+  /** Returns how many bytes were received from the node. */
   bytesRead(): number;
-  /** Answers a call of the MCP endpoint by a container on the node, until the signal fires. Never rejects. */
+  /**
+   * Forwards a container's call to the MCP endpoint and passes the answer to `answer`. Stops when the signal is
+   * aborted. Never rejects.
+   */
   relay(call: RelayedCall, signal: AbortSignal, answer: (answer: Omit<HttpAnswer, 'id'>) => void): unknown;
 }
 
@@ -72,7 +78,7 @@ export interface NodeAnswer {
   bytes?: Buffer;
 }
 
-/** The node's refusal, with its code if there is one. */
+/** A request that the node refused, with the node's error code if it sent one. */
 export class NodeError extends Error {
   readonly code?: string;
 
@@ -97,10 +103,10 @@ interface NodeEvents {
 }
 
 /**
- * A person's machine that is connected as a node. The rest of the daemon uses it as a Docker (`target`), as a computer
- * that agents operate, and as the place of project folders. All answers are checked and cut here.
+ * The connection to a person's machine that works as a node. The daemon uses it as a Docker host (`target`), as a
+ * computer that agents operate, and as the location of project folders. All answers are checked and limited here.
  *
- * Requests reject with the node's text, after their time limit, and when the connection is lost. A node that comes back
+ * A request rejects with the node's message, at its time limit, or when the connection is lost. A node that reconnects
  * gets a new object.
  */
 export class NodeConnection
@@ -108,7 +114,7 @@ export class NodeConnection
   implements ComputerUseDevice, FolderRequests, SyncLink
 {
   readonly deviceId: string;
-  /** `docker` and `capabilities` stay current. */
+  /** The node's description of itself. `docker` and `capabilities` are kept up to date. */
   readonly hello: NodeHello;
   readonly dataDir: string;
   readonly #socket: WebSocket;
@@ -137,7 +143,7 @@ export class NodeConnection
       try {
         this.#receive(data);
       } catch (error) {
-        // No message may end the daemon, also when a listener fails.
+        // Catch everything, because neither a message nor a failing listener may crash the daemon.
         console.warn(`[norvd] Nachricht von ${this.hello.name} nicht verarbeitet: ${errorText(error)}`);
       }
     });
@@ -151,7 +157,7 @@ export class NodeConnection
     return this.#gone.signal.aborted;
   }
 
-  /** Ends the connection and everything that uses it. Further calls do nothing. */
+  /** Closes the connection and ends everything that uses it. Can be called repeatedly. */
   close(): void {
     if (this.closed) return;
     this.#gone.abort();
@@ -162,10 +168,10 @@ export class NodeConnection
     this.#tunnels.close();
     try {
       this.#socket.close();
-      // A machine that sleeps never confirms the close.
+      // A sleeping machine never confirms the close, so terminate the connection after a while.
       setTimeout(() => this.#socket.terminate(), ANSWER_MS).unref();
     } catch {
-      // The socket was closed before.
+      // The socket was closed already.
     }
     this.emit('closed');
   }
@@ -187,7 +193,7 @@ export class NodeConnection
 
   // Docker
 
-  /** The node's Docker, for a computer manager. */
+  /** Returns the node's Docker for a computer manager. */
   target(): DockerTarget {
     return {
       local: false,
@@ -296,7 +302,7 @@ export class NodeConnection
     const process = new RemoteProcess(link, { args, env, folders });
     this.#processes.set(id, process);
     process.on('close', () => this.#processes.delete(id));
-    // The caller still has to add its listeners.
+    // Report the error later, because the caller has not added its listeners yet.
     if (this.closed) queueMicrotask(() => process.connectionLost(new Error(NOT_CONNECTED)));
     return process;
   }
@@ -344,7 +350,7 @@ export class NodeConnection
     const request = this.#settle(id);
     if (!request) return;
     const { ok, error, code } = fields;
-    // A refused checkout is an answer with a reason, and has no error.
+    // A refused checkout is a normal answer with a reason instead of an error.
     const isRefusal =
       request.type === 'git-checkout' && error === undefined && typeof fields.reason === 'string';
     if (ok === true || isRefusal) {
@@ -355,7 +361,7 @@ export class NodeConnection
     request.reject(new NodeError(text, typeof code === 'string' ? cut(code, 100) : undefined));
   }
 
-  /** Takes a request off the list. Undefined if it was answered or has timed out. */
+  /** Removes a request from the pending ones. Returns undefined if it was answered already or has timed out. */
   #settle(id: string): PendingRequest | undefined {
     const request = this.#pending.get(id);
     this.#pending.delete(id);

@@ -1,8 +1,9 @@
 /**
- * The door for nodes: machines of people that lend the daemon their Docker, folders and helper.
+ * The daemon's side of the connection to nodes: people's machines that lend it their Docker, folders and helper. In
+ * this folder the daemon is called the hub.
  *
- * A node connects, says hello, and gets a `NodeConnection`. The computer dispatcher then places computers on it, the
- * mirrors sync its project folders, and tasks that waited for the machine start.
+ * A node connects and sends a hello, and then gets a `NodeConnection`. The computer dispatcher can now place computers
+ * on it, the mirrors sync its project folders, and tasks that waited for the machine start.
  */
 
 import { errorText } from '@norv/shared/errors';
@@ -17,14 +18,14 @@ import { relayCall } from './relay.ts';
 
 const HELLO_MS = 10_000;
 const HELLO_MAX_BYTES = 1024 * 1024;
-/** The harness gives up a tool call this long after its card. */
+/** A harness gives up a tool call this long after the time limit of its card. */
 const AFTER_CARD_MS = 120_000;
 
 type HubEngine = Pick<Engine, 'cfg' | 'computer' | 'devices' | 'mirror' | 'nodeOwns' | 'store' | 'tasks'>;
 
 /**
- * Takes the socket of a machine that wants to be a node. `deviceId` is "local" for one on this machine. `connection` is
- * the socket's own connection.
+ * Accepts the socket of a machine that wants to be a node. `deviceId` is "local" for a node on this machine.
+ * `connection` is the network connection below the socket.
  */
 export function acceptNode(
   engine: HubEngine,
@@ -42,7 +43,7 @@ export function acceptNode(
     clearTimeout(timer);
     const frame = Buffer.isBuffer(data) ? decodeFrame(data, HELLO_MAX_BYTES) : null;
     const hello = frame && readHello(frame);
-    // The device may have been revoked since its connection was let in, and the revocation found no node to close.
+    // The device may have been revoked after its connection was accepted, when there was no node to close yet.
     const isRevoked = deviceId !== 'local' && engine.devices.device(deviceId)?.revoked !== null;
     if (!hello || isRevoked) return socket.close(CLOSE_BAD_HELLO, 'hello ungültig');
     const node = new NodeConnection(socket, {
@@ -57,7 +58,7 @@ export function acceptNode(
     try {
       signIn(engine, node);
     } catch (error) {
-      // For example while the disk is full. The node connects again.
+      // This happens for example when the disk is full. The node will connect again.
       console.warn('[norvd] Knoten nicht angenommen', errorText(error));
       node.close();
     }
@@ -89,7 +90,10 @@ function signIn(engine: HubEngine, node: NodeConnection): void {
   });
 }
 
-/** Starts the tasks that wait for the machine of the device's person. Calling it again starts none twice. */
+/**
+ * Starts the tasks that wait for this machine. Can be called repeatedly, because a task starts only if it is still
+ * waiting.
+ */
 export function resumeWaiting(
   engine: Pick<Engine, 'nodeOwns' | 'store' | 'tasks'>,
   deviceId: string,

@@ -1,11 +1,11 @@
-/** Calls of the daemon's MCP endpoint by containers on a node. */
+/** Forwards calls from containers on a node to the daemon's MCP endpoint. */
 
 import { type IncomingMessage, request } from 'node:http';
 import { errorText } from '@norv/shared/errors';
 import type { HttpAnswer, NodeMessage } from '../messages.ts';
 
 export interface RelayTarget {
-  /** The daemon's own address. */
+  /** The daemon's own address, to which all calls go. */
   selfUrl: string;
   timeoutMs: number;
 }
@@ -19,8 +19,8 @@ const EVENT_STREAM = /^text\/event-stream\b/i;
 const NOTHING = Buffer.alloc(0);
 
 /**
- * Makes the call and reports its answer. Over loopback every caller counts as the owner, so the call goes to a fixed
- * address, and only to paths below "/mcp/": the token in the path decides what the caller may do.
+ * Forwards a call and reports its answer. A caller over loopback has the owner's rights, so calls can go only to this
+ * fixed address and to paths below "/mcp/", where the token in the path determines what the caller may do.
  */
 export async function relayCall(
   { method, path, headers: given, bytes }: RelayedCall,
@@ -38,7 +38,7 @@ export async function relayCall(
     const { hostname, port } = new URL(selfUrl);
     const response = await new Promise<IncomingMessage>((resolve, reject) => {
       const host = hostname.replace(/^\[|\]$/g, '');
-      // `fetch` gives up after five minutes without an answer. A card may wait longer.
+      // `fetch` gives up after five minutes without an answer, but a call may wait longer for a card.
       const call = request({ host, port, method, path: resolved, headers: { ...given }, signal }, resolve);
       call.on('error', reject);
       call.end(method === 'GET' ? undefined : bytes);
@@ -56,13 +56,13 @@ export async function relayCall(
     }
     answer({ t: 'http-response', ...head, bytes: Buffer.concat(body) });
   } catch (error) {
-    // Text behind the events of a stream would be read as an event.
+    // After the first part of an event stream, an error text would be read as an event, so send none.
     const failure = hasBegun ? NOTHING : Buffer.from(JSON.stringify({ error: errorText(error) }));
     answer({ t: 'http-response', status: 502, headers: {}, bytes: failure });
   }
 }
 
-/** The path with its dot segments resolved; null outside "/mcp/". */
+/** Resolves the path's dot segments. Returns null if the result is not below "/mcp/". */
 function mcpPath(path: string): string | null {
   if (!path.startsWith('/') || path.length > PATH_MAX) return null;
   const url = URL.parse(`http://127.0.0.1${path}`);

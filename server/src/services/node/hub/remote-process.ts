@@ -4,10 +4,10 @@ import { errorText } from '@norv/shared/errors';
 import type { TargetProcess } from '#services/computers/manager/docker.ts';
 import { syncFailed } from './sync/lines.ts';
 
-/** The part of a connection that one process uses. */
+/** The functions of a connection that a process needs. */
 export interface ProcessLink {
   send(message: { t: string; [field: string]: unknown }, bytes?: Uint8Array): void;
-  /** Resolves once the connection takes more data without delaying the live views. */
+  /** Resolves when more data can be sent without delaying the live views. */
   drained(): Promise<void>;
   syncToNode(folder: string, options: { notice(line: string): void; signal: AbortSignal }): Promise<void>;
   syncFromNode(folder: string, options: { notice(line: string): void }): Promise<void>;
@@ -16,13 +16,13 @@ export interface ProcessLink {
 export interface ProcessStart {
   args: string[];
   env: NodeJS.ProcessEnv;
-  /** Synced to the node before the start, and back after the end. */
+  /** Folders that are synced to the node before the start, and back to the hub after the end. */
   folders: readonly string[];
 }
 
 /**
- * A docker client on a node. The process ends for its caller only once the run's files are back on the hub. Ends with an
- * "error" and no exit code if a sync before the start fails, or if the connection is lost before the node reports the end.
+ * A docker process on a node. `close` is emitted only after the run's files were synced back to the hub. If a sync
+ * before the start fails, or the connection is lost during the process, it emits `error` and ends without an exit code.
  */
 export class RemoteProcess
   extends EventEmitter<{ error: [Error]; close: [number | null] }>
@@ -36,13 +36,13 @@ export class RemoteProcess
   readonly #folders: readonly string[];
   readonly #stop = new AbortController();
   #state: 'syncing' | 'running' | 'returning' | 'finished' = 'syncing';
-  /** Resolves when input may go out: after the start, or once it is of no use any more. */
+  /** Resolves when input can be sent, or when the process has ended and input is dropped. */
   readonly #started: Promise<void>;
   #markStarted = () => {};
 
   constructor(link: ProcessLink, { args, env, folders }: ProcessStart) {
     super();
-    // Callers that only wait for "close" must not end the daemon.
+    // An `error` event without a listener would crash the daemon, and some callers listen only to `close`.
     this.on('error', () => {});
     this.#link = link;
     this.#folders = folders;
@@ -60,7 +60,7 @@ export class RemoteProcess
     if (this.#state === 'running') this[stream].write(bytes);
   }
 
-  /** The node reports that the process is over. */
+  /** Call when the node reports the end of the process. */
   async ended(code: number | null): Promise<void> {
     if (this.#state !== 'running') return;
     this.#state = 'returning';
@@ -74,12 +74,15 @@ export class RemoteProcess
     this.#finish(code);
   }
 
-  /** Does nothing after the end: the way back notices the loss by itself. */
+  /**
+   * Call when the connection is lost. Has no effect after the end of the process, because the sync back fails by
+   * itself.
+   */
   connectionLost(error: Error): void {
     if (this.#state === 'syncing' || this.#state === 'running') this.#fail(error);
   }
 
-  /** Before the start, ends the process at once. After the end, the way back goes on. */
+  /** Sends a signal. A process that has not started yet ends at once. After its end, the sync back continues. */
   kill(signal: NodeJS.Signals = 'SIGTERM'): boolean {
     if (!this.endBeforeStart() && this.#state === 'running') this.#link.send({ t: 'signal', sig: signal });
     return true;
@@ -94,7 +97,7 @@ export class RemoteProcess
   async #start(args: string[], env: Record<string, string>): Promise<void> {
     const { signal } = this.#stop;
     try {
-      // Gives the caller time to listen.
+      // Wait a moment, so that the caller can add its listeners first.
       await Promise.resolve();
       for (const folder of this.#folders) {
         await this.#link.syncToNode(folder, { signal, notice: (line) => this.#notice(line) });
@@ -108,7 +111,7 @@ export class RemoteProcess
     this.#markStarted();
   }
 
-  /** Input waits for the start, and is dropped after the end. */
+  /** Sends input after the process has started. Input after its end is dropped. */
   async #input(message: { t: 'in' | 'in-end' }, bytes?: Buffer): Promise<void> {
     await this.#started;
     if (this.#state !== 'running') return;
@@ -116,7 +119,7 @@ export class RemoteProcess
     await this.#link.drained();
   }
 
-  /** Adapters show the error output only of a failed run, so the daemon's log gets the line as well. */
+  /** Logs the line as well, because harness adapters show the error output only if a run fails. */
   #notice(line: string): void {
     console.warn(line);
     if (this.#state !== 'finished') this.stderr.write(`${line}\n`);
@@ -140,7 +143,7 @@ export class RemoteProcess
   }
 }
 
-/** The variables that the arguments name after "-e". No other variable of the daemon leaves this machine. */
+/** Returns the variables that the arguments name after "-e". No other variable of the daemon is sent to the node. */
 function namedVariables(args: readonly string[], env: NodeJS.ProcessEnv): Record<string, string> {
   const variables: Record<string, string> = {};
   for (const [index, name] of args.entries()) {

@@ -1,4 +1,4 @@
-/** A hub's connection to a fake node, over a real socket. */
+/** Connects a hub to a fake node over a real socket. */
 
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
@@ -14,9 +14,9 @@ import { NodeConnection, type NodeConnectionOptions } from './connection.ts';
 
 export interface NodeScene {
   dataDir: string;
-  /** A folder of the hub that is synced. */
+  /** A folder of the hub that is synced with the node. */
   folder: string;
-  /** Connects the node, again with the same files after a lost connection. */
+  /** Connects the node. A later call reconnects it with the same files. */
   connect(hello?: Record<string, unknown>): Promise<{ node: FakeNode; connection: NodeConnection }>;
 }
 

@@ -1,23 +1,23 @@
 import { randomBytes } from 'node:crypto';
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
 
-/** The part of a connection that the tunnels use. */
+/** The functions of a connection that the tunnels need. */
 export interface TunnelLink {
   send(message: { t: string; [field: string]: unknown }, bytes?: Uint8Array): void;
   isBusy(): boolean;
   drained(): Promise<void>;
 }
 
-/** A viewer that reads more slowly than the container sends is cut off above this. */
+/** A viewer is disconnected if it has more unread data than this. */
 const UNREAD_MAX_BYTES = 64 * 1024 * 1024;
 
-/** Makes ports of a node's containers reachable on this machine's loopback. */
+/** Makes ports of a node's containers available on this machine's loopback interface. */
 export class Tunnels {
   readonly #link: TunnelLink;
-  /** The local port by the node's port. Simultaneous callers share one listener. */
+  /** The local port for each port of the node. Simultaneous callers get the same listener. */
   readonly #ports = new Map<number, Promise<number>>();
   readonly #listeners = new Set<Server>();
-  /** By tunnel id, until one side closes. */
+  /** The open connections by tunnel id. */
   readonly #open = new Map<string, Socket>();
   readonly #sockets = new Set<Socket>();
   #isClosed = false;
@@ -26,7 +26,7 @@ export class Tunnels {
     this.#link = link;
   }
 
-  /** The local port that leads to a port of the node. */
+  /** Returns the local port that is connected to a port of the node. */
   localPort(port: number): Promise<number> {
     const known = this.#ports.get(port);
     if (known) return known;
@@ -43,11 +43,11 @@ export class Tunnels {
     if (socket.writableLength > UNREAD_MAX_BYTES) socket.destroy();
   }
 
-  /** The node has closed or refused the connection. */
+  /** Call when the node has closed or refused the connection. */
   closed(id: string): void {
     const socket = this.#open.get(id);
     this.#open.delete(id);
-    // Data that has arrived before is still delivered.
+    // Closes the socket after the data that has already arrived was delivered.
     socket?.destroySoon();
   }
 

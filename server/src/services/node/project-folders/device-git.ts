@@ -1,9 +1,9 @@
 /**
- * The state of the person's repository, and the only two operations that change it: moving a clean working copy on to
- * its upstream, and checking out a branch that an agent has pushed.
+ * Reads the state of the person's repository, and contains the only two operations that change it: moving a clean
+ * working copy forward to its upstream, and checking out a branch that an agent has pushed.
  *
- * Git runs with the person's own configuration here, because it needs their sign-in and their file filters. Hooks and
- * the file-system monitor stay off, so nothing from the repository is executed.
+ * Git uses the person's own configuration here, because it needs their sign-in and file filters. Hooks and the
+ * file-system monitor are disabled, so nothing from the repository is executed.
  */
 
 import { execFile } from 'node:child_process';
@@ -17,12 +17,15 @@ const HOME_GIT = 'Home-Ordner — Git bleibt dort unberührt';
 const NO_REPOSITORY = 'kein Git-Repo';
 const FETCH_FAILED = 'fetch fehlgeschlagen';
 
-/** The only branches that the daemon creates and that a device checks out for it. */
+/** The names of branches that the daemon creates. A device checks out no other branch for it. */
 export const NORV_BRANCH = /^norv\/[\w.-]{1,80}$/;
-/** Files and folders in `.git` that exist while another git command is at work or half done. */
+/** Files and folders in `.git` that exist during another git command or an unfinished operation. */
 const UNFINISHED = ['MERGE_HEAD', 'rebase-merge', 'rebase-apply', 'index.lock', 'CHERRY_PICK_HEAD'];
 
-/** Git would replace an ignored file, such as the person's `.env`, when a commit brings a file of the same name. */
+/**
+ * Keeps ignored files, such as the person's `.env`. Otherwise git would replace them when a commit contains a file of
+ * the same name.
+ */
 const KEEP_IGNORED = '--no-overwrite-ignore';
 
 const OPTIONS = ['core.fsmonitor=false', 'core.hooksPath=/dev/null', 'core.pager=cat'];
@@ -30,7 +33,7 @@ const MAX_OUTPUT = 16 * 1024 * 1024;
 const TIMEOUT_MS = 15_000;
 const NETWORK_TIMEOUT_MS = 60_000;
 
-/** Null for a folder without a repository. */
+/** Returns the state of a folder's repository, or null if the folder has none. */
 export async function gitState(folder: string): Promise<GitState | null> {
   if (!existsSync(join(folder, '.git'))) return null;
   const [branch, head, upstream, status] = await Promise.all([
@@ -51,13 +54,13 @@ export async function gitState(folder: string): Promise<GitState | null> {
     upstream: upstream || null,
     ahead: ahead ?? 0,
     behind: behind ?? 0,
-    // Unknown counts as dirty, because a working copy that counts as clean may be replaced.
+    // Treat an unknown state as dirty, because a clean working copy may be replaced.
     dirty: status !== '',
     remote: withoutCredentials(url ?? ''),
   };
 }
 
-/** Moves a clean working copy on to its upstream. Throws `FolderError`. */
+/** Moves a clean working copy forward to its upstream. Throws `FolderError`. */
 export async function deviceFastForward(rootsFile: string, path: string): Promise<FastForward> {
   const folder = resolveInside(rootsFile, path);
   const stays = (state: GitState | null, reason: string | null) => ({ forwarded: 0, state, reason });
@@ -109,7 +112,8 @@ export async function deviceCheckout(rootsFile: string, path: string, branch: un
     if ((await run(folder, step)) === null) return refuse('auschecken nicht möglich');
   }
   if (!(await hasVisibleFiles(folder))) return { ok: true, reason: null };
-  // There were none before, so the agent's ignore rules reveal files such as `.env`, which would then be mirrored.
+  // There were no such files before the checkout. The agent's ignore rules would therefore reveal files such as `.env`
+  // to the mirror.
   const before = state.branch ?? state.head ?? '';
   const back =
     before === branch
@@ -119,13 +123,13 @@ export async function deviceCheckout(rootsFile: string, path: string, branch: un
   return refuse('der Branch macht bisher ignorierte Dateien sichtbar — erst seine .gitignore prüfen');
 }
 
-/** Whether there are files that git neither tracks nor ignores. */
+/** Whether the folder contains files that git neither tracks nor ignores. */
 async function hasVisibleFiles(folder: string): Promise<boolean> {
   const status = await run(folder, ['status', '--porcelain', '--untracked-files=normal']);
   return status === null || /^\?\?/m.test(status);
 }
 
-/** The trimmed output of a command in exactly this folder's repository, or null when it failed. */
+/** Runs a git command in exactly this folder's repository. Returns its trimmed output, or null if it failed. */
 function run(folder: string, args: string[], { network = false } = {}): Promise<string | null> {
   const { PATH, HOME } = process.env;
   const env = {
@@ -151,7 +155,7 @@ function run(folder: string, args: string[], { network = false } = {}): Promise<
   });
 }
 
-/** A question for a password fails at once instead of waiting for a person who sees no terminal. */
+/** The environment for commands that use the network. A password prompt fails at once, because nobody would see it. */
 function networkEnv(): NodeJS.ProcessEnv {
   const { SSH_AUTH_SOCK, GIT_ASKPASS, SSH_ASKPASS, GIT_SSH_COMMAND } = process.env;
   const given = Object.entries({ SSH_AUTH_SOCK, GIT_ASKPASS, SSH_ASKPASS }).filter(([, value]) => value);

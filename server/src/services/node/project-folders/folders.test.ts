@@ -34,7 +34,7 @@ const codeOf = (work: () => unknown) => {
   return 'none';
 };
 
-test('released folders hold no folder inside another, and a damaged list releases nothing', () => {
+test('the list of released folders has no folder inside another one, and a damaged list releases nothing', () => {
   const { home, code, rootsFile } = device;
   mkdirSync(join(code, 'app'));
   expect(addRoot(rootsFile, '~/code/app')).toBe(join(code, 'app'));
@@ -52,7 +52,7 @@ test('released folders hold no folder inside another, and a damaged list release
   expect(readRoots(rootsFile)).toEqual([]);
 });
 
-test('a path outside the released folders is refused before it tells whether it exists', () => {
+test('the refusal of a path outside the released folders does not reveal whether the path exists', () => {
   const { home, code, rootsFile } = device;
   writeFiles(home, { 'secret/a.txt': 'x', 'code/file.txt': 'x' });
   symlinkSync('../secret', join(code, 'link'));
@@ -72,7 +72,7 @@ test('a path outside the released folders is refused before it tells whether it 
   }
 });
 
-test('folders are listed for choosing, without hidden ones and links that lead outside', async () => {
+test('the list of folders contains no hidden folders and no links that lead outside', async () => {
   const { home, code, rootsFile } = device;
   for (const name of ['.hidden', 'node_modules', 'Library', 'app/.git', 'docs']) {
     mkdirSync(join(code, name), { recursive: true });
@@ -90,7 +90,7 @@ test('folders are listed for choosing, without hidden ones and links that lead o
   expect((await folderList(rootsFile)).entries).toEqual([{ name: 'code', path: code, git: false }]);
 });
 
-test('the summary of a repository starts none of its programs and shows no credentials', async () => {
+test('the summary of a repository runs no program from its configuration and contains no credentials', async () => {
   const { code, rootsFile, top } = device;
   const app = join(code, 'app');
   writeFiles(app, { 'a.txt': 'one', '.gitattributes': '* filter=evil', '.norv/PROJECT.md': '# App' });
@@ -114,7 +114,7 @@ test('the summary of a repository starts none of its programs and shows no crede
   expect(existsSync(join(top, 'ran'))).toBe(false);
 });
 
-test('a working copy moves on only when nothing of the person could be lost', async () => {
+test("a working copy moves forward only if none of the person's work could be lost", async () => {
   const { code, rootsFile, top } = device;
   const [origin, app, colleague] = [join(top, 'origin.git'), join(code, 'app'), join(top, 'colleague')];
   git(top, 'init', '-q', '--bare', '-b', 'main', origin);
@@ -149,7 +149,7 @@ test('a working copy moves on only when nothing of the person could be lost', as
   expect(await deviceCheckout(rootsFile, app, 'norv/fix-1')).toEqual({ ok: true, reason: null });
   expect(readFileSync(join(app, 'a.txt'), 'utf8')).toBe('by the agent, again');
 
-  // Git itself would silently replace ignored files.
+  // Git itself would replace ignored files without asking.
   git(app, 'checkout', '-q', 'main');
   writeFileSync(join(app, '.git/info/exclude'), '.env');
   writeFileSync(join(app, '.env'), 'of the person');
@@ -162,7 +162,7 @@ test('a working copy moves on only when nothing of the person could be lost', as
   expect(await deviceFastForward(rootsFile, app)).toMatchObject({ reason: 'Vorspulen nicht möglich' });
   expect(readFileSync(join(app, '.env'), 'utf8')).toBe('of the person');
 
-  // An agent's ignore rules must not reveal files either.
+  // An agent's ignore rules must not reveal ignored files either.
   writeFileSync(join(app, '.git/info/exclude'), '');
   rmSync(join(app, '.env'));
   git(colleague, 'rm', '-q', '.env');
@@ -192,7 +192,7 @@ test('a working copy moves on only when nothing of the person could be lost', as
   expect((await deviceFastForward(rootsFile, '~')).reason).toBe('Home-Ordner — Git bleibt dort unberührt');
 });
 
-test('a watched folder is reported once after a burst of changes, and not for ignored files', async () => {
+test('a watched folder is reported once after many changes, and not at all for ignored files', async () => {
   const { code, rootsFile } = device;
   mkdirSync(join(code, 'app/node_modules'), { recursive: true });
   const changed = vi.fn();

@@ -4,8 +4,8 @@ import { foldName } from '#base/safe-fs/index.ts';
 import { isWithin, realOrNull } from './roots.ts';
 
 /**
- * Tests absolute paths for places in the home folder that no agent may read or write: `~/Library`, and dot-folders with
- * keys and shell configuration.
+ * Returns a function that tells whether an absolute path is in a part of the home folder that no agent may read or
+ * write: `~/Library`, and hidden folders with keys or shell configuration.
  */
 export function homeProtection(): (path: string) => boolean {
   const home = realOrNull(homedir());

@@ -1,11 +1,11 @@
 /**
- * Project folders on a person's own computer, as the node process serves them to the hub.
+ * Project folders on a person's own computer. The node process uses this folder to answer the hub.
  *
- * The person releases folders on the device itself (`addRoot`). Every request names a folder and passes `resolveInside`
- * first, so even a hub that was taken over learns nothing about the rest of the machine. All functions throw
- * `FolderError`, whose code and message go back to the hub.
+ * The person releases folders on the device itself (`addRoot`). Every request names a folder and is checked by
+ * `resolveInside` first, so even a compromised hub learns nothing about the rest of the machine. All functions throw
+ * `FolderError`, whose code and message are sent to the hub.
  *
- * `mirror-files.ts` also serves the daemon, which lists its own mirror by the same rules. Nothing here knows the engine
+ * The daemon also uses `mirror-files.ts`, to list its own mirror by the same rules. Nothing here depends on the engine
  * or the database.
  */
 

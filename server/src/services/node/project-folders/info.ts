@@ -1,4 +1,4 @@
-/** Answers about folders, from which a person at the hub chooses one for a project. */
+/** Answers about folders, which a person sees when choosing a project's folder. */
 
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
@@ -23,7 +23,7 @@ export async function folderInfo(rootsFile: string, path: string): Promise<Folde
   return { path: folder, name: basename(folder), git: summary, projectMd, memoryMd };
 }
 
-/** The visible folders in a released folder, or the released folders themselves. Throws `FolderError`. */
+/** Lists the visible folders in a released folder. Without a path, lists the released folders. Throws `FolderError`. */
 export async function folderList(rootsFile: string, path?: string | null): Promise<FolderList> {
   const roots = readRoots(rootsFile);
   if (!path) return { path: null, parent: null, entries: roots.map((root) => entryOf(basename(root), root)) };
@@ -52,8 +52,8 @@ export async function folderList(rootsFile: string, path?: string | null): Promi
 }
 
 /**
- * The repository of a folder in short, or null without one. Agents may have written its configuration, so git starts
- * no program that it names.
+ * Returns a summary of a folder's repository, or null if it has none. Agents may have written its configuration, so git
+ * must not start any program that the configuration names.
  */
 export async function gitSummary(folder: string): Promise<GitSummary | null> {
   const gitDir = join(folder, '.git');
@@ -63,7 +63,7 @@ export async function gitSummary(folder: string): Promise<GitSummary | null> {
   const [remote, branch, status] = await Promise.all([
     ask(repository, ['remote', 'get-url', 'origin']),
     ask(repository, ['rev-parse', '--abbrev-ref', 'HEAD']),
-    // Without the keys, a filter of the repository could not be switched off.
+    // Without the keys of the configuration, its filters could not be disabled.
     keys === null ? null : ask(repository, ['status', '--porcelain']),
   ]);
   return {
@@ -85,7 +85,10 @@ function entryOf(name: string, path: string): FolderList['entries'][number] {
   return { name, path, git: existsSync(join(path, '.git')) };
 }
 
-/** A link that leads out of the folder is not followed: a foreign repository may have brought it along. */
+/**
+ * Reads a project's meta file. Does not follow links out of the folder, because a downloaded repository may contain
+ * one.
+ */
 function metaFile(folder: string, name: string): string | null {
   return readInside(join(folder, '.norv', name), folder, folder, META_FILE_MAX)?.toString() ?? null;
 }

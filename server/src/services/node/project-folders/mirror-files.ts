@@ -1,8 +1,8 @@
 /**
- * The rules for which files of a project folder are mirrored, and their hashes. Device and daemon use the same module,
- * because a file that only one side lists would look deleted on the other.
+ * Determines which files of a project folder are mirrored, and calculates their hashes. Device and daemon must use the
+ * same rules, because a file that only one side lists would be treated as deleted on the other.
  *
- * Agents write the daemon's mirror while it is read. No link is followed, and only regular files are opened.
+ * Agents may write in the daemon's mirror at the same time. Links are not followed, and only regular files are opened.
  */
 
 import { createHash } from 'node:crypto';
@@ -19,10 +19,10 @@ import { FolderError, type MirrorEntry, type MirrorManifest } from './types.ts';
 export const MIRROR_MAX_FILES = 100_000;
 export const MIRROR_MAX_BYTES = 2 * 1024 ** 3;
 
-/** The ending of an agent's version that lies beside the person's. */
+/** The suffix of an agent's version of a file that the person has changed as well. */
 export const CONFLICT_SUFFIX = '.conflict-norv';
 
-/** Folders that are left out where no repository says what to ignore. */
+/** Folders that are skipped if no repository defines which files are ignored. */
 const SKIPPED_DIRS: ReadonlySet<string> = new Set([
   ...['node_modules', '.git', 'dist', 'build', 'out', 'target', 'vendor', 'coverage'],
   ...['__pycache__', 'venv', '.venv', '.next', '.turbo', '.expo'],
@@ -33,18 +33,18 @@ const NEVER_MIRRORED = /(^|\/)(\.git|node_modules|\.ds_store|\.norv[^/]*)(\/|$)|
 const GIT_TIMEOUT_MS = 60_000;
 const HASHED_AT_ONCE = 16;
 const BLOCK_BYTES = 256 * 1024;
-/** Two changes this close to each other may have the same time stamp. */
+/** Two changes within this time may get the same time stamp. */
 const SAME_TIME_MS = 50;
 
-/** The result of `fileHash` for a link, a folder or an unreadable file. Equals no hash. */
+/** Returned by `fileHash` for a link, a folder or an unreadable file. Never equal to a real hash. */
 const NO_FILE = 'no file';
 
 export interface MirrorListOptions {
-  /** Tells for an absolute path whether it may be listed. Other folders are not even entered. */
+  /** Whether an absolute path may be listed. Folders for which this is false are skipped completely. */
   allowed?: (path: string) => boolean;
-  /** False treats a repository like any other folder. */
+  /** Set to false to list a repository like an ordinary folder. */
   useGit?: boolean;
-  /** The repository that lists the files, when it is not the folder's own `.git`. */
+  /** The repository that determines the files, if it is not the folder's own `.git`. */
   gitDir?: string;
   max?: number;
 }
@@ -54,7 +54,7 @@ interface CachedHash {
   hash: string;
 }
 
-/** The hashes of a folder's files by relative path. Each manifest drops the entries of files that are gone. */
+/** The hashes of each folder's files, by relative path. Creating a manifest removes the entries of deleted files. */
 const cachedHashes = new Map<string, Map<string, CachedHash>>();
 
 const readAsync = promisify(read);
@@ -65,12 +65,12 @@ export function safeRel(path: unknown): path is string {
   return path.split('/').every((name) => name !== '' && name !== '.' && name !== '..');
 }
 
-/** Whether a relative path is never mirrored, also not in a repository that has committed it. */
+/** Whether a relative path is never mirrored, even if its repository contains it. */
 export function mirrorSkipped(path: string): boolean {
   return NEVER_MIRRORED.test(foldName(path));
 }
 
-/** The mirrored paths, sorted. Without a repository, the list ends at one more than the limit. */
+/** Lists the mirrored paths, sorted. Without a repository, stops at one path above the limit. */
 export async function listMirrorFiles(folder: string, options: MirrorListOptions = {}): Promise<string[]> {
   const { allowed = () => true, useGit = true, max = MIRROR_MAX_FILES } = options;
   const { gitDir = join(folder, '.git') } = options;
@@ -86,7 +86,7 @@ export async function listMirrorFiles(folder: string, options: MirrorListOptions
   return paths.sort();
 }
 
-/** Describes the mirrored files. Throws `FolderError` with `too_large` above the limits. */
+/** Returns the mirrored files with their hashes. Throws `FolderError` with `too_large` above the limits. */
 export async function describeMirrorFiles(
   folder: string,
   options: MirrorListOptions = {},
@@ -139,7 +139,7 @@ export async function describeMirrorFiles(
   return files;
 }
 
-/** Like `describeMirrorFiles`, in the form that travels. */
+/** Like `describeMirrorFiles`, in the form that is sent to the other side. */
 export async function mirrorManifest(
   folder: string,
   options: MirrorListOptions = {},
@@ -153,7 +153,7 @@ export async function mirrorManifest(
   return manifest;
 }
 
-/** The hash of a file now. Null when nothing has that path; a text that equals no hash for anything but a file. */
+/** Calculates the hash of a file. Returns null if the path does not exist, and `NO_FILE` if it is no readable file. */
 export async function fileHash(folder: string, path: string): Promise<string | null> {
   try {
     const at = join(folder, path);
@@ -167,7 +167,10 @@ export async function fileHash(folder: string, path: string): Promise<string | n
   }
 }
 
-/** Whether a file still has the expected hash; null expects that there is none. Act on `true` without an `await`. */
+/**
+ * Whether a file still has the expected hash. Null means that the file must not exist. After `true`, act without an
+ * `await` in between.
+ */
 export async function hasHash(folder: string, path: string, expected: string | null): Promise<boolean> {
   const stamp = () => {
     const status = fileStatus(join(folder, path));
@@ -177,7 +180,7 @@ export async function hasHash(folder: string, path: string, expected: string | n
   return (await fileHash(folder, path)) === expected && stamp() === before;
 }
 
-/** Opens a regular file that is reached without a link; null for anything else. The caller closes the handle. */
+/** Opens a regular file. Returns null for anything else, and if a link is on the path. The caller closes the handle. */
 export function openMirrorFile(folder: string, path: string): number | null {
   const at = join(folder, path);
   return symlinkOnPath(at, folder) ? null : openFileInside(at, folder, folder);
@@ -190,7 +193,7 @@ export function forgetHashes(folder: string): void {
 
 type FileStatus = NonNullable<ReturnType<typeof statusOf>>;
 
-/** Undefined for anything but a regular file. */
+/** Returns the status of a regular file, or undefined for anything else. */
 function fileStatus(path: string): FileStatus | undefined {
   try {
     const status = statusOf(path);
@@ -200,12 +203,15 @@ function fileStatus(path: string): FileStatus | undefined {
   }
 }
 
-/** Changes with every change of the file. Size and time alone do not, since unpacked files carry whole seconds. */
+/**
+ * Returns a text that changes with every change of the file. Size and time are not enough, because the times of
+ * unpacked files have no fractions.
+ */
 function stampOf({ size, mtimeNs, ctimeNs, ino }: FileStatus): string {
   return `${size}:${mtimeNs}:${ctimeNs}:${ino}`;
 }
 
-/** The hash from the cache or else of the content, which then goes into the cache. Null for an unreadable file. */
+/** Returns the hash from the cache, or calculates and caches it. Returns null for an unreadable file. */
 async function hashOf(
   folder: string,
   path: string,
@@ -213,7 +219,7 @@ async function hashOf(
   cache: Map<string, CachedHash> | undefined,
 ): Promise<string | null> {
   const stamp = stampOf(status);
-  // Its content never travels, so a change only has to be noticed.
+  // The content of such a large file is never transferred, so it is enough to detect a change.
   if (status.size > TRANSFER_MAX_BYTES) return createHash('sha256').update(stamp).digest('hex');
   const cached = cache?.get(path);
   if (cached?.stamp === stamp) return cached.hash;
@@ -242,8 +248,8 @@ async function hashContent(folder: string, path: string): Promise<string | null>
 }
 
 /**
- * Tracked files, and untracked ones that are not ignored. Null when git is missing or the repository is damaged. Throws
- * when git takes too long: listed without it, the folder would include the ignored files.
+ * Lists the tracked files, and the untracked ones that are not ignored. Returns null if git is missing or the
+ * repository is damaged. Throws if git takes too long, because a listing without git would include the ignored files.
  */
 async function listWithGit(folder: string, gitDir: string): Promise<string[] | null> {
   try {

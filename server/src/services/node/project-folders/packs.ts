@@ -1,4 +1,4 @@
-/** Lists of a project folder's files and repository, and archives with their content, for the hub. */
+/** File lists and archives of a project folder and its repository, which the hub requests. */
 
 import { closeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -11,10 +11,10 @@ import { mirrorManifest, mirrorSkipped, openMirrorFile, safeRel } from './mirror
 import { isHomeFolder, resolveInside } from './roots.ts';
 import type { DeviceManifest } from './types.ts';
 
-/** Beside the roots file. The node removes at its start what an interrupted transfer left there. */
+/** The staging folder beside the roots file. The node clears it at start-up. */
 const STAGING_DIR = '.norv-node-staging';
 
-/** Throws `FolderError`, also for a folder that is too large. */
+/** Lists the mirrored files. Throws `FolderError`, for example if the folder is too large. */
 export async function deviceManifest(rootsFile: string, path: string): Promise<DeviceManifest> {
   const folder = resolveInside(rootsFile, path);
   const isHome = isHomeFolder(folder);
@@ -26,7 +26,7 @@ export async function deviceManifest(rootsFile: string, path: string): Promise<D
   return { path: folder, files, git };
 }
 
-/** An archive of the listed files. Those that may not be mirrored are left out. */
+/** Packs the listed files. Skips those that may not be mirrored. */
 export async function devicePack(rootsFile: string, path: string, files: unknown): Promise<Buffer> {
   const folder = resolveInside(rootsFile, path);
   const isProtected = homeProtection();
@@ -34,19 +34,22 @@ export async function devicePack(rootsFile: string, path: string, files: unknown
   return await packFiles(rootsFile, folder, admitted);
 }
 
-/** The files of the folder's `.git`. Empty without a repository and for the home folder. */
+/** Lists the files of the folder's `.git`. Empty if there is no repository, and for the home folder. */
 export async function deviceGitManifest(rootsFile: string, path: string): Promise<Manifest> {
   const folder = resolveInside(rootsFile, path);
   return hasMirroredGit(folder) ? await manifest(join(folder, '.git')) : Object.create(null);
 }
 
-/** An archive of the listed files of `.git`. */
+/** Packs the listed files of the folder's `.git`. */
 export async function deviceGitPack(rootsFile: string, path: string, files: unknown): Promise<Buffer> {
   const folder = resolveInside(rootsFile, path);
   return await packFiles(rootsFile, join(folder, '.git'), hasMirroredGit(folder) ? namesIn(files) : []);
 }
 
-/** The dotfiles repository of a home folder is the person's own business. */
+/**
+ * Whether the folder's `.git` is mirrored. That of a home folder is not, because it contains the person's private
+ * configuration files.
+ */
 function hasMirroredGit(folder: string): boolean {
   return !isHomeFolder(folder) && statusOf(join(folder, '.git'))?.isDirectory() === true;
 }
@@ -56,8 +59,8 @@ function namesIn(files: unknown): string[] {
 }
 
 /**
- * Packs copies of the files. The person goes on working in the folder, and tar fails when a file vanishes or grows
- * while it reads.
+ * Packs copies of the files. The person may be working in the folder, and tar fails if a file disappears or grows while
+ * it is read.
  */
 async function packFiles(rootsFile: string, folder: string, files: readonly string[]): Promise<Buffer> {
   if (files.length === 0) return Buffer.alloc(0);

@@ -1,4 +1,4 @@
-/** The folders that the person has released on this device. Every request of the hub is confined to them. */
+/** The folders that the person has released on this device. The hub can access nothing else. */
 
 import { randomBytes } from 'node:crypto';
 import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
@@ -7,7 +7,7 @@ import { dirname, isAbsolute, resolve, sep } from 'node:path';
 import { realPath } from '#base/safe-fs/index.ts';
 import { FolderError } from './types.ts';
 
-/** The released folders, by their real paths and sorted. A damaged file means that nothing is released. */
+/** Returns the real paths of the released folders, sorted. If the file is damaged, nothing is released. */
 export function readRoots(rootsFile: string): string[] {
   let listed: unknown;
   try {
@@ -38,7 +38,7 @@ export function addRoot(rootsFile: string, folder: string): string {
   return path;
 }
 
-/** Withdraws a folder. False when it was not released. */
+/** Withdraws a folder. Returns false if it was not released. */
 export function removeRoot(rootsFile: string, folder: string): boolean {
   const absolute = resolve(expandHome(folder));
   const path = realOrNull(absolute) ?? absolute;
@@ -52,8 +52,8 @@ export function removeRoot(rootsFile: string, folder: string): boolean {
 }
 
 /**
- * The real path of a folder that the hub names. Throws `FolderError`. A path outside the released folders is refused
- * before anything tells whether it exists.
+ * Returns the real path of a folder that the hub names. Throws `FolderError`. For a path outside the released folders,
+ * the refusal does not depend on whether the path exists.
  */
 export function resolveInside(rootsFile: string, path: string): string {
   const given = expandHome(String(path ?? ''));
@@ -74,7 +74,7 @@ export function isReleased(roots: readonly string[], path: string): boolean {
   return roots.some((root) => isWithin(root, path));
 }
 
-/** The real path in the letter case stored on disk, or null when the path leads nowhere. */
+/** Returns the real path, in the letter case stored on disk, or null if the path does not exist. */
 export function realOrNull(path: string): string | null {
   try {
     return realPath(path);
@@ -83,7 +83,7 @@ export function realOrNull(path: string): string | null {
   }
 }
 
-/** Whether a folder, given by its real path, is the home folder itself. */
+/** Whether a real path is the home folder itself. */
 export function isHomeFolder(folder: string): boolean {
   return folder === realOrNull(homedir());
 }
@@ -104,7 +104,7 @@ function expandHome(path: string): string {
   return path.trim().replace(/^~(?=\/|$)/, () => homedir());
 }
 
-/** Other processes read the file at any time, so a complete one takes its place. */
+/** Replaces the file atomically, because other processes may read it at any time. */
 function writeRoots(rootsFile: string, roots: readonly string[]): void {
   mkdirSync(dirname(rootsFile), { recursive: true });
   const part = `${rootsFile}.${randomBytes(4).toString('hex')}`;

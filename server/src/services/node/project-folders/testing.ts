@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { addRoot } from './roots.ts';
 
 export interface DeviceFolders {
-  /** Everything lies in here. */
+  /** The folder that contains all others. */
   top: string;
   home: string;
   /** A released folder. */
@@ -25,7 +25,7 @@ export function deviceFolders(): DeviceFolders {
   return { top, home, code, rootsFile, remove: () => rmSync(top, { recursive: true, force: true }) };
 }
 
-/** Writes files by relative path, with their folders. */
+/** Writes files by relative path, and creates their folders. */
 export function writeFiles(folder: string, files: Record<string, string>): void {
   for (const [path, content] of Object.entries(files)) {
     mkdirSync(dirname(join(folder, path)), { recursive: true });

@@ -38,7 +38,7 @@ afterEach(() => {
 });
 
 const b64 = (text: string) => Buffer.from(text).toString('base64');
-/** The files of an archive, by path. */
+/** Unpacks an archive and returns the content of its files by path. */
 async function contents(archive: Buffer): Promise<Record<string, string>> {
   const folder = join(device.top, `unpacked-${Math.random()}`);
   await unpack(folder, archive);
@@ -53,7 +53,7 @@ async function contents(archive: Buffer): Promise<Record<string, string>> {
   );
 }
 
-test('nothing outside the folder, in a repository or behind a link is read or written', async () => {
+test('reads and writes nothing outside the folder, in a repository or behind a link', async () => {
   const { home, rootsFile } = device;
   writeFiles(home, { 'secret/key': 'old', 'code/x': 'old' });
   writeFiles(app, { '.git/config': 'old', 'node_modules/a.js': 'old', 'a.txt': 'old', 'sub/b.txt': 'old' });
@@ -85,9 +85,9 @@ test('nothing outside the folder, in a repository or behind a link is read or wr
   }
 });
 
-test('a written file keeps the rights that the person gave it, and nothing else is left beside it', async () => {
+test('a written file keeps its permissions, and no temporary files remain beside it', async () => {
   const { rootsFile } = device;
-  // The last one is from a node that was killed while it wrote.
+  // The last file is a leftover of a node that was killed during a write.
   writeFiles(app, { private: 'x', 'script.sh': 'x', '.norv-tmp-0a1b2c3d-private': 'half' });
   chmodSync(join(app, 'private'), 0o600);
   chmodSync(join(app, 'script.sh'), 0o750);
@@ -100,7 +100,7 @@ test('a written file keeps the rights that the person gave it, and nothing else 
   expect(readdirSync(app)).toHaveLength(5);
 });
 
-test('an expected state that no longer holds keeps the person’s file', async () => {
+test('a file that the person has changed meanwhile is kept', async () => {
   const { rootsFile } = device;
   writeFiles(app, { 'a.txt': 'person', 'b.txt': 'person', 'c.txt': 'person' });
   const other = '0'.repeat(64);
@@ -121,7 +121,7 @@ test('an expected state that no longer holds keeps the person’s file', async (
   expect(readdirSync(app).sort()).toEqual(['a.txt', 'a.txt.conflict-norv', 'b.txt', 'c.txt']);
 });
 
-test('of a home folder, neither keys nor the repository are shown', async () => {
+test('a mirrored home folder contains neither keys nor the repository', async () => {
   const { home, rootsFile } = device;
   addRoot(rootsFile, home);
   writeFiles(home, {
@@ -139,7 +139,7 @@ test('of a home folder, neither keys nor the repository are shown', async () => 
   expect([written.skipped, existsSync(join(home, '.zshrc'))]).toEqual([['.zshrc'], false]);
 });
 
-test('a folder that is too large is refused, and one huge file is only not transferred', async () => {
+test('a folder that is too large is refused, but a single huge file is only skipped', async () => {
   const { rootsFile } = device;
   writeFiles(app, { 'a.txt': 'x', 'b.txt': 'x', 'Build/out.txt': 'x', 'vendor/lib.js': 'x' });
   await expect(mirrorManifest(app, { max: 1 })).rejects.toThrow(

@@ -5,7 +5,7 @@ import type { Manifest } from '../folders/index.ts';
 
 export type FolderErrorCode = 'outside_roots' | 'not_found' | 'not_a_folder' | 'invalid' | 'too_large';
 
-/** A refused request. The hub gets both the code and the German message. */
+/** A refused request. Its code and its German message are sent to the hub. */
 export class FolderError extends Error {
   override readonly name = 'FolderError';
   readonly code: FolderErrorCode;
@@ -17,12 +17,12 @@ export class FolderError extends Error {
 }
 
 export interface FolderInfo {
-  /** The real, absolute path. */
+  /** The folder's real, absolute path. */
   path: string;
   name: string;
   /** Null for a folder without a repository. */
   git: GitSummary | null;
-  /** The texts of `.norv/PROJECT.md` and `.norv/MEMORY.md`, the second only together with the first. */
+  /** The texts of `.norv/PROJECT.md` and `.norv/MEMORY.md`. The second is read only if the first exists. */
   projectMd: string | null;
   memoryMd: string | null;
 }
@@ -31,14 +31,14 @@ export interface GitSummary {
   /** The address of `origin`, without credentials. */
   remote: string | null;
   branch: string | null;
-  /** How many entries differ from the last commit. */
+  /** The number of files that differ from the last commit. */
   changes: number;
 }
 
 export interface FolderList {
-  /** Null lists the released folders themselves. */
+  /** The listed folder. Null for the list of released folders. */
   path: string | null;
-  /** The folder above, unless that is not released. */
+  /** The parent folder, or null if it is not released. */
   parent: string | null;
   entries: { name: string; path: string; git: boolean }[];
 }
@@ -47,10 +47,10 @@ export interface FolderList {
 export type GitState = Required<NonNullable<MirrorStatus['git']>>;
 
 export interface FastForward {
-  /** By how many commits the working copy moved on. */
+  /** The number of commits by which the working copy moved forward. */
   forwarded: number;
   state: GitState | null;
-  /** Why it did not move, in German; null when there was nothing to do. */
+  /** A German text that says why the working copy did not move. Null if there was nothing to do. */
   reason: string | null;
 }
 
@@ -75,43 +75,46 @@ export interface DeviceManifest {
   git: GitState | null;
 }
 
-/** One change that the hub asks a device to make. */
+/** A change that a device should make in its folder. */
 export interface WriteEntry {
   path: string;
-  /** The content in base64; missing or null deletes the file. */
+  /** The new content in base64. Null or missing: delete the file. */
   b64?: string | null;
   /** Whether the file is executable. */
   x?: boolean;
-  /** The hash that the device's file must still have; null: there must be no file; missing: anything. */
+  /** The hash that the device's file must still have. Null: the file must not exist. Missing: no condition. */
   expect?: string | null;
 }
 
-/** The outcome of each entry, by path. */
+/** The paths of the changes, by their outcome. */
 export interface WriteResult {
   written: string[];
   deleted: string[];
-  /** The device's file had changed and stayed. Another version lies beside it, unless the entry was a deletion. */
+  /**
+   * The device's file had changed and was kept. The hub's version was saved beside it, unless the change was a
+   * deletion.
+   */
   conflicts: string[];
-  /** Refused or failed; nothing was changed. */
+  /** Refused or failed changes. The files are unchanged. */
   skipped: string[];
 }
 
 /**
- * The hub's questions to a connected device about its project folders. `path` names the device's folder. Each request rejects
- * with the device's message when the device refuses it, does not answer in time or disconnects.
+ * The hub's requests to a connected device about its project folders. `path` names the folder on the device. A request
+ * rejects with the device's message if the device refuses it, does not answer in time or disconnects.
  */
 export interface FolderRequests {
   folderInfo(path: string): Promise<FolderInfo>;
   folderList(path: string | null): Promise<FolderList>;
   mirrorManifest(path: string): Promise<Pick<DeviceManifest, 'files' | 'git'>>;
-  /** A gzip-compressed tar archive; files that the device does not give out are missing in it. */
+  /** Returns a gzip-compressed tar archive. Files that the device does not release are missing in it. */
   mirrorPack(path: string, files: readonly string[]): Promise<Buffer>;
   mirrorWrite(path: string, entries: readonly WriteEntry[]): Promise<WriteResult>;
-  /** The files in the folder's `.git`. */
+  /** Lists the files in the folder's `.git`. */
   gitManifest(path: string): Promise<Manifest>;
   gitPack(path: string, files: readonly string[]): Promise<Buffer>;
   gitFastForward(path: string): Promise<FastForward>;
-  /** A refused checkout is an answer with the reason, not a failure. */
+  /** Checks out a branch. A refusal is a normal answer with the reason, and does not reject. */
   gitCheckout(path: string, branch: string): Promise<Checkout>;
   /** Replaces the list of folders whose changes the device reports. Never rejects. */
   watch(folders: readonly string[]): Promise<void>;

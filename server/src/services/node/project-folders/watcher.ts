@@ -1,4 +1,4 @@
-/** Tells the hub when files in watched project folders have changed. */
+/** Reports changes of files in watched project folders to the hub. */
 
 import { relative } from 'node:path';
 import type { AsyncSubscription, Event } from '@parcel/watcher';
@@ -7,16 +7,16 @@ import { isFolder, resolveInside } from './roots.ts';
 const QUIET_MS = 1_500;
 const FOLDERS_MAX = 200;
 
-/** Passed to the watcher, which on Linux then needs no watch for their sub-folders. */
+/** Passed to the native watcher, so that on Linux it does not have to watch the sub-folders of these. */
 const IGNORED_GLOBS = ['node_modules', '.git', '.norv*'].flatMap((name) => [`**/${name}`, `**/${name}/**`]);
 const IGNORED = /(^|[/\\])(node_modules|\.git|\.norv[^/\\]*)([/\\]|$)|\.ds_store$/i;
 
 interface Watch {
-  /** The real path. */
+  /** The folder's real path. */
   path: string;
   subscription: Promise<AsyncSubscription | null>;
   timer?: NodeJS.Timeout;
-  /** A folder was created since the subscription began. */
+  /** A folder was created after the subscription began. */
   hasNewFolder?: boolean;
 }
 
@@ -24,10 +24,10 @@ export class FolderWatcher {
   readonly #rootsFile: string;
   readonly #onChange: (folder: string) => void;
   readonly #quietMs: number;
-  /** By folder, as the hub named it. */
+  /** The watched folders, by the name that the hub uses. */
   readonly #watches = new Map<string, Watch>();
 
-  /** `onChange` gets the folder as the hub named it, once its files have rested for `quietMs`. */
+  /** Calls `onChange` with the name that the hub uses, after the folder's files have not changed for `quietMs`. */
   constructor(rootsFile: string, onChange: (folder: string) => void, quietMs = QUIET_MS) {
     this.#rootsFile = rootsFile;
     this.#onChange = onChange;
@@ -35,8 +35,8 @@ export class FolderWatcher {
   }
 
   /**
-   * Replaces the list of watched folders. Folders that are not released are left out. Resolves when all watches have
-   * begun, and never rejects.
+   * Replaces the list of watched folders. Skips folders that are not released. Resolves when all watches have begun.
+   * Never rejects.
    */
   async set(folders: unknown): Promise<void> {
     const wanted = new Map<string, string>();
@@ -44,7 +44,7 @@ export class FolderWatcher {
       try {
         wanted.set(String(folder), resolveInside(this.#rootsFile, String(folder)));
       } catch {
-        // The hub asks for the folder itself when it needs to know why.
+        // The hub gets the reason when it requests the folder itself.
       }
     }
     for (const folder of this.#watches.keys()) {
@@ -67,7 +67,7 @@ export class FolderWatcher {
     const isCurrent = () => this.#watches.get(folder) === watch;
     watch.subscription = subscribe(watch.path, (error, events) => {
       if (!isCurrent()) return;
-      // The next `watch` message of the hub begins anew.
+      // The hub's next `watch` message starts a new watch.
       if (error) return this.#end(folder);
       const relevant = events.filter(({ path }) => !IGNORED.test(relative(watch.path, path)));
       if (relevant.length === 0) return;
@@ -82,7 +82,8 @@ export class FolderWatcher {
 
   async #report(folder: string, watch: Watch): Promise<void> {
     if (watch.hasNewFolder && process.platform === 'linux') {
-      // On Linux, the folders inside a new folder are not watched when they were created right after it.
+      // On Linux, folders that are created right after their parent folder are not watched. Subscribe again to include
+      // them.
       watch.hasNewFolder = false;
       await unsubscribe(watch);
       if (this.#watches.get(folder) !== watch) return;
@@ -101,7 +102,7 @@ export class FolderWatcher {
   }
 }
 
-/** Loads the native package only when a folder is watched. */
+/** Subscribes to changes. Loads the native package only now, because most nodes watch no folders. */
 async function subscribe(
   folder: string,
   onEvents: (error: Error | null, events: Event[]) => void,
@@ -116,6 +117,6 @@ async function unsubscribe({ subscription }: Watch): Promise<void> {
   try {
     await (await subscription)?.unsubscribe();
   } catch {
-    // The folder is gone, and its watch with it.
+    // The folder no longer exists, so its watch has ended by itself.
   }
 }

@@ -1,6 +1,6 @@
 /**
- * Writes an agent's changes into the person's folder. A file that the person has changed meanwhile stays, and the
- * agent's version lies beside it. Nothing is written through a link, into a repository or outside the folder.
+ * Writes an agent's changes into the person's folder. If the person has changed a file meanwhile, it is kept, and the
+ * agent's version is saved beside it. Nothing is written through a link, into a repository or outside the folder.
  */
 
 import { createHash, randomBytes } from 'node:crypto';
@@ -25,10 +25,10 @@ const COPIES_MAX = 100;
 const PART_PREFIX = '.norv-tmp-';
 const LEFTOVER = /^\.norv-tmp-[0-9a-f]{8}-/;
 
-/** The unfinished files that this process is writing. */
+/** The temporary files that this process is currently writing. */
 const parts = new Set<string>();
 
-/** Carries out the hub's changes in order. Throws `FolderError`; a single change that fails is only `skipped`. */
+/** Applies the hub's changes in order. Throws `FolderError`. If a single change fails, it is reported as `skipped`. */
 export async function deviceWrite(rootsFile: string, path: string, entries: unknown): Promise<WriteResult> {
   const folder = resolveInside(rootsFile, path);
   const isProtected = homeProtection();
@@ -42,7 +42,10 @@ export async function deviceWrite(rootsFile: string, path: string, entries: unkn
   return result;
 }
 
-/** Null when there was nothing to do. `cleaned` has the folders in which leftovers were looked for. */
+/**
+ * Applies one change. Returns null if there was nothing to do. `cleaned` contains the folders in which leftovers were
+ * already removed.
+ */
 async function apply(
   folder: string,
   entry: WriteEntry,
@@ -78,7 +81,7 @@ async function carryOut(folder: string, entry: WriteEntry): Promise<keyof WriteR
   }
 
   const data = Buffer.from(b64, 'base64');
-  // The hub names a copy itself when it knows of the conflict already.
+  // The hub uses this suffix if it already knows of the conflict.
   if (expect === undefined && path.endsWith(CONFLICT_SUFFIX)) {
     await writeCopy(folder, path.slice(0, -CONFLICT_SUFFIX.length), data, entry.x === true);
     return 'written';
@@ -90,8 +93,8 @@ async function carryOut(folder: string, entry: WriteEntry): Promise<keyof WriteR
 }
 
 /**
- * Changes an ignore file, unless that would make files visible to agents that the person had excluded, such as `.env`.
- * Only git can tell what its rules mean together, so the change is made, looked at, and undone if necessary.
+ * Changes an ignore file, unless this would reveal files that the person had excluded, such as `.env`, to agents. Only
+ * git can evaluate its rules, so the change is made, checked with git, and undone if necessary.
  */
 async function changeRules(
   folder: string,
@@ -122,7 +125,9 @@ function sha256(data: Buffer): string {
   return createHash('sha256').update(data).digest('hex');
 }
 
-/** Whether the path leads into the folder without a link and to no protected place, in the names stored on disk. */
+/**
+ * Whether the path stays in the folder, contains no link and is not protected. Also checks the names as stored on disk.
+ */
 function isWritable(folder: string, path: string, isProtected: (path: string) => boolean): boolean {
   const target = join(folder, path);
   if (mirrorSkipped(path) || isProtected(target) || symlinkOnPath(dirname(target), folder)) return false;
@@ -132,7 +137,9 @@ function isWritable(folder: string, path: string, isProtected: (path: string) =>
   return isWithin(folder, stored) && !isProtected(stored) && !mirrorSkipped(relative(folder, stored));
 }
 
-/** Writes the agent's version beside a file, under the first name that no other version has. */
+/**
+ * Saves the agent's version beside a file, under the first free name. Does nothing if that version was saved before.
+ */
 async function writeCopy(folder: string, path: string, data: Buffer, executable: boolean): Promise<void> {
   const hash = sha256(data);
   for (let number = 1; number <= COPIES_MAX; number++) {
@@ -146,7 +153,10 @@ async function writeCopy(folder: string, path: string, data: Buffer, executable:
   throw new Error('Zu viele Fassungen');
 }
 
-/** An existing file keeps its rights, so that a private one stays private. Only the execute bits follow the agent. */
+/**
+ * Returns the permissions for a file. An existing file keeps its own, so that a private file stays private; only its
+ * execute bits follow the agent's version.
+ */
 function modeFor(path: string, executable: boolean): number {
   const status = statusOf(path);
   if (!status?.isFile()) return executable ? 0o755 : 0o644;
@@ -156,8 +166,8 @@ function modeFor(path: string, executable: boolean): number {
 }
 
 /**
- * Writes a complete file beside the target and moves it into place, unless the condition fails. The condition is asked
- * last, so that hardly any time is left in which the person could save the file.
+ * Writes a temporary file beside the target and renames it, unless the condition fails. The condition is checked last,
+ * to leave as little time as possible in which the person could save the file.
  */
 async function replaceFile(
   target: string,
@@ -186,8 +196,8 @@ async function replaceFile(
 }
 
 /**
- * Removes the unfinished files of a node that was killed. They would count as open changes in the person's repository.
- * The hub sends their content again, so this runs before the first write into each folder.
+ * Removes the temporary files of a node that was killed, because they would appear as changes in the person's
+ * repository. The hub sends their content again. Called before the first write into each folder.
  */
 function removeLeftovers(folder: string): void {
   if (!statusOf(folder)) return;
@@ -197,18 +207,21 @@ function removeLeftovers(folder: string): void {
   }
 }
 
-/** The name is limited in bytes, not in characters. */
+/** Returns the name of the temporary file. File systems limit the length of a name in bytes, not in characters. */
 function partName(name: string): string {
   let part = `${PART_PREFIX}${randomBytes(4).toString('hex')}-${name}`;
   while (Buffer.byteLength(part) > NAME_MAX_BYTES) part = part.slice(0, -1);
   return part;
 }
 
-/** An agent that deletes a folder deletes only its files, because folders are not mirrored. */
+/**
+ * Removes folders that are empty after a deletion. The hub can only delete files, because folders themselves are not
+ * mirrored.
+ */
 function removeEmptyFolders(folder: string, from: string): void {
   try {
     for (let empty = from; empty !== folder; empty = dirname(empty)) rmdirSync(empty);
   } catch {
-    // Something else lies in it.
+    // The folder is not empty.
   }
 }

@@ -22,30 +22,33 @@ export type ProcessInput = Extract<HubMessage, { t: 'in' | 'signal' }> | { t: 'i
 
 const CALL_MS = 60_000;
 const CALL_MAX_MS = 30 * 60_000;
-/** The exit code of a command that must not be executed. */
+/** The exit code of a command that was refused. */
 const REFUSED_EXIT = 126;
-/** A stopped process would hold up the checks and the end, so SIGSTOP is none of them. */
+/**
+ * The signals that the hub may send. SIGSTOP is not among them, because a stopped process would block the checks and
+ * the shutdown.
+ */
 const SIGNALS: ReadonlyMap<unknown, NodeJS.Signals> = new Map(
   (['SIGINT', 'SIGTERM', 'SIGKILL', 'SIGHUP'] as const).map((signal) => [signal, signal]),
 );
 
 export interface ContainerServices {
-  /** The node's image, the only one that the hub may use. */
+  /** The node's image. The hub may use no other. */
   image: string;
   docker: NodeDocker;
   hubFolder: HubFolder;
   checks: StartChecks;
   log: Log;
-  /** Called after docker was told to start a container in the background. */
+  /** Called after docker was asked to start a container in the background. */
   onContainerStart(): void;
 }
 
-/** The docker calls of one connection. They end with it. */
+/** Runs the docker calls of one connection. They end when the connection ends. */
 export class ContainerCalls {
   readonly #services: ContainerServices;
   readonly #session: HubSession;
   readonly #processes = new Map<string, ChildProcess>();
-  /** The input that has come for processes that are not started yet. */
+  /** Input that arrived for processes that have not started yet. */
   readonly #waiting = new Map<string, ProcessInput[]>();
 
   constructor(services: ContainerServices, session: HubSession) {
@@ -57,7 +60,7 @@ export class ContainerCalls {
     });
   }
 
-  /** Runs a command and returns its output. Resolves with null if the connection ends before the command begins. */
+  /** Runs a command and returns its output. Resolves with null if the connection ends before the command starts. */
   async run({ args, timeout }: DockerCall): Promise<{ out: string } | null> {
     const { docker, hubFolder, checks } = this.#services;
     await hubFolder.settled();
@@ -81,10 +84,10 @@ export class ContainerCalls {
     }
   }
 
-  /** Starts a process with streams. Its input is accepted from now on. */
+  /** Starts a process with streams. From now on, its input is accepted. */
   start(message: ProcessStart): void {
     const { id } = message;
-    // A second process with the same id could never be ended.
+    // Ignore a repeated id, because the first process could no longer be ended.
     if (this.#waiting.has(id) || this.#processes.has(id)) return;
     this.#waiting.set(id, []);
     void this.#start(message);
@@ -133,11 +136,11 @@ export class ContainerCalls {
     }
   }
 
-  /** Resolves with the exit code, or null after a signal. */
+  /** Resolves with the exit code, or with null if a signal ended the process. */
   async #runProcess({ id, env }: ProcessStart, call: Guarded): Promise<number | null> {
     const child = this.#services.docker.spawn(call.args, startEnv(call.envNames, env));
     this.#processes.set(id, child);
-    // The process may end while the hub still writes.
+    // The process may exit while the hub is still sending input.
     child.stdin.on('error', () => {});
     this.#forward(id, 'stdout', child.stdout);
     this.#forward(id, 'stderr', child.stderr);

@@ -7,7 +7,7 @@ const computer = (name: string, ...options: string[]) => [
   ...['run', '-d', '--name', name, '--label', 'norv.agent=a', ...options, IMAGE],
 ];
 
-test('a process gets its input and the variables that it names, and nothing else of either machine', async () => {
+test('a process gets its input and the variables that it names, but no others from the hub or the node', async () => {
   const { connection, machine } = await connectedNode();
   const env = { TOKEN: 'secret', OTHER: 'x' };
   expect(await runProcess(connection, computer('norv-a', '-e', 'TOKEN', '-e', 'USER=x'), { env })).toEqual({
@@ -25,7 +25,7 @@ test('a process gets its input and the variables that it names, and nothing else
   expect(machine.log).toEqual([expect.stringContaining('verbunden · Arbeitsordner des Hubs')]);
 });
 
-test('whatever the rules refuse ends with 126 and never reaches docker', async () => {
+test('a refused command ends with exit code 126 and is not passed to docker', async () => {
   const { connection, machine, dataDir } = await connectedNode();
   mkdirSync(join(machine.mirror, dataDir, 'work'), { recursive: true });
   symlinkSync('/etc', join(machine.mirror, dataDir, 'work/link'));
@@ -55,19 +55,19 @@ test('whatever the rules refuse ends with 126 and never reaches docker', async (
   expect(machine.log.join('')).not.toContain('\n');
 });
 
-test('of two starts at once, the sixteenth container is admitted and the next is not', async () => {
+test('two simultaneous starts cannot exceed the limit of sixteen containers', async () => {
   const { connection, machine } = await connectedNode();
   for (let count = 0; count < 15; count++) machine.docker.add(`norv-other-${count}`);
   const starts = ['norv-a', 'norv-b'].map((name) => runProcess(connection, computer(name)));
   const ends = await Promise.all(starts);
   expect(ends.map(({ code }) => code).sort()).toEqual([0, 126]);
   expect(ends.find(({ code }) => code)?.stderr).toContain('zu viele Norvd-Container am Mac (höchstens 16)');
-  // A refused or finished start holds no place.
+  // A refused or finished start does not count towards the limit.
   await connection.target().exec(['rm', '-f', 'norv-other-1'], 5000);
   expect((await runProcess(connection, computer('norv-c'))).code).toBe(0);
 });
 
-test('a container with a foreign mount is removed right after its start', async () => {
+test('a container with an unexpected mount is removed right after its start', async () => {
   const { connection, machine } = await connectedNode();
   machine.docker.set('foreign', true);
   const { code, stderr } = await runProcess(connection, computer('norv-a'));

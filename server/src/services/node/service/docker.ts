@@ -5,14 +5,14 @@ const ASK_MS = 10_000;
 /** The time limit for removing containers and volumes. */
 export const REMOVE_MS = 30_000;
 const OUTPUT_MAX_BYTES = 20 * 1024 * 1024;
-/** The node's own variables that docker gets. Nothing else of its environment reaches docker or the hub. */
+/** The variables of the node's environment that docker gets. Docker and the hub get no others. */
 const VARIABLES = ['PATH', 'HOME', 'DOCKER_HOST', 'DOCKER_CONTEXT', 'DOCKER_CONFIG'];
 const UNKNOWN_OBJECT = /no such (?:object|container|volume)/i;
 
-/** The answer to a question of the node's own. `missing`: docker does not know the container or volume. */
+/** The answer to one of the node's own questions. `missing` means that docker does not know the container or volume. */
 export type DockerAnswer = { state: 'ok'; out: string } | { state: 'missing' | 'failed' };
 
-/** The node's docker command. It always runs in `/`, with few variables. */
+/** Runs docker commands on the node, always in `/` and with few environment variables. */
 export class NodeDocker {
   readonly #bin: string;
 
@@ -20,10 +20,10 @@ export class NodeDocker {
     this.#bin = bin;
   }
 
-  /** Rejects with the end of docker's error output, or when the time is up. */
+  /** Runs a command and returns its output. Rejects with the end of docker's error output, or at the time limit. */
   run(args: readonly string[], timeout: number): Promise<string> {
     return new Promise((resolve, reject) => {
-      // `docker run --rm` would pass a softer signal on to its container and keep waiting.
+      // Use SIGKILL, because `docker run --rm` would pass another signal on to its container and keep waiting.
       const options = { timeout, killSignal: 'SIGKILL', maxBuffer: OUTPUT_MAX_BYTES } as const;
       execFile(this.#bin, args, { cwd: '/', env: dockerEnv(), ...options }, (error, stdout, stderr) => {
         if (error) reject(new Error(lastLines(stderr) || errorText(error)));
@@ -32,7 +32,7 @@ export class NodeDocker {
     });
   }
 
-  /** Never rejects. */
+  /** Runs a command and returns the answer. Never rejects. */
   async ask(args: readonly string[], timeout: number = ASK_MS): Promise<DockerAnswer> {
     try {
       return { state: 'ok', out: await this.run(args, timeout) };
@@ -41,7 +41,7 @@ export class NodeDocker {
     }
   }
 
-  /** Starts a process with streams. The node's own variables override `env`. */
+  /** Starts a process with streams. Variables in `env` cannot override the node's own. */
   spawn(args: readonly string[], env: Record<string, string>): ChildProcessWithoutNullStreams {
     return spawn(this.#bin, args, { cwd: '/', env: { ...env, ...dockerEnv() } });
   }

@@ -6,27 +6,27 @@ import type { Log } from './log.ts';
 import type { PinStore } from './pin.ts';
 
 export interface HubFolderOptions {
-  /** The node's mirror folder. */
+  /** The node's folder with the copies of the hub's folders. */
   mirror: string;
   pin: PinStore;
   log: Log;
-  /** Removes what an earlier pairing left. False if docker did not answer. */
+  /** Removes the containers of an earlier pairing. Returns false if docker did not answer. */
   removeOldContainers(): Promise<boolean>;
 }
 
 /**
- * The hub's data folder, below which all folders lie that the hub can name.
+ * Stores the path of the hub's data folder, which must contain every folder that the hub names.
  *
- * The first welcome of a pairing pins it. The folders that containers may mount lie side by side in it; with another
- * data folder they could lie in one another. So a hub that comes with another one gets no folders until it is paired
- * anew.
+ * The first welcome message of a pairing sets the path for good. The mounted folders lie side by side in that data
+ * folder, but with another data folder, one of them could contain another. A hub that names a different data folder
+ * therefore gets no access to folders until it is paired again.
  */
 export class HubFolder {
   readonly #options: HubFolderOptions;
   #dataDir: string | null = null;
-  /** A data folder that waits for docker's answer about old containers. */
+  /** A data folder that is not accepted yet, because docker has not answered about old containers. */
   #waiting: string | null = null;
-  /** One welcome after another. */
+  /** Applies the welcome messages one after the other. */
   #chain: Promise<void> = Promise.resolve();
   #isStopped = false;
 
@@ -38,12 +38,12 @@ export class HubFolder {
     return { folder: this.#options.mirror, dataDir: this.#dataDir };
   }
 
-  /** Resolves when all welcomes so far have been applied. Await it before using `mirror` for the hub. */
+  /** Resolves when all welcome messages so far have been applied. Wait for it before using `mirror`. */
   settled(): Promise<void> {
     return this.#chain;
   }
 
-  /** Applies a welcome after those before it. */
+  /** Applies the data folder of a welcome message, after the earlier ones. */
   welcome(given: unknown): void {
     const text = typeof given === 'string' ? given : '';
     this.#append(async () => {
@@ -55,7 +55,7 @@ export class HubFolder {
     });
   }
 
-  /** Tries a waiting data folder again. Call it when docker has answered. */
+  /** Tries again to accept a waiting data folder. Call it after docker has answered. */
   retry(): void {
     const dataDir = this.#waiting;
     if (dataDir === null) return;
@@ -63,12 +63,12 @@ export class HubFolder {
     this.#append(() => this.#apply(dataDir));
   }
 
-  /** The connection has ended. The next one brings its own welcome. */
+  /** Call when the connection has ended. The next connection sends its own welcome message. */
   disconnected(): void {
     this.#waiting = null;
   }
 
-  /** Resolves when no welcome runs any more. */
+  /** Resolves when no welcome message is being applied any more. */
   stop(): Promise<void> {
     this.#isStopped = true;
     this.#waiting = null;

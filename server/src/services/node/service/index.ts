@@ -1,10 +1,10 @@
 /**
- * The process on a person's own machine that lends it to a hub.
+ * The process that runs on a person's own machine and lends the machine to a hub.
  *
- * The process connects out to the hub, says hello, and carries out the hub's requests until the connection ends; then
- * it connects again. The node itself limits the hub: containers pass the rules of `../guard`, files stay in the mirror
- * folder, and project folders have to be released on the machine itself. Nothing in this folder loads the engine or the
- * database.
+ * The process connects to the hub, sends a hello, and answers the hub's requests until the connection ends. Then it
+ * connects again. The node itself limits what the hub can do: containers must pass the rules of `../guard`, files stay
+ * in the mirror folder, and project folders have to be released on the machine itself. Nothing in this folder may load
+ * the engine or the database.
  */
 
 import { dirname, join, resolve } from 'node:path';
@@ -29,38 +29,41 @@ import type { HubSession } from './session.ts';
 import { StartChecks } from './start-checks.ts';
 import { PublishedPorts } from './tunnels.ts';
 
-/** Beside the mirror folder and the roots file. */
+/** The staging folder for transfers, beside the mirror folder and the roots file. */
 const STAGING_DIR = '.norv-node-staging';
 const DOCKER_POLL_MS = 30_000;
-/** The hub waits 10 s for the hello, which tells whether docker answers. */
+/**
+ * The time limit for checking docker before the hello, which says whether docker answers. The hub waits 10 seconds for
+ * it.
+ */
 const PROBE_MS = 3_000;
 
 export interface NodeOptions {
   /** The WebSocket address of the hub's node endpoint. */
   url: string;
-  /** The headers of one connection attempt, which sign the node in. */
+  /** Returns the signed headers with which one connection attempt authenticates the node. */
   headers(url: string): Record<string, string>;
   name: string;
-  /** "mac", or the system's own name. */
+  /** "mac", or the operating system's own name. */
   platform: string;
   version: string;
   /** The only image from which the hub may start containers. */
   image: string;
-  /** The port at which containers of this machine reach the hub's MCP endpoint. */
+  /** The port on which containers of this machine reach the hub's MCP endpoint. */
   mcpPort: number;
-  /** The folder for the hub's files. */
+  /** The folder for the copies of the hub's files. */
   mirror: string;
   dockerBin: string;
-  /** The list of the folders that the person has released. */
+  /** The file with the list of folders that the person has released. */
   rootsFile: string;
   dockerPollMs?: number;
-  /** The bridge to the native helper; without it, nobody operates this computer. */
+  /** The connection to the native helper. Without it, agents cannot operate this computer. */
   helper?: { port: number; tokenFile: string };
-  /** Where the hub's data folder is remembered; without it, only while the process runs. */
+  /** Where the path of the hub's data folder is stored. Without it, the path is kept only while the process runs. */
   pin?: PinFile;
-  /** Keeps a second node off this one's folders. */
+  /** Prevents that a second node uses the same folders. */
   lockFile?: string;
-  /** A Mac's home folder. */
+  /** The home folder of a Mac. */
   macHome?: string;
   log?: Log;
 }
@@ -68,11 +71,11 @@ export interface NodeOptions {
 export interface RunningNode {
   /** Whether the hub is connected and may use its folders. */
   readonly connected: boolean;
-  /** Ends everything. Further calls return the same promise. */
+  /** Stops everything. Further calls return the same promise. */
   stop(): Promise<void>;
 }
 
-/** Throws only if another node uses the same folder. */
+/** Starts the node. Throws only if another node uses the same folder. */
 export function startNode(options: NodeOptions): RunningNode {
   const log = safeLog(options.log);
   const unlock = options.lockFile === undefined ? () => {} : lock(options.lockFile);
@@ -106,7 +109,7 @@ class NodeProcess implements RunningNode {
     this.#options = options;
     this.#log = log;
     this.#unlock = unlock;
-    // On a Mac, the safe file access changes the working folder for a moment, so no path may depend on it.
+    // On a Mac, the safe file access changes the working directory for a moment, so all paths must be absolute.
     const mirror = resolve(options.mirror);
     const rootsFile = resolve(options.rootsFile);
     const stagingRoot = join(dirname(mirror), STAGING_DIR);
@@ -161,7 +164,7 @@ class NodeProcess implements RunningNode {
     this.#link.stop();
     relay.close();
     helper?.close();
-    // A second node must not start while a welcome may still write the pin.
+    // Keep the lock until no welcome message can store the pin any more.
     await hubFolder.stop();
     this.#unlock();
   }
@@ -217,7 +220,9 @@ class NodeProcess implements RunningNode {
     if (session?.hasSaidHello) session.send({ t: 'status', docker });
   }
 
-  /** On a Mac, docker runs in a virtual machine that leads containers to the loopback interface. */
+  /**
+   * On Linux, containers reach the host through Docker's bridge. On a Mac, they reach its loopback interface directly.
+   */
   #listenOnBridge(): void {
     const { relay, docker } = this.#services;
     if (this.#options.platform === 'linux') void relay.listenOnBridge(docker);
@@ -230,7 +235,7 @@ class NodeProcess implements RunningNode {
   }
 }
 
-/** For the log. Large texts are not parsed again. */
+/** Whether a message is valid JSON, for the log. Large messages are assumed to be, to avoid parsing them again. */
 function isJson(data: RawData): boolean {
   return Buffer.isBuffer(data) && (data.length > 64 * 1024 || parseJson(data.toString()) !== undefined);
 }

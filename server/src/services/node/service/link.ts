@@ -7,28 +7,31 @@ import { HubSession } from './session.ts';
 
 const HANDSHAKE_MS = 15_000;
 const PING_MS = 30_000;
-/** A connection whose other end has gone away silently, as after sleep or in another network, ends after this time. */
+/**
+ * Close the connection after this long without any data, because the other end may have disappeared, for example after
+ * sleep.
+ */
 const SILENCE_MS = 90_000;
 const RETRY_MAX_MS = 30_000;
 
 export interface LinkOptions {
   url: string;
-  /** Asked anew for each attempt, because signed headers expire. */
+  /** Called for each attempt, because signed headers expire. */
   headers(url: string): Record<string, string>;
   log: Log;
   /** Called for each connection, before its first message. Returns the receiver of its messages. */
   onOpen(session: HubSession): (data: RawData) => void;
 }
 
-/** The connection to the hub. It is made anew until `stop`. */
+/** Keeps the connection to the hub, and reconnects until `stop` is called. */
 export class HubLink {
   readonly #options: LinkOptions;
-  /** The current connection, from its opening to its end. */
+  /** The current connection, or null between two connections. */
   #session: HubSession | null = null;
   #socket: WebSocket | null = null;
   #retryTimer?: NodeJS.Timeout;
   #failures = 0;
-  /** Logged once, not at each attempt. */
+  /** The last logged problem. The same problem is not logged again at each attempt. */
   #lastProblem = '';
   #isStopped = false;
 
@@ -107,7 +110,7 @@ export class HubLink {
   }
 }
 
-/** Why a connection could not be made. */
+/** Returns the reason why a connection failed, for the log. */
 function problemText(error: unknown): string {
   const [, status] = /^Unexpected server response: (\d+)$/.exec(errorText(error)) ?? [];
   return status

@@ -45,7 +45,7 @@ test('lists the newest entries and fetches a file', async () => {
   });
 });
 
-test('refuses everything else with a text for the agent', async () => {
+test('refuses all other requests with a text for the agent', async () => {
   const { home, downloads } = macHome();
   mkdirSync(join(downloads, '.git'));
   write(join(downloads, '.git/config'), 1);
@@ -82,7 +82,7 @@ test('refuses everything else with a text for the agent', async () => {
   );
 });
 
-test('while macOS asks, one read hangs and the answers are "waiting"', async () => {
+test('answers "waiting" while macOS asks the person, with only one blocked read', async () => {
   const { home } = macHome();
   const reads: { resolve(): void; reject(error: Error): void }[] = [];
   const readFolder = () => new Promise<void>((resolve, reject) => reads.push({ resolve, reject }));

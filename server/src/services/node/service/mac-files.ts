@@ -9,7 +9,7 @@ const LIST_MAX = 200;
 const MB = 1024 * 1024;
 const FETCH_MAX_BYTES = 25 * MB;
 const WAIT_MS = 8_000;
-/** How long a request waits for another one's first read of the folder. */
+/** How long a request waits if another request is already reading the folder for the first time. */
 const SECOND_WAIT_MS = 1_000;
 const PARALLEL = 64;
 
@@ -18,28 +18,28 @@ const HIDDEN = 'Versteckte Dateien und Ordner sind nicht freigegeben.';
 type List = Extract<MacFilesAnswer, { state: 'list' }>;
 type Entry = List['entries'][number];
 
-/** A refusal with a text for the agent. */
+/** A refusal whose message is meant for the agent. */
 class MacFilesError extends Error {}
 
-/** macOS does not let this process read the folder. */
+/** Thrown if macOS does not allow this process to read the folder. */
 class FolderDenied extends Error {}
 
 /**
- * Reads the Downloads, Documents and Desktop folders of a Mac for agents: no other folder, nothing hidden, and nothing
- * behind a link that leads out.
+ * Reads files from the Downloads, Documents and Desktop folders of a Mac for agents. Does not read other folders,
+ * hidden files, or links that lead outside.
  *
- * At the first read of each folder macOS asks the person, and the read hangs until they answer. Such a read occupies a
- * thread, so each folder has at most one, and the agent gets the answer "waiting" meanwhile.
+ * When a folder is read for the first time, macOS asks the person, and the read blocks until they answer. It blocks a
+ * thread as well, so there is only one such read per folder, and the agent gets the answer "waiting" meanwhile.
  */
 export class MacFiles {
   readonly #home: string;
   readonly #waitMs: number;
   readonly #readFolder: (folder: string) => Promise<unknown>;
-  /** The folders that could be read before. Their reads run side by side. */
+  /** The folders that were read successfully before, so that reading them does not block. */
   readonly #readable = new Set<MacFolderId>();
   readonly #firstReads = new Map<MacFolderId, Promise<unknown>>();
 
-  /** `readFolder` is the read at which macOS asks. */
+  /** `readFolder` is the first read, at which macOS asks the person. */
   constructor(
     home: string = homedir(),
     waitMs: number = WAIT_MS,
@@ -50,7 +50,7 @@ export class MacFiles {
     this.#readFolder = readFolder;
   }
 
-  /** The fields are as the hub sent them. Rejects with a German text for the agent. */
+  /** Answers a request whose fields are not checked yet. Rejects with a German text for the agent. */
   async handle(request: { op: unknown; folder: unknown; path?: unknown }): Promise<MacFilesAnswer> {
     const { op } = request;
     const folder = MAC_FOLDERS.find(({ id }) => id === request.folder);
@@ -66,7 +66,7 @@ export class MacFiles {
     for (let read = this.#firstRead(folder.id); read; read = this.#firstRead(folder.id)) {
       if (!(await within(read, waitEnd - performance.now()))) return { state: 'waiting' };
     }
-    // Without an `await` since the last look, so that no second read of the folder begins.
+    // Do not await anything after the loop above, so that only one first read begins.
     try {
       return (await within(this.#access(folder, op, names), this.#waitMs)) ?? { state: 'waiting' };
     } catch (error) {
@@ -75,7 +75,7 @@ export class MacFiles {
     }
   }
 
-  /** Another request's first read of the folder, which may hang. */
+  /** Returns a promise for the end of another request's first read of the folder, or null if there is none. */
   #firstRead(id: MacFolderId): Promise<true> | null {
     const read = this.#readable.has(id) ? undefined : this.#firstReads.get(id);
     return read
@@ -102,7 +102,7 @@ export class MacFiles {
   }
 }
 
-/** The names below the folder; none for the folder itself. */
+/** Returns the names of a path below the folder. Empty for the folder itself. */
 function pathNames(path: unknown): string[] {
   const text = typeof path === 'string' ? path.trim() : '';
   if (text === '' || text === '/') return [];
@@ -158,7 +158,7 @@ async function listFolder(folder: string, path: string): Promise<List> {
   };
 }
 
-/** Null for an entry that has vanished. */
+/** Describes a folder's entry. Returns null if it no longer exists. */
 async function describe(folder: string, name: string): Promise<Entry | null> {
   const path = join(folder, name);
   const status = await lstat(path).catch(() => null);
@@ -182,7 +182,7 @@ async function fetchFile(file: string, path: string): Promise<MacFilesAnswer> {
   const handle = await open(file);
   try {
     const content = await handle.readFile();
-    // A download may have grown meanwhile.
+    // A download may have grown since its size was checked.
     if (content.length > FETCH_MAX_BYTES) throw new MacFilesError(tooLarge(path, content.length));
     return { state: 'file', path, size: content.length, modified: status.mtime.toISOString(), content };
   } finally {
@@ -211,7 +211,7 @@ function explained(error: unknown, path: string): unknown {
   return new MacFilesError(`Keine Leseberechtigung für „${path}“ (Dateirechte am Mac).`);
 }
 
-/** The result, or null if it takes longer. The timer keeps the process alive. */
+/** Resolves with the result, or with null after the time limit. The timer keeps the process alive. */
 async function within<T>(work: Promise<T>, ms: number): Promise<T | null> {
   let timer: NodeJS.Timeout | undefined;
   const timeout = new Promise<null>((resolve) => {

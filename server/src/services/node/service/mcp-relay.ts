@@ -7,9 +7,9 @@ import type { NodeDocker } from './docker.ts';
 import type { Log } from './log.ts';
 import type { HubSession } from './session.ts';
 
-/** The hub's MCP endpoint takes 5 million characters. */
+/** Larger than the hub's own limit, which is 5 million characters. */
 const BODY_MAX_BYTES = 20 * 1024 * 1024;
-/** Docker's usual address of its bridge. */
+/** The default address of Docker's bridge. */
 const DEFAULT_BRIDGE = '172.17.0.1';
 
 interface Call {
@@ -18,8 +18,8 @@ interface Call {
 }
 
 /**
- * Passes calls of the hub's MCP endpoint on from the containers of this machine. The token in the path says what a
- * caller may do. A call may wait for a person, so it has no time limit here.
+ * Forwards calls from containers of this machine to the hub's MCP endpoint. The token in the path determines what a
+ * caller may do. There is no time limit, because a call may wait for a person.
  */
 export class McpRelay {
   readonly #port: number;
@@ -43,8 +43,8 @@ export class McpRelay {
   }
 
   /**
-   * On Linux, the host's name in a container leads to Docker's bridge. Its address may not exist before the first
-   * container, so call this again after each start. Does nothing once the relay listens there.
+   * Listens on Docker's bridge, to which the host's name in a container leads on Linux. The address may not exist
+   * before the first container, so call this again after each start. Does nothing if the relay already listens there.
    */
   async listenOnBridge(docker: NodeDocker): Promise<void> {
     if (this.#bridge !== 'missing' || this.#isClosed) return;
@@ -57,7 +57,7 @@ export class McpRelay {
     this.#log(`Container erreichen den Knoten nicht: ${problem.message}`);
   }
 
-  /** Passes an answer of the hub on to the container. */
+  /** Sends the hub's answer to the container. */
   answer(session: HubSession, { t, id, status, headers, bytes }: HttpAnswer): void {
     const call = this.#calls.get(id);
     if (call?.session !== session) return;
@@ -67,13 +67,13 @@ export class McpRelay {
       if (t === 'http-part') response.write(bytes);
       else response.end(bytes);
     } catch {
-      // The hub sent a status or a header that does not exist.
+      // The hub sent an invalid status or header.
       response.destroy();
     }
     if (t === 'http-response') this.#calls.delete(id);
   }
 
-  /** Ends the calls whose answer can no longer come. */
+  /** Ends the calls of a closed connection, whose answers can no longer arrive. */
   disconnected(session: HubSession): void {
     for (const [id, { session: own, response }] of this.#calls) {
       if (own !== session) continue;
@@ -91,7 +91,7 @@ export class McpRelay {
     }
   }
 
-  /** Resolves with the reason if the address cannot be used. */
+  /** Starts to listen on an address. Resolves with the error if that is impossible. */
   #listenAt(address: string): Promise<Error | null> {
     const server = createServer((request, response) => {
       this.#relay(request, response).catch((error) => {
@@ -143,14 +143,14 @@ async function readBody(request: IncomingMessage): Promise<Buffer | 'too large' 
   const chunks: Buffer[] = [];
   let size = 0;
   try {
-    // The refusal needs the connection.
+    // Keep the connection open after reading, because a refusal is still sent on it.
     for await (const chunk of request.iterator({ destroyOnReturn: false })) {
       size += chunk.length;
       if (size > BODY_MAX_BYTES) return 'too large';
       chunks.push(chunk);
     }
   } catch {
-    // The container has gone away.
+    // The container has closed the connection.
     return 'incomplete';
   }
   return Buffer.concat(chunks);

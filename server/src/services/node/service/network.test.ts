@@ -12,7 +12,7 @@ const part = (content: string) =>
   ({ t: 'http-part', status: 200, headers: SSE, bytes: Buffer.from(content) }) as const;
 const end = { t: 'http-response', status: 200, headers: SSE, bytes: Buffer.from('end') } as const;
 
-test('containers reach the MCP endpoint over loopback and the bridge, and get each part at once', async () => {
+test('containers reach the MCP endpoint over loopback and bridge, and get each part immediately', async () => {
   const calls: { path: string; body: string; answer: Answer }[] = [];
   const { node, hub } = await connectedNode({
     hub: { relay: ({ path, bytes }, _signal, answer) => calls.push({ path, body: String(bytes), answer }) },
@@ -20,7 +20,7 @@ test('containers reach the MCP endpoint over loopback and the bridge, and get ea
   const call = (host: string, path = '/mcp/token?x=1') =>
     fetch(`http://${host}:${node.mcpPort}${path}`, { method: 'POST', body: '{}' });
   expect((await call('127.0.0.1', '/api/state')).status).toBe(503);
-  // The address is looked up after the connection.
+  // The bridge's address is determined only after the connection.
   await expect.poll(async () => (await call('127.0.0.2', '/').catch(() => null))?.status).toBe(503);
 
   const streaming = call('127.0.0.2');
@@ -45,7 +45,7 @@ test('containers reach the MCP endpoint over loopback and the bridge, and get ea
   expect((await call('127.0.0.1')).status).toBe(503);
 });
 
-test('a tunnel leads to the ports of containers only, also of one that has just started', async () => {
+test('a tunnel can be opened only to ports of containers, including one that has just started', async () => {
   const { connection, machine } = await connectedNode();
   const server = createServer((socket) => {
     socket.write('hello ');
@@ -73,7 +73,7 @@ test('a tunnel leads to the ports of containers only, also of one that has just 
   expect(await Promise.all([ask(), ask()])).toEqual(['hello early', 'hello early']);
 });
 
-test('a connection over which nothing comes any more is made anew', async () => {
+test('reconnects when a connection has been silent for too long', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());
   const hub = await testHub();
@@ -90,7 +90,7 @@ test('a connection over which nothing comes any more is made anew', async () => 
   const losses = () => machine.log.filter((line) => line.startsWith('Verbindung'));
   await pass(6);
   expect(losses()).toEqual([]);
-  // A sleeping machine neither reads nor closes the connection.
+  // A sleeping machine neither reads from the connection nor closes it.
   socket.pause();
   const again = once(hub.server, 'connection');
   await pass(5);

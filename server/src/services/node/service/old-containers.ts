@@ -1,8 +1,8 @@
 /**
- * Removes what an earlier pairing left on this machine's docker.
+ * Removes the containers and volumes that an earlier pairing left in this machine's docker.
  *
- * The guard relies on containers mounting only certain folders of one data folder. A container from before a new data
- * folder may mount others, and could swap a folder on the way to them for a link.
+ * The guard relies on containers mounting only certain folders of one data folder. Containers that were created for an
+ * earlier data folder may mount others, and could replace a part of the path to a mounted folder with a link.
  */
 
 import { fields, parseJson } from '@norv/shared/json';
@@ -21,10 +21,10 @@ import type { Log } from './log.ts';
 
 const LABELS_FORMAT = '{{json .Config.Labels}}';
 
-/** The folder behind a volume, or null for an ordinary one. */
+/** Returns the folder that a volume mounts, or null for an ordinary volume. */
 type VolumeFolder = (volume: string) => Promise<string | null>;
 
-/** Docker does not answer, or not in a form that says enough. */
+/** Thrown if docker does not answer, or if its answer is incomplete. */
 class Unverifiable extends Error {}
 
 interface Search {
@@ -36,8 +36,8 @@ interface Search {
 }
 
 /**
- * Removes the system's containers that reach the mirror folder, and its volumes that stand for a folder. Containers of
- * other programs stay, since no hub can have made them. Returns false if that could not be checked completely.
+ * Removes the system's containers that can reach the mirror folder, and its volumes that mount a folder. Containers of
+ * other programs are kept, because a hub cannot have created them. Returns false if the check was incomplete.
  */
 export async function removeMirrorContainers(search: Search): Promise<boolean> {
   const { docker, mirror, isStopped } = search;
@@ -98,7 +98,7 @@ async function judge(
   let isReaching = sources.binds.some(reaches);
   for (const volume of sources.volumes) {
     const folder = await folderOf(volume);
-    // A system volume never stands for a folder, wherever that lies.
+    // A system volume must never mount a folder, wherever that folder is.
     if (folder !== null && (NORV_NAME.test(volume) || reaches(folder))) isReaching = true;
   }
   if (!isReaching) return;

@@ -2,30 +2,30 @@ import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { errorCode } from '@norv/shared/errors';
 import { fields, parseJson } from '@norv/shared/json';
 
-/** Where the hub's data folder is remembered, and for which pairing. */
+/** The file that stores the path of the hub's data folder, and the pairing to which it belongs. */
 export interface PinFile {
   file: string;
-  /** Differs for each pairing. The pin of another one does not count. */
+  /** Identifies the pairing. A path that was stored for another pairing is ignored. */
   pairing: string;
 }
 
 export interface Pin {
-  /** The hub's data folder at the first connection of this pairing. */
+  /** The hub's data folder from the first connection of this pairing. */
   dataDir: string;
-  /** The hub has come with another data folder since. Only a new pairing unlocks the node. */
+  /** The hub has named another data folder since. The node stays locked until it is paired again. */
   locked: boolean;
 }
 
-/** "broken": the file cannot be read. */
+/** `broken` means that the file is unreadable. */
 export type PinState = Pin | 'none' | 'broken';
 
 export interface PinStore {
   read(): PinState;
-  /** Throws if the pin could not be stored. */
+  /** Stores the pin. Throws if that fails. */
   write(pin: Pin): void;
 }
 
-/** Without a file, the pin lasts as long as the process. */
+/** Creates the store. Without a file, the pin is kept in memory. */
 export function pinStore(at?: PinFile): PinStore {
   if (at) return { read: () => readPin(at), write: (pin) => writePin(at, pin) };
   let kept: PinState = 'none';

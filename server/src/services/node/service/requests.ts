@@ -28,20 +28,20 @@ const NO_HELPER = 'Auf diesem Rechner ist kein Helfer eingerichtet.';
 /** The services that all connections share. */
 export interface NodeServices extends ContainerServices {
   rootsFile: string;
-  /** Beside the mirror folder, and never inside it. */
+  /** The staging folder for transfers. It must be outside the mirror folder, to which containers can write. */
   stagingRoot: string;
   watcher: FolderWatcher;
   relay: McpRelay;
   ports: PublishedPorts;
-  /** Null without a native helper. */
+  /** Null if the machine has no native helper. */
   helper: HelperBridge | null;
-  /** Null on other machines than a Mac. */
+  /** Null if the machine is no Mac. */
   macFiles: MacFiles | null;
 }
 
 type Sync = Extract<HubMessage, { t: 'manifest' | 'unpack' | 'pack' }>;
 
-/** Carries out what the hub asks for over one connection. Requests overlap, and each gets one answer. */
+/** Answers the hub's requests of one connection. Requests run at the same time, and each gets exactly one answer. */
 export class HubRequests {
   readonly #services: NodeServices;
   readonly #session: HubSession;
@@ -55,7 +55,7 @@ export class HubRequests {
     this.#tunnels = new Tunnels(services.ports, session, services.log);
   }
 
-  /** Never rejects. Call it for each message in the order of arrival, without waiting. */
+  /** Handles a message. Call it for each message in the order of arrival, without waiting. Never rejects. */
   async handle(message: HubMessage): Promise<void> {
     try {
       await this.#handle(message);
@@ -109,10 +109,10 @@ export class HubRequests {
       case 'git-ff':
         return answer(async () => ({ ...(await deviceFastForward(rootsFile, message.path)) }));
       case 'git-checkout':
-        // The outcome's own `ok` takes the place of the answer's.
+        // Copy the outcome, because its field `ok` must replace that of the answer.
         return answer(async () => ({ ...(await deviceCheckout(rootsFile, message.path, message.branch)) }));
       case 'watch':
-        // The watches of large folders take longer to begin than the hub waits.
+        // Do not wait, because large folders take longer to watch than the hub waits for an answer.
         void watcher.set(message.folders);
         return answer(() => ({}));
       case 'helper-call':
@@ -126,7 +126,7 @@ export class HubRequests {
     }
   }
 
-  /** Null from `work` means that the connection has ended meanwhile. */
+  /** Runs `work` and sends its answer. `work` returns null if the connection has ended meanwhile. */
   async #answer(message: HubMessage, work: () => Answer | null | Promise<Answer | null>): Promise<void> {
     const id = 'id' in message ? message.id : '';
     try {
@@ -149,7 +149,7 @@ export class HubRequests {
       case 'pack':
         return { bytes: await answerPack(folder, message.files, stagingRoot) };
       case 'unpack': {
-        // From the mirror's own folder on, so that no link on the way is followed.
+        // Start from the mirror folder, so that no link on the path is followed.
         const grant = (names: string[]) =>
           grantFiles(
             folder.anchor,

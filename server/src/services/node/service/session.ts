@@ -3,24 +3,24 @@ import { errorCode, errorText } from '@norv/shared/errors';
 import { WebSocket } from 'ws';
 import { encodeFrame } from '../frames.ts';
 
-/** Above this much unsent data, processes and tunnels are paused, so that live views stay live. */
+/** Above this amount of unsent data, processes and tunnels pause, so that live views are not delayed. */
 const BUSY_BYTES = 1024 * 1024;
 const BUSY_CHECK_MS = 10;
 
-/** The fields of an answer. Bytes travel apart from them. */
+/** The fields of an answer. `bytes` is sent as binary data beside them. */
 export interface Answer {
   bytes?: Uint8Array;
   [field: string]: unknown;
 }
 
 /**
- * One connection to the hub. A new connection gets a new object, and whatever is sent to an old one goes nowhere, so
- * keep the session that a request came from. Check `isOpen` after each `await` before acting for the hub.
+ * One connection to the hub. Every connection has its own object, and messages to a closed one are dropped. Answer a
+ * request on the session from which it came, and check `isOpen` after each `await` before acting for the hub.
  */
 export class HubSession {
   readonly #socket: WebSocket;
   readonly #closed = new AbortController();
-  /** The messages from before the hello, which has to be first. Null once it is out. */
+  /** Messages that were sent before the hello, which must be the first message. Null after the hello. */
   #early: [message: { t: string }, bytes?: Uint8Array][] | null = [];
 
   constructor(socket: WebSocket) {
@@ -28,7 +28,7 @@ export class HubSession {
     setMaxListeners(0, this.closed);
   }
 
-  /** Fires when the connection ends. */
+  /** Aborted when the connection ends. */
   get closed(): AbortSignal {
     return this.#closed.signal;
   }
@@ -67,12 +67,12 @@ export class HubSession {
     return this.isOpen && this.#socket.bufferedAmount >= BUSY_BYTES;
   }
 
-  /** Resolves once the connection takes more data, or has ended. */
+  /** Resolves when more data can be sent, or when the connection has ended. */
   async drained(): Promise<void> {
     while (this.isBusy()) await new Promise((resolve) => setTimeout(resolve, BUSY_CHECK_MS));
   }
 
-  /** Ends the connection at once, without a closing handshake. */
+  /** Closes the connection immediately, without a closing handshake. */
   end(): void {
     this.#closed.abort();
     this.#socket.terminate();

@@ -19,15 +19,20 @@ import {
 import { type NodeDocker, REMOVE_MS } from './docker.ts';
 import type { Log } from './log.ts';
 
-/** The checks around the start of a container for which docker has to be asked. One object serves all connections. */
+/** The checks around the start of a container that need answers from docker. All connections share one object. */
 export class StartChecks {
   readonly #docker: NodeDocker;
   readonly #log: Log;
-  /** The last count. Each count waits for the one before it. */
+  /** The last count in the queue. Each count waits for the one before it. */
   #counting: Promise<unknown> = Promise.resolve();
-  /** Starts that docker has not finished, and that no count shows yet. */
+  /**
+   * The number of admitted containers that docker has not finished starting, so that they may be missing in its list.
+   */
   #reserved = 0;
-  /** By folder, the pass that lets the containers' user write in it. A folder that was replaced gets a new one. */
+  /**
+   * By folder, the work that gives the containers' user write access. A replaced folder has another inode and is
+   * processed again.
+   */
   readonly #granted = new Map<string, { inode: bigint; pass: Promise<void> }>();
 
   constructor(docker: NodeDocker, log: Log) {
@@ -36,7 +41,7 @@ export class StartChecks {
   }
 
   /**
-   * Counts the containers that a call starts against the limit. Call the returned function when docker has finished.
+   * Checks that the containers of a call stay within the limit. Call the returned function when docker has finished.
    * Throws `Denied`.
    */
   async admit({ starts, targets }: Guarded): Promise<() => void> {
@@ -61,7 +66,7 @@ export class StartChecks {
     };
   }
 
-  /** Checks what a call mounts, and prepares its folders. Throws `Denied`. */
+  /** Checks what a call will mount, and prepares the folders. Throws `Denied`. */
   async prepare(call: Guarded, mirror: Mirror): Promise<void> {
     const { command, targets, workdir } = call;
     let { volumes, folders } = call;
@@ -77,8 +82,8 @@ export class StartChecks {
   }
 
   /**
-   * Looks at what docker has mounted, and removes containers with anything foreign. Returns the reason, if there is one.
-   * `hasStarted` is docker's own report; also after a failure it may have created the container.
+   * Checks what docker has really mounted, and removes containers with unexpected mounts. Returns the reason if one was
+   * removed. `hasStarted` says whether docker reported success; it may have created the container even after a failure.
    */
   async afterStart({ targets }: Guarded, hasStarted: boolean, { folder }: Mirror): Promise<string | null> {
     const reasons: string[] = [];
@@ -102,7 +107,10 @@ export class StartChecks {
     }
   }
 
-  /** Docker creates missing volumes as ordinary ones. One from before an update may stand for any folder. */
+  /**
+   * Checks that a volume does not mount a folder. Docker creates missing volumes as ordinary ones, but an old one may
+   * mount any folder.
+   */
   async #checkVolume(name: string): Promise<void> {
     const answer = await this.#docker.ask(['volume', 'inspect', '--format', VOLUME_FORMAT, name]);
     if (answer.state === 'missing') return;
@@ -113,7 +121,7 @@ export class StartChecks {
     }
   }
 
-  /** On Linux the node runs as another user than the agents in their containers. */
+  /** Gives the containers' user access to a folder, because on Linux the node runs as another user. */
   async #grant(folder: string): Promise<void> {
     const inode = statSync(folder, { bigint: true }).ino;
     const known = this.#granted.get(folder);

@@ -1,4 +1,6 @@
-/** The node's real service, connected to the hub's real connection, on a machine with the docker of `test/fakes`. */
+/**
+ * Connects the node's real service to the hub's real connection, on a machine with the fake docker from `test/fakes`.
+ */
 
 import { once } from 'node:events';
 import {
@@ -29,11 +31,11 @@ export interface FakeContainer {
   mounts?: object[];
   labels?: Record<string, string>;
   running?: boolean;
-  /** As in the column of `docker ps`. */
+  /** The text of the column "ports" of `docker ps`. */
   ports?: string;
 }
 
-/** The files behind the fake docker. */
+/** The files with which the fake docker stores its state. */
 export class DockerFiles {
   readonly folder: string;
   readonly bin: string;
@@ -59,19 +61,19 @@ export class DockerFiles {
     writeFileSync(join(this.folder, 'volumes', name), JSON.stringify(options));
   }
 
-  /** "down": docker does not answer. "foreign": containers get a mount that nobody asked for. */
+  /** `down` means that docker does not answer. `foreign` adds an unexpected mount to new containers. */
   set(state: 'down' | 'foreign', isOn: boolean): void {
     if (isOn) writeFileSync(join(this.folder, state), '');
     else rmSync(join(this.folder, state), { force: true });
   }
 
-  /** The commands so far, with their arguments. */
+  /** Returns the commands so far, with their arguments. */
   calls(): string[] {
     return readFileSync(join(this.folder, 'log'), 'utf8').split('\n');
   }
 }
 
-/** A hub at which nodes sign in. */
+/** A hub to which nodes can connect. */
 export async function testHub() {
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1', maxPayload: 512 * 1024 * 1024 });
   await once(server, 'listening');
@@ -83,7 +85,7 @@ export async function testHub() {
   return {
     url: `ws://127.0.0.1:${port}/node`,
     server,
-    /** Takes the next node that connects. */
+    /** Waits for the next node that connects, and accepts it. */
     async accept(dataDir: string, options: Partial<NodeConnectionOptions> = {}): Promise<NodeConnection> {
       const [socket, request] = await once(server, 'connection');
       const [data] = await once(socket, 'message');
@@ -101,7 +103,7 @@ export async function testHub() {
   };
 }
 
-/** A machine on which a node can be started, also several times. */
+/** A machine on which a node can be started, several times if needed. */
 export function testMachine() {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'norv-node-')));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }));
@@ -134,7 +136,7 @@ export function testMachine() {
   };
 }
 
-/** A node that is connected and has taken its first welcome. */
+/** Returns a node that is connected and has applied its first welcome message. */
 export async function connectedNode(
   options: { node?: Partial<NodeOptions>; hub?: Partial<NodeConnectionOptions> } = {},
 ) {
@@ -148,7 +150,7 @@ export async function connectedNode(
   return { hub, machine, node, connection, dataDir };
 }
 
-/** Runs a docker process of the hub, and returns how it ended. */
+/** Runs a docker process for the hub. Returns how it ended. */
 export async function runProcess(
   connection: NodeConnection,
   args: string[],

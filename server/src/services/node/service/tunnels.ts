@@ -5,7 +5,7 @@ import type { NodeDocker } from './docker.ts';
 import type { Log } from './log.ts';
 import type { HubSession } from './session.ts';
 
-/** How old a list of ports may be, and how often docker is asked for it. */
+/** How long a list of ports is used before docker is asked again. */
 const PORTS_MS = 1_000;
 const MAX_PENDING_TUNNELS = 32;
 const EARLY_MAX_BYTES = 1024 * 1024;
@@ -15,7 +15,9 @@ interface PortQuery {
   ports: Promise<ReadonlySet<number>>;
 }
 
-/** The ports at which the system's containers publish their live view and browser. Asks docker once a second at most. */
+/**
+ * The ports on which the system's containers publish their live view and browser. Asks docker at most once per second.
+ */
 export class PublishedPorts {
   readonly #docker: NodeDocker;
   #query: PortQuery | null = null;
@@ -24,7 +26,7 @@ export class PublishedPorts {
     this.#docker = docker;
   }
 
-  /** Whether a port is published. A container may just have started, so a missing one is looked for once more. */
+  /** Whether a port is published. If it is missing, checks again once, because a container may have just started. */
   async has(port: unknown): Promise<boolean> {
     if (typeof port !== 'number') return false;
     const askedAt = performance.now();
@@ -51,13 +53,13 @@ export class PublishedPorts {
   }
 }
 
-/** The hub's connections to containers of this machine, for one connection to the hub. They end with it. */
+/** The hub's tunnels to containers of this machine. They belong to one connection to the hub and end with it. */
 export class Tunnels {
   readonly #ports: PublishedPorts;
   readonly #session: HubSession;
   readonly #log: Log;
   readonly #open = new Map<string, Socket>();
-  /** The tunnels whose port is being checked, with the data that has come for them. */
+  /** The tunnels whose port is still being checked, with the data that has arrived for them. */
   readonly #pending = new Map<string, { chunks: Buffer[]; bytes: number }>();
 
   constructor(ports: PublishedPorts, session: HubSession, log: Log) {
@@ -76,7 +78,7 @@ export class Tunnels {
     const early = { chunks: [], bytes: 0 };
     this.#pending.set(id, early);
     const isPublished = await this.#ports.has(port);
-    // The hub has closed the tunnel, or the connection has ended.
+    // The hub has closed the tunnel meanwhile, or the connection has ended.
     if (this.#pending.get(id) !== early) return;
     this.#pending.delete(id);
     if (isPublished) return this.#connect(id, Number(port), early.chunks);
@@ -98,12 +100,12 @@ export class Tunnels {
     this.#refuse(id);
   }
 
-  /** The hub has closed the tunnel. */
+  /** Call when the hub has closed the tunnel. */
   close(id: string): void {
     this.#pending.delete(id);
     const socket = this.#open.get(id);
     this.#open.delete(id);
-    // Data that has arrived before is still delivered.
+    // Closes the socket after the data that has already arrived was delivered.
     socket?.destroySoon();
   }
 

@@ -5,7 +5,7 @@ import { testHub, testMachine } from './testing.ts';
 
 const DATA = '/srv/hub';
 
-test('a first welcome removes old containers of the system that reach the mirror, and no others', async () => {
+test('the first welcome message removes old system containers that can reach the mirror', async () => {
   const hub = await testHub();
   const machine = testMachine();
   const { docker, mirror } = machine;
@@ -32,7 +32,7 @@ test('a first welcome removes old containers of the system that reach the mirror
   expect(machine.log).toContain('backup reicht an den Spiegel heran, gehört aber nicht zu Norvd — bleibt');
 });
 
-test('another data folder locks the node, also after a restart, until it is paired anew', async () => {
+test('another data folder locks the node until it is paired again, even after a restart', async () => {
   const hub = await testHub();
   const machine = testMachine();
   const file = join(machine.folder, 'hub.json');
@@ -61,7 +61,7 @@ test('another data folder locks the node, also after a restart, until it is pair
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ pairing: 'second', dataDir: DATA, locked: false });
 });
 
-test('while docker is down there are no folders; they come with its next answer', async () => {
+test('the hub can use no folders while docker is down, and gets them after docker has answered', async () => {
   const hub = await testHub();
   const machine = testMachine();
   machine.docker.set('down', true);

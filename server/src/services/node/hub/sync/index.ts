@@ -1,12 +1,13 @@
 /**
  * Syncs the folders of a run between the hub and a node, before and after the run.
  *
- * Every sync first takes over what the node changed since the last one (`take-over.ts`). Where both sides changed a
- * file, the hub's version stays and the node's lies beside it. The sync before a run then brings the node to the hub's
- * state (`send.ts`). A node's file is only overwritten or deleted once the hub has its content or knew it before.
+ * Every sync first transfers the node's changes since the last sync to the hub (`take-over.ts`). If both sides changed
+ * a file, the hub's version is kept, and the node's version gets another name beside it. Before a run, the node's
+ * folder is then brought to the hub's state (`send.ts`). A file of the node is overwritten or deleted only if the hub
+ * has its content or knew it before.
  *
- * Two exceptions follow the hub alone: git folders, since an agent on the node could plant a configuration there, and
- * the first sync of a folder.
+ * In two cases only the hub's files count: for git folders, because an agent on the node could change their
+ * configuration, and in the first sync of a folder.
  */
 
 import { join } from 'node:path';
@@ -19,7 +20,7 @@ import { send } from './send.ts';
 import { readState, stateFile, writeState } from './state.ts';
 import { takeOver } from './take-over.ts';
 
-/** The part of a node connection that a sync needs. */
+/** The parts of a node connection that a sync needs. */
 export interface SyncLink {
   readonly deviceId: string;
   readonly dataDir: string;
@@ -31,38 +32,41 @@ export interface SyncLink {
 }
 
 export interface SyncOptions {
-  /** Takes a line for the run's error output. */
+  /** Adds a line to the run's error output. */
   notice(line: string): void;
-  /** Stops the sync between two transfers. */
+  /** Aborting it stops the sync before the next transfer. */
   signal?: AbortSignal;
 }
 
-/** One sync under way. `hub` and `node` follow what has arrived. */
+/** The state of one sync. `hub` and `node` are updated after each transfer. */
 export interface FolderSync extends SyncOptions {
   readonly link: SyncLink;
   readonly folder: string;
   readonly stagingRoot: string;
-  /** The node's files after the last sync; null in a first one. */
+  /** The node's files after the last sync. Null in the first sync. */
   readonly before: Manifest | null;
   readonly hub: Manifest;
   readonly node: Manifest;
-  /** False if the node did not tell which files it has. */
+  /** False if the node did not send a list of its files. */
   readonly isNodeKnown: boolean;
-  /** Changes of the node that the hub does not have yet. They stay as they are on the node. */
+  /** Changed files of the node that were not transferred to the hub yet. They must not be overwritten on the node. */
   readonly held: Set<string>;
-  /** Whether the file lies below a folder that one side could not read. */
+  /** Whether the file is in a folder that one of the sides could not read. */
   isHidden(name: string): boolean;
 }
 
-/** The last sync of each device and folder. Outlives connections, because a new one may come during a sync. */
+/**
+ * The last queued sync by state file, so one for each device and folder. Not a part of the connection, because a node
+ * may reconnect during a sync.
+ */
 const queues = new Map<string, Promise<void>>();
 
-/** Rejects if the run must not start. */
+/** Syncs a folder before a run. Rejects if the run must not start. */
 export function syncToNode(link: SyncLink, folder: string, options: SyncOptions): Promise<void> {
   return queued(link, folder, (file) => sync(link, folder, file, 'before', options));
 }
 
-/** Rejects if the node's changes could not be taken over. The next sync tries again. */
+/** Syncs a folder after a run. Rejects if the node's changes could not be transferred; the next sync tries again. */
 export function syncFromNode(link: SyncLink, folder: string, options: SyncOptions): Promise<void> {
   return queued(link, folder, (file) => sync(link, folder, file, 'after', options));
 }
@@ -91,7 +95,7 @@ async function sync(
     listFolder(folder),
     link.request({ t: 'manifest', folder }),
   ]);
-  // Each step below takes some 10 ms for 20,000 files, so other work gets its turn in between.
+  // Each of the following steps takes about 10 ms for 20,000 files, so let other work run in between.
   await setImmediate();
   const nodeFiles = readManifest(answer.fields.manifest);
   await setImmediate();
@@ -103,7 +107,7 @@ async function sync(
     link,
     folder,
     stagingRoot: join(link.dataDir, SYNC_DIR),
-    // After a run, a missing state only means that nothing is known to be unchanged.
+    // If there is no stored state after a run, treat every file of the node as changed.
     before: isLost ? null : (stored ?? (time === 'after' ? Object.create(null) : null)),
     hub: listing.files,
     node: nodeFiles ?? Object.create(null),
@@ -120,7 +124,10 @@ async function sync(
   }
 }
 
-/** The node's files whose content the hub has. For all others, the older entry tells the next sync that they changed. */
+/**
+ * Returns the node's files whose content the hub has. All others keep their older entry, so that the next sync detects
+ * them as changed.
+ */
 async function nextState({ before, node, held, isHidden }: FolderSync): Promise<Manifest> {
   const next: Manifest = Object.create(null);
   const slices = new Slices();

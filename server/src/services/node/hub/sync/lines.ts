@@ -1,4 +1,4 @@
-/** The lines that a run's error output gets about its syncs. */
+/** The messages about syncs in a run's error output. */
 
 const LISTED = 10;
 

@@ -1,4 +1,4 @@
-/** Brings a node's folder to the hub's state. */
+/** Brings a node's folder to the state of the hub's folder. */
 
 import {
   chunks,
@@ -14,7 +14,7 @@ import type { FolderSync } from './index.ts';
 import * as lines from './lines.ts';
 import { foldTwins } from './twins.ts';
 
-/** Files that do not arrive are named in a line for the run. */
+/** Sends the changed files. Files that could not be sent are listed in the run's error output. */
 export async function send(sync: FolderSync): Promise<void> {
   const { link, folder, stagingRoot, before, hub, node, held, isHidden, signal, notice } = sync;
   const differing = Object.keys(hub).filter((name) => !sameEntry(hub[name], node[name]) && !held.has(name));
@@ -56,7 +56,7 @@ export async function send(sync: FolderSync): Promise<void> {
       signal?.throwIfAborted();
       const { archive, files } = await packSafely(folder, names, stagingRoot);
       signal?.throwIfAborted();
-      // An agent may have deleted a file since the folder was listed.
+      // If the file is gone, an agent has deleted it since the folder was listed, and it does not count as rejected.
       rejected.push(...names.filter((name) => !files[name] && entryAt(folder, name)));
       await unpack(archive, files, deletions);
       deletions = [];

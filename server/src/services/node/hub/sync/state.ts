@@ -1,5 +1,5 @@
 /**
- * The last synced files of a node's folder, as the hub knows them. Stored by device and folder, so that a lost
+ * Stores which files a node's folder had after the last sync. Each device and folder has its own file, so that a lost
  * connection or a restart between two syncs loses no work.
  */
 
@@ -10,7 +10,7 @@ import { setImmediate } from 'node:timers/promises';
 import { fields, parseJson } from '@norv/shared/json';
 import { type Manifest, readManifest, sameEntry } from '../../folders/index.ts';
 
-/** In the data folder. Backups leave out names that begin with ".tmp-". */
+/** The folder for these files, in the data folder. Backups skip names that begin with ".tmp-". */
 export const NODE_STATE_DIR = '.tmp-node-state';
 
 export function stateFile(dataDir: string, deviceId: string, folder: string): string {
@@ -18,7 +18,7 @@ export function stateFile(dataDir: string, deviceId: string, folder: string): st
   return join(dataDir, NODE_STATE_DIR, `${name}.json`);
 }
 
-/** Null if the folder was never synced, or the file is damaged. */
+/** Reads the state. Returns null if the folder was never synced or the file is damaged. */
 export async function readState(file: string): Promise<Manifest | null> {
   const text = await readFile(file, 'utf8').catch(() => '');
   const stored = fields(parseJson(text));
@@ -26,7 +26,7 @@ export async function readState(file: string): Promise<Manifest | null> {
   return readManifest(stored.files);
 }
 
-/** Replaces the file as a whole, and only if something has changed. */
+/** Replaces the file atomically. Does nothing if the state is unchanged. */
 export async function writeState(file: string, files: Manifest, before: Manifest | null): Promise<void> {
   if (before && sameFiles(files, before)) return;
   const part = `${file}.part`;

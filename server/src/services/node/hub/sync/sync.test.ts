@@ -11,7 +11,9 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** Writes a file with a time of its own, since two writes of a test fall into the same second. */
+/**
+ * Writes a file with its own modification time, because all writes of a test would otherwise fall into the same second.
+ */
 let seconds = 1_700_000_000;
 function edit(path: string, content: string): void {
   write(path, content);
@@ -19,7 +21,7 @@ function edit(path: string, content: string): void {
   utimesSync(path, seconds, seconds);
 }
 
-test('a run works on the files of the hub, and its changes come back', async () => {
+test("a run gets the hub's files, and its changes are transferred back", async () => {
   const { folder, connect } = await nodeScene();
   const { node, connection } = await connect();
   for (const name of ['changed', 'deleted', 'same', '__proto__', '-C..', 'a/constructor']) {
@@ -43,7 +45,7 @@ test('a run works on the files of the hub, and its changes come back', async () 
   expect(read(join(folder, 'repo/.git/config'))).toBe('from the hub');
   expect(readdirSync(join(folder, 'repo'))).toEqual(['.git']);
 
-  // Nothing has changed but the git folder, which follows the hub.
+  // The only difference now is the git folder, for which the hub's version counts.
   node.log.length = 0;
   node.run = () => {
     expect(read(node.path(folder, 'repo/.git/config'))).toBe('from the hub');
@@ -56,7 +58,7 @@ test('a run works on the files of the hub, and its changes come back', async () 
   expect(node.log).toEqual(['manifest', 'start', 'manifest']);
 });
 
-test('work survives a second run, a lost connection and a restart', async () => {
+test('work is not lost by a second run, a lost connection or a restart', async () => {
   const { folder, connect } = await nodeScene();
   const first = await connect();
   edit(join(folder, 'plan'), 'plan 1');
@@ -64,7 +66,7 @@ test('work survives a second run, a lost connection and a restart', async () => 
     if (node.log.filter((type) => type === 'start').length > 1) return 0;
     edit(node.path(folder, 'by A'), 'work of A');
     edit(node.path(folder, 'plan'), 'plan 2');
-    // B starts and ends while A still works.
+    // Run B starts and ends while run A is still working.
     await runOn(first.connection, [folder]);
     edit(node.path(folder, 'late'), 'late work of A');
     node.socket.terminate();
@@ -84,7 +86,7 @@ test('work survives a second run, a lost connection and a restart', async () => 
   expect(read(join(folder, 'plan'))).toBe('plan 2');
 });
 
-test('where both sides change a file, both versions stay on both sides', async () => {
+test('if both sides change a file, both sides keep both versions', async () => {
   const { folder, connect } = await nodeScene();
   const { node, connection } = await connect();
   edit(join(folder, 'a.txt'), '0');
@@ -111,7 +113,7 @@ test('where both sides change a file, both versions stay on both sides', async (
   }
 });
 
-test('a folder that vanishes on the node empties nothing', async () => {
+test("a folder that disappears on the node does not delete the hub's files", async () => {
   const { folder, connect } = await nodeScene();
   const { node, connection } = await connect();
   edit(join(folder, 'a/b'), 'b');
@@ -145,14 +147,14 @@ test('files below a folder that the node cannot read stay on the hub', async () 
   expect(read(join(folder, 'a/b'))).toBe('b');
 });
 
-test('changes that cannot be taken over stay on the node', async () => {
+test('changes that cannot be transferred are kept on the node', async () => {
   const { folder, connect } = await nodeScene();
   const { node, connection } = await connect();
   edit(join(folder, 'a/b'), '1');
   await runOn(connection, [folder]);
   edit(node.path(folder, 'a/b'), '2');
   edit(node.path(folder, 'a/new'), 'new');
-  // A container of the hub has replaced the folder by a link.
+  // A container of the hub has replaced the folder with a link.
   rmSync(join(folder, 'a'), { recursive: true });
   symlinkSync('/tmp', join(folder, 'a'));
   const { stderr } = await runOn(connection, [folder]);
@@ -164,7 +166,7 @@ test('changes that cannot be taken over stay on the node', async () => {
   expect(read(join(folder, 'a/b.conflict-mac'))).toBe('2');
 });
 
-test('a stop while files travel ends the run, which never starts', async () => {
+test('a stop during the first sync ends the run before it starts', async () => {
   const { folder, connect } = await nodeScene();
   const { node, connection } = await connect();
   for (let i = 0; i < 3; i++) write(join(folder, `${i}`), Buffer.alloc(20_000_000));
@@ -181,7 +183,7 @@ test('a stop while files travel ends the run, which never starts', async () => {
   expect(readdirSync(node.path(folder))).toEqual(['0', '1', '2']);
 });
 
-test('a Mac gets only one of several names that differ in case', () => {
+test('a Mac gets only one of several files whose names differ only in case', () => {
   const twins = (names: string[], onMac: string[] = []) => [
     ...foldTwins(names, (name) => onMac.includes(name)),
   ];

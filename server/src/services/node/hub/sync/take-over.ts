@@ -1,4 +1,4 @@
-/** Brings a node's changes to the hub. */
+/** Transfers a node's changes to the hub. */
 
 import { join } from 'node:path';
 import { grantFiles } from '#base/container-access.ts';
@@ -19,7 +19,10 @@ import * as lines from './lines.ts';
 const MAX_COPIES = 1000;
 const NO_ARCHIVE = Buffer.alloc(0);
 
-/** Changes that fail stay in `held`, and are named in a line for the run. */
+/**
+ * Applies the node's changes to the hub's folder. Changes that fail stay in `held` and are listed in the run's error
+ * output.
+ */
 export async function takeOver(sync: FolderSync, before: Manifest): Promise<void> {
   const { link, folder, stagingRoot, hub, node, held, isHidden, signal, notice } = sync;
   const changes = returnPath(before, node, hub);
@@ -37,7 +40,10 @@ export async function takeOver(sync: FolderSync, before: Manifest): Promise<void
     const now = entryAt(folder, name);
     return now === undefined ? hub[name] === undefined : sameEntry(now, hub[name]);
   };
-  /** Agents go on working here, so a file may have become a conflict since the folder was listed. */
+  /**
+   * Returns the name under which a changed file is placed. Agents keep working on the hub, so a file that has changed
+   * there since the listing becomes a conflict now.
+   */
   const targetOf = async (name: string, staged: string) => {
     if (!conflicts.has(name) && isAsListed(name)) return name;
     conflicts.add(name);
@@ -67,7 +73,7 @@ export async function takeOver(sync: FolderSync, before: Manifest): Promise<void
       delete hub[name];
     }
     rejected.push(...result.rejected);
-    // A file that was changed here at the last moment simply stays.
+    // Do not report a file that was changed on the hub in the meantime. It is kept on purpose.
     kept.push(...result.kept.filter(isAsListed));
     await grantFiles(
       folder,
@@ -78,7 +84,8 @@ export async function takeOver(sync: FolderSync, before: Manifest): Promise<void
   try {
     const travelling = changed.filter((name) => !isTooLarge(name));
     const parts = [...chunks(travelling, (name) => node[name]?.[0] ?? 0)];
-    // Deletions come with the last part: a file may have been moved, and its content must be here first.
+    // Delete only with the last part. A deleted file may have been moved, and its content must arrive under the new
+    // name first.
     const last = parts.pop() ?? [];
     for (const files of parts) await place(await fetch(files), files, []);
     await place(await fetch(last), last, toDelete);
@@ -89,7 +96,7 @@ export async function takeOver(sync: FolderSync, before: Manifest): Promise<void
   }
 }
 
-/** A free name for the node's version of a file, or the name of a copy with the same content. */
+/** Returns a free name for the node's version of a file, or the name of an existing copy with the same content. */
 async function copyName(folder: string, name: string, staged: string): Promise<string | null> {
   for (let number = 1; number <= MAX_COPIES; number++) {
     const copy = `${name}${number === 1 ? '' : `.${number}`}.conflict-mac`;

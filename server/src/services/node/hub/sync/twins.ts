@@ -1,14 +1,15 @@
 import { foldName } from '#base/safe-fs/index.ts';
 
 /**
- * The names that a Mac could not keep apart from an earlier one, because its file system ignores case. Folders count as
- * well: in "Src/a" and "src/b", the second file would land in the first one's folder. Names that the Mac has go first.
+ * Returns the names that collide with an earlier one on a Mac, whose file system ignores upper and lower case. This
+ * includes folders: of "Src/a" and "src/b", the second file would be placed in the first one's folder. Names that the
+ * Mac already has take precedence.
  */
 export function foldTwins(names: readonly string[], isOnMac: (name: string) => boolean): Set<string> {
   const twins = new Set<string>();
   /** The first spelling of each path, by its folded form. */
   const spellings = new Map<string, string>();
-  /** The folded form of each folder, or null if another spelling was first. */
+  /** The folded form of each folder, or null if the folder exists already in another spelling. */
   const folders = new Map<string, string | null>([['', '']]);
   const claim = (path: string, folded: string) => {
     const first = spellings.get(folded);

@@ -25,13 +25,16 @@ const MemorySplitAssistant = lazyView(
   async () => (await import('../work/memory/split-assistant.tsx')).MemorySplitAssistant,
 );
 
-/** Sections that have the window to themselves. */
+/** Sections that are shown without sidebar and navigation. */
 const ALONE: readonly Section[] = ['kiosk', 'quick-call'];
 
-/** Everything that a browser shows which may use the daemon. `onDrawn` tells that the first screen stands. */
+/**
+ * The root of the page for a browser that is allowed to use the daemon. `onDrawn` is called when the first screen has
+ * been rendered.
+ */
 export function AppRoot({ onDrawn }: { onDrawn: () => void }) {
   const route = useShownRoute();
-  // Null until it was opened once: it costs nothing before.
+  // Null until the palette is first opened, so that its code isn't loaded before.
   const [palette, setPalette] = useState<boolean | null>(null);
   const openPalette = useCallback(() => setPalette(true), []);
   const covered = useSharedValue(pageCovered);
@@ -39,7 +42,7 @@ export function AppRoot({ onDrawn }: { onDrawn: () => void }) {
   const splitsMemory = useAppStore(({ app }) => app?.memorySplit === 'pending');
 
   if (ALONE.includes(route.section)) {
-    // It lies over other programs, where a sign of loading would only be in the way.
+    // The quick call lies above other programs, so it shows no loading indicator.
     if (route.section === 'quick-call' && !ready) return null;
     return (
       <main className="flex h-dvh flex-col">
@@ -79,7 +82,7 @@ export function AppRoot({ onDrawn }: { onDrawn: () => void }) {
   );
 }
 
-/** Isn't drawn again when the search opens over it, and neither is the sidebar. */
+/** Memoised, so that opening the search doesn't render the screen again. */
 const Screen = memo(function Screen({ route, onDrawn }: { route: Route; onDrawn: () => void }) {
   const ready = useAppStore(({ app }) => app !== null);
   const error = useAppStore((state) => state.error);
@@ -96,7 +99,10 @@ const Screen = memo(function Screen({ route, onDrawn }: { route: Route; onDrawn:
   );
 });
 
-/** Its effect has to wait for all that is drawn beside it. */
+/**
+ * Calls `tell` after mounting. As a sibling of the screen inside its `Suspense`, it mounts only when the screen has
+ * loaded.
+ */
 function Drawn({ tell }: { tell: () => void }): null {
   useEffect(() => {
     tell();

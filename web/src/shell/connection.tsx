@@ -6,11 +6,13 @@ import { WifiOffIcon } from '../ui/icons.ts';
 import { Spinner } from '../ui/spinner.tsx';
 import { EmptyState } from '../widgets/page.tsx';
 
-/** Shorter breaks aren't worth a word, nor is the moment between the first data and the open socket. */
+/**
+ * Interruptions are shown only after this time. It also covers the moment between the first data and the open socket.
+ */
 const GRACE_MS = 300;
 const AGAIN_AFTER_MS = 3000;
 
-/** Says above the screen that what it shows may be old. */
+/** A bar above the screen that says that the connection is lost, so the data may be outdated. */
 export function Connection() {
   const lost = useAppStore(({ app, connected }) => app !== null && !connected);
   const [shown, setShown] = useState(false);
@@ -33,11 +35,11 @@ export function Connection() {
   );
 }
 
-/** Stands in place of every screen while nothing is known of the daemon yet. */
+/** Shown instead of every screen while the daemon's state could not be loaded. */
 export function Unreachable({ error }: { error: string }) {
   const connected = useAppStore((state) => state.connected);
 
-  // Without a connection the first one that opens brings the data. With one, nobody else asks again.
+  // When the socket connects, the page loads the state by itself. If it is connected already, this has to retry.
   useEffect(() => {
     if (!connected) return;
     const timer = setInterval(() => void loadAppState(), AGAIN_AFTER_MS);

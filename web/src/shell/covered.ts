@@ -1,4 +1,4 @@
 import { sharedValue } from '../ui/shared-value.ts';
 
-/** Whether a screen covers the whole page. Sidebar and navigation then take neither clicks nor keys. */
+/** Whether a screen covers the whole page. Sidebar and navigation are then inert. */
 export const pageCovered = sharedValue(false);

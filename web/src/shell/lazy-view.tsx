@@ -2,11 +2,11 @@ import { type ComponentType, type ReactNode, use } from 'react';
 
 export interface LazyView<Props> {
   (props: Props): ReactNode;
-  /** Loads it before it is needed. */
+  /** Starts loading the view's code before it is needed. */
   preload(): void;
 }
 
-/** The daemon serves a newer page than this one, and no longer has its code. Only a reload helps. */
+/** Thrown when the daemon serves a newer version of the page and no longer has this one's code. Only a reload helps. */
 export class OutdatedPage extends Error {}
 
 const ASK_AGAIN_MS = 1000;
@@ -16,8 +16,8 @@ let preloading = false;
 let asking: Promise<string | null> | undefined;
 
 /**
- * A view in a chunk of its own, loaded when it is first drawn. Once it is there it is drawn at once, without a
- * placeholder in between. Called once per view, at the top of a module.
+ * Creates a component whose code is a separate bundle, loaded when it is first rendered. Once loaded, it renders
+ * immediately without a placeholder. Call this once per view, at the top level of a module.
  */
 export function lazyView<Props extends object>(load: () => Promise<ComponentType<Props>>): LazyView<Props> {
   let loading: Promise<ComponentType<Props>> | undefined;
@@ -30,26 +30,32 @@ export function lazyView<Props extends object>(load: () => Promise<ComponentType
     const View = use(begin());
     return <View {...props} />;
   }
-  // A failure here is nobody's yet: drawing the view tries again.
+  // Ignore errors: rendering the view tries again.
   const preload = () =>
     void begin().catch(() => {
       loading = undefined;
     });
-  // Views that came with a preloaded chunk follow it.
+  // Views that are defined in a preloaded bundle are preloaded, too.
   if (preloading) queueMicrotask(preload);
   else preloads.push(preload);
   return Object.assign(Lazy, { preload });
 }
 
-/** Loads all of them, once the page has what it needs: they open at once, also when the daemon is gone by then. */
+/**
+ * Loads the code of all views. Call this when the page is ready, so that views open immediately, even if the daemon
+ * is unreachable by then.
+ */
 export function preloadViews(): void {
   preloading = true;
   for (const preload of preloads.splice(0)) preload();
 }
 
-/** Marked like this, React reads the promise at once; otherwise a settled one, too, shows the placeholder first. */
+/**
+ * Sets `status` and the result on the promise, which React's `use` reads synchronously. Otherwise even a settled
+ * promise would briefly show the placeholder.
+ */
 function readable<T>(promise: Promise<T>): Promise<T> {
-  // Without `void` the callbacks would return the promise itself, and a failure would count as unhandled.
+  // The callbacks must return nothing: returning the rejected promise would cause an unhandled rejection.
   promise.then(
     (value) => void Object.assign(promise, { status: 'fulfilled', value }),
     (reason) => void Object.assign(promise, { status: 'rejected', reason }),
@@ -58,8 +64,9 @@ function readable<T>(promise: Promise<T>): Promise<T> {
 }
 
 /**
- * Imports code, and tries again for as long as the daemon is gone or the connection breaks. Rejects with `OutdatedPage`
- * after an update of the daemon, and otherwise only when the code fails several times while the daemon answers.
+ * Imports code, and retries while the daemon is unreachable or the connection breaks. Rejects with `OutdatedPage`
+ * after an update of the daemon, and with the import's error only when the import fails several times although the
+ * daemon answers.
  */
 export async function loadPatiently<T>(load: () => Promise<T>): Promise<T> {
   for (let failures = 0; ; ) {
@@ -77,7 +84,7 @@ export async function loadPatiently<T>(load: () => Promise<T>): Promise<T> {
   }
 }
 
-/** The page as the daemon serves it now, or null without an answer. All views that wait share one request. */
+/** Loads the current HTML of the page, or returns null without an answer. All waiting views share one request. */
 async function askForPage(): Promise<string | null> {
   try {
     const response = await fetch(location.pathname);

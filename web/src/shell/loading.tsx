@@ -4,7 +4,7 @@ import { Spinner } from '../ui/spinner.tsx';
 const SHOW_AFTER_MS = 300;
 const EXPLAIN_AFTER_MS = 5000;
 
-/** In the middle of what is still loading. Most of it is there before anybody has to see that. */
+/** A loading indicator, which appears after a short delay because most views load faster. */
 export function Loading() {
   const shown = useAfter(SHOW_AFTER_MS);
   const late = useAfter(EXPLAIN_AFTER_MS);

@@ -7,11 +7,11 @@ import { useSidebar } from '../ui/sidebar.tsx';
 import { MOBILE_NAV_ITEMS, NAV_ICONS, useNavItems } from './navigation.ts';
 import { selectNeedsYou } from './sidebar/chat-state.ts';
 
-/** Very large text stops growing where the names side by side would be cut off. */
+/** The text size is limited, because very large labels would be cut off. */
 const ITEM =
   'flex h-14 flex-auto flex-col items-center justify-center gap-1 px-0.5 text-[min(0.625rem,max(10px,2.8vw))]/4 font-medium whitespace-nowrap text-text-3 -outline-offset-2 aria-[current]:text-text [&>span>.lucide]:size-5 aria-[current]:[&>span>.lucide]:stroke-[2.25]';
 
-/** The bar at the bottom of narrow screens. Its last entry opens the sidebar, which has everything else. */
+/** The navigation bar at the bottom of narrow screens. Its last entry opens the sidebar with everything else. */
 export function MobileNav({ route }: { route: Route }) {
   const sidebar = useSidebar();
   const items = useNavItems(MOBILE_NAV_ITEMS);
@@ -61,7 +61,7 @@ function Mark({ section, children }: { section: Section; children: ReactNode }) 
   );
 }
 
-/** Without an inbox of their own, open decisions are found in the chats. */
+/** The number of open decisions for a section. People without an inbox find them in the chats. */
 function waitingIn(state: ClientState, section: Section): number {
   const inbox = state.app?.view?.tasks ? 'needs-you' : 'chats';
   return section === inbox ? selectNeedsYou(state).length : 0;

@@ -11,7 +11,7 @@ import {
   UsersIcon,
 } from '../ui/icons.ts';
 
-/** Sections that stand in the sidebar itself, and those in the menu at its end. */
+/** Sections with an entry in the sidebar, and sections in the menu at its end. */
 export const SIDEBAR_MAIN_SECTIONS: readonly Section[] = ['needs-you', 'tasks', 'agents', 'memory'];
 export const SIDEBAR_FOOTER_SECTIONS: readonly Section[] = ['tools', 'files'];
 
@@ -23,7 +23,7 @@ interface NavEntry {
 
 const [chats, needsYou, ...others] = navItems;
 
-/** The bar at the bottom of phones. */
+/** The entries of the navigation bar on phones. */
 export const MOBILE_NAV_ITEMS: readonly NavEntry[] = [
   chats,
   needsYou,
@@ -41,7 +41,7 @@ export const NAV_ICONS: Record<NavItem['icon'], Icon> = {
   brain: BrainIcon,
 };
 
-/** Those of the entries that lead somewhere for this person. */
+/** The entries that are available to this person. */
 export function useNavItems<T extends { section: Section }>(items: readonly T[]): T[] {
   return visibleNavItems(items, useTasksView());
 }

@@ -5,7 +5,7 @@ import { loadPatiently } from './lazy-view.tsx';
 /** A listener for `onServerEvent`: shows the notice of a person's own push rule about a live page. */
 export function showPushNotice(event: ServerEvent): void {
   if (event.type !== 'artifact.push') return;
-  // A display on the wall shows nobody's notices, and the quick call lies over other programs.
+  // Not on wall displays, which are public, and not in the quick call, which lies above other programs.
   const { section } = currentRoute();
   if (section === 'kiosk' || section === 'quick-call') return;
   loadPatiently(() => import('../work/live/push-toast.tsx')).then(

@@ -33,7 +33,7 @@ const QuickCallWindow = lazyView(
 const TasksScreen = lazyView(async () => (await import('../work/tasks/tasks-screen.tsx')).TasksScreen);
 const ToolsScreen = lazyView(async () => (await import('../tools/tools-screen.tsx')).ToolsScreen);
 
-/** The screen of each section, with the id from the address. Each is a chunk of its own. */
+/** The screen of each section, which gets the id from the address. Each is a separate bundle. */
 const SCREENS: Record<Section, (id: string | undefined) => ReactNode> = {
   chats: (id) => <ChatsScreen chatId={id} />,
   ceo: () => <CeoConversations />,

@@ -32,8 +32,8 @@ export function closeSettings(): void {
 }
 
 /**
- * Keeps the settings open at their page while a dialog in them must not disappear, such as a reset that is running.
- * Shortcuts and the command palette then change nothing.
+ * Locks the settings at their current page while a dialog in them must stay open, for example during a reset.
+ * Shortcuts and the command palette are then ignored.
  */
 export function holdSettings(on: boolean): void {
   held = on;
@@ -47,7 +47,7 @@ export function useSettingsOpen(): boolean {
   return useSettingsPage() !== null;
 }
 
-/** For the dialog itself: the page that it shows. */
+/** The open page, for the settings dialog. Null while it is closed. */
 export function useSettingsPage(): SettingsPage | null {
   return useSharedValue(page);
 }

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { useSidebar } from '../ui/sidebar.tsx';
 import { toggleSettings } from './settings/settings-host.tsx';
 
-/** The keys that work everywhere, also while the person types. */
+/** Keyboard shortcuts that work everywhere, also in text fields. */
 export function Shortcuts({ onSearch }: { onSearch: () => void }) {
   const sidebar = useSidebar();
 
@@ -19,7 +19,7 @@ export function Shortcuts({ onSearch }: { onSearch: () => void }) {
       event.preventDefault();
       act();
     };
-    // Before any field takes the key for itself.
+    // In the capture phase, before a field can handle the key.
     addEventListener('keydown', press, true);
     return () => removeEventListener('keydown', press, true);
   }, [onSearch, sidebar]);

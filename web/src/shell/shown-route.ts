@@ -5,9 +5,9 @@ import { useTasksView } from '../client/selectors.ts';
 import { useAppStore } from '../client/store.ts';
 
 /**
- * What the page shows for its address. Without the tasks view there is neither inbox nor list of tasks: both lead to the
- * chats, and what waits there leads to its own chat. That chat then takes the address over, since a decided item is gone
- * from the inbox while the person goes on reading.
+ * The route to display for the current address. Without the tasks view there is neither inbox nor task list: their
+ * routes lead to the chats, and the route of an inbox item leads to its chat. The address is then replaced by that of
+ * the chat, because the item disappears from the inbox when it is decided.
  */
 export function useShownRoute(): Route {
   const route = useRoute();

@@ -12,11 +12,11 @@ const reload = () => location.reload();
 
 interface Props {
   /**
-   * Names the view that is shown. After a failure, another name makes the boundary try again. Empty for views that
-   * appear by themselves.
+   * Identifies the shown view. When it changes after an error, the boundary tries again. Empty for views that open
+   * without navigation.
    */
   place: string;
-  /** Says it in a toast, for what has no place of its own in the page. */
+  /** Reports errors as a toast, for views without a place of their own in the page. */
   overlay?: boolean;
   children: ReactNode;
 }
@@ -27,9 +27,9 @@ interface State {
 }
 
 /**
- * Keeps a view that fails from taking the page with it. When its code is gone because the daemon has been updated, the
- * page is loaded again and comes back to the same place. It never reloads by itself for an overlay, which may lie over
- * a form that is half filled in.
+ * An error boundary, so that a failing view doesn't break the whole page. When a view's code is missing because the
+ * daemon was updated, the page reloads itself and returns to the same place. Overlays never cause an automatic
+ * reload, because a half-filled form may be behind them.
  */
 export class ViewBoundary extends Component<Props, State> {
   override state: State = { place: this.props.place, failed: false };
@@ -62,7 +62,7 @@ export class ViewBoundary extends Component<Props, State> {
   }
 }
 
-/** Around a dialog that is loaded when it first opens. */
+/** An error boundary for dialogs whose code is loaded when they first open. */
 export function OverlayBoundary({ children }: { children: ReactNode }) {
   return (
     <ViewBoundary place="" overlay>

@@ -1,11 +1,11 @@
 import { isTouchScreen } from '../client/viewport.ts';
 
-/** Less than that is the browser's own bar, which comes and goes while the page scrolls. */
+/** Smaller differences come from the browser's own toolbar, which appears and disappears while scrolling. */
 const KEYBOARD_MIN_PX = 120;
 
 /**
- * Keeps the page above the keyboard of a phone or tablet. Some browsers lay it over the page instead of making the page
- * smaller, and the field that is being typed in would lie below it.
+ * Keeps the page above the on-screen keyboard. Some browsers show it above the page instead of resizing the page, so
+ * it would cover the focused field.
  */
 export function followKeyboard(): void {
   const viewport = window.visualViewport;
@@ -17,11 +17,11 @@ export function followKeyboard(): void {
     if (width !== window.innerWidth) full = 0;
     width = window.innerWidth;
     full = Math.max(full, window.innerHeight);
-    // Zoomed in, the person sees a part of the page, and it stays as it is.
+    // Ignore the height while the person has zoomed in.
     if (viewport.scale === 1 && full - viewport.height > KEYBOARD_MIN_PX) {
       dataset.keyboard = '';
       style.setProperty('--visible-height', `${viewport.height}px`);
-      // The browser has pushed the page up to show the field; now there is room for it.
+      // The browser has scrolled the page to show the field, which is no longer necessary.
       window.scrollTo(0, 0);
     } else {
       delete dataset.keyboard;

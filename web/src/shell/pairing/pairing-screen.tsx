@@ -18,13 +18,16 @@ const SUBMIT: Record<Step['at'], string> = {
   waiting: 'Warte auf Bestätigung…',
 };
 
-/** The whole page of a browser that the daemon doesn't know yet. */
+/** The page for a browser that is not paired with the daemon yet. */
 export function PairingScreen() {
   const daemon = useDaemon();
   return daemon && <PairingForm {...daemon} />;
 }
 
-/** A daemon on a server hands out long codes, one on a computer six digits. */
+/**
+ * Data about the daemon that the form needs. A daemon on a server uses long codes, and one on a personal computer
+ * uses six digits.
+ */
 interface Daemon {
   long: boolean;
   machine: MachineName;
@@ -37,7 +40,7 @@ function PairingForm({ long, machine }: Daemon) {
   const field = useRef<HTMLInputElement>(null);
   const busy = step.at !== 'entering';
 
-  // After a failure the code has to be typed again.
+  // Focus the field again after an error.
   useEffect(() => {
     if (!busy) field.current?.focus();
   }, [busy]);
@@ -55,7 +58,7 @@ function PairingForm({ long, machine }: Daemon) {
   }
 
   return (
-    // From the top, not centred: what a failure says must not move the field in which the next code is typed.
+    // Aligned to the top and not centred, so that an error message doesn't move the field.
     <main className="grid min-h-dvh content-start justify-items-center px-6 pt-[clamp(2.5rem,24dvh,16rem)] pb-10">
       <form
         className="grid w-full max-w-sm gap-5"
@@ -81,7 +84,7 @@ function PairingForm({ long, machine }: Daemon) {
             code
             size="lg"
             aria-label="Code"
-            // The keyboard's own help changes codes.
+            // Switch off the keyboard's corrections, which would change the code.
             autoCapitalize="characters"
             autoComplete="one-time-code"
             autoCorrect="off"
@@ -162,7 +165,10 @@ function SettingsPath() {
 
 const VERSION_TIMEOUT_MS = 2000;
 
-/** Null until it is known: a field that changes its kind under the first key would lose it. */
+/**
+ * Loads the kind of codes. Null until it is known, because replacing the field later would lose the first typed
+ * characters.
+ */
 function useDaemon(): Daemon | null {
   const [daemon, setDaemon] = useState<Daemon | null>(null);
   useEffect(() => {

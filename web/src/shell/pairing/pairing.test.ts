@@ -8,7 +8,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** A daemon that answers one after the other, the last one for good. */
+/** Simulates a daemon that gives these answers in order and repeats the last one. */
 function answers(...list: [status: number, body?: unknown][]) {
   const times: number[] = [];
   const bodies: unknown[] = [];
@@ -21,7 +21,7 @@ function answers(...list: [status: number, body?: unknown][]) {
   return { times, bodies };
 }
 
-test('a code that has to be confirmed is sent again until it is', async () => {
+test('a code that needs a confirmation is sent again until it is confirmed', async () => {
   const { times, bodies } = answers([202, { hint: 'Am Handy bestätigen.' }], [202, {}], [202], [200, {}]);
   const hints: string[] = [];
   const start = Date.now();
@@ -39,7 +39,7 @@ test('a code that has to be confirmed is sent again until it is', async () => {
   );
 });
 
-test('nobody waits for a confirmation for more than ten minutes', async () => {
+test('waiting for a confirmation ends after ten minutes', async () => {
   const { times } = answers([202, {}]);
   const redeemed = expect(redeemCode('123456', 'Firefox', () => {})).rejects.toThrow(
     'Die Kopplung wurde nicht rechtzeitig bestätigt.',

@@ -4,7 +4,7 @@ const CODE_LENGTH = { long: 12, short: 6 };
 const AGAIN_AFTER_MS = 3000;
 const GIVE_UP_AFTER_MS = 10 * 60 * 1000;
 
-/** Whether enough has been typed. Hyphens, blanks and small letters are how people write codes down. */
+/** Whether the code has its full length. Hyphens, spaces and lower case are accepted. */
 export function isCodeComplete(code: string, long: boolean): boolean {
   return normalizeCode(code).length === (long ? CODE_LENGTH.long : CODE_LENGTH.short);
 }
@@ -15,8 +15,8 @@ interface Answer {
 }
 
 /**
- * Connects this browser with a code. Where somebody has to confirm it on another device, `onWait` gets the sentence that
- * says so, and the same request goes out until that has happened. Rejects with the sentence to show.
+ * Pairs this browser with a code. If the pairing must be confirmed on another device, `onWait` gets the message that
+ * says so, and the request is repeated until it is confirmed. Rejects with a message to display.
  */
 export async function redeemCode(
   code: string,
@@ -30,7 +30,7 @@ export async function redeemCode(
     body: JSON.stringify({ code, platform: 'web', deviceName: deviceName.trim() || 'Browser' }),
   };
   for (;;) {
-    // Not through the client: it would load the page again on a refusal.
+    // Without the API client, which reloads the page when a request is refused.
     const response = await fetch('/api/devices/pair', request);
     const answer = ((await response.json().catch(() => null)) ?? {}) as Answer;
     if (response.status !== 202) {

@@ -10,19 +10,19 @@ import { buildEntries, type Entry } from './entries.tsx';
 import { findEntries, firstEntries } from './search.ts';
 import { useArtifactSearch } from './use-artifact-search.ts';
 
-/** Entries that fill the list. */
+/** Number of entries that fill the visible part of the list. */
 const IN_SIGHT = 14;
 
 export interface CommandPaletteProps {
   label: string;
   search: string;
   onSearchChange: (search: string) => void;
-  /** Enter was pressed before the palette had loaded: the first result is chosen. */
+  /** Enter was pressed before the palette had loaded, so the first result is chosen. */
   submitted: boolean;
   onChosen: () => void;
 }
 
-/** Finds whatever can be opened or done, by typing. `PaletteHost` has the dialog around it. */
+/** A search for everything that can be opened or done. `PaletteHost` renders the dialog around it. */
 export function CommandPalette({ label, onSearchChange, ...results }: CommandPaletteProps) {
   const work = useTasksWording()('Auftrag', 'Hintergrundarbeit');
   const roomy = useAtLeast('phone');
@@ -71,7 +71,8 @@ function Results({ search, submitted, onChosen }: Omit<CommandPaletteProps, 'lab
     first.run();
     onChosen();
   }, [submitted]);
-  // What is in sight comes with the key; the rest follows a moment later, unless the next key is faster.
+  // Render the visible entries immediately. The others follow as a deferred update, which the next key press can
+  // interrupt.
   const complete = useDeferredValue(groups, null) === groups;
   return (complete ? groups : firstEntries(groups, IN_SIGHT)).map(({ heading, entries }) => (
     <Fragment key={heading}>
@@ -85,7 +86,7 @@ function Results({ search, submitted, onChosen }: Omit<CommandPaletteProps, 'lab
   ));
 }
 
-/** Stays as it is while its entry does, whatever is typed. */
+/** Memoised, so that typing renders only changed entries. */
 const EntryItem = memo(function EntryItem({ entry, onChosen }: { entry: Entry; onChosen: () => void }) {
   const { id, label, keywords, run, icon, detail, tag, shortcut } = entry;
   return (

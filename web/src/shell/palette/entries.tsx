@@ -45,17 +45,17 @@ import { SETTINGS_SECTIONS } from '../settings/pages.ts';
 import { openSettings, type SettingsPage } from '../settings-page.ts';
 import { revealDepartment } from './reveal-department.ts';
 
-/** Something that can be found. Icons are drawn for what is shown only. */
+/** An entry of the command palette. Its icon is created only when the entry is displayed. */
 export interface Entry {
   id: string;
   label: string;
-  /** The text that is searched. */
+  /** The searched text. */
   keywords: string;
   run: () => void;
   icon?: () => ReactNode;
-  /** Quieter words after the label. */
+  /** Muted text after the label. */
   detail?: string;
-  /** A word or mark at the right end. */
+  /** A badge or icon at the right end. */
   tag?: ReactNode;
   shortcut?: string;
 }
@@ -68,16 +68,16 @@ export interface EntryGroup {
 export interface Context {
   app: AppState;
   myId: string;
-  /** What the daemon has found. */
+  /** Artifacts found by the daemon's search. */
   artifacts: readonly Artifact[];
   isLive: (artifact: Artifact) => boolean;
-  /** The project that is shown, or in which the open chat lies. */
+  /** The id of the open project, or of the open chat's project. */
   projectId: string | null;
 }
 
 const OPEN_TASKS = 8;
 
-/** Everything that can be found, in the order in which it stands there. */
+/** Builds all entries, in display order. */
 export function buildEntries(context: Context): EntryGroup[] {
   const { app } = context;
   const tasksView = app.view?.tasks === true;
@@ -239,7 +239,7 @@ function artifactEntries({ artifacts, isLive }: Context): Entry[] {
   ];
 }
 
-/** What can be done with each agent, as far as there is a place for it. */
+/** The actions for each agent, with the section that they open. */
 const AGENT_ACTIONS: readonly {
   section: Section;
   icon: Icon;
@@ -318,7 +318,7 @@ function sectionEntries(tasksView: boolean): Entry[] {
   });
 }
 
-/** Pages of the settings, by the words people look for them with. */
+/** The settings pages, with search terms. */
 const SETTINGS: readonly { page: SettingsPage; label?: string; keywords: string }[] = [
   {
     page: 'people',

@@ -26,7 +26,7 @@ export function PaletteHost({ open, onOpenChange }: PaletteHostProps) {
   const work = useTasksWording()('Auftrag', 'Hintergrundarbeit');
   const setSearch = useCallback((search: string) => setInput({ search, submitted: false }), []);
   const close = useCallback(() => onOpenChange(false), [onOpenChange]);
-  // Cleared on opening, so that the results stay while the dialog fades out.
+  // Reset the search when the dialog opens and not when it closes, so that the results stay while it fades out.
   if (open !== wasOpen) {
     setWasOpen(open);
     if (open) setSearch('');

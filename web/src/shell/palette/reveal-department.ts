@@ -5,10 +5,10 @@ import { isAtLeast } from '../../client/viewport.ts';
 import { scrollBehavior } from '../../ui/motion.ts';
 import { setDepartmentView } from '../../widgets/departments.tsx';
 
-/** By then the sidebar has unfolded the group. */
+/** Delay until the sidebar has unfolded the group. */
 const SCROLL_AFTER_MS = 60;
 
-/** Brings a department into sight: in the sidebar, or on a narrow screen as the filter of the chats. */
+/** Shows a department: scrolls to it in the sidebar, or filters the chat list on narrow screens. */
 export function revealDepartment(id: string, departments: readonly Department[]): void {
   const root = rootDepartmentId(id, departments) ?? id;
   if (!isAtLeast('tablet')) {

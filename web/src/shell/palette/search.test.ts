@@ -22,7 +22,7 @@ function find(search: string, fields: Parameters<typeof anAppState>[0] = {}) {
   );
 }
 
-test('what is called like the search comes first, before what only mentions it', () => {
+test('entries named like the search come before entries that only mention it', () => {
   expect(Object.entries(find('paula'))).toEqual([
     ['Chats', ['Paula']],
     ['Agenten', ['Paula — Profil', 'Paula anrufen', 'Paula — Computer']],
@@ -40,7 +40,7 @@ test.each([
   expect(find(search)[heading]).toEqual(labels);
 });
 
-test('letters that only happen to be there find nothing; umlauts may be written in any way', () => {
+test('scattered letters are no match, and umlauts match in any spelling', () => {
   expect(find('mail').Darstellung).toBeUndefined();
   const lastMessage = { text: 'Ja', author: 'agent' as const, created: talk.created };
   const topic = 'Gespräch über Rücklagen';
@@ -49,13 +49,13 @@ test('letters that only happen to be there find nothing; umlauts may be written 
   }
 });
 
-test('a conversation counts once something was said in it', () => {
+test('a conversation is found only when it has messages', () => {
   expect(find('sommerfest').Chats).toBeUndefined();
   const lastMessage = { text: 'Ja', author: 'agent' as const, created: talk.created };
   expect(find('sommerfest', { chats: [{ ...talk, lastMessage }] }).Chats).toEqual(['Sommerfest']);
 });
 
-test('without the tasks view neither inbox nor tasks are sections; members invite nobody', () => {
+test('people without the tasks view find neither inbox nor tasks, and members find no invitations', () => {
   const all = find('');
   expect(all.Bereiche).not.toContain('Braucht dich');
   expect(find('', { view: { tasks: true, costs: true } }).Bereiche).toContain('Braucht dich');

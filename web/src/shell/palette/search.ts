@@ -1,14 +1,17 @@
 import { matchScore } from '../../ui/command.tsx';
 import type { Entry, EntryGroup } from './entries.tsx';
 
-/** Most entries that are drawn for a search. */
+/** Maximum number of displayed search results. */
 const BEST = 50;
-/** A match below this is only made of letters that happen to be there: "mail" in "theme farbig colorful". */
+/** Scores up to this are matches of scattered letters, such as "mail" in "theme farbig colorful". */
 const NOISE = 0.01;
-/** Of each group, while nothing is searched. */
+/** Number of entries per group while nothing is searched. */
 const FIRST = 5;
 
-/** What is drawn: the best matches, best groups first; without a search the beginning of each group. */
+/**
+ * Returns the entries to display: the best matches with the best group first, or the first entries of each group
+ * without a search.
+ */
 export function findEntries(groups: readonly EntryGroup[], search: string): EntryGroup[] {
   if (!search.trim()) {
     return groups.map(({ heading, entries }) => ({ heading, entries: entries.slice(0, FIRST) }));
@@ -27,7 +30,7 @@ export function findEntries(groups: readonly EntryGroup[], search: string): Entr
   return [...found].map(([{ heading }, entries]) => ({ heading, entries }));
 }
 
-/** The groups up to so many entries in all. */
+/** Shortens the groups to `count` entries in total. */
 export function firstEntries(groups: readonly EntryGroup[], count: number): EntryGroup[] {
   let left = count;
   return groups.flatMap(({ heading, entries }) => {
@@ -37,7 +40,10 @@ export function firstEntries(groups: readonly EntryGroup[], count: number): Entr
   });
 }
 
-/** Entries that are called like the search come first. Keywords say more, but lack marks such as "&". */
+/**
+ * The score of an entry, which is the higher one of its keywords and label. Labels match names exactly, and keywords
+ * lack characters such as "&".
+ */
 function scoreOf({ keywords, label }: Entry, search: string): number {
   return Math.max(matchScore(keywords, search), matchScore(label, search));
 }

@@ -7,7 +7,7 @@ import { emptyList } from '../../client/store.ts';
 const ARTIFACT_SEARCH_LIMIT = 8;
 const PAUSE_MS = 150;
 
-/** What the daemon finds among the artifacts, asked when the person pauses in typing. */
+/** Searches the artifacts on the daemon after a pause in typing. */
 export function useArtifactSearch(search: string): readonly Artifact[] {
   const [found, setFound] = useState<readonly Artifact[]>(emptyList);
   const query = search.trim();

@@ -42,10 +42,10 @@ const Security = lazyView(
 );
 
 /**
- * The content of each page, a chunk of its own. It builds itself from `SettingsGroup`, and goes elsewhere with
- * `openSettings` and `closeSettings`:
+ * The content of each settings page, loaded as a separate bundle. A page consists of `SettingsGroup`s, and uses
+ * `openSettings` and `closeSettings` to lead to other places. To add one:
  *
- *   const Costs = lazyView(async () => (await import('../../settings/costs.tsx')).CostSettings);
+ *   const Costs = lazyView(async () => (await import('../../settings/costs/costs-section.tsx')).CostsSection);
  *   …
  *   costs: () => <Costs />,
  */

@@ -16,7 +16,7 @@ test.each([
   expect(pages.includes('quick-call')).toBe(quickCall);
 });
 
-test('a page that is not for the person leads to the first one', () => {
+test('a page that the person may not see is replaced by the first one', () => {
   const pages = visiblePages(member, false);
   expect(shownPage('people', pages)).toBe('profile');
   expect(shownPage('quick-call', pages)).toBe('profile');

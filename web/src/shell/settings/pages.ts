@@ -22,7 +22,7 @@ import { COSTS_PAGE, PROFILE_PAGE } from './menu-pages.ts';
 
 export interface PageInfo {
   label: string;
-  /** What the page is for, below its title. */
+  /** A short description, shown below the title. */
   description: string;
   icon: Icon;
 }
@@ -119,12 +119,12 @@ export const SETTINGS_SECTIONS: Readonly<Record<SettingsPage, PageInfo>> = {
 
 const PAGES = Object.keys(SETTINGS_SECTIONS) as SettingsPage[];
 
-/** The desktop app answers a shortcut while other programs are in front. */
+/** Whether quick calls are available, which need the desktop app. */
 export function hasQuickCall(): boolean {
   return Boolean(desktopBridge()?.quickCall);
 }
 
-/** The pages for this person, here: only the owner gets the list of people. */
+/** The pages that are available to this person on this device. Only the owner gets the list of people. */
 export function visiblePages(
   app: Pick<AppState, 'users'> | null,
   quickCall = hasQuickCall(),
@@ -135,7 +135,7 @@ export function visiblePages(
   });
 }
 
-/** What shows for a page that was asked for; one that isn't there leads to the first. */
+/** The page to display for a requested one. Unavailable pages are replaced by the first. */
 export function shownPage(
   wanted: SettingsPage | null,
   pages: readonly SettingsPage[],

@@ -8,7 +8,7 @@ import { ViewBoundary } from '../view-boundary.tsx';
 import { SETTINGS_CONTENTS } from './contents.tsx';
 import { SETTINGS_SECTIONS, shownPage, visiblePages } from './pages.ts';
 
-/** All settings, page by page. Only the page that shows exists: another one, or another opening, begins afresh. */
+/** The settings dialog. Only the displayed page is mounted, so each page starts fresh when it is opened. */
 export function SettingsDialog() {
   const wanted = useSettingsPage();
   const app = useAppStore((state) => state.app);
@@ -39,12 +39,12 @@ export interface SettingsFrameProps {
   pages: readonly SettingsPage[];
   page: SettingsPage;
   onChoose: (page: SettingsPage) => void;
-  /** The entry of the page that shows. */
+  /** Ref for the navigation entry of the current page. */
   currentRef?: Ref<HTMLButtonElement>;
   children: ReactNode;
 }
 
-/** Navigation, title and the page itself, which scrolls alone. */
+/** The dialog's layout: navigation, title and the page, which scrolls by itself. */
 export function SettingsFrame({ pages, page, onChoose, currentRef, children }: SettingsFrameProps) {
   const { label, description } = SETTINGS_SECTIONS[page];
   return (
@@ -52,7 +52,7 @@ export function SettingsFrame({ pages, page, onChoose, currentRef, children }: S
       <nav
         aria-label="Einstellungen"
         data-scrolls-sideways
-        // The dialog's cross stands beside the strip of a narrow screen.
+        // On narrow screens, leave room for the dialog's close button beside the navigation.
         className="flex flex-none gap-0.5 overflow-auto border-line p-2 max-md:mr-12 md:w-56 md:flex-col md:border-r md:bg-side"
       >
         <h2 className="px-2 pt-2 pb-3 text-head font-semibold max-md:hidden">Einstellungen</h2>

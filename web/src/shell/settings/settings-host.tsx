@@ -5,7 +5,7 @@ import { closeSettings, isSettingsOpen, openSettings, useSettingsOpen } from '..
 
 const SettingsDialog = lazyView(async () => (await import('./settings-dialog.tsx')).SettingsDialog);
 
-/** The settings, and the dialogs that belong to them. Stands once in the page. */
+/** The settings and their related dialogs. Mounted once in the page. */
 export function SettingsHost() {
   return (
     <>
@@ -17,7 +17,7 @@ export function SettingsHost() {
   );
 }
 
-/** For the shortcut. */
+/** Opens or closes the settings, for the keyboard shortcut. */
 export function toggleSettings(): void {
   if (isSettingsOpen()) closeSettings();
   else openSettings();

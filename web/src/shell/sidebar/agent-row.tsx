@@ -17,12 +17,12 @@ export interface SidebarAgentRowProps {
   agentId: string;
   active: boolean;
   isNew: boolean;
-  /** For the flat list: marks the agent's department. */
+  /** Shows the agent's department, for the flat list. */
   tagged?: boolean;
   level?: number;
 }
 
-/** An agent with what they are doing; each row follows its own agent only. */
+/** The row of an agent with its current activity. Each row subscribes only to its own agent. */
 export const SidebarAgentRow = memo(function SidebarAgentRow({
   agentId,
   active,
@@ -84,7 +84,7 @@ interface StateDotProps {
   isNew: boolean;
 }
 
-/** The most pressing state as a dot. */
+/** The agent's most urgent status as a dot. */
 function StateDot({ agent: { status }, activity, isNew }: StateDotProps) {
   if (activity === 'waiting' || status === 'waiting') return <StatusDot tone="waiting" />;
   if (activity === 'working' || status === 'working') return <StatusDot tone="working" pulse />;

@@ -24,13 +24,13 @@ import { selectWaiting, useIsNew } from './chat-state.ts';
 import { useLeave } from './link.tsx';
 import { useFirstRows } from './use-first-rows.ts';
 
-/** What the rows show that isn't their own agent's. */
+/** The part of a row's state that depends on the open chat and on read messages. */
 interface RowState {
   active: boolean;
   isNew: boolean;
 }
 
-/** Every agent, by department or all together. */
+/** All agents, grouped by department or in one list. */
 export function AgentsGroup({ route }: { route: Route }) {
   const everybody = useAppStore(({ app }) => app?.agents ?? emptyList);
   const agents = useMemo(() => everybody.filter(({ id }) => !isCeo(id)), [everybody]);
@@ -69,7 +69,7 @@ export function AgentsGroup({ route }: { route: Route }) {
 }
 
 function useRowState(route: Route): (agentId: string) => RowState {
-  // The chats of agents hang on it, which are looked up below.
+  // Subscribe to the chats, which are read below without a subscription.
   useAppStore(({ app }) => app?.chats);
   const openId = route.section === 'chats' ? route.id : undefined;
   const isNew = useIsNew(openId);
@@ -133,7 +133,7 @@ function ChatsMenu() {
 }
 
 interface DepartmentGroupProps {
-  /** Missing for the agents of no department. */
+  /** Undefined for agents without a department. */
   root: Department | undefined;
   subs: readonly Department[];
   agents: readonly Agent[];

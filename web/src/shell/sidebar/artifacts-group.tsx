@@ -21,7 +21,7 @@ import { SidebarLink, useLeave } from './link.tsx';
 
 const SIDEBAR_LIVE_LIMIT = 5;
 
-/** The pages whose data agents keep current. */
+/** The live artifacts. */
 export function SidebarArtifacts({ route, folded }: { route: Route; folded?: boolean }) {
   const summaries = useAppStore(({ liveArtifacts }) => liveArtifacts ?? emptyMap);
   const live = useMemo(() => listedArtifacts(Object.values(summaries)), [summaries]);
@@ -42,7 +42,7 @@ export function SidebarArtifacts({ route, folded }: { route: Route; folded?: boo
   );
 }
 
-/** Pinned ones are never cut; the latest others fill up the list. */
+/** The artifacts to list: all pinned ones, and the latest others up to the limit. */
 export function listedArtifacts(summaries: readonly LiveSummary[]): LiveSummary[] {
   const sorted = sortLiveArtifacts(summaries);
   const pinned = sorted.filter((summary) => summary.pinned).length;
@@ -78,7 +78,7 @@ function SidebarLiveArtifactRow({ summary }: { summary: LiveSummary }) {
       title={`${title} — ${label}`}
       active={active}
       icon={
-        // Another update is another dot, which pulses again.
+        // A new key mounts a new dot, whose animation starts again.
         <StatusDot
           key={updated}
           tone={FRESHNESS_TONES[freshness]}

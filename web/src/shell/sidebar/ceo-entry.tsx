@@ -21,7 +21,7 @@ import { SidebarLink, useLeave } from './link.tsx';
 const LISTED_KEY = 'norv.ceo.talks';
 const LISTED = 5;
 
-/** The CEO, with the latest conversations below. */
+/** The CEO's entry, with the latest conversations below it. */
 export function CeoEntry({ route }: { route: Route }) {
   const [listed, setListed] = useState(() => readStorage(LISTED_KEY) !== 'closed');
   const sidebar = useSidebar();
@@ -56,7 +56,7 @@ export function CeoEntry({ route }: { route: Route }) {
         ) : hiddenNews ? (
           <StatusDot tone="accent" title="Neue Nachricht vom CEO" />
         ) : (
-          // The strip of icons has no room for a word.
+          // The folded sidebar has no room for text.
           !sidebar?.folded && ceo?.model && <Badge>{capitalised(ceo.model)}</Badge>
         )
       }
@@ -86,7 +86,7 @@ function Talks({ talks, route, isNew }: TalksProps) {
   const leave = useLeave();
   const openId = route.section === 'chats' ? route.id : undefined;
   const hasCeo = useAppStore((state) => selectAgent(state, CEO_ID) !== undefined);
-  // Until there is a CEO, the reception answers: that conversation has to be found again as well.
+  // While there is no CEO, list the conversation with the reception instead.
   const main = useAppStore(({ app }) => (hasCeo ? undefined : app?.chats.find(isMainChat)));
   const hasArchive = useAppStore(({ app }) => app?.chats.some((chat) => isCeoChat(chat) && chat.archived));
   return (

@@ -11,7 +11,7 @@ const withoutResults = perList((items: readonly Message[]) =>
   items.filter((message) => showInNeedsYou(message, false)),
 );
 
-/** What waits for the person, as far as it is shown to them. */
+/** The inbox items that this person's interface shows. */
 export function selectNeedsYou({ app, needsYou }: ClientState): readonly Message[] {
   return app?.view?.tasks ? needsYou : withoutResults(needsYou);
 }
@@ -21,19 +21,19 @@ export function selectActivity(state: ClientState, chat: Chat | undefined): Chat
   return app ? chatActivity(chat, app.tasks, selectNeedsYou(state), app.view?.tasks === true) : undefined;
 }
 
-/** Of some agents, how many wait for the person in their own chat. */
+/** The number of these agents that wait for the person in their direct chat. */
 export function selectWaiting(state: ClientState, agentIds: readonly string[]): number {
   return agentIds.filter((id) => selectActivity(state, selectDirectChat(state, id)) === 'waiting').length;
 }
 
-/** Tells whether a chat holds something new. What is open is being read and never new. */
+/** Returns a function that says whether a chat has unread messages. The open chat never has any. */
 export function useIsNew(openChatId: string | undefined): (chat: Chat | undefined) => boolean {
   const seen = useSeenState();
   const myId = useMyUserId();
   return (chat) => chat !== undefined && chat.id !== openChatId && hasUnread(chat, seen, myId);
 }
 
-/** For sorting: the chat in which something was said last comes first. */
+/** A comparison function that sorts chats by their last activity, the latest first. */
 export function byLatestActivity(a: Chat, b: Chat): number {
   return newestFirst(chatLastActivity(a), chatLastActivity(b));
 }

@@ -1,15 +1,18 @@
 import type { AppState } from '@norv/shared/records/state';
 
 export interface MonthCosts {
-  /** The person's own. */
+  /** The costs of the person's own work. */
   own: number;
-  /** What the line below the name says: for the owner with a limit, all that counts towards it. */
+  /** The costs to display. For an owner with a cost limit these are all costs that count towards it. */
   shown: number;
-  /** How much of the limit is used, at most 1. */
+  /** The used share of the limit, at most 1. */
   share?: number;
 }
 
-/** Only the owner knows the costs of everybody, so only the owner sees a share of the limit. */
+/**
+ * The costs of the current month. Only the owner gets a share of the limit, because only the owner knows everybody's
+ * costs.
+ */
 export function monthCosts(
   { costs, budgets }: Pick<AppState, 'costs' | 'budgets'>,
   owner: boolean,

@@ -21,7 +21,7 @@ const selectDirectMessages = perList((chats: readonly Chat[]) =>
   chats.filter(isDirectMessage).sort(byLatestActivity),
 );
 
-/** Conversations between people; where somebody is alone there are none. */
+/** Conversations between people. Renders nothing when there are no other people. */
 export function DirectMessagesGroup({ route }: { route: Route }) {
   const people = usePeople();
   const chats = useAppStore(({ app }) => selectDirectMessages(app?.chats ?? emptyList));

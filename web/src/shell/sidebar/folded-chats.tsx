@@ -10,7 +10,7 @@ import { SidebarLink } from './link.tsx';
 import { selectRounds } from './rounds-group.tsx';
 import { useFirstRows } from './use-first-rows.ts';
 
-/** Agents and rounds as icons alone. */
+/** Agents and rounds as icons, for the folded sidebar. */
 export function FoldedChats({ route }: { route: Route }) {
   const agents = useFirstRows(useAppStore(({ app }) => app?.agents ?? emptyList));
   const rounds = useFirstRows(useAppStore(({ app }) => selectRounds(app?.chats ?? emptyList)));

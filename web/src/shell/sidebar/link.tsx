@@ -5,14 +5,17 @@ import { goTo } from '../../widgets/go-to.ts';
 
 export interface SidebarLinkProps extends Omit<SidebarItemProps, 'href' | 'onClick'> {
   to: Route;
-  /** Before the page goes there. */
+  /** Called before the page navigates. */
   onOpen?: () => void;
 }
 
-/** For entries whose chat has a row of its own further down: open, that row is the one that stands out. */
+/**
+ * Class for entries whose chat has another row further down. When that chat is open, only the other row is
+ * highlighted strongly.
+ */
 export const ECHO = '[&>.ui-side-item[data-active]]:bg-quiet';
 
-/** An entry that leads to a place in the page. */
+/** A sidebar entry that opens a route. */
 export function SidebarLink({ to, onOpen, ...item }: SidebarLinkProps) {
   const leave = useLeave();
   return (
@@ -30,8 +33,8 @@ export function SidebarLink({ to, onOpen, ...item }: SidebarLinkProps) {
 }
 
 /**
- * Does what leads away from the sidebar. On a narrow screen the sheet closes before that: while it is open it would take
- * the focus back from the field in which the person wants to write.
+ * Returns a function that runs an action leading away from the sidebar. On narrow screens it first closes the
+ * sidebar's sheet, which would otherwise take the focus back from the next view's text field.
  */
 export function useLeave(): (action: () => void) => void {
   const sidebar = useSidebar();

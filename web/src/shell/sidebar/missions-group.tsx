@@ -13,7 +13,7 @@ import { SidebarLink } from './link.tsx';
 
 const LISTED = 5;
 
-/** The large pieces of work that are under way. */
+/** The missions that are in progress. */
 export function SidebarMissions() {
   const open = useMissions()
     .filter(isMissionOpen)
@@ -52,20 +52,20 @@ function MissionRow({ mission }: { mission: MissionView }) {
   );
 }
 
-/** Steps that were planned anew don't count. */
+/** The number of finished steps and of all steps. Replaced steps don't count. */
 export function missionProgress({ steps }: Pick<MissionView, 'steps'>): { done: number; total: number } {
   const counted = steps.filter(({ status }) => status !== 'dropped');
   return { done: counted.filter(({ status }) => status === 'done').length, total: counted.length };
 }
 
-/** All missions, loaded anew with every connection and kept current by events. */
+/** All missions. Loaded again after each reconnect and updated by events. */
 function useMissions(): readonly MissionView[] {
   const [missions, setMissions] = useState<readonly MissionView[]>([]);
   const connected = useAppStore((state) => state.connected);
   useEffect(() => {
     if (!connected) return;
     let current = true;
-    // What an event brings while the list is on its way is newer than the list.
+    // Events that arrive while the list is loading are newer than the list.
     const heard = new Map<string, MissionView>();
     const stop = onServerEvent((event) => {
       if (event.type !== 'mission.updated') return;

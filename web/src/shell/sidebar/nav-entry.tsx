@@ -20,7 +20,7 @@ const BADGES: { [S in NavItem['section']]?: Badge } = {
 
 const nothing = () => 0;
 
-/** One of the main sections. */
+/** The entry of a main section. */
 export function NavEntry({ item, active }: { item: NavItem; active: boolean }) {
   const Icon = NAV_ICONS[item.icon];
   const badge = BADGES[item.section];

@@ -24,7 +24,7 @@ const SIDEBAR_NEEDS_YOU_LIMIT = 3;
 const sorted = perList(sortNeedsYou);
 const sortedInChats = perList((items: readonly Message[]) => sortNeedsYou(chatNeedsYouItems(items)));
 
-/** What waits for the person, the most urgent first. */
+/** The inbox items, the most urgent first. */
 export function SidebarNeedsYou({ route }: { route: Route }) {
   const tasksView = useTasksView();
   const items = useAppStore(({ needsYou }) => (tasksView ? sorted : sortedInChats)(needsYou));

@@ -4,7 +4,7 @@ import type { Route } from '../../client/router.ts';
 import { selectChat } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';
 
-/** The project that is shown, or in which the open chat lies. */
+/** The id of the open project, or of the open chat's project. */
 export function useOpenProjectId({ section, id }: Route): string | null {
   return useAppStore((state) => {
     if (section === 'projects') return id ?? null;
@@ -12,7 +12,7 @@ export function useOpenProjectId({ section, id }: Route): string | null {
   });
 }
 
-/** Tasks that run or wait in a project and everything below it. */
+/** The number of running and waiting tasks in a project and its subprojects. */
 export function projectActiveCount(projects: readonly Project[], project: Project): number {
   const { running, waiting } = projectSums(projects, project.id);
   return running + waiting;

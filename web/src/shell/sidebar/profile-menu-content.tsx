@@ -19,7 +19,7 @@ export interface ProfileMenuContentProps {
   costs: MonthCosts;
 }
 
-/** What stands below the name in the profile menu. */
+/** The content of the profile menu below the name. */
 export function ProfileMenuContent({ route, costs }: ProfileMenuContentProps) {
   const costsVisible = useCostsVisible();
   return (
@@ -46,7 +46,7 @@ function Month({ costs: { own, share } }: { costs: MonthCosts }) {
   );
 }
 
-/** The pages of the settings that have an entry of their own here, around the sections. */
+/** Links to sections, and to the settings pages that have their own entry here. */
 function Places({ route }: { route: Route }) {
   const costsVisible = useCostsVisible();
   const sections = useNavItems(navItems).filter(({ section }) => SIDEBAR_FOOTER_SECTIONS.includes(section));

@@ -15,7 +15,10 @@ import { type MonthCosts, monthCosts } from './costs.ts';
 
 const Content = lazyView(async () => (await import('./profile-menu-content.tsx')).ProfileMenuContent);
 
-/** Who is signed in, whether the page is connected, what the month has cost; and the way to the settings. */
+/**
+ * The person's entry at the end of the sidebar: name, connection and this month's costs, with a menu that leads to
+ * the settings.
+ */
 export function SidebarProfileMenu({ route }: { route: Route }) {
   const name = useOwnerName();
   const connected = useAppStore((state) => state.connected);
@@ -38,7 +41,7 @@ export function SidebarProfileMenu({ route }: { route: Route }) {
       label={name ?? 'Über dich'}
       title={`${name ?? 'Du'} — ${status.join(' ')}`}
       text={
-        // Each part stays whole, and what has no room beside the first one stands below it.
+        // Each part stays on one line, and parts without room wrap to the next.
         <span className={cx('flex flex-wrap gap-x-1', !connected && 'text-blocked')}>
           {status.map((part) => (
             <span key={part}>{part}</span>
@@ -55,7 +58,8 @@ export function SidebarProfileMenu({ route }: { route: Route }) {
           align="end"
           className="max-h-(--radix-dropdown-menu-content-available-height) w-64"
         >
-          {/* A menu holds only entries for screen readers. The name of this one says the same. */}
+          {/* Hidden from screen readers, which expect only entries in a menu. The menu's accessible name says the
+              same. */}
           <header aria-hidden className="flex items-center gap-2.5 px-2 py-2">
             {face}
             <div className="min-w-0">

@@ -16,7 +16,7 @@ import { SidebarLink, useLeave } from './link.tsx';
 import { projectActiveCount, useOpenProjectId } from './open-project.ts';
 
 const SIDEBAR_PROJECT_LIMIT = 8;
-/** The place of the chevron stays free, so that names stand below each other. */
+/** Reserves the space of the chevron, so that all names are aligned. */
 const NO_CHEVRON = '[&>.ui-side-item]:pl-[calc(1.75rem+var(--level,0)*0.875rem)]';
 
 /** The projects as a tree. */
@@ -65,7 +65,7 @@ export function SidebarProjects({ route }: { route: Route }) {
   );
 }
 
-/** The first of the topmost projects, and the one with the open project wherever it lies. */
+/** The top-level projects to list: the first ones, and the one that contains the open project. */
 export function listedProjects(projects: readonly Project[], openId: string | null): Project[] {
   const top = sortProjects(childProjects(projects));
   const [root] = projectAncestors(projects, openId);
@@ -76,7 +76,7 @@ interface ProjectRowProps {
   project: Project;
   projects: readonly Project[];
   openId: string | null;
-  /** The open project and those above it. */
+  /** The open project and its parents. */
   chain: readonly Project[];
   level: number;
 }
@@ -85,7 +85,7 @@ function ProjectRow({ project, projects, openId, chain, level }: ProjectRowProps
   const expanded = useExpandedProjects();
   const children = sortProjects(childProjects(projects, project.id));
   const active = project.id === openId;
-  // What is open stays in sight, whatever the chevrons above it say.
+  // The parents of the open project are always unfolded.
   const unfolded = children.length > 0 && (expanded.has(project.id) || (chain.includes(project) && !active));
   const count = projectActiveCount(projects, project);
   const menu = { projectId: project.id, leave: useLeave() };
@@ -139,7 +139,7 @@ function ProjectRow({ project, projects, openId, chain, level }: ProjectRowProps
   );
 }
 
-/** All projects in one menu, while the sidebar shows icons only. */
+/** A menu with all projects, for the folded sidebar. */
 export function SidebarProjectsMenu({ route }: { route: Route }) {
   const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
   const openId = useOpenProjectId(route);

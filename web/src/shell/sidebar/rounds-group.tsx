@@ -17,7 +17,7 @@ import { byLatestActivity, useIsNew } from './chat-state.ts';
 import { SidebarLink, useLeave } from './link.tsx';
 import { useFirstRows } from './use-first-rows.ts';
 
-/** Conversations of several agents and people outside projects, the latest first. */
+/** The rounds outside projects, the latest first. */
 export const selectRounds = perList((chats: readonly Chat[]) =>
   chats
     .filter((chat) => chat.type === 'group' && !chat.projectId && !isDirectMessage(chat))
@@ -76,7 +76,7 @@ const RoundRow = memo(function RoundRow({ chat, active, isNew }: RoundRowProps) 
       to={{ section: 'chats', id: chat.id }}
       label={chat.title}
       title={status?.text ?? chat.title}
-      // Without the number of the others, which would cover the faces.
+      // Hide the number of further members, which would cover the faces.
       icon={<ChatAvatarStack chat={chat} size="xs" max={2} className="[&>.figure-rest]:hidden" />}
       active={active}
       strong={isNew}

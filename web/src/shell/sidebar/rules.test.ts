@@ -33,7 +33,7 @@ test.each([
   expect(unpinned).toEqual(unpinned.toSorted().reverse());
 });
 
-test('data that should have come by now is overdue', () => {
+test('data is overdue after its expected time', () => {
   const staleAt = '2026-03-02T09:00:00.000Z';
   const after = (seconds: number) => Date.parse(staleAt) + seconds * 1000;
   expect(liveFreshness({ freshness: 'fresh', staleAt }, after(-1))).toBe('fresh');
@@ -41,7 +41,7 @@ test('data that should have come by now is overdue', () => {
   expect(liveFreshness({ freshness: 'error', staleAt }, after(1))).toBe('error');
 });
 
-test('steps that were planned anew do not count', () => {
+test('replaced steps do not count towards the progress', () => {
   const steps = ['done', 'done', 'dropped', 'pending'].map((status) => ({ status }));
   expect(missionProgress({ steps } as unknown as MissionView)).toEqual({ done: 2, total: 3 });
 });
@@ -59,7 +59,7 @@ test('only the owner sees a share of the limit, which never exceeds it', () => {
   });
 });
 
-test('the open project is listed wherever it lies', () => {
+test('the top-level project that contains the open project is always listed', () => {
   const top = Array.from({ length: 11 }, (_, index) =>
     aProject({
       id: `prj_${index}`,

@@ -8,7 +8,7 @@ import { StatusDot } from '../../ui/badge.tsx';
 import { SidebarGroup } from '../../ui/sidebar.tsx';
 import { ECHO, SidebarLink } from './link.tsx';
 
-/** The chats in which somebody works now. */
+/** The chats in which an agent is working. */
 export function SidebarRunning({ route }: { route: Route }) {
   const chats = useAppStore(({ app }) => app?.chats ?? emptyList);
   const tasks = useAppStore(({ app }) => app?.tasks ?? emptyList);

@@ -1,4 +1,4 @@
-/** Whether the sidebar starts unfolded, as it was left. */
+/** Whether the sidebar was unfolded at the last visit. */
 export function readSidebarCookie(): boolean {
   try {
     return !/(?:^|; )sidebar_state=false(?:;|$)/.test(document.cookie);

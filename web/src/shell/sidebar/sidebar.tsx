@@ -33,7 +33,7 @@ export interface SidebarProps {
   onSearch: () => void;
 }
 
-/** The workforce at a glance, and the way to everything. */
+/** The sidebar, with chats, agents, projects and the navigation to all sections. */
 export const Sidebar = memo(function Sidebar({ route, onSearch }: SidebarProps) {
   const ready = useAppStore(({ app }) => app !== null);
   const failed = useAppStore(({ error }) => error !== null);
@@ -100,7 +100,7 @@ function Groups({ route }: { route: Route }) {
   const folded = useSidebar()?.folded ?? false;
   const tasksView = useTasksView();
   const sections = useNavItems(navItems).filter(({ section }) => SIDEBAR_MAIN_SECTIONS.includes(section));
-  // Unfolded, what waits for the person has a group of its own.
+  // The unfolded sidebar shows the inbox as a group of its own.
   const entries = sections.filter(({ section }) => folded || section !== 'needs-you');
   return (
     <>
@@ -132,7 +132,7 @@ function Groups({ route }: { route: Route }) {
   );
 }
 
-/** Where the groups will stand in a moment. */
+/** Placeholders for the groups while they are loading. */
 function Coming() {
   return (
     <div aria-hidden className="grid gap-3 p-2 in-data-folded:hidden">

@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react';
 
-/** Fills the tallest sidebar, together with what stands above. */
+/** Number of rows per step. Together with the entries above, one step fills the tallest sidebar. */
 const STEP = 30;
 
 /**
- * The beginning of a long list, and with each frame more of it: hundreds of rows below the edge hold up neither the first
- * chat nor a phone's sheet as it opens.
+ * Returns the beginning of a long list, and more of it with each frame. Rendering hundreds of hidden rows at once
+ * would delay the first chat and the opening of the sidebar on phones.
  */
 export function useFirstRows<T>(list: readonly T[]): readonly T[] {
   const [count, setCount] = useState(STEP);

@@ -41,6 +41,6 @@ test('which device is selected by default', () => {
   expect(firstDevice({ local: { name: 'Server', mac: false }, devices }, null, true)).toBe('dev_a');
 });
 
-test.each(['git@git.example:ada/shop.git', 'https://git.example/ada/shop.git'])('the git remote %s is shortened', (remote) => {
+test.each(['git@git.example:ada/shop.git', 'https://git.example/ada/shop.git'])('shortens %s', (remote) => {
   expect(shortRemote(remote)).toBe('git.example/ada/shop');
 });

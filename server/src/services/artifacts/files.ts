@@ -1,6 +1,6 @@
 /**
- * The files of the versions. Each version is one file that no later version overwrites. Its path in the database is
- * the only reference to it, because the versions of one artifact may lie in several folders.
+ * The files of artifact versions. Each version is a file that is never overwritten. Always use its path in the
+ * database, because the versions of one artifact may be in several folders.
  */
 
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
@@ -11,7 +11,7 @@ import { mkdirInside, readInside, writeInside } from '#base/safe-fs/index.ts';
 import { writingFiles } from '#db/outage.ts';
 import { ARTIFACT_MAX_BYTES, type ArtifactLocation, type ArtifactsEngine } from './types.ts';
 
-/** Larger than a new version may be, so that every stored version stays readable. */
+/** The limit for reading. It is above the limit for new versions, so that every stored version stays readable. */
 const VERSION_MAX_BYTES = 64 * 1024 * 1024;
 
 const EXTENSION: Record<ArtifactKind, string> = { markdown: 'md', html: 'html' };
@@ -26,7 +26,7 @@ export function artifactFolder(
   return join(engine.config.keyWorkDir(engine.workKey(agentId, chatId, taskId)), 'artifacts', artifactId);
 }
 
-/** The folder for versions by other agents than the creator. No container can reach it. */
+/** The folder for versions that other agents than the creator have made. No container can access it. */
 export function sharedFolder({ config }: Pick<ArtifactsEngine, 'config'>, artifactId: string): string {
   return join(config.root, 'artifacts', artifactId);
 }
@@ -69,7 +69,7 @@ function writeBelow(anchor: string, folder: string, path: string, content: strin
   throw new HttpError(409, 'Die Fassung ließ sich nicht schreiben (Verknüpfung?).');
 }
 
-/** Returns null if the file is missing, too large or behind a link. */
+/** Reads a stored version. Returns null if the file is missing, too large or behind a link. */
 export function readVersion({ config }: Pick<ArtifactsEngine, 'config'>, path: string): Buffer | null {
   const anchor = config.workAnchor(path)?.folder;
   if (anchor !== undefined) return readInside(path, anchor, anchor, VERSION_MAX_BYTES);
@@ -81,8 +81,8 @@ export function readVersion({ config }: Pick<ArtifactsEngine, 'config'>, path: s
 }
 
 /**
- * Reads a file that must lie in `folder`, a folder that the agent's container can change. Returns null if it is missing,
- * too large, no regular file or behind a link, or if nothing of that folder may be shared.
+ * Reads a file inside `folder`, which the agent's container can change. Returns null if the file is missing, too
+ * large, not a regular file or behind a link, or if the folder must not be shared.
  */
 export function readAgentFile(
   { tasks }: Pick<ArtifactsEngine, 'tasks'>,

@@ -23,7 +23,7 @@ const html = (text: string) => `<!doctype html><p>${text}</p>`;
 
 afterEach(() => vi.restoreAllMocks());
 
-/** Ada and Ben with their chats, and saves by either of them. */
+/** Creates two agents, Ada and Ben, with their chats. `save` saves an artifact for either of them. */
 function scene() {
   const test = testEngine();
   const { engine } = test;
@@ -67,7 +67,7 @@ it.each([
   expect([cards(), events.length - before, existsSync(join(work, 'artifacts'))]).toEqual([[], 0, false]);
 });
 
-it('finds the own page of a title in any case, and writes only what has changed', async () => {
+it("finds the agent's own page by its title, ignoring case, and writes only what has changed", async () => {
   const { save, cards } = scene();
   await save({});
   expect(await save({})).toMatchObject({ unchanged: true, created: false });
@@ -83,7 +83,7 @@ it('finds the own page of a title in any case, and writes only what has changed'
   });
 });
 
-it('keeps Markdown that was asked for, and continues that document', async () => {
+it('keeps content as Markdown on request, and continues that document', async () => {
   const { artifacts, save } = scene();
   const { artifact } = await save({ kind: 'markdown', content: '# Eins' });
   await save({ content: '<!doctype html> ist hier nur Text' });
@@ -96,7 +96,7 @@ it('keeps Markdown that was asked for, and continues that document', async () =>
     expect(artifacts.read(artifact.id, version).version).toBe(2);
 });
 
-it('lets a colleague build on the version that it has read, in a folder of its own', async () => {
+it('lets a colleague revise the version that it has read, and stores the result in a separate folder', async () => {
   const test = scene();
   const { store, save, saveAsBen, artifacts, ben, cards } = test;
   const taskId = testTask(store, test.ada.agent.id, test.ada.chat.id);
@@ -117,13 +117,13 @@ it('lets a colleague build on the version that it has read, in a folder of its o
     message: expect.stringContaining('ist inzwischen v2 von Ben — du baust auf v1 auf.'),
   });
 
-  // A round's run neither finds the page by its id nor by its title.
+  // A run in a round finds the page neither by id nor by title.
   const round = { chatId: testRound(store, OWNER_ID, [], [test.ada.agent.id]), taskId: null };
   await expect(save(input, round)).rejects.toMatchObject({ status: 404 });
   expect(await save({}, round)).toMatchObject({ created: true });
 });
 
-it('switches a page live after its version is stored, and keeps runs from outside away from it', async () => {
+it('makes a page live after its version is stored, and refuses that for external runs', async () => {
   const test = scene();
   const { save, cards, eventsOf } = test;
   await save({ schema: { datasets: { karten: { writable: 'user' } } } });
@@ -140,7 +140,7 @@ it('switches a page live after its version is stored, and keeps runs from outsid
   expect((await save({ content: html('2'), live: true })).artifact.live).toBe(true);
 });
 
-it('writes nothing through a link, and goes on after the files were deleted', async () => {
+it('writes nothing through a link, and still works after the files were deleted', async () => {
   const { artifacts, save, work } = scene();
   const { id } = (await save({})).artifact;
   rmSync(join(work, 'artifacts'), { recursive: true });
@@ -184,7 +184,7 @@ it('renames and deletes an artifact together with its cards', async () => {
   expect(await save({ title: 'Alt' })).toMatchObject({ created: true });
 });
 
-it('moves all versions that can be read out of the work folder, and keeps writing there', async () => {
+it('moves all readable versions out of the work folder, and can still save new ones there', async () => {
   const { artifacts, save, work } = scene();
   const { id } = (await save({})).artifact;
   await save({ content: html('2') });
@@ -211,7 +211,7 @@ it.each([
   expect(detectKind(content, fileName)).toBe(kind);
 });
 
-/** A finished task with these files, and the notices of turning its result into an artifact. */
+/** Creates a finished task with these files. Returns the notices about turning its result into an artifact. */
 function result(test: ReturnType<typeof scene>, files: Record<string, string>) {
   const { engine, store, artifacts, ada } = test;
   const location = { chatId: ada.chat.id, taskId: testTask(store, ada.agent.id, ada.chat.id) };
@@ -230,7 +230,7 @@ function result(test: ReturnType<typeof scene>, files: Record<string, string>) {
   };
 }
 
-it('makes a page of the first Markdown or HTML file of a result, once', async () => {
+it('turns the first Markdown or HTML file of a result into a page, but only once', async () => {
   const test = scene();
   const { make, notices, source } = result(test, { 'a.txt': 'a', 'b.MD': 'Text', 'c.html': html('c') });
   expect(source()).toEqual({ name: 'b.MD', path: 'b.MD' });
@@ -240,7 +240,7 @@ it('makes a page of the first Markdown or HTML file of a result, once', async ()
   expect(test.cards()).toMatchObject([{ type: 'artifact', taskId: artifact?.taskId }]);
 });
 
-it('says in the timeline why a result became no page', async () => {
+it('adds the reason to the timeline if a result did not become a page', async () => {
   const test = scene();
   const { folder, make, notices } = result(test, {
     'groß.md': 'x'.repeat(2_000_001),
@@ -264,7 +264,7 @@ it('says in the timeline why a result became no page', async () => {
   ]);
 });
 
-it('quotes a result that is too complex to convert, but never in place of an existing page', async () => {
+it('quotes a result that is too complex to convert, but never replaces an existing page by such a quote', async () => {
   const test = scene();
   const refusal = { ok: false, reason: 'complex', error: MARKDOWN_TOO_COMPLEX } as const;
   vi.spyOn(MarkdownPages.prototype, 'renderMarkdown').mockResolvedValue(refusal);

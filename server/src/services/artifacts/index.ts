@@ -51,7 +51,7 @@ export class Artifacts {
     return manage.remove(this.#engine, artifactId);
   }
 
-  /** Moves all versions out of the creator's work folder, which is about to go away. */
+  /** Moves all versions out of the creator's work folder, before that is archived. */
   moveToShared(artifactId: string): void {
     manage.moveToShared(this.#engine, artifactId);
   }
@@ -77,12 +77,16 @@ export class Artifacts {
     return [artifactTool(this.#engine, agentId, run, saveAsAgent)];
   }
 
-  /** The first Markdown or HTML file of a result, or null if there is none or the task already has an artifact. */
+  /**
+   * Returns the first Markdown or HTML file of a result. Null if there is none or the task already has an artifact.
+   */
   resultSource(taskId: string, resultFiles: readonly result.ResultFile[]): result.ResultFile | null {
     return result.resultSource(this.#engine, taskId, resultFiles);
   }
 
-  /** Turns that file into an artifact. `notice` receives a problem for the task's timeline. */
+  /**
+   * Turns that file into an artifact. Calls `notice` with a sentence for the task's timeline if there is a problem.
+   */
   fromResult(
     agentId: string,
     location: ArtifactLocation & { taskId: string },
@@ -96,7 +100,7 @@ export class Artifacts {
     return result.fromResult(this.#engine, task, saveResult, notice);
   }
 
-  /** Kills the running conversions within this call; they end as `aborted`. */
+  /** Kills the running conversions synchronously; they end as `aborted`. */
   stopMarkdown(): void {
     this.#pages.stopMarkdown();
   }

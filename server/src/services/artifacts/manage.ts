@@ -43,7 +43,7 @@ export function rename(engine: ArtifactsEngine, artifactId: string, newTitle: st
   return artifact;
 }
 
-/** Its cards stay in the chats and say that it is deleted. The files and version rows stay, too. */
+/** Deletes an artifact. Its cards stay in the chats and say so. The files and version rows are kept. */
 export function remove(engine: ArtifactsEngine, artifactId: string): { ok: true } {
   const { store, memory } = engine;
   const { title } = mustExist(engine, artifactId);

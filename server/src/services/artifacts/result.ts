@@ -50,7 +50,10 @@ export function resultSource(
   return files.find(({ path }) => RESULT_FILE.test(path)) ?? null;
 }
 
-/** `notice` gets one sentence if the file became no artifact, or not a designed one. */
+/**
+ * Turns the file into an artifact. Calls `notice` with one sentence if that fails or if the page only quotes the
+ * text.
+ */
 export async function fromResult(
   engine: ArtifactsEngine,
   { agentId, location, folder, title, files }: TaskResult,

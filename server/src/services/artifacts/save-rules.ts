@@ -1,6 +1,7 @@
 /**
- * Decides whether an agent may save a content, and as what. A save asks twice: before a conversion, so that a refused
- * call takes no child process, and again before it writes, because other saves may have finished meanwhile.
+ * Decides whether an agent may save a content, and in which form. Each save calls this twice: before a conversion, so
+ * that a refused call starts no child process, and again before writing, because other saves may have finished
+ * meanwhile.
  */
 
 import { extname } from 'node:path';
@@ -21,7 +22,7 @@ import {
 
 const TITLE_MAX = 120;
 
-/** A page may also begin with a part of its head, or with a marker of the artifact kit. */
+/** Matches the beginning of an HTML page, which may also be a part of its head or a marker of the artifact kit. */
 const HTML_START = /^\s*(?:<!doctype html|<(?:html|head|body|title|style|meta)[\s>]|<!-- tessel:)/i;
 
 const KIND_NAMES: Record<ArtifactKind, string> = {
@@ -30,16 +31,16 @@ const KIND_NAMES: Record<ArtifactKind, string> = {
 };
 
 export interface CheckedSave {
-  /** Empty if the call gave none. */
+  /** The title from the call; empty if it gave none. */
   title: string;
   /** The artifact to revise, or null for a new one. */
   previous: Artifact | null;
   kind: ArtifactKind;
-  /** The content is Markdown and becomes a page. */
+  /** Whether the content is Markdown that is to be converted into a page. */
   convert: boolean;
-  /** The title that a converted page carries. */
+  /** The title for a converted page. */
   pageTitle: string;
-  /** The schema with which the artifact becomes or stays live. */
+  /** The schema if the artifact becomes or stays live. */
   schema: LiveSchema | null;
   appChanges: AppSourceChanges;
 }
@@ -59,7 +60,7 @@ export function checkSize(bytes: number): void {
   throw new HttpError(413, message);
 }
 
-/** Throws the refusal of the first rule that the save breaks. Changes nothing. */
+/** Throws an error for the first rule that the save breaks. Changes nothing. */
 export function checkSave(
   engine: ArtifactsEngine,
   agentId: string,
@@ -130,7 +131,10 @@ function findPrevious(
   return sameTitle.find((artifact) => store.sameContext(artifact.chatId, chatId)) ?? null;
 }
 
-/** Markdown stays Markdown only if the agent asks for it, or if it continues a Markdown document. */
+/**
+ * Determines the kind of the artifact. Markdown is stored as Markdown only if the agent asks for that, or if the save
+ * continues a Markdown document.
+ */
 function kindOf(
   { kind: given, content }: SaveInput,
   previous: Artifact | null,
@@ -155,7 +159,7 @@ function checkMaintainer(
   throw new HttpError(403, message);
 }
 
-/** Keeps an agent from overwriting a version that it has not read. */
+/** Prevents an agent from overwriting a version that it has not read. */
 function checkBaseVersion(
   { store }: ArtifactsEngine,
   agentId: string,
@@ -174,7 +178,7 @@ function checkBaseVersion(
   }
 }
 
-/** A page that is switched on again without a schema gets the one that it had. */
+/** Returns the schema for a live page. A page that becomes live again without a new schema gets its previous one. */
 function effectiveSchema(
   { store }: ArtifactsEngine,
   previous: Artifact | null,

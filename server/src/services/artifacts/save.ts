@@ -1,6 +1,6 @@
 /**
- * Saves a version in three steps: check, convert, commit. Only the conversion of Markdown waits. The commit checks again
- * and then writes without any `await`, so two saves never get the same version number.
+ * Saves a version in three steps: check, convert, commit. Only the conversion is asynchronous. The commit checks
+ * again and then writes without any `await`, so two saves never get the same version number.
  */
 
 import { dirname } from 'node:path';
@@ -38,9 +38,9 @@ export interface SaveCall {
 /** The body of a page that was made from Markdown. */
 interface ConvertedPage {
   body: string;
-  /** The page needs its title above the body. */
+  /** Whether the title must be added as a heading above the body. */
   heading: boolean;
-  /** The Markdown was too complex, and the body only quotes it. */
+  /** Whether the Markdown was too complex, so that the body only quotes it. */
   fallback: boolean;
 }
 
@@ -91,11 +91,11 @@ function contentToStore(
   { convert, previous, pageTitle }: CheckedSave,
   page: ConvertedPage | null,
 ): string {
-  // A quoted Markdown text never replaces a page that somebody has designed.
+  // Never replace an existing page by a plain quote of the Markdown.
   if (page?.fallback && previous) throw new MarkdownRefused('complex', MARKDOWN_TOO_COMPLEX);
   if (!convert) return content;
   if (page) return pageFrame(pageTitle, page.body, page.heading);
-  // The Markdown document that this save was to continue has been deleted since the first check.
+  // The Markdown document that this save should continue was deleted after the first check.
   throw new HttpError(409, 'Das Artefakt hat sich inzwischen geändert — noch einmal speichern.');
 }
 
@@ -145,7 +145,7 @@ function revise(
       change,
       path,
       bytes: Buffer.byteLength(content),
-      // A colleague's version leaves the artifact with the task of its creator.
+      // If a colleague saves the version, the artifact stays with the creator's task.
       taskId: agentId === previous.agentId ? location.taskId : null,
       agentId,
     }),
@@ -153,13 +153,19 @@ function revise(
   return { artifact, unchanged: false, ...facts };
 }
 
-/** Null if the file cannot be read. The save then writes a new version, which makes the artifact readable again. */
+/**
+ * Returns the text of the current version. Null if its file cannot be read; the save then writes a new version, which
+ * repairs the artifact.
+ */
 function currentContent(engine: ArtifactsEngine, { id, version }: Artifact): string | null {
   const path = engine.store.artifactPath(id, version);
   return (path && readVersion(engine, path)?.toString('utf8')) ?? null;
 }
 
-/** The creator writes beside version 1, wherever that lies now. Its own work folder may have changed since. */
+/**
+ * Returns the folder for the creator's new version: the one that contains version 1, because the creator's own work
+ * folder may have changed since.
+ */
 function folderFor(engine: ArtifactsEngine, agentId: string, previous: Artifact): string {
   const { store } = engine;
   if (agentId !== previous.agentId || store.archived(agentId)) return sharedFolder(engine, previous.id);
@@ -168,8 +174,8 @@ function folderFor(engine: ArtifactsEngine, agentId: string, previous: Artifact)
 }
 
 /**
- * Stores a version together with its chat card, so that no version exists which no chat shows. Then switches the live
- * state and sends the events, which tell the final state.
+ * Stores a version and its chat card in one transaction, so that no version exists without a card. Then changes the
+ * live state, and emits the events last, so that they show the final state.
  */
 function publish(
   engine: ArtifactsEngine,
@@ -212,7 +218,7 @@ function cardOf(
   };
 }
 
-/** Also updates the live state in the stored cards. */
+/** Makes the artifact live or ordinary, and updates the stored cards. */
 function switchLive(
   { live }: ArtifactsEngine,
   artifact: Artifact,

@@ -1,4 +1,4 @@
-/** The input and the result of a save, with the limits and refusals that other services share. */
+/** Input and result of a save, with the limits and errors that other services share. */
 
 import type { Artifact, ArtifactKind } from '@norv/shared/records/artifact';
 import type { LiveSchema } from '@norv/shared/records/live';
@@ -18,7 +18,9 @@ export const EXTERNAL_ARTIFACT_REFUSED =
 export const EXTERNAL_APP_SOURCE_REFUSED =
   'Aus einem Lauf von außen (Webhook, Artefakt) legst du keine App-Quelle an, änderst und entfernst keine und baust keine Seite mit App-Quelle um — schlag es dem Nutzer im Text vor.';
 
-/** The chat of the run that saves, and its task or the task whose file a chat run saves. */
+/**
+ * The chat of the run that saves, and its task. For a file of a task that a chat saves, this is the task of the file.
+ */
 export interface ArtifactLocation {
   chatId: string;
   taskId: string | null;
@@ -31,39 +33,39 @@ export interface SaveInput {
   kind?: ArtifactKind;
   /** The artifact to revise. Without an id, the agent's own artifact of that title is revised. */
   artifactId?: string;
-  /** A note on what changed. */
+  /** A short description of the change. */
   change?: string;
-  /** True makes the page live, and false makes it an ordinary page again. */
+  /** True makes the page live, and false makes it an ordinary page again. Undefined changes nothing. */
   live?: boolean;
-  /** Must come from `normalizeSchema`. A save may add `writable` to its datasets. */
+  /** The schema of a live page, as returned by `normalizeSchema`. A save may add `writable` to its datasets. */
   schema?: LiveSchema;
   /** The version that the agent has read and built on. */
   baseVersion?: number;
-  /** The run was started by a webhook or an artifact. */
+  /** Whether a webhook or an artifact started the run. */
   fromOutside?: boolean;
 }
 
 export interface SaveOptions {
-  /** Ends a waiting or running conversion of Markdown. Nothing is saved then. */
+  /** Aborts a waiting or running conversion of Markdown. Nothing is saved then. */
   signal?: AbortSignal;
   /**
-   * The content is a task's result file. The limit of conversions per agent does not apply, and Markdown that is too
-   * complex becomes a plain page if the artifact is new.
+   * Whether the content is a task's result file. The number of conversions per agent is then not limited, and
+   * Markdown that is too complex becomes a plain page if the artifact is new.
    */
   fromResult?: boolean;
 }
 
 export interface SaveResult {
   artifact: Artifact;
-  /** Version 1 was written. */
+  /** Whether this created a new artifact. */
   created: boolean;
-  /** Nothing was written, because content and title are the same as before. */
+  /** Whether nothing was written, because content and title have not changed. */
   unchanged: boolean;
-  /** The artifact was live before. */
+  /** Whether the artifact was live before. */
   wasLive: boolean;
-  /** After a revision: the datasets that people may still write although the schema does not say so. */
+  /** After a revision: the datasets to which people may still write, although the schema does not say so. */
   keptWritable?: string[];
-  /** The Markdown was too complex, and a plain page with its text was saved. */
+  /** Set if the Markdown was too complex and was saved as a plain page with its text. */
   fallback?: true;
   appChanges: AppSourceChanges;
 }

@@ -4,7 +4,7 @@ import { craftPath } from '../kit/paths.ts';
 import { kitTemplate } from '../kit/tool.ts';
 import { checkArtifact, findingsText } from './index.ts';
 
-/** A page with the kit, a title and a tint, in which nothing else is wrong. */
+/** Creates a page with the kit, a title and a tint, which breaks no rule by itself. */
 function page(body: string, css = ''): string {
   return `<html data-tint><title>Kosten</title><!-- tessel:css --><style>${css}</style><body>${body}</body>`;
 }
@@ -79,7 +79,7 @@ describe('the rule check', () => {
     expect(found(source)).toEqual(findings);
   });
 
-  it('reports eight findings at most, the important rules first and none more than three times', () => {
+  it('reports at most eight findings, important rules first, and at most three per rule', () => {
     const source = [
       '<style>:root { --own: #123 }',
       ...Array.from({ length: 4 }, () => 'a { color: #fff }'),
@@ -109,7 +109,7 @@ describe('the rule check', () => {
     );
   });
 
-  it.each(['document', 'overview', 'tool', 'showpiece'])('has nothing against the blueprint "%s"', (kind) => {
+  it.each(['document', 'overview', 'tool', 'showpiece'])('finds no fault in the blueprint "%s"', (kind) => {
     const blueprint = readFileSync(craftPath('blueprints', `${kind}.md`), 'utf8');
     const piece = (pattern: RegExp) => pattern.exec(blueprint)?.[0] ?? '';
     const source = kitTemplate()
@@ -121,7 +121,7 @@ describe('the rule check', () => {
     expect(found(source)).toEqual([]);
   });
 
-  it('reads a hostile page of 2 MB in a moment', () => {
+  it('checks a hostile page of 2 MB quickly', () => {
     for (const piece of [
       '<',
       '<a>',
@@ -137,7 +137,7 @@ describe('the rule check', () => {
       const run = piece.repeat(2_000_000 / piece.length);
       const started = performance.now();
       checkArtifact(`<style>${run}</style>${run}`);
-      // Twice the size and a busy machine: a search that starts again from each piece would take minutes.
+      // This allows for twice the size and a busy machine. A quadratic search would take minutes.
       expect(performance.now() - started, piece).toBeLessThan(2_000);
     }
   });

@@ -1,6 +1,6 @@
 import { type Block, blocks, TagScanner } from './tags.ts';
 
-/** CSS of a page, with the position where it begins. */
+/** A piece of a page's CSS with its position in the page. */
 export interface CssPart extends Block {
   /** True for a `style` attribute, false for a style element. */
   inline: boolean;
@@ -14,7 +14,7 @@ export function cssParts(page: string): CssPart[] {
     const start = attribute.lastIndex;
     const end = page.indexOf('"', start);
     if (end < 0) break;
-    // No rule looks for anything else, and a page may have very many of these attributes.
+    // Skip other attributes, because no rule looks at them and a page may have very many.
     const content = page.slice(start, end);
     if (/[#(]|\dd?vh|\dpx/i.test(content))
       parts.push({ start: start - ' style="'.length, content, inline: true });
@@ -23,10 +23,10 @@ export function cssParts(page: string): CssPart[] {
   return parts;
 }
 
-/** A colour that is written out. Named colours are none. */
+/** A colour given as numbers. Named colours do not match. */
 export const COLOR_LITERAL = /#[\da-f]{3,8}\b|\b(?:rgba?|hsla?|oklch|oklab|lab|lch)\(/i;
 
-/** The definition of a custom property. Names have a limit, which keeps the search linear in a long run of dashes. */
+/** The definition of a custom property. The length limit keeps the search linear in a long run of dashes. */
 const TOKEN = '(?<![\\w-])--[\\w-]{1,100}\\s*:';
 const ANY_TOKEN = new RegExp(TOKEN);
 const COLOR_TOKEN = new RegExp(`${TOKEN}\\s*(?:${COLOR_LITERAL.source})`, 'i');
@@ -39,7 +39,7 @@ export function hasDarkBlock(page: string): boolean {
   return /prefers-color-scheme\s*:\s*dark|\[data-theme=["']?dark/.test(page);
 }
 
-/** Says whether the page has a look of its own: a tint, or custom properties on its root element. */
+/** Whether the page defines its own look, by a tint or by custom properties on its root element. */
 export function hasOwnTokens(page: string): boolean {
   if (/\bdata-tint\b/.test(htmlAttributes(page))) return true;
   return blocks(page, 'style').some(({ content }) =>
@@ -57,7 +57,7 @@ function htmlAttributes(page: string): string {
 }
 
 interface LeafRule {
-  /** Its last 500 characters. */
+  /** The last 500 characters of the selector. */
   selector: string;
   body: string;
 }

@@ -1,16 +1,19 @@
-/** Emoji as people see them: shown in colour by default, turned into one by U+FE0F, or a flag. */
+/** Emoji that browsers show in colour: by default, because of U+FE0F, or as a flag. */
 const EMOJI = /\p{Emoji_Presentation}|\p{Extended_Pictographic}\uFE0F|\p{Regional_Indicator}{2}/gu;
 
 export function hasEmoji(text: string): boolean {
   return text.search(EMOJI) >= 0;
 }
 
-/** Says for any stretch of a page whether it holds an emoji. The page is read only once, and only as far as needed. */
+/**
+ * Returns a function that tells whether a range of the page contains an emoji. The page is searched only once, and
+ * only as far as necessary.
+ */
 export function emojiFinder(page: string): (from: number, to: number) => boolean {
   const emoji = new RegExp(EMOJI);
-  /** Where emoji end. */
+  /** The end positions of the emoji found so far. */
   const ends: number[] = [];
-  // Every emoji holds a character from here on, which spares most pages the slower search.
+  // Every emoji contains a character of this range. Most pages have none and can skip the slower search.
   let done = !/[\u203C-\uFFFF]/.test(page);
   return (from, to) => {
     while (!done && (ends.at(-1) ?? 0) < to) {

@@ -1,16 +1,16 @@
 /**
- * Tests the source of a page that an agent saves against the rules of the craft, within milliseconds and without a
- * browser. It finds coarse flaws: fixed colours, missing dark values, emoji as icons, placeholders. The findings go to
- * the agent, which revises the page. None of them keeps a page from being saved.
+ * Checks the source of a page that an agent saves against design rules, within milliseconds and without a browser. It
+ * finds obvious flaws, such as fixed colours, missing dark values, emoji as icons and placeholders. The agent gets
+ * the findings and revises the page, but they never prevent saving.
  */
 import { CheckedPage } from './page.ts';
 import { type FindingRule, RULES } from './rules.ts';
 
 export interface Finding {
   rule: FindingRule;
-  /** Names the place, for the agent. */
+  /** The place of the flaw, as text for the agent. */
   where: string;
-  /** Names the remedy. */
+  /** How the agent can fix the flaw. */
   fix: string;
 }
 
@@ -32,7 +32,7 @@ export function checkArtifact(source: string): Finding[] {
   return findings;
 }
 
-/** Returns the findings as the end of the artifact tool's answer, or an empty text. */
+/** Returns the findings as text for the end of the artifact tool's answer. Empty if there are none. */
 export function findingsText(findings: readonly Finding[]): string {
   if (findings.length === 0) return '';
   const count = findings.length === 1 ? 'ein Befund' : `${findings.length} Befunde`;

@@ -1,7 +1,7 @@
 import { type CssPart, cssParts } from './css.ts';
 import { markupOnly } from './tags.ts';
 
-/** A page under check. What several rules need is worked out once, at its first use. */
+/** A page that is being checked. Values that several rules need are computed on first use and cached. */
 export class CheckedPage {
   readonly source: string;
   private lineStarts?: number[];
@@ -17,13 +17,13 @@ export class CheckedPage {
     return this.parts;
   }
 
-  /** The page without scripts, styles and comments. Positions are those of the source. */
+  /** The page without scripts, styles and comments. Positions are the same as in the source. */
   get markup(): string {
     this.markupText ??= markupOnly(this.source);
     return this.markupText;
   }
 
-  /** Returns the number of the line that a position is in, counted from 1. */
+  /** Returns the line number of a position, counted from 1. */
   line(position: number): number {
     this.lineStarts ??= startsOfLines(this.source);
     let low = 0;

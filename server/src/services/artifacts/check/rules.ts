@@ -21,19 +21,19 @@ export type FindingRule =
 
 export interface Place {
   where: string;
-  /** Replaces the rule's remedy. */
+  /** Replaces the rule's general advice. */
   fix?: string;
 }
 
 interface Rule {
   rule: FindingRule;
-  /** The remedy, for the agent. */
+  /** How to fix the flaw, as text for the agent. */
   fix: string;
-  /** Yields the flaws in page order. The check stops asking once it has enough, so work is done as late as possible. */
+  /** Yields the flaws in page order. Search lazily, because the caller stops once it has enough. */
   find(page: CheckedPage): Iterable<Place>;
 }
 
-/** The rules in the order in which they run. The important ones come first, since the list of findings is short. */
+/** The rules in the order in which they run. Important ones come first, because the number of findings is limited. */
 export const RULES: readonly Rule[] = [
   {
     rule: 'color',
@@ -144,7 +144,7 @@ function* fixedColors(page: CheckedPage): Iterable<Place> {
   }
 }
 
-/** Emoji at the start of a list item, or in a heading, a button, a summary or a column's head. */
+/** Finds emoji at the start of a list item, or in a heading, a button, a summary or a table heading. */
 function* emojiIcons({ source }: CheckedPage): Iterable<Place> {
   if (!hasEmoji(source)) return;
   const hasEmojiBetween = emojiFinder(source);
@@ -180,7 +180,7 @@ function* emojiIcons({ source }: CheckedPage): Iterable<Place> {
   }
 }
 
-/** Spares most pages the slower walk through their tags. */
+/** Whether the pattern occurs at least twice. This lets most pages skip the slower search through their tags. */
 function mentionsTwice(markup: string, pattern: RegExp): boolean {
   return pattern.test(markup) && pattern.test(markup);
 }
@@ -189,7 +189,10 @@ const VOID_ELEMENTS: ReadonlySet<string> = new Set(
   'area base br col embed hr img input link meta source track wbr'.split(' '),
 );
 
-/** An end tag closes everything that was opened since its start tag, and without a start tag it closes nothing. */
+/**
+ * Finds cards inside cards. An end tag closes everything that was opened since its start tag, and is ignored if it
+ * has none.
+ */
 function* nestedCards(page: CheckedPage): Iterable<Place> {
   const open: { name: string; isCard: boolean }[] = [];
   const openByName = new Map<string, number>();

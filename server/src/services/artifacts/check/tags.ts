@@ -1,21 +1,21 @@
 /**
- * Reads the tags of a page in one pass. Pages may hold anything, so no step searches again from each `<`: positions only
- * move forward, and a tag has at most 2,000 characters.
+ * Reads the tags of a page in one pass. Pages are untrusted, so the time must stay linear: positions only move
+ * forward, and a tag has at most 2,000 characters.
  */
 
 const MAX_TAG = 2_000;
 const TAG_NAME = /[a-z][\w-]*/iy;
 
 /**
- * Steps through the tags in order, also those within scripts, styles and comments. Broken tags are skipped. The fields
- * describe the current tag: a page may have a million of them, and an object for each would take too long.
+ * Steps through the tags in order, including those within scripts, styles and comments. Skips broken tags. The fields
+ * describe the current tag, because creating an object for each of up to a million tags would take too long.
  */
 export class TagScanner {
   /** The position of `<`. */
   start = -1;
   /** The position after `>`. */
   end = 0;
-  /** In lower case. */
+  /** The name in lower case. */
   name = '';
   closing = false;
   private nameEnd = 0;
@@ -127,7 +127,7 @@ export function markupOnly(page: string): string {
   return output + page.slice(copied);
 }
 
-/** Returns the text of a short piece of markup. */
+/** Returns the text content of a short piece of markup. */
 export function textOf(markup: string): string {
   return markup
     .replace(/<[^>]*>/g, ' ')

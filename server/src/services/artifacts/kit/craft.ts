@@ -11,12 +11,18 @@ export function craftCss(): string {
   return stylesheet;
 }
 
-/** Older pages have classes such as `.meta` of their own, so only pages that ask for the craft stylesheet get it. */
+/**
+ * Whether the page asks for the craft stylesheet. Others must not get it, because older pages define classes such as
+ * `.meta` themselves.
+ */
 export function usesCraft(page: string, tag = htmlTag(page)): boolean {
   return /\sdata-(?:tint|fonts)(?![\w-])/.test(tag) || hasClass(page, 'doc');
 }
 
-/** Returns the style element with the page's fonts, and with the craft stylesheet if the page or `withDoc` asks for it. */
+/**
+ * Returns the style element with the page's fonts. Includes the craft stylesheet if the page asks for it or `withDoc`
+ * is set.
+ */
 export function craftStyle(page: string, withDoc = false, tag = htmlTag(page)): string {
   const craft = withDoc || usesCraft(page, tag) ? `${craftCss()}\n` : '';
   return `<style data-norv-craft>\n${craft}${fontCss(page, tag)}\n</style>`;

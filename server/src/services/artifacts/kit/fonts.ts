@@ -11,7 +11,7 @@ interface Face {
 }
 
 interface FontPair {
-  /** Shown to agents. */
+  /** The description for agents. */
   label: string;
   display: Face;
   text: Face;
@@ -49,7 +49,7 @@ export const FONT_PAIRS = {
     display: { family: PLEX_SANS, file: 'ibm-plex-sans-600', weight: '600' },
     text: { family: PLEX_SANS, file: 'ibm-plex-sans-400', weight: '400' },
     mono: { family: 'IBM Plex Mono', file: 'ibm-plex-mono-400', weight: '400' },
-    // Bold text and medium labels would otherwise be drawn by thickening the regular weight.
+    // Without these weights, browsers would imitate bold text and medium labels by thickening the regular weight.
     extra: [{ family: PLEX_SANS, file: 'ibm-plex-sans-600', weight: '500 700' }],
   },
 } satisfies Record<string, FontPair>;
@@ -88,7 +88,7 @@ function stack({ family }: Face, fallback = SERIF_FAMILIES.has(family) ? SERIF :
   return `"${family}", ${fallback}`;
 }
 
-/** Code and charts are set in the mono font. */
+/** Whether the page uses the mono font, which is the font for code and charts. */
 function usesMono(page: string): boolean {
   return /<(?:code|pre|kbd|samp)\b|class="[^"]*\b(?:mono|inline-code|chart)/.test(page);
 }
@@ -130,7 +130,7 @@ export function withoutWebFonts(page: string): string {
 export function withoutTemplateFonts(page: string, tag = htmlTag(page)): string {
   if (/\sdata-fonts(?![\w-])/.test(tag)) return withoutWebFonts(page);
   const rest = page.replace(WEB_FONT_LINK, (link, address: string) => (loadsOnlyGeist(address) ? '' : link));
-  // The other links only prepare the connection.
+  // The remaining links only prepare the connection to the font server.
   return /fonts\.googleapis\.com\/css/i.test(rest) ? rest : withoutWebFonts(rest);
 }
 
@@ -140,7 +140,7 @@ function loadsOnlyGeist(address: string): boolean {
   return families.length > 0 && families.every((name) => name === 'Geist' || name === 'Geist Mono');
 }
 
-/** A name with a broken percent escape is returned as it is, and so its link stays. */
+/** Decodes a name. One with a broken percent escape is returned unchanged, so its link is not recognised and stays. */
 function decoded(name: string): string {
   try {
     return decodeURIComponent(name.replaceAll('+', ' '));

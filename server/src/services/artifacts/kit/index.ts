@@ -1,13 +1,13 @@
 /**
- * The artifact kit. Agents write small pages with two marker comments, and the daemon puts styles, script, icons and
- * fonts in whenever such a page is shown. The stored page stays small, and a change of the kit reaches every page after
- * the next start.
+ * The artifact kit. Agents write small pages with two marker comments, and the daemon inserts styles, script, icons
+ * and fonts whenever such a page is shown. Stored pages therefore stay small, and a change of the kit applies to
+ * every page after the next start.
  *
- * The kit's files are in `server/catalog/artifact-kit`, in one file per component, and a page gets only the components
- * whose trigger words occur in it. `server/catalog/artifact-craft` holds the layer above: font roles, tint, reading
- * components and the fonts. Everything is read on first use and then kept.
+ * The kit's files are in `server/catalog/artifact-kit`, one file per component. A page gets only the components whose
+ * trigger words it contains. `server/catalog/artifact-craft` adds font roles, tint, reading components and the fonts.
+ * All files are read on first use and then cached.
  *
- * Pages can hold text from outside, so every step is linear in the page's length.
+ * Pages can contain outside text, so every step must take linear time.
  */
 export { unknownKitIcons } from './icons.ts';
 export { renderWithKit } from './render.ts';

@@ -11,7 +11,7 @@ const { style, script } = loadKit();
 const CSS = '<!-- tessel:css -->';
 const JS = '<!-- tessel:js -->';
 
-/** Names the sections in a rendered page, in their order. */
+/** Returns the names of the sections in a rendered page, in order. */
 function sectionsIn(page: string): string {
   const names = [style, script].map(({ sections }) =>
     sections.filter(({ body }) => page.includes(body)).map(({ name }) => name),
@@ -27,7 +27,7 @@ function facesIn(page: string): string[] {
 }
 
 describe('a page with the kit', () => {
-  it('gets core and tail, and the sections whose words occur in it', () => {
+  it('gets core and tail, and the sections whose trigger words it contains', () => {
     expect(sectionsIn(renderWithKit(`${CSS}${JS}<p>postcards`))).toBe('core / core tail');
     expect(sectionsIn(renderWithKit(`${CSS}${JS}<h1>"chart"</h1>`))).toBe(
       'core typography chart / core chart tail',
@@ -43,7 +43,7 @@ describe('a page with the kit', () => {
     );
   });
 
-  it('gets them at the first markers, or else before the end tags', () => {
+  it('gets styles and script at the first markers, or otherwise before the end tags', () => {
     const marked = renderWithKit(`<head>1${CSS}2${CSS}3</head><body>4${JS}5</BODY>`);
     expect(marked.replace(/<(style|script) .*?<\/\1>/gs, '[$1]')).toBe(
       `<head>1[style]\n[style]2${CSS}3</head><body>4[script]5</BODY>`,
@@ -55,7 +55,7 @@ describe('a page with the kit', () => {
     expect(unmarked).toBe('<head>1</HEAD><body>[style]\n[style][script]\n</body>');
   });
 
-  it('gets inline SVG for the icons that the kit has', () => {
+  it('gets inline SVG for icons that are in the kit', () => {
     const page = renderWithKit(
       `${CSS}<i data-icon="sun"></i><i class="icon-lg" aria-label="Termin" data-icon="calendar" id="a"> </i><i data-icon="constructor"></i>`,
     );
@@ -85,7 +85,7 @@ describe('a page with the kit', () => {
     expect(renderWithKit(`<html>${CSS}<p class="wide doc">`)).toContain('.timeline');
   });
 
-  it('loses the web fonts that its own fonts replace', () => {
+  it('loses links to web fonts that the embedded fonts replace', () => {
     const hint = '<link rel="preconnect" href="https://fonts.gstatic.com" crossorigin>\n';
     const link = (query: string) =>
       `<link href="https://fonts.googleapis.com/css2?${query}" rel="stylesheet">`;
@@ -109,7 +109,7 @@ describe('a link to norv.css', () => {
     expect(facesIn(page)).toEqual(['Geist 100 900']);
   });
 
-  it('stays where somebody else is meant, or where the caller wants it', () => {
+  it('stays if it points elsewhere or if the caller asks for that', () => {
     const other = '<link rel="stylesheet" href="css/norv.css"><link rel="icon" href="norv.css">';
     expect(renderWithKit(other)).toBe(other);
     expect(renderWithKit(LINK, { norvCss: false })).toBe(LINK);
@@ -124,7 +124,7 @@ describe('the files of the kit', () => {
     vi.resetModules();
   });
 
-  it('are needed only by pages that use them, and are read again after a failure', async () => {
+  it('are read only for pages that use them, and again after a failure', async () => {
     const root = mkdtempSync(join(tmpdir(), 'norv-kit-'));
     try {
       cpSync(rootPath('server', 'catalog'), join(root, 'server', 'catalog'), { recursive: true });
@@ -142,7 +142,7 @@ describe('the files of the kit', () => {
     }
   });
 
-  it('hold nothing that would end the elements they are put into, or be taken for a marker', () => {
+  it('contain nothing that would end the surrounding element or look like a marker', () => {
     const styles = style.sections.map(({ body }) => body).join('\n');
     const scripts = script.sections.map(({ body }) => body).join('\n');
     expect(styles + scripts).not.toMatch(/<!--|<\/(?:head|body|style|script)/i);
@@ -169,7 +169,7 @@ describe('the tool artifact_kit', () => {
     expect(await ask({ topic: 'start', kind: 'poster' })).toBe(answers[0]);
   });
 
-  it('answers the other topics, and names them when asked for something else', async () => {
+  it('answers the other topics, and lists them for an unknown one', async () => {
     expect(await ask({ topic: 'template' })).toMatch(/^Grundgerüst \(.*\):\n\n<!doctype html>/);
     expect(await ask({ topic: 'components' })).toMatch(/^<norv_notes>.*# Components/s);
     expect(await ask({ topic: 'design' })).toMatch(/^<norv_notes>.*# Design guide/s);

@@ -6,14 +6,14 @@ import { KIT_CSS_MARKER, KIT_JS_MARKER, loadKit, sectionPicker, usesKit } from '
 import { inlineNorvCss, replaceNorvCssLinks, usesNorvCss } from './shared-stylesheet.ts';
 
 export interface RenderOptions {
-  /** False leaves links to `norv.css` alone. */
+  /** False keeps links to `norv.css` unchanged. */
   norvCss?: boolean;
 }
 
-/** Chat cards load the same small pages again and again. */
+/** Cache only small pages, which chat cards load again and again. */
 const CACHE_MAX_SOURCE_BYTES = 300_000;
 const CACHE_MAX_PAGES = 100;
-/** Ordered by last use, the oldest first. */
+/** The rendered pages, ordered by last use with the oldest first. */
 const cache = new Map<string, string>();
 
 /** Returns the page as browsers get it. A page without the kit's markers and without `norv.css` is returned unchanged. */
@@ -29,7 +29,10 @@ export function renderWithKit(page: string, { norvCss = true }: RenderOptions = 
   return rendered;
 }
 
-/** Sections, fonts and the craft layer are chosen by the page as it was written, never by what was put into it. */
+/**
+ * Inserts the kit into a page. Sections, fonts and the craft layer depend only on the original page, and not on what
+ * was inserted before.
+ */
 function assemble(page: string, norvCss: boolean): string {
   const { style, script, icons } = loadKit();
   const tag = htmlTag(page);
@@ -54,7 +57,10 @@ function assemble(page: string, norvCss: boolean): string {
   return output + replaceIcons(source.slice(copied), icons);
 }
 
-/** Finds the marker, which the inserted text replaces, or else the place before the end tag. Start is -1 without both. */
+/**
+ * Returns the position of the marker, which the inserted text replaces, or else the position before the end tag.
+ * `start` is -1 if there is neither.
+ */
 function placeFor(page: string, marker: string, endTag: RegExp): { start: number; end: number } {
   const start = page.indexOf(marker);
   if (start >= 0) return { start, end: start + marker.length };

@@ -31,7 +31,7 @@ export const KIT_JS_MARKER = '<!-- tessel:js -->';
 
 let loaded: Kit | undefined;
 
-/** Returns the kit, which is read on the first call. After an error nothing is kept, and the next call reads again. */
+/** Returns the kit, which is read on first use. After an error, the next call reads it again. */
 export function loadKit(): Kit {
   loaded ??= {
     style: parseSections('style', readFolder('style', '.css'), STYLE_FORMAT),
@@ -47,12 +47,12 @@ export function usesKit(page: string): boolean {
 
 /** Returns a function that joins a file's header and the sections that the page uses, in file order. */
 export function sectionPicker(page: string): (file: KitFile) => string {
-  // Style and script share most of their trigger words, and each costs a search through the page.
+  // Cache the results, because style and script share most trigger words and each search reads the whole page.
   const found = new Map<string, boolean>();
   const isUsed = (word: string): boolean => {
     const known = found.get(word);
     if (known !== undefined) return known;
-    // The plain search is much faster than the pattern, and most words are missing from most pages.
+    // Search for the plain word first, which is much faster. Most words do not occur in most pages.
     const occurs = page.includes(word) && new RegExp(`\\b${escapeRegExp(word)}\\b`).test(page);
     found.set(word, occurs);
     return occurs;
@@ -95,7 +95,7 @@ function parseSections(file: string, text: string, { core, section }: SectionFor
   return { header: text.slice(0, Math.max(0, text.indexOf(core))).trim(), sections };
 }
 
-/** Joins the files of a kit folder in the order of their names. Each holds one section. */
+/** Joins the files of a kit folder, sorted by name. Each file contains one section. */
 function readFolder(folder: string, extension: string): string {
   return readdirSync(kitPath(folder))
     .filter((name) => name.endsWith(extension))

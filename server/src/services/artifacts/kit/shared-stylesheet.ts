@@ -5,7 +5,7 @@ import { joinSections, loadKit } from './sections.ts';
 /** The component sections that pages without the kit get through a link to `norv.css`. */
 const NORV_CSS_COMPONENTS: ReadonlySet<string> = new Set(['typography', 'card', 'table', 'badge']);
 
-/** No link tag runs past the next `<`, which keeps the search linear. */
+/** Matches a link tag. The pattern stops at the next `<`, which keeps the search linear. */
 const LINK_TAG = /<link\b[^<>]{0,300}>/gi;
 
 /** Says whether the page links `norv.css` as a stylesheet. */

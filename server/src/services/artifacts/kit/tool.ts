@@ -11,7 +11,7 @@ const ARTIFACT_KIT_TOOL = 'artifact_kit';
 const PAGE_KINDS = ['document', 'overview', 'tool', 'showpiece'] as const;
 
 interface Topic {
-  /** Explains the topic in the tool's description. */
+  /** Explains the topic in the description of the tool. */
   gloss: string;
   answer(kind: unknown): string;
 }
@@ -88,7 +88,10 @@ export function kitTool(): McpToolDef {
   };
 }
 
-/** The page skeleton. Its web fonts serve only whoever opens the file itself: shown pages get theirs from the kit. */
+/**
+ * The template for new pages. Its web fonts are needed only when somebody opens the template file itself, because
+ * displayed pages get their fonts from the kit.
+ */
 export function kitTemplate(): string {
   return withoutWebFonts(guide(kitPath('template.html')));
 }

@@ -10,16 +10,16 @@ const FOOTNOTES = {
 };
 
 /**
- * Reads GitHub's Markdown. HTML in it is escaped and shows as text, and a dangerous address becomes empty. The same
- * Markdown always gives the same text.
+ * Converts GitHub Flavored Markdown. HTML in it is escaped and shown as text, and unsafe addresses are removed. The
+ * same input always gives the same output.
  */
 export function markdownBody(markdown: string): string {
   return (
     micromark(markdown, { extensions: [gfm()], htmlExtensions: [gfmHtml(FOOTNOTES)] })
-      // The kit lets a wide table scroll in this container. All text is escaped, so each match is a real tag.
+      // The kit makes a wide table scroll in this container. Text is escaped, so each match is a real tag.
       .replaceAll('<table>', '<div class="table-container">\n<table>')
       .replaceAll('</table>', '</table>\n</div>')
-      // The boxes of a task list stand beside their text without a label.
+      // The checkboxes of a task list have no label element.
       .replaceAll('<input type="checkbox" ', '<input type="checkbox" aria-label="Erledigt" ')
   );
 }

@@ -2,13 +2,13 @@
 
 import { escapeHtml } from '@norv/shared/text';
 
-/** The kit puts its styles here. */
+/** The kit inserts its styles at this marker. */
 const KIT_CSS_MARKER = '<!-- tessel:css -->';
 
 /**
- * Uses the kit's tokens only. The parser sets no classes, so the elements themselves are styled. A table that is too wide
- * for the reading column takes the room to its right before it scrolls. A checkbox hangs to the left of its text, and the
- * parser's blank behind it counts as a quarter of an em.
+ * Uses only variables of the kit. The parser sets no classes, so the rules address elements. A table that is wider
+ * than the text column extends to the right before it scrolls. A checkbox is placed to the left of its text; the
+ * space that the parser puts behind it is about a quarter of an em wide.
  */
 const PAGE_STYLES = `:root { --hue: 250; --chroma: 0.12; }
 .doc h2 { padding-bottom: 0.35em; border-bottom: 1px solid var(--border); }
@@ -26,7 +26,7 @@ const PAGE_STYLES = `:root { --hue: 250; --chroma: 0.12; }
 .doc .table-container > table { margin: 0; }
 .doc td[align="right"] { white-space: nowrap; }`;
 
-/** Returns the whole page. `heading` sets the title as a heading above the body. */
+/** Returns the whole page. `heading` adds the title as a heading above the body. */
 export function pageFrame(title: string, body: string, heading: boolean): string {
   const escapedTitle = escapeHtml(title);
   return [
@@ -50,7 +50,7 @@ export function pageFrame(title: string, body: string, heading: boolean): string
   ].join('\n');
 }
 
-/** Whether the Markdown brings its own title, so that the page needs none above it. */
+/** Whether the Markdown starts with its own title, so that the page needs no other. */
 export function startsWithHeading(markdown: string): boolean {
   return /^\s*#\s/.test(markdown);
 }

@@ -19,7 +19,7 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-/** A conversion whose child does what `test/fakes/child.mjs` has under this name. */
+/** Starts a conversion with a fake child. `behaviour` names an entry in `test/fakes/child.mjs`. */
 function play(behaviour: string, options: Partial<MarkdownOptions> = {}) {
   return pages.renderMarkdown('Titel', behaviour, { max: 10, child: FAKE, ...options });
 }
@@ -42,7 +42,7 @@ it('runs two children, lets six conversions wait, and counts two for each agent'
   expect(await play('body Text', { agent: 'ada' })).toEqual({ ok: true, body: 'Text' });
 });
 
-it('remembers for an hour that a text was too complex, per title', async () => {
+it('remembers for an hour, per title, that a text was too complex', async () => {
   const signal = AbortSignal.abort();
   expect(await play('signal SIGKILL')).toEqual(COMPLEX);
   const again = play('signal SIGKILL', { signal });

@@ -1,10 +1,10 @@
 /**
- * Converts Markdown into the body of a page, always in a fresh child process, because the parser can take seconds for a
- * few kilobytes.
+ * Converts Markdown into the body of a page. Always uses a new child process, because the parser can take seconds for
+ * a few kilobytes.
  *
- * A conversion is admitted (two per agent), takes one of two slots or waits for one, and frees the slot when its child
- * is gone. Markdown that was too complex is remembered for an hour, so that an agent that repeats its call takes no slot
- * again. Nothing here throws: each failure is a result with a German sentence for the agent.
+ * A conversion is admitted (two per agent) and takes one of two slots or waits for one. The slot is free again when
+ * the child process has ended. Markdown that was too complex is remembered for an hour, so that an agent that repeats
+ * its call takes no slot. Nothing here throws: each failure is a result with a German sentence for the agent.
  */
 
 import { createHash } from 'node:crypto';
@@ -26,11 +26,11 @@ const MARKDOWN_TIMEOUT_MS = 10_000;
 const MARKDOWN_START_MS = 10_000;
 const MARKDOWN_HEAP_MB = 512;
 const MARKDOWN_CHILDREN_MAX = 2;
-/** Each waiting conversion holds up to 2 MB of Markdown in the daemon. */
+/** The queue is short, because each waiting conversion holds up to 2 MB of Markdown in the daemon. */
 const MARKDOWN_QUEUE_MAX = 6;
 const MARKDOWN_WAIT_MAX_MS = 30_000;
 const MARKDOWN_PER_AGENT_MAX = 2;
-/** Only an hour, because a conversion can also run out of time on a busy machine. */
+/** Not longer, because a conversion can also time out on a busy machine. */
 const MARKDOWN_FAILURE_REMEMBER_MS = 3_600_000;
 const FAILURES_MAX = 100;
 const CAUSE_MAX = 200;
@@ -41,7 +41,10 @@ const NO_ROOM = 'Gerade entstehen zu viele Seiten aus Markdown — gleich noch e
 const BUSY_AGENT = `Für dich entstehen gerade schon ${MARKDOWN_PER_AGENT_MAX} Seiten aus Markdown — warte ihr Ergebnis ab, dann die nächste.`;
 const ABORTED = 'Abgebrochen — die Seite wurde nicht gespeichert.';
 
-/** `complex`: out of time or memory. `queue`: no free slot. `busy`: the agent has too many conversions already. */
+/**
+ * `complex`: time or memory ran out. `queue`: no slot became free. `busy`: the agent already has too many
+ * conversions.
+ */
 export type MarkdownFailure = 'complex' | 'queue' | 'busy' | 'aborted' | 'failed';
 
 const REFUSAL_STATUS: Record<MarkdownFailure, number> = {
@@ -52,7 +55,7 @@ const REFUSAL_STATUS: Record<MarkdownFailure, number> = {
   aborted: 503,
 };
 
-/** A save that failed because its Markdown could not be converted. */
+/** The error for a save whose Markdown could not be converted. */
 export class MarkdownRefused extends HttpError {
   readonly reason: MarkdownFailure;
 
@@ -85,10 +88,16 @@ export class MarkdownPages {
   readonly #slots = new Slots(MARKDOWN_CHILDREN_MAX);
   /** The agents of the running and waiting conversions. */
   readonly #agents: string[] = [];
-  /** When each "too complex" expires, in milliseconds, the least recently used first. */
+  /**
+   * For each text that was too complex, the time in milliseconds until which this is remembered. The least recently
+   * used comes first.
+   */
   readonly #complexUntil = new Map<string, number>();
 
-  /** `title` only tells pages with the same Markdown apart. When a slot is free, the child starts within this call. */
+  /**
+   * Converts a text. `title` is needed only to tell pages with the same Markdown apart. If a slot is free, the child
+   * is started synchronously.
+   */
   async renderMarkdown(title: string, markdown: string, options: MarkdownOptions): Promise<MarkdownResult> {
     const key = createHash('sha256').update(title).update('\0').update(markdown).digest('hex');
     if (this.#isKnownAsComplex(key)) return failure('complex', MARKDOWN_TOO_COMPLEX);
@@ -124,7 +133,10 @@ export class MarkdownPages {
     }
   }
 
-  /** Kills the running children within this call; their conversions end as `aborted`. Waiting ones are left alone. */
+  /**
+   * Kills the running children synchronously; their conversions end as `aborted`. Waiting conversions are not
+   * affected.
+   */
   stopMarkdown(): void {
     stopChildren('Markdown');
   }
@@ -183,7 +195,7 @@ function resultOf(end: ChildEnd, max: number): MarkdownResult {
   }
 }
 
-/** Returns undefined for an answer of the wrong shape. Exactly one of its fields may be set. */
+/** Checks the answer of a child. Returns undefined if it has a wrong shape. Exactly one of its fields must be set. */
 function readAnswer(message: unknown, max: number): MarkdownResult | undefined {
   if (!plainObject(message)) return undefined;
   const { body, tooLarge, error } = message;

@@ -1,4 +1,4 @@
-/** The child process in which pages are rendered, seen from the daemon. */
+/** The daemon's side of the child process that renders pages. */
 
 import { type ChildProcess, spawn } from 'node:child_process';
 import { rm } from 'node:fs/promises';
@@ -13,7 +13,7 @@ import { type PageReview, REVIEW_TIMEOUT_MS } from './types.ts';
 
 const REVIEW_ENTRY = childEntry(import.meta.url, 'review-worker.ts', 'review-worker.cjs');
 
-/** The child ends each review at its time limit. One that is this late is stuck. */
+/** The child itself ends each review at the time limit. If there is no answer by this later time, the child hangs. */
 const STUCK_MS = REVIEW_TIMEOUT_MS + 10_000;
 const HEAP_MB = 512;
 const LOG_LINE_MAX = 500;
@@ -23,7 +23,7 @@ export interface ReviewJob {
   html: string;
 }
 
-/** The child limits everything in a review that comes from the page. */
+/** The answer of the child, which has already limited the size of everything that comes from the page. */
 export type ReviewAnswer =
   { id: number; review: PageReview } | { id: number; error: string; isLaunchFailure: boolean };
 
@@ -34,13 +34,13 @@ interface PendingReview {
 }
 
 export class ReviewChild {
-  /** For the temporary files of the child and its browser. A killed browser leaves its own there. */
+  /** The folder for temporary files of the child and its browser. A killed browser leaves files behind. */
   readonly #folder = makeTempFolder('review');
   readonly #process: ChildProcess;
   readonly #pending = new Map<number, PendingReview>();
   readonly #errors = new ErrorOutput();
   #lastId = 0;
-  /** False once the child has ended or is about to. */
+  /** Whether new reviews may be sent to this child. */
   takesReviews = true;
 
   constructor(executablePath: string) {
@@ -58,12 +58,12 @@ export class ReviewChild {
       const stuckTimer = setTimeout(() => this.#process.kill('SIGKILL'), STUCK_MS);
       this.#pending.set(id, { resolve, reject, stuckTimer });
       const job: ReviewJob = { id, html };
-      // A failed write means that the child has gone, and its exit ends the review.
+      // Ignore a failed write: it means that the child has ended, and its exit event ends the review.
       this.#process.send(job, () => {});
     });
   }
 
-  /** The child exits when its channel closes, and takes its browser along. */
+  /** Stops the child and its browser. The child exits when its channel closes. */
   stop(): void {
     this.takesReviews = false;
     if (this.#process.connected) this.#process.disconnect();
@@ -96,11 +96,11 @@ export class ReviewChild {
     }
     this.takesReviews = false;
     for (const id of [...this.#pending.keys()]) this.#take(id)?.reject(new Error('Prüfung abgestürzt'));
-    // A folder that cannot be removed yet goes when the daemon ends.
+    // If the folder cannot be removed now, it is removed when the daemon ends.
     rm(this.#folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
   }
 
-  /** The child's own warnings go to the daemon's log. The rest explains a crash. */
+  /** Logs the child's own warnings. Keeps other output to explain a crash. */
   #readLine(line: string): void {
     if (line.startsWith('[norvd] ')) console.warn(cut(printable(line), LOG_LINE_MAX));
     else this.#errors.append(`${line}\n`);
@@ -111,7 +111,7 @@ function startProcess(executablePath: string, folder: string): ChildProcess {
   const path = fileURLToPath(REVIEW_ENTRY);
   const loader = path.endsWith('.ts') ? tsxChildOptions() : [];
   return spawn(process.execPath, [...loader, `--max-old-space-size=${HEAP_MB}`, path, executablePath], {
-    // The daemon's current folder may briefly be an agent's.
+    // Do not use the daemon's current folder, which may temporarily be an agent's.
     cwd: '/',
     env: { ...browserEnv(), TMPDIR: folder, TMP: folder, TEMP: folder },
     stdio: ['ignore', 'ignore', 'pipe', 'ipc'],

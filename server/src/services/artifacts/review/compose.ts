@@ -4,7 +4,7 @@ import type { Browser } from 'playwright-core';
 import type { TrackContext } from './reviewer.ts';
 import { type ReviewPassResult, SCHEME_WORDS } from './types.ts';
 
-/** Models scale larger pictures down. */
+/** Models reduce larger pictures to this size. */
 const REVIEW_IMAGE_MAX_SIDE = 1568;
 const MARGIN = 16;
 const CAPTION = 22;

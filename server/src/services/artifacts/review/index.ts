@@ -1,18 +1,18 @@
 /**
- * The visual review of pages that agents save. Each page is rendered in a real browser, wide and narrow, light and dark,
- * and the agent gets the findings and one picture.
+ * The visual review of pages that agents save. Each page is rendered in a real browser, wide and narrow, light and
+ * dark. The agent gets the findings and one picture.
  *
- * All of it happens in a child process (`child.ts`), which starts with the first review and ends a while after the last
- * one. The browser's driver reads into memory whatever a page writes to its console, so a hostile page can end the
- * process that loads it. In the child, one browser serves all reviews (`reviewer.ts`). A review renders the page in four
- * passes (`pass.ts`) and answers every request of the page itself (`net.ts`).
+ * This happens in a child process (`child.ts`), because the browser driver loads everything that a page writes to its
+ * console into memory, so a hostile page can crash the process. The child starts with the first review and ends some
+ * time after the last one. In the child, one browser serves all reviews (`reviewer.ts`). A review renders the page in
+ * four passes (`pass.ts`) and answers every request of the page itself (`net.ts`).
  */
 
 import { ReviewChild } from './child.ts';
 import { LaunchFailure, NO_BROWSER } from './launch.ts';
 import { type PageReview, type PageReviewer, REVIEW_IDLE_MS } from './types.ts';
 
-/** The daemon's side of the review. Creating it starts nothing. */
+/** The daemon's side of the review. The constructor starts no process. */
 export class ReviewProcess implements PageReviewer {
   readonly #executablePath: string;
   readonly #loggedFailures = new Set<string>();
@@ -20,7 +20,7 @@ export class ReviewProcess implements PageReviewer {
   #activeCount = 0;
   #idle: NodeJS.Timeout | undefined;
 
-  /** The browser to start in place of an installed Chrome or Edge. An empty path counts as none. */
+  /** `executablePath` is used instead of an installed Chrome or Edge, unless it is empty. */
   constructor(executablePath = '') {
     this.#executablePath = executablePath;
   }
@@ -34,7 +34,7 @@ export class ReviewProcess implements PageReviewer {
       return await child.review(html);
     } catch (error) {
       if (error instanceof LaunchFailure) this.#logOnce(error.message);
-      // The child may still be busy with what the page has sent, and would fail the next review as well.
+      // Use a new child for the next review. This one may still be busy with data from the page.
       else child.retire();
       throw error;
     } finally {

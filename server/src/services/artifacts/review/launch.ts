@@ -28,7 +28,7 @@ const WINDOWS_ENV_NAMES = [
   'ProgramData',
 ];
 
-/** Everything that a browser gets of an environment, which may hold keys and tokens. */
+/** The variables that a browser gets from the environment, which may also contain keys and tokens. */
 export function browserEnv(
   env: NodeJS.ProcessEnv = process.env,
   platform: NodeJS.Platform = process.platform,
@@ -41,25 +41,28 @@ export function launchOptions(): LaunchOptions {
   return {
     headless: true,
     timeout: LAUNCH_MS,
-    // The driver leaves the sandbox out unless it is asked for.
+    // The driver turns the sandbox off by default.
     chromiumSandbox: true,
     env: { ...browserEnv(), ...temporaryFolder() },
     args: [
-      // In containers the shared memory is small, and a large page would crash the browser.
+      // Containers have little shared memory, and a large page would crash the browser.
       '--disable-dev-shm-usage',
-      // Some requests never pass the route handler, such as those of speculation rules, popups and peer connections.
-      // With these two switches the browser itself reaches no address, and still shows what the handler answers.
+      // Some requests bypass the route handler, for example those of speculation rules, popups and peer connections.
+      // These two switches prevent the browser from connecting to any address. Answers of the handler still work.
       '--host-resolver-rules=MAP * ~NOTFOUND',
       '--webrtc-ip-handling-policy=disable_non_proxied_udp',
     ],
-    // The process that starts the browser handles its signals itself.
+    // The process that starts the browser handles these signals itself.
     handleSIGINT: false,
     handleSIGTERM: false,
     handleSIGHUP: false,
   };
 }
 
-/** Keeps the browser's temporary files with those of its process. Chromium puts a socket there, whose path must be short. */
+/**
+ * Makes the browser put its temporary files into the folder of its process. Chromium creates a socket there, whose
+ * path must be short.
+ */
 function temporaryFolder(): { TMPDIR?: string } {
   const folder = tmpdir();
   return process.platform === 'linux' && folder.length <= SOCKET_FOLDER_MAX ? { TMPDIR: folder } : {};
@@ -71,7 +74,7 @@ export function systemBrowser(
   channels: readonly string[] = BROWSER_CHANNELS,
 ): LaunchBrowser {
   return async () => {
-    // Loading the driver takes a third of a second.
+    // Load the driver only now, because that takes a third of a second.
     const { chromium } = await import('playwright-core');
     if (executablePath) {
       try {
@@ -96,7 +99,7 @@ function isNotInstalled(error: unknown): boolean {
   return /Chromium distribution '[^']*' is not (?:found|supported on)/.test(errorText(error));
 }
 
-/** The short reason why a browser did not start. */
+/** Returns a short reason why a browser did not start. */
 export function launchError(failure: unknown): string {
   const text = errorText(failure);
   if (/No usable sandbox|Chromium sandboxing failed/i.test(text)) {

@@ -1,4 +1,4 @@
-/** Measures a rendered page: sideways overflow, and texts with too little contrast. */
+/** Measures a rendered page: horizontal overflow, and text with too little contrast. */
 
 import { fields } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
@@ -19,18 +19,21 @@ export interface Measurement {
 }
 
 /**
- * Resolves when the page and its files are loaded. A page that tries to leave while it loads gets no load event, so this
- * goes by the state of its document.
+ * Resolves when the page and its files are loaded. Checks the state of the document, because a page that navigates
+ * away while loading gets no load event.
  */
 export const LOADED = `${sourceOf(documentComplete)}()`;
 
-/** Waits for the page's fonts, but not for a slow server. */
+/** Waits for the page's fonts, but only for a limited time. */
 export const FONTS_READY = `${sourceOf(fontsReady)}(${FONTS_MS})`;
 
-/** Returns a `Measurement`, but the page can change whatever it uses. Read its result with `readMeasurement`. */
+/**
+ * Measures the page and returns a `Measurement`. The page can manipulate the result, so read it with
+ * `readMeasurement`.
+ */
 export const MEASURE = `${sourceOf(measurePage)}()`;
 
-/** Reads the result of `MEASURE`. A page may have put anything in its place. */
+/** Checks and copies the result of `MEASURE`, which the page may have manipulated. */
 export function readMeasurement(raw: unknown): Measurement {
   const { scrollWidth, culprits, contrast, lowContrast } = fields(raw);
   return {
@@ -73,7 +76,7 @@ function colorOf(value: unknown): string {
   return typeof value === 'string' && /^#[0-9a-f]{6}$/.test(value) ? value : '#000000';
 }
 
-// The functions below run in the page and reach nothing outside themselves.
+// The functions below run in the page, so they must not use anything outside themselves.
 
 function documentComplete(): Promise<void> {
   return new Promise((resolve) => {
@@ -116,7 +119,7 @@ function measurePage(): Measurement {
     return element.getBoundingClientRect().right > available + 1;
   }
 
-  /** Whether a box between the element and the body clips or scrolls it. */
+  /** Whether an ancestor below the body clips or scrolls the element. */
   function isClipped(element: Element): boolean {
     for (let box = element.parentElement; box && box !== body && box !== root; box = box.parentElement) {
       if (getComputedStyle(box).overflowX !== 'visible') return true;
@@ -131,7 +134,7 @@ function measurePage(): Measurement {
     for (const element of elements) {
       const { width, right } = element.getBoundingClientRect();
       if (width === 0 || right <= available + 1 || getComputedStyle(element).position === 'fixed') continue;
-      // Only the outermost element is named.
+      // Report only the outermost element.
       const parent = element.parentElement;
       if (parent && parent !== root && reachesOut(parent)) continue;
       if (isClipped(element)) continue;
@@ -148,7 +151,7 @@ function measurePage(): Measurement {
   const pixel = canvas.getContext('2d', { willReadFrequently: true });
   const colors = new Map<string, Color>();
 
-  /** Paints the colour, so that every notation of the browser comes back as sRGB. */
+  /** Converts a colour to sRGB by painting it, which supports every notation of the browser. */
   function colorOf(css: string): Color {
     const known = colors.get(css);
     if (known) return known;
@@ -181,9 +184,11 @@ function measurePage(): Measurement {
 
   const backgrounds = new Map<Element, Color | null>();
 
-  /** Null behind pictures and gradients, which are not judged. */
+  /**
+   * Returns the colour behind an element. Null if that is a picture or a gradient, for which contrast is not checked.
+   */
   function backgroundOf(element: Element): Color | null {
-    // From the outside to the inside, because a page may be nested too deeply for a recursion.
+    // Collect the ancestors in a list first, because a deeply nested page would overflow the stack in a recursion.
     const chain: Element[] = [];
     let next: Element | null = element;
     for (; next && !backgrounds.has(next); next = next.parentElement) chain.push(next);
@@ -211,7 +216,7 @@ function measurePage(): Measurement {
     return `#${[red, green, blue].map((channel) => Math.round(channel).toString(16).padStart(2, '0')).join('')}`;
   }
 
-  /** Null if the text has enough contrast, or cannot be judged. */
+  /** Returns the colours if the contrast is too low. Null if it is sufficient or cannot be determined. */
   function judge(element: Element): Pick<ContrastIssue, 'fg' | 'bg' | 'ratio' | 'need'> | null {
     if (element.closest(NOT_READ)) return null;
     if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return null;

@@ -21,7 +21,7 @@ function reviewNet(changes: Partial<ReviewNet> = {}): ReviewNet {
   };
 }
 
-/** The address of `SERVER`, as pages see it. */
+/** Starts `SERVER` and returns its address as pages see it. */
 async function startServer() {
   const { port, connections } = await testInternet(SERVER);
   return { base: `http://bilder.example:${port}`, connections };
@@ -31,7 +31,7 @@ function redirect(response: ServerResponse, location: string): void {
   response.writeHead(302, { location }).end();
 }
 
-/** `/<n>` leads through that many redirects. */
+/** A server on which the path `/<n>` gives n redirects. */
 const SERVER: RequestListener = ({ url = '', headers }, response) => {
   const left = Number(url.slice(1));
   if (left > 0) return redirect(response, `/${left - 1}`);
@@ -85,7 +85,7 @@ it.each([
   expect(await fetchChecked(base + path, {}, reviewNet())).toMatchObject(expected);
 });
 
-it('passes on no cookies, and sends only the given headers', async () => {
+it('forwards no cookies, and sends only the given headers', async () => {
   const { base } = await startServer();
   const fetched = await fetchChecked(`${base}/0`, { accept: 'image/*' }, reviewNet());
   const headers = fetched.kind === 'ok' ? fetched.headers : {};
@@ -93,7 +93,7 @@ it('passes on no cookies, and sends only the given headers', async () => {
   expect(headers).not.toHaveProperty('set-cookie');
 });
 
-it('refuses a name that leads inside only when the connection is made', async () => {
+it('refuses a host name that resolves to a private address when the connection is made', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { base, connections } = await startServer();
   const answers = [PUBLIC, resolvesTo('127.0.0.1')];
@@ -104,7 +104,7 @@ it('refuses a name that leads inside only when the connection is made', async ()
   expect(connections()).toBe(0);
 });
 
-it('shares one budget between all files, and ends an open request with its time or the review', async () => {
+it('shares one size limit between all files, and ends an open request at its time limit or with the review', async () => {
   const { base } = await startServer();
   const net = reviewNet({ budget: MAX_RESPONSE_BYTES / 2, fetchTimeoutMs: 50 });
   expect(await fetchChecked(`${base}/silent`, {}, net)).toEqual({ kind: 'failed' });

@@ -1,7 +1,7 @@
 /**
- * Answers every request of a reviewed page. The page itself comes from memory, with the policy under which people see
- * it. Images, scripts, styles and fonts are fetched here, from public addresses only and within limits, and all else is
- * refused. The browser itself reaches no address (`launch.ts`).
+ * Answers every request of a reviewed page. The page itself comes from memory and has the same content security
+ * policy as for people. Images, scripts, styles and fonts are fetched by this process, only from public addresses and
+ * within limits. All other requests are refused. The browser itself cannot connect to any address (`launch.ts`).
  */
 
 import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
@@ -10,27 +10,27 @@ import type { Request, Route } from 'playwright-core';
 import { blockedUrl, type Resolver } from '#base/net-guard/index.ts';
 import { FetchStop, type FlatHeaders, getOnce } from './request.ts';
 
-/** The address of the reviewed page. Names under `.invalid` never exist. */
+/** The address of the reviewed page. Host names under `.invalid` never exist. */
 export const DOC_URL = 'https://artefakt.invalid/';
 
 export const REVIEW_BUDGET_BYTES = 20 * 1024 * 1024;
-/** The limit for one file, redirects included. */
+/** The time limit for one file, including redirects. */
 export const FETCH_TIMEOUT_MS = 10_000;
 const MAX_REDIRECTS = 5;
 const URL_MAX = 120;
-/** No cookies and no referrer. */
+/** The request headers that are passed on. Cookies and referrer are left out. */
 const FORWARD_HEADERS = ['accept', 'accept-language', 'user-agent', 'origin'];
 
 /** The network state that the passes of one review share. */
 export interface ReviewNet {
   resolver: Resolver;
-  /** For each host name, whether it leads to a private address. */
+  /** For each host name, whether it resolves to a private address. */
   dns: Map<string, Promise<boolean>>;
   /** The bytes that may still be loaded. */
   budget: number;
-  /** Each file is loaded once for all passes. */
+  /** The fetched files, which all passes share. */
   cache: Map<string, Promise<Fetched>>;
-  /** Ends with the review. */
+  /** Aborts when the review ends. */
   signal: AbortSignal;
   fetchTimeoutMs: number;
 }
@@ -40,13 +40,13 @@ export type Fetched =
   | { kind: 'blocked' | 'too-large'; url: string }
   | { kind: 'skipped' | 'failed' };
 
-/** The addresses that one pass did not load, which the agent is told. */
+/** The addresses that were not loaded in one pass. The agent is told about them. */
 export interface RefusedUrls {
   blocked: Set<string>;
   tooLarge: Set<string>;
 }
 
-/** Never rejects. */
+/** Answers one request of the page. Never rejects. */
 export async function handle(
   route: Route,
   html: string,
@@ -56,7 +56,7 @@ export async function handle(
   try {
     await decide(route, html, net, refused);
   } catch {
-    // The page or its context is already gone.
+    // The route or its browser context has already been closed.
   }
 }
 
@@ -65,7 +65,8 @@ async function decide(route: Route, html: string, net: ReviewNet, refused: Refus
   const url = request.url();
   if (request.isNavigationRequest()) {
     if (url === DOC_URL) return route.fulfill(documentResponse(html));
-    // For a refusal by the client the browser would show its own error page, which has no faults.
+    // Use this code, because the browser would show its own error page for a refusal by the client, and that page has
+    // no flaws to find.
     return route.abort('aborted');
   }
   const mayLoad = ['GET', 'HEAD'].includes(request.method()) && request.resourceType() !== 'media';
@@ -97,14 +98,14 @@ function forwardedHeaders(request: Request): FlatHeaders {
 }
 
 function fetchShared(url: string, headers: FlatHeaders, net: ReviewNet): Promise<Fetched> {
-  // A server may allow one origin and not another.
+  // Include the origin in the key, because a server may allow one origin and refuse another.
   const key = `${headers.origin ?? ''} ${url}`;
   const pending = net.cache.get(key) ?? fetchChecked(url, headers, net);
   net.cache.set(key, pending);
   return pending;
 }
 
-/** Follows redirects itself, so that each address is checked. Never rejects. */
+/** Fetches a file. Follows redirects one by one, so that each address is checked. Never rejects. */
 export async function fetchChecked(url: string, headers: FlatHeaders, net: ReviewNet): Promise<Fetched> {
   const deadline = performance.now() + net.fetchTimeoutMs;
   let target = url;

@@ -1,4 +1,4 @@
-/** Renders a page once, in a browser context of its own, and collects what its source does not show. */
+/** Renders a page once in a separate browser context, and collects what its source does not show. */
 
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '@norv/shared/errors';
@@ -9,11 +9,11 @@ import { DOC_URL, handle, type RefusedUrls, type ReviewNet } from './net.ts';
 import type { TrackContext } from './reviewer.ts';
 import type { ReviewPassResult, ReviewPassSpec } from './types.ts';
 
-/** For scripts that draw after loading, such as charts. */
+/** The time for scripts that draw after loading, such as charts. */
 const SETTLE_MS = 250;
 const ERRORS_MAX = 5;
 const ERROR_MAX = 200;
-/** How much of a page's own text is looked at. */
+/** The number of characters of an error message from the page that are examined. */
 const RAW_ERROR_MAX = 10_000;
 
 export async function pass(
@@ -33,7 +33,7 @@ export async function pass(
     }),
   );
   const refused: RefusedUrls = { blocked: new Set(), tooLarge: new Set() };
-  // Popups get an empty page, because the page itself could open further ones there.
+  // Give popups an empty page. With the page's own content, they could open further popups.
   await context.route('**', (route) => handle(route, '', net, refused));
   const page = await context.newPage();
   await page.route('**', (route) => handle(route, html, net, refused));
@@ -56,7 +56,7 @@ export async function pass(
   };
 }
 
-/** Measures the page once it has loaded. A page that reloads itself meanwhile is measured again. */
+/** Measures the page once it has loaded. Measures again if the page reloads itself meanwhile. */
 async function measureLoaded(page: Page): Promise<Measurement> {
   for (;;) {
     try {
@@ -80,7 +80,7 @@ function collectErrors(page: Page): Set<string> {
   page.on('console', (message) => {
     if (message.type() !== 'error') return;
     const text = message.text();
-    // Refused requests have their own lists, and the second text repeats a violation of the policy.
+    // Skip refused requests, which have separate lists, and a message that only repeats a violation of the policy.
     if (text.includes('ERR_BLOCKED_BY_CLIENT') || text.startsWith('Fetch API cannot load')) return;
     add(text);
   });

@@ -1,4 +1,4 @@
-/** One request for a file that a reviewed page wants to load, without redirects. */
+/** Sends one request for a file of a reviewed page. Does not follow redirects. */
 
 import { type IncomingHttpHeaders, type IncomingMessage, request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
@@ -8,7 +8,10 @@ import type { ReviewNet } from './net.ts';
 export const MAX_RESPONSE_BYTES = 5 * 1024 * 1024;
 const IDLE_MS = 10_000;
 
-/** Headers of the connection, and those that would describe the body wrongly. */
+/**
+ * The response headers that are not passed on: those for the connection, and those that no longer describe the body
+ * correctly.
+ */
 const DROP_HEADERS: ReadonlySet<string> = new Set([
   'connection',
   'keep-alive',
@@ -23,12 +26,12 @@ export type FlatHeaders = Record<string, string>;
 export interface SingleResponse {
   status: number;
   headers: FlatHeaders;
-  /** Where a redirect leads, as the server wrote it. */
+  /** The redirect's target, as the server sent it. */
   location?: string;
   body: Buffer;
 }
 
-/** Ends a request for a reason that the review tells apart from a failure. */
+/** The error for a request that was ended deliberately, as opposed to one that failed. */
 export class FetchStop extends Error {
   readonly kind: 'blocked' | 'too-large' | 'skipped';
   readonly url: string;
@@ -41,8 +44,8 @@ export class FetchStop extends Error {
 }
 
 /**
- * Fetches a URL that has passed the check of its address. While connecting, the resolved addresses are checked again.
- * Rejects with `FetchStop`, or with any other error if the request failed.
+ * Fetches a URL whose address has been checked. The resolved addresses are checked again when connecting, because
+ * they may have changed. Rejects with `FetchStop`, or with another error if the request failed.
  */
 export function getOnce(
   url: string,
@@ -55,7 +58,7 @@ export function getOnce(
       headers: { ...headers, 'accept-encoding': 'identity' },
       lookup: guardedLookupWith(net.resolver),
       timeout: IDLE_MS,
-      // A shared connection or a proxy would bypass the check of the address.
+      // Do not reuse connections or use a proxy, because that would bypass the check of the address.
       agent: false,
     });
     const stop = (error: Error) => {
@@ -120,7 +123,7 @@ function readResponse(
   response.on('end', () => resolve({ status, headers: flatHeaders(headers), body: Buffer.concat(chunks) }));
 }
 
-/** The headers that the browser gets, each as one text. */
+/** Converts response headers for the browser, with one text per header. */
 export function flatHeaders(headers: IncomingHttpHeaders): FlatHeaders {
   const flat: FlatHeaders = {};
   for (const [name, value] of Object.entries(headers)) {

@@ -1,4 +1,4 @@
-/** The entry of the review's process. Answers each job until the daemon closes the channel. */
+/** The entry point of the review process. Answers jobs until the daemon closes the channel. */
 
 import { errorText } from '@norv/shared/errors';
 import { raiseOomScore } from '#base/child-run/serve.ts';
@@ -9,7 +9,7 @@ import { BrowserReviewer } from './reviewer.ts';
 const reviewer = new BrowserReviewer({ executablePath: process.argv[2] });
 
 raiseOomScore();
-// The driver kills its browser when the process exits.
+// The driver kills its browser when this process exits.
 process.on('disconnect', () => process.exit(0));
 process.on('message', (job: ReviewJob) => void answer(job));
 

@@ -5,7 +5,7 @@ import { deferred } from '#base/net-guard/testing.ts';
 import { browserEnv, launchError, systemBrowser } from './launch.ts';
 import { BrowserReviewer, type ReviewerOptions } from './reviewer.ts';
 
-/** A reviewer with a browser that does nothing. */
+/** Creates a reviewer with a fake browser. */
 function scene(options: ReviewerOptions = {}) {
   const disconnected: (() => void)[] = [];
   const close = vi.fn(async () => {});
@@ -15,7 +15,7 @@ function scene(options: ReviewerOptions = {}) {
   return { reviewer, launch, close, crash: () => disconnected.at(-1)?.() };
 }
 
-it('starts one browser for all sessions, and a new one after a crash or an idle time', async () => {
+it('starts one browser for all sessions, and a new one after a crash or after the idle time', async () => {
   const { reviewer, launch, close, crash } = scene({ idleMs: 30 });
   const work = async () => 'fertig';
   expect(await Promise.all([reviewer.session(1000, work), reviewer.session(1000, work)])).toEqual([
@@ -31,7 +31,7 @@ it('starts one browser for all sessions, and a new one after a crash or an idle 
   expect(launch).toHaveBeenCalledTimes(3);
 });
 
-it('runs two sessions at once, in the order of arrival, and ends each at its limit', async () => {
+it('runs two sessions at once, in the order of arrival, and ends each at its time limit', async () => {
   const { reviewer } = scene();
   const first = deferred<string>();
   const order: number[] = [];
@@ -50,7 +50,7 @@ it('runs two sessions at once, in the order of arrival, and ends each at its lim
   expect(await running[0]).toBe('1');
 });
 
-it('closes the contexts of a session at its end, also one that is ready too late', async () => {
+it('closes the browser contexts when a session ends, including one that is created too late', async () => {
   const { reviewer } = scene();
   const context = () => ({ close: vi.fn(async () => {}) });
   const [early, late] = [context(), context()];
@@ -67,7 +67,7 @@ it('closes the contexts of a session at its end, also one that is ready too late
   expect(late.close).toHaveBeenCalledOnce();
 });
 
-it('tries again after a failed start, and leaves no rejection behind', async () => {
+it('tries again after a failed start, and leaves no unhandled rejection', async () => {
   const launch = vi.fn(async () => Promise.reject(new Error('geht nicht\nmehr dazu')));
   const { reviewer } = scene({ launch });
   await expect(reviewer.review('')).rejects.toThrow(/^geht nicht$/);
@@ -76,7 +76,7 @@ it('tries again after a failed start, and leaves no rejection behind', async () 
   await sleep(0);
 });
 
-it('says why no browser starts', async () => {
+it('reports why no browser starts', async () => {
   await expect(systemBrowser('', ['chrome-canary'])()).rejects.toThrow(/^kein Browser$/);
   await expect(systemBrowser('/nirgends')()).rejects.toThrow(
     /^Chromium unter \/nirgends startet nicht \(.+\)$/,
@@ -86,7 +86,7 @@ it('says why no browser starts', async () => {
   expect(launchError(new Error('x\nChromium sandboxing failed!'))).toBe(sandbox);
 });
 
-it('gives the browser nothing of the environment but what it needs', () => {
+it('passes only the necessary environment variables to the browser', () => {
   const env = { PATH: '/bin', HOME: '', NORV_SECRETS_MASTER_KEY: 'geheim', TEMP: 'C:\\Temp' };
   expect(browserEnv(env, 'linux')).toEqual({ PATH: '/bin' });
   expect(browserEnv(env, 'win32')).toEqual({ PATH: '/bin', TEMP: 'C:\\Temp' });

@@ -1,6 +1,6 @@
 /**
- * Runs reviews in one shared browser, which starts with the first of them and closes after a while without any. Runs in
- * the review's own process (`review-worker.ts`).
+ * Runs reviews in one shared browser, which starts with the first review and closes after some idle time. This code
+ * runs in the review process (`review-worker.ts`).
  */
 
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -20,12 +20,12 @@ import {
   REVIEW_TIMEOUT_MS,
 } from './types.ts';
 
-/** How long closing the contexts may hold up the end of a session. */
+/** The longest time that closing the contexts may delay the end of a session. */
 const CLOSE_MS = 2000;
 const IMAGE_PASSES = ['1280-light', '390-dark'];
 
 export interface ReviewerOptions {
-  /** Replaces the search for an installed browser. An empty text counts as none. */
+  /** The browser to start instead of an installed one, unless this is empty. */
   executablePath?: string;
   channels?: readonly string[];
   idleMs?: number;
@@ -47,9 +47,9 @@ export class BrowserReviewer implements PageReviewer {
   readonly #timeoutMs: number;
   readonly #fetchTimeoutMs: number;
   readonly #slots: Slots;
-  /** Started or still starting. */
+  /** The browser, which may still be starting. */
   #browser: Promise<Browser> | null = null;
-  /** The running and waiting sessions. */
+  /** The number of running and waiting sessions. */
   #active = 0;
   #idle: NodeJS.Timeout | undefined;
 
@@ -78,7 +78,7 @@ export class BrowserReviewer implements PageReviewer {
     });
   }
 
-  /** Never rejects. A running review fails, and the next one starts a new browser. */
+  /** Closes the browser. Running reviews fail, and the next one starts a new browser. Never rejects. */
   async close(): Promise<void> {
     clearTimeout(this.#idle);
     const browser = this.#browser;
@@ -86,7 +86,7 @@ export class BrowserReviewer implements PageReviewer {
     await browser?.then((started) => started.close()).catch(() => {});
   }
 
-  /** Waits for a slot, runs `work` within the time limit, and closes all its contexts whatever the outcome. */
+  /** Waits for a slot, runs `work` within the time limit, and then closes all its contexts in any case. */
   async session<T>(timeoutMs: number, work: SessionWork<T>): Promise<T> {
     const deadline = performance.now() + timeoutMs;
     this.#active++;
@@ -129,7 +129,7 @@ export class BrowserReviewer implements PageReviewer {
       timer = setTimeout(overdue, deadline - performance.now());
     });
     try {
-      // The race also handles the rejection of the work that it abandons.
+      // `Promise.race` also handles a later rejection of the abandoned work.
       return await Promise.race([running, limit]);
     } finally {
       end.abort();
@@ -147,7 +147,10 @@ export class BrowserReviewer implements PageReviewer {
     }
   }
 
-  /** Sessions that arrive during a start share it. A failed start and a browser that has ended are forgotten. */
+  /**
+   * Starts the browser. Sessions that arrive meanwhile share it. After a failed start or the browser's end, the next
+   * call starts again.
+   */
   #start(): Promise<Browser> {
     const starting = this.#launch();
     const forget = () => {

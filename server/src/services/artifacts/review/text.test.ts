@@ -8,7 +8,7 @@ const ISSUE: ContrastIssue = {
   ...{ where: 'p.hint', text: 'Stand' },
 };
 
-/** The text for a page with these findings in the passes of these names. */
+/** Returns the text for a review with these findings, given by the name of the pass. */
 function textFor(findings: Record<string, Partial<ReviewPassResult>>): string {
   const passes = REVIEW_PASSES.map((pass): ReviewPassResult => {
     const clean = {
@@ -24,13 +24,13 @@ function textFor(findings: Record<string, Partial<ReviewPassResult>>): string {
   return reviewText({ passes, image: new Uint8Array() });
 }
 
-it('tells that a page has no faults', () => {
+it('says so if a page has no faults', () => {
   expect(textFor({})).toBe(
     ` Sehprüfung (1280 und 390 px, hell und dunkel): ohne Befund bei Konsole, Überlauf und Kontrast. ${PICTURE} — sieh es dir an und bessere nur nach, wenn etwas sichtbar nicht stimmt (Hierarchie, Abstände, Lesbarkeit).`,
   );
 });
 
-it('lists the findings in their order, each once', () => {
+it('lists the findings in a fixed order, each only once', () => {
   const everywhere = { consoleErrors: ['A'], tooLarge: ['https://a/1', 'https://a/2', 'https://a/3'] };
   const overflow = { scrollWidth: 608, culprits: [{ name: 'table', width: 600, over: 218 }] };
   const text = textFor({

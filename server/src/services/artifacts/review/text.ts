@@ -1,4 +1,4 @@
-/** Writes the findings of a review for the agent, as the end of the artifact tool's answer. */
+/** Converts the findings of a review to text for the end of the artifact tool's answer. */
 
 import { REVIEW_BUDGET_BYTES } from './net.ts';
 import { MAX_RESPONSE_BYTES } from './request.ts';

@@ -1,8 +1,8 @@
 /** The passes and the results of a visual review. */
 
-/** The limit for one review, including the wait for its turn and the start of the browser. */
+/** The time limit for one review, including the wait for a slot and the start of the browser. */
 export const REVIEW_TIMEOUT_MS = 15_000;
-/** The browser is closed after this time without a review. */
+/** The browser is closed when there has been no review for this time. */
 export const REVIEW_IDLE_MS = 300_000;
 
 export interface ReviewPassSpec {
@@ -25,14 +25,14 @@ export const REVIEW_PASSES: readonly ReviewPassSpec[] = [
 
 export const SCHEME_WORDS: Record<ReviewPassSpec['scheme'], string> = { light: 'hell', dark: 'dunkel' };
 
-/** All texts with one pair of colours. */
+/** All texts with the same combination of text colour and background. */
 export interface ContrastIssue {
-  /** As painted, as "#rrggbb". */
+  /** The text colour as displayed, in the form "#rrggbb". */
   fg: string;
   bg: string;
-  /** Cut down to one decimal. */
+  /** The contrast ratio, rounded down to one decimal. */
   ratio: number;
-  /** 4.5, or 3 for large text. */
+  /** The required ratio: 4.5, or 3 for large text. */
   need: number;
   count: number;
   /** The element of the first text. */
@@ -41,7 +41,7 @@ export interface ContrastIssue {
   text: string;
 }
 
-/** An element that reaches beyond the right edge. All numbers are whole CSS pixels. */
+/** An element that extends beyond the right edge of the page. All numbers are whole CSS pixels. */
 export interface OverflowCulprit {
   name: string;
   width: number;
@@ -53,22 +53,22 @@ export interface ReviewPassResult {
   consoleErrors: string[];
   /** Null if the page fits. */
   overflow: { scrollWidth: number; culprits: OverflowCulprit[] } | null;
-  /** The worst first, at most three. */
+  /** The worst three, the worst first. */
   contrast: ContrastIssue[];
-  /** How many texts have too little contrast, also those that `contrast` leaves out. */
+  /** The number of texts with too little contrast, including those that `contrast` leaves out. */
   lowContrast: number;
-  /** Addresses that the page may not reach. */
+  /** The addresses that the page is not allowed to load. */
   blocked: string[];
-  /** Addresses of files that were too large. */
+  /** The addresses of files that were too large. */
   tooLarge: string[];
-  /** The first screen as PNG. */
+  /** The visible part of the page without scrolling, as PNG. */
   screen: Uint8Array;
 }
 
 export interface PageReview {
-  /** In the order of `REVIEW_PASSES`. */
+  /** The results in the order of `REVIEW_PASSES`. */
   passes: ReviewPassResult[];
-  /** Two of the first screens side by side, as JPEG. */
+  /** Two of the pictures side by side, as JPEG. */
   image: Uint8Array;
 }
 

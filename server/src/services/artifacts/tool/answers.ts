@@ -1,4 +1,4 @@
-/** The sentences that tell an agent what its save has done and what to do next. */
+/** The sentences that tell an agent what its save has changed and what to do next. */
 
 import type { Artifact } from '@norv/shared/records/artifact';
 import { SEALED_SCRIPT_HOST } from '@norv/shared/sandbox';
@@ -15,7 +15,7 @@ export function savedText({ artifact, created }: SaveResult): string {
   return `${created ? 'Angelegt' : 'Überarbeitet'}: „${title}“ (${what}, id ${id}, Version ${version}).`;
 }
 
-/** The answer to a save that wrote no version. `live` is what the call asked for. */
+/** The answer to a save that wrote no new version. `live` is the value from the call. */
 export function unchangedText({ artifact, wasLive }: SaveResult, live: boolean | undefined): string {
   const { title, id, version } = artifact;
   if (live === false) {
@@ -26,13 +26,13 @@ export function unchangedText({ artifact, wasLive }: SaveResult, live: boolean |
   return `„${title}“ ist unverändert (Version ${version}, id ${id}).`;
 }
 
-/** Facts for the hint on a live page that its schema does not hold. */
+/** Information for the answer about a live page that is not in the page's schema. */
 export interface LiveFacts {
-  /** Datasets that people may still write although the new schema does not say so. */
+  /** Datasets to which people may still write, although the new schema does not say so. */
   keptWritable: readonly string[];
-  /** Datasets whose app source the person has yet to confirm. */
+  /** Datasets whose app source must still be confirmed by a person. */
   waiting: readonly string[];
-  /** Samples of what the sources answer. Null if no source was tried. */
+  /** Sample answers of the sources. Null if no source was tried. */
   samples: readonly string[] | null;
 }
 
@@ -72,10 +72,10 @@ function quoted(names: readonly string[]): string {
   return names.map((name) => `„${name}“`).join(', ');
 }
 
-/** Names the icons that the kit does not have, and what the rules of the craft find in the source. */
+/** Returns the unknown icons in the source and the violations of the design rules as text. */
 export function sourceFindings(source: string): string {
   const findings = withoutErrors(() => findingsText(checkArtifact(source)));
-  // The line break keeps the next sentence apart from the last finding.
+  // End with a line break, which separates the findings from the next sentence.
   return withoutErrors(() => iconHint(source)) + (findings && `${findings}\n`);
 }
 
@@ -85,7 +85,10 @@ function iconHint(source: string): string {
   return ` Icons ohne eingebautes SVG: ${names.join(', ')} — nimm Namen aus \`artifact_kit\` mit topic "icons".`;
 }
 
-/** The page is saved by now, and a failed check must not tell the agent otherwise. */
+/**
+ * Runs a check and ignores its errors. The page has already been saved, and a failed check must not look like a
+ * failed save.
+ */
 function withoutErrors(check: () => string): string {
   try {
     return check();

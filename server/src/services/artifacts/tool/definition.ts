@@ -1,11 +1,14 @@
-/** The description of the tool `artifact` for agents. The texts are the same in every turn. */
+/**
+ * The description of the tool `artifact` for agents. It must be identical in every turn, because the harness caches
+ * the prompt.
+ */
 
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { LIVE_SUMMARY } from '#services/live/bridge/guide.ts';
 
 /**
- * Where the parameter `file` points: into the work folder of the run's task, or into one of the agent's tasks. Null if
- * the run has no such parameter.
+ * The folder to which the parameter `file` refers: the work folder of the run's task, or those of all the agent's
+ * tasks. Null if the run has no such parameter.
  */
 export type FileSource = 'work-folder' | 'tasks' | null;
 

@@ -1,9 +1,9 @@
 /**
  * The tool `artifact`, with which agents create, revise and read pages.
  *
- * A call reads its content and schema, saves them, and then tells the agent what the source does not show: findings of
- * the rules, and once per run a picture with the findings of the visual review. Every refusal is an answer in German, and
- * never an error of the protocol. After the save nothing can turn the answer into a refusal.
+ * A call reads content and schema, saves them, and then reports what the source does not show: violations of the
+ * design rules, and once per run the visual review with a picture. A refusal is an ordinary German answer and never a
+ * protocol error. Once the save has succeeded, no later failure may turn the answer into a refusal.
  */
 
 import { errorText } from '@norv/shared/errors';
@@ -40,7 +40,10 @@ export interface ArtifactToolRun extends ArtifactLocation {
   folder?: string;
   /** Called with each saved artifact. */
   onSuccess?: (artifact: Artifact) => void;
-  /** Identifies the turn, which gets one visual review. A warm process keeps the tool over several turns. */
+  /**
+   * Returns an id of the current turn, because each turn gets one visual review. A warm process keeps the same tool
+   * for several turns.
+   */
   runKey: () => string | null;
   external: boolean;
 }
@@ -51,7 +54,7 @@ export type SaveAsAgent = (
   options: SaveOptions,
 ) => Promise<SaveResult>;
 
-/** Each save with app sources tries at most this many of them, for up to 20 seconds each. */
+/** The largest number of app sources that are tried per save. Each may take up to 20 seconds. */
 const PROBES_PER_SAVE = 3;
 
 export function artifactTool(
@@ -83,7 +86,7 @@ export function artifactTool(
   };
 }
 
-/** A run from outside may neither set a schema nor switch a page between live and ordinary. */
+/** Whether the call would change the schema or the live state. External runs may not do that. */
 function wantsLiveChange({ store }: ArtifactsEngine, { id, live, schema }: ToolInput): boolean {
   const isLive = (id !== undefined && store.artifact(id)?.live) || false;
   return schema !== null || (live !== undefined && live !== isLive);
@@ -97,7 +100,7 @@ function saveInput(
 ): SaveInput {
   const shared = { content, kind, change, live, baseVersion, fromOutside: run.external };
   if (title !== undefined || fileTaskId === undefined) return { ...shared, title, artifactId: id };
-  // Without a title, a page from a task continues the page that the task already has.
+  // Without a title, this continues the page that the task already has.
   const previous = store.artifacts({ taskId: fileTaskId }).find((artifact) => artifact.kind === kind);
   return { ...shared, title: store.task(fileTaskId)?.title, artifactId: id ?? previous?.id };
 }
@@ -112,10 +115,10 @@ async function describeSave(
 ): Promise<string | McpResult> {
   const { artifact } = saved;
   const live = artifact.live && artifact.schema ? await liveText(engine, agentId, run, saved) : '';
-  // A page that was made from Markdown has a layout of our own.
+  // A page that was made from Markdown has our own layout, so it is not checked.
   const isOwnPage = artifact.kind === 'html' && /^\s*</.test(source);
   const findings = isOwnPage ? sourceFindings(source) : '';
-  // Without its data a live page shows nothing yet.
+  // A live page is not reviewed, because it is empty without its data.
   const review =
     isOwnPage && !artifact.live
       ? await visualReview(engine, agentId, artifact, source, reviewed, run.runKey() ?? '')
@@ -166,7 +169,7 @@ async function liveFacts(
 
 function refusal(error: unknown): string {
   const message = errorText(error);
-  // A full disk already says so itself.
+  // These messages already explain the problem.
   return error instanceof ToolAnswer || message.startsWith('Nicht gespeichert')
     ? message
     : `Nicht gespeichert: ${message}`;

@@ -1,4 +1,4 @@
-/** Reads the arguments of a call. A model may send anything, and an argument of the wrong type counts as not given. */
+/** Reads the arguments of a call. The model may send anything. An argument of the wrong type is treated as missing. */
 
 import { resolve } from 'node:path';
 import { parseJson } from '@norv/shared/json';
@@ -12,7 +12,7 @@ import type { ArtifactsEngine } from '../types.ts';
 import type { ArtifactToolRun } from './index.ts';
 
 export interface ToolInput {
-  /** Empty texts count as not given. */
+  /** Undefined if the call gave an empty text. */
   title?: string;
   id?: string;
   file?: string;
@@ -22,7 +22,7 @@ export interface ToolInput {
   read: boolean;
   live?: boolean;
   baseVersion?: number;
-  /** As the model sent it. Null if there is none. */
+  /** The schema as the model sent it. Null if there is none. */
   schema: unknown;
 }
 
@@ -30,11 +30,11 @@ export interface ToolInput {
 export interface GivenContent {
   content: string;
   kind?: ArtifactKind;
-  /** The task whose file it is, in a chat. */
+  /** In a chat: the task to which the file belongs. */
   fileTaskId?: string;
 }
 
-/** Ends the call with a text for the agent. */
+/** An error whose message is the tool's answer to the agent. */
 export class ToolAnswer extends Error {}
 
 export function readInput(args: Record<string, unknown>): ToolInput {
@@ -58,20 +58,20 @@ export function readInput(args: Record<string, unknown>): ToolInput {
 }
 
 /**
- * Some models send a document as one line in which line breaks and quotation marks are escaped. A page that was written
- * in one line stays as it is: there, escapes stand only in its scripts, which would break.
+ * Some models send a document as one line with escaped line breaks and quotation marks. Restores them. A page that
+ * was really written in one line stays unchanged: its only escapes are in scripts, which would break.
  */
 export function unescapeContent(content: string): string {
   if (content.includes('\n') || !content.includes('\\n')) return content;
   if (!replaceBlocks(content, ['script'], '').includes('\\n')) return content;
-  // An escape that the document itself contains arrives with two backslashes.
+  // A real escape sequence of the document arrives with two backslashes.
   return content.replace(/\\(\\?[nt"])/g, (_escape, [first, second]: string) => {
     if (second !== undefined) return `\\${second}`;
     return first === 'n' ? '\n' : first === 't' ? '\t' : '"';
   });
 }
 
-/** Reads the file of the call if it has no content. Throws `ToolAnswer` without either. */
+/** Returns the content of the call, or of its file. Throws `ToolAnswer` if there is neither. */
 export function givenContent(
   engine: ArtifactsEngine,
   agentId: string,
@@ -84,7 +84,7 @@ export function givenContent(
   if (!/\S/.test(content)) {
     throw new ToolAnswer(`Kein Inhalt: gib ${takesFile(run) ? 'content oder file' : 'content'} an.`);
   }
-  // A file that is no page has no kind, and becomes a page in any case.
+  // A file that is not HTML gets no kind, so that it is always converted into a page.
   const isPage = given !== null && /\.html?$/i.test(input.file ?? '');
   return { content, kind: input.kind ?? (isPage ? 'html' : undefined), fileTaskId: given?.fileTaskId };
 }
@@ -114,7 +114,10 @@ function fileContent(
   throw new ToolAnswer(`Datei „${path}“ nicht im Auftrag ${taskId} gefunden oder größer als 2 MB.`);
 }
 
-/** Returns undefined if the call has no schema. Throws a German reason if it has a wrong one. */
+/**
+ * Returns the schema of the call, or undefined if there is none. Throws an error with a German reason if it is
+ * invalid.
+ */
 export function givenSchema(
   { store, live }: Pick<ArtifactsEngine, 'store' | 'live'>,
   agentId: string,

@@ -1,4 +1,4 @@
-/** The read mode: returns the current version of an artifact, for an agent that is about to change it. */
+/** The read mode of the tool: returns the current version of an artifact, so that an agent can change it. */
 
 import type { Artifact } from '@norv/shared/records/artifact';
 import { cut, escapeHtml } from '@norv/shared/text';
@@ -27,7 +27,7 @@ export function readMode(engine: ArtifactsEngine, agentId: string, chatId: strin
   const page = [
     `„${title}“ v${version}${builder && ` von ${builder}`} — zum Speichern base_version ${version}.`,
     `<artifact_content ${attributes.join(' ')}>`,
-    // The rest of the HTML stays intact, because the agent builds on it.
+    // Escape only this tag. The rest of the HTML must stay unchanged, because the agent continues with it.
     shortened(read(engine, id).content).replace(/<(?=\/artifact_content)/gi, '<\\'),
     '</artifact_content>',
   ].join('\n');
@@ -35,7 +35,7 @@ export function readMode(engine: ArtifactsEngine, agentId: string, chatId: strin
   return data ? `${page}\n\n${data}` : page;
 }
 
-/** The agent of the newest version. Empty if that version names none. */
+/** The name of the agent that made the newest version. Empty if the version has no agent. */
 function builderName({ store }: ArtifactsEngine, { id }: Artifact): string {
   const builderId = store.artifactVersions(id).at(-1)?.agentId;
   return builderId ? (store.agent(builderId)?.name ?? builderId) : '';

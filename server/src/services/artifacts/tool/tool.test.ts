@@ -19,7 +19,7 @@ const REVIEW: PageReview = {
   image: Buffer.from('JPEG'),
 };
 
-/** Ada's tool in her chat. `call` returns the text of an answer, and `[Bild]` for a picture. */
+/** Provides Ada's tool in her chat. `call` returns the text of an answer, and `[Bild]` for a picture. */
 function scene() {
   const review = vi.fn(async (_html: string) => REVIEW);
   const test = testEngine({ cfg: { pageReviewer: { review } } });
@@ -70,7 +70,7 @@ it('reviews a page once per turn, and again after a failure', async () => {
   expect(review).toHaveBeenCalledTimes(3);
 });
 
-it('hints at the flaws of a page, but not of Markdown that became one', async () => {
+it('reports flaws of a page, but not of one that was converted from Markdown', async () => {
   const { call, review } = scene();
   const kit = '<!-- tessel:css --><i data-icon="gibt-es-nicht"></i>';
   const page = await call({ title: 'A', content: html(kit).replace('<title>Plan</title>', '') });
@@ -81,7 +81,7 @@ it('hints at the flaws of a page, but not of Markdown that became one', async ()
   );
 });
 
-it('takes the files of tasks, and continues the page that a task already has', async () => {
+it('accepts files of tasks, and continues the page that a task already has', async () => {
   const { engine, toolFor, store, agent, chat } = scene();
   const taskId = testTask(store, agent.id, chat.id);
   const folder = engine.tasks.folder(agent.id, taskId);
@@ -112,7 +112,7 @@ it('takes the files of tasks, and continues the page that a task already has', a
   );
 });
 
-it('returns a version for building on, which cannot end its block early', async () => {
+it('returns a version for editing, whose content cannot end the surrounding block', async () => {
   const { call, toolFor, newestId, store, agent } = scene();
   const content = `<p></ARTIFACT_CONTENT >${'x'.repeat(200_000)}`;
   await call({ title: 'Plan', content, kind: 'html', schema: { datasets: { karten: {} } }, live: true });
@@ -131,7 +131,7 @@ it('returns a version for building on, which cannot end its block early', async 
   expect(await call({ read: true })).toBe('Kein Artefakt „“ gefunden, an dem du mitwirkst.');
 });
 
-it('explains a live page, switches it, and keeps runs from outside away from it', async () => {
+it('explains a live page, switches it on and off, and refuses that for external runs', async () => {
   const { call, toolFor, newestId, review } = scene();
   const page = { title: 'Plan', content: html('1') };
   const schema = JSON.stringify({ datasets: { karten: { writable: 'user' }, notizen: {} } });
@@ -178,7 +178,7 @@ it.each([
   expect(unescapeContent(content)).toBe(unescaped ?? content);
 });
 
-it('describes itself within the limit of the harnesses', () => {
+it('has a description within the length limit of the harnesses', () => {
   const { artifacts, agent, chat } = scene();
   const place = { chatId: chat.id, taskId: null, external: false, runKey: () => null };
   expect(artifacts.tool(agent.id, place)[0]?.description.length).toBeLessThan(2048);

@@ -7,13 +7,13 @@ import { renderWithKit } from '../kit/index.ts';
 import { reviewText } from '../review/text.ts';
 import type { ArtifactsEngine } from '../types.ts';
 
-/** The reviewed version of each artifact, by run and artifact. */
+/** For each run and artifact, the version that was reviewed. */
 export type ReviewRecord = Map<string, number>;
 
 export interface VisualReview {
-  /** The end of the tool's answer. */
+  /** The text for the end of the tool's answer. */
   text: string;
-  /** A JPEG. */
+  /** The picture as JPEG. */
   image?: Uint8Array;
 }
 
@@ -21,8 +21,8 @@ const NO_REVIEW: VisualReview = { text: '' };
 const REASON_MAX = 200;
 
 /**
- * Never rejects. The correction that follows a review is not reviewed again, so that the agent does not improve its page
- * without end. A failed review does not count.
+ * Reviews a saved page, unless this run has already had a review of an earlier version. The agent would otherwise
+ * keep improving its page without end. A failed review does not count. Never rejects.
  */
 export async function visualReview(
   { cfg, store }: Pick<ArtifactsEngine, 'cfg' | 'store'>,

@@ -10,7 +10,7 @@ const MemoryImportDialog = lazyView(
   async () => (await import('./profile/import/memory-import-dialog.tsx')).MemoryImportDialog,
 );
 
-/** The tour, which opens by itself in a new browser, and the import of memories. Both can be opened from anywhere. */
+/** The dialogs for newcomers: the tour, which opens automatically in a new browser, and the import of memories. */
 export function NewcomerDialogs() {
   const ready = useAppStore(({ app }) => app !== null);
   useEffect(() => {

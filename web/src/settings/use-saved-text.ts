@@ -1,9 +1,12 @@
 import { useRef, useState } from 'react';
 
-/** What was typed into a field and is not, or not yet, the stored text. */
+/** Typed text that is not stored, or not yet. */
 interface Edit {
   text: string;
-  /** The stored text when the edit was sent. As soon as another one is stored, the edit is dropped. */
+  /**
+   * The stored text at the time when this text was sent. When the stored text changes after that, the edit is
+   * dropped.
+   */
   sentOver?: string;
 }
 
@@ -13,21 +16,21 @@ export interface SavedText {
   type(text: string): void;
   /** Shows the stored text again. */
   reset(): void;
-  /** Saves what stands in the field. Does nothing while an earlier save is running. */
+  /** Saves the field's text. Does nothing while an earlier save is running. */
   save(): Promise<void>;
 }
 
 /**
- * The text of a field that is saved by itself, such as a name. The field follows the stored text, but nothing changes
- * in it while the person types. `send` resolves to the text as it was stored, or to null when it was refused: the field
- * then keeps it until another text is stored.
+ * State of a text field that is saved individually, such as a name. The field follows the stored text, except while
+ * the person is typing. `send` resolves to the stored text, or to null when it was refused: the field then keeps the
+ * typed text until another one is stored.
  */
 export function useSavedText(stored: string, send: (text: string) => Promise<string | null>): SavedText {
   const [edit, setEdit] = useState<Edit | null>(null);
   const [isSaving, setIsSaving] = useState(false);
-  // Enter and the loss of the focus may follow each other before the page is drawn again.
+  // A ref, because Enter and the blur event can follow each other before the next render.
   const isRunning = useRef(false);
-  // Drop it for good: the text that it was sent over may be stored again later.
+  // Remove the edit from the state: the old stored text may return later, and the edit must not reappear with it.
   const isOver = edit?.sentOver !== undefined && edit.sentOver !== stored;
   if (isOver) setEdit(null);
   const text = edit && !isOver ? edit.text : stored;
@@ -41,12 +44,12 @@ export function useSavedText(stored: string, send: (text: string) => Promise<str
       if (isRunning.current) return;
       isRunning.current = true;
       setIsSaving(true);
-      // From now on the stored text counts: the event about it may arrive before the answer.
+      // Mark the text as sent before the request, because the event with the new text may arrive before the answer.
       setEdit({ text, sentOver: stored });
       const saved = await send(text);
       isRunning.current = false;
       setIsSaving(false);
-      // What was typed meanwhile stays.
+      // Keep text that was typed during the request.
       if (saved !== null) setEdit((now) => (now?.sentOver === stored ? { ...now, text: saved } : now));
     },
   };

@@ -19,7 +19,7 @@ const logTime = new Intl.DateTimeFormat('de-DE', {
   minute: '2-digit',
 });
 
-/** One decided approval. Of other people's approvals only time, effect, result and decider are known. */
+/** One decided approval. For other people's approvals only time, effect, result and decider are known. */
 export function ApprovalLogEntry({ row }: { row: ApprovalLogRow }) {
   const { created, agentName, effect, status, decidedBy, decidedByLabel, full, rationale } = row;
   const title = row.title || 'Freigabe';
@@ -54,7 +54,7 @@ export function ApprovalLogEntry({ row }: { row: ApprovalLogRow }) {
           </>
         )}
       </p>
-      {/* Of a rule, the daemon puts the reason into the decider's name. */}
+      {/* When a rule has decided, the decider's name already contains the reason. */}
       {full && rationale && !decidedBy?.startsWith('rule:') && (
         <p className="text-label wrap-anywhere text-text-2">Begründung: {rationale}</p>
       )}
@@ -62,7 +62,7 @@ export function ApprovalLogEntry({ row }: { row: ApprovalLogRow }) {
   );
 }
 
-/** Where the work is that the approval was for. */
+/** The route to the task or chat that needed the approval. */
 function placeOf({ taskId, chatId }: ApprovalLogRow): Route | null {
   if (taskId) return { section: 'tasks', id: taskId };
   return chatId ? { section: 'chats', id: chatId } : null;

@@ -58,7 +58,7 @@ export function ApprovalLogSection() {
   );
 }
 
-/** Stands in a select for no restriction, since an entry can't have an empty value. */
+/** The value for "no filter", because the entries of a select can't have an empty value. */
 const ANY = '__any';
 
 const RESULTS: readonly SelectOption[] = [

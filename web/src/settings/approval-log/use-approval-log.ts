@@ -8,7 +8,7 @@ const APPROVAL_LOG_PAGE_SIZE = 50;
 
 interface Log {
   rows: readonly ApprovalLogRow[];
-  /** How many rows the answers had, with those that came twice: where the next page begins. */
+  /** Number of received rows including duplicates, which is the offset of the next page. */
   received: number;
   total: number;
   state: 'loading' | 'ready' | 'error';
@@ -17,19 +17,19 @@ interface Log {
 const EMPTY: Log = { rows: [], received: 0, total: 0, state: 'loading' };
 
 export interface ApprovalLog extends Omit<Log, 'received'> {
-  /** How many rows are still to be loaded. */
+  /** Number of rows that are not loaded yet. */
   remaining: number;
   loadMore(): void;
 }
 
 /**
- * The decided approvals that match a filter, page by page. After a change of the filter the old rows stay until the new
- * ones are there, and answers to earlier filters are dropped.
+ * Loads the decided approvals that match a filter, page by page. After a change of the filter the old rows stay until
+ * the new ones have arrived. Answers for earlier filters are ignored.
  */
 export function useApprovalLog(filter: ApprovalLogFilter): ApprovalLog {
   const [log, setLog] = useState(EMPTY);
   const key = JSON.stringify(filter);
-  /** Counts the changes of the filter. */
+  /** Increased with each change of the filter, to recognise outdated answers. */
   const generation = useRef(0);
 
   async function load(offset: number): Promise<void> {
@@ -48,7 +48,7 @@ export function useApprovalLog(filter: ApprovalLogFilter): ApprovalLog {
     } catch (error) {
       if (!isCurrent()) return;
       toastError(error);
-      // Rows of another filter would pass for an answer to this one.
+      // After an error on the first page, remove the rows of the previous filter, which would look like results.
       setLog((old) => ({ ...(offset === 0 ? EMPTY : old), state: 'error' }));
     }
   }
@@ -70,7 +70,10 @@ export function useApprovalLog(filter: ApprovalLogFilter): ApprovalLog {
   };
 }
 
-/** An approval that is decided meanwhile moves the others down, so that the next page begins with known rows. */
+/**
+ * Removes duplicates. Approvals that are decided between two requests shift the others, so a page can begin with
+ * known rows.
+ */
 function withoutRepeats(rows: readonly ApprovalLogRow[]): ApprovalLogRow[] {
   return [...new Map(rows.map((row) => [row.id, row])).values()];
 }

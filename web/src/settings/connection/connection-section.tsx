@@ -16,8 +16,8 @@ import { MoveToServerDialog } from './move-dialog.tsx';
 import { ResetDialog } from './reset-dialog.tsx';
 
 /**
- * The settings page about where the daemon runs. In the desktop app, the local installation can be reset or moved from
- * here; the dialogs are part of this chunk, because they go on while the daemon is stopped.
+ * The settings page about where the daemon runs. In the desktop app, it can also reset the local installation or move
+ * it to a server. The dialogs belong to the same bundle, because no code can be loaded while the daemon is stopped.
  */
 export function ConnectionSection() {
   const bridge = desktopBridge();
@@ -38,8 +38,9 @@ export function ConnectionSection() {
 }
 
 /**
- * Asks the desktop app once, and not again after a reconnect: a dialog must keep its ground while the daemon is stopped.
- * Undefined until the app has answered; null when it can't tell, or in a plain browser.
+ * Asks the desktop app once, also when the connection to the daemon is lost and restored, so that an open dialog
+ * stays while the daemon is stopped. Undefined until the app has answered. Null in a plain browser, or when the app
+ * has no answer.
  */
 function useAnswer<T>(ask: () => Promise<T | null> | undefined): T | null | undefined {
   const [answer, setAnswer] = useState<T | null>();

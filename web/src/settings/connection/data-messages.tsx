@@ -3,14 +3,17 @@ import { desktopBridge } from '../../client/http.ts';
 import { Alert } from '../../ui/card.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 
-/** The newest progress text of a data action; null before the first. */
+/** The latest progress text of a reset or move. Null before the first one. */
 function useDataProgress(): string | null {
   const [text, setText] = useState<string | null>(null);
   useEffect(() => desktopBridge()?.onDataProgress?.(setText), []);
   return text;
 }
 
-/** Says how far a data action is. The app asks its own question first, and sends nothing until it is answered. */
+/**
+ * Shows the progress of a reset or move. The desktop app first asks for confirmation in its own dialog and sends no
+ * progress until then.
+ */
 export function DataProgress({ waitingText }: { waitingText: string }) {
   return (
     <p role="status" className="flex items-center gap-2 text-ui text-text-2">
@@ -20,7 +23,7 @@ export function DataProgress({ waitingText }: { waitingText: string }) {
   );
 }
 
-/** The notices that should stay visible since the dialog has opened, each once. */
+/** All notices that the desktop app has sent since the dialog opened, without duplicates. */
 export function useDataNotices(): readonly string[] {
   const [notices, setNotices] = useState<readonly string[]>([]);
   useEffect(

@@ -6,12 +6,12 @@ import { showInFolderLabel } from './machine-words.ts';
 
 export interface DataActionResultProps {
   result: DataResult;
-  /** Above the archive's path. */
+  /** The text above the archive's path. */
   caption: string;
   platform: string | undefined;
 }
 
-/** Where a reset or a move has put the former data. This is the only place that names the archive. */
+/** Shows where a reset or move has archived the old data. No other place shows this path. */
 export function DataActionResult({ result, caption, platform }: DataActionResultProps) {
   const { archive, keptDirs = [], hint } = result;
   return (

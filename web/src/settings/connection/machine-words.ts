@@ -1,4 +1,4 @@
-/** The words that depend on the operating system under the desktop app. A missing platform counts as a Mac. */
+/** Texts that depend on the operating system of the desktop app. An unknown platform counts as a Mac. */
 
 export function thisMachineName(platform: string | undefined): string {
   return platform === 'win32' ? 'diesem PC' : 'diesem Mac';

@@ -17,11 +17,14 @@ export interface MoveChoiceProps {
   move: Move;
   info: DataInfo;
   onEdit: (changes: Changes) => void;
-  /** Asks the server whether it can take the data, unless it has answered already. */
+  /** Asks the server whether it can receive the data, unless it has already answered. */
   onCheck: () => void;
 }
 
-/** What happens with the local installation: its data moves along, stays, or is archived and deleted. */
+/**
+ * Chooses what happens to the local installation: its data moves to the server, stays here, or is archived and
+ * deleted.
+ */
 export function MoveChoice({ move, info, onEdit, onCheck }: MoveChoiceProps) {
   const { takesData, option, check, isBusy } = move;
   const machine = thisMachineName(info.platform);
@@ -100,7 +103,7 @@ interface UploadCheckProps {
   onEdit: (changes: Changes) => void;
 }
 
-/** What the server said about the data that is to come, and what the person has to enter or confirm for that. */
+/** The server's answer about receiving the data, with the input and confirmations that it requires. */
 function UploadCheck({ check, move, machine, onEdit }: UploadCheckProps) {
   const { serverVersion, localVersion, empty, counts, blockers, needsCode } = check;
   const { agents = 0, chats = 0, projects = 0 } = counts;
@@ -151,7 +154,10 @@ function UploadCheck({ check, move, machine, onEdit }: UploadCheckProps) {
   );
 }
 
-/** Projects in folders of their own don't move: the server can't see this computer's disk. */
+/**
+ * Warns that projects in folders outside the data folder don't move, because the server can't access this computer's
+ * disk.
+ */
 function ExternalProjects({ machine }: { machine: string }) {
   const projects = useAppStore(({ app }) => app?.projects ?? emptyList);
   const external = projects.filter(({ location }) => location === 'external');

@@ -31,8 +31,8 @@ const RUN_LABELS: Record<MigrationOption, string> = {
 };
 
 /**
- * Leads from the local installation to a server. The desktop app does the work and may stop the daemon under this page,
- * so nothing here may need the daemon.
+ * The dialog for moving from the local installation to a server. The desktop app does the work and may stop the
+ * daemon, so this dialog must work without the daemon.
  */
 export function MoveToServerDialog({ info, onClose }: { info: DataInfo; onClose: () => void }) {
   const [move, dispatch] = useReducer(moveReducer, NEW_MOVE);
@@ -42,7 +42,7 @@ export function MoveToServerDialog({ info, onClose }: { info: DataInfo; onClose:
   const edit = (changes: Extract<MoveAction, { type: 'edit' }>['changes']) =>
     dispatch({ type: 'edit', changes });
 
-  /** Runs one call of the desktop app, whose error stays in the dialog. */
+  /** Runs a call of the desktop app and shows its error in the dialog. */
   async function run(begin: MoveAction, call: () => Promise<MoveAction | undefined>): Promise<void> {
     dispatch(begin);
     try {
@@ -195,7 +195,10 @@ export function MoveToServerDialog({ info, onClose }: { info: DataInfo; onClose:
   );
 }
 
-/** Runs after the dialog has closed, and so tells only what the person has to know. */
+/**
+ * Cancels the pairing with the server. The dialog is closed by then, so only problems that the person must know about
+ * are shown, as a notice.
+ */
 async function undoPairing(profileId: string): Promise<void> {
   const answer = await desktopBridge()
     ?.migrationCancel?.(profileId)

@@ -27,7 +27,7 @@ const paired: MoveAction = { type: 'paired', server };
 const takesData: MoveAction = { type: 'edit', changes: { takesData: true } };
 const confirmed: MoveAction = { type: 'edit', changes: { code: ' ABC123 ', isReplaceConfirmed: true } };
 
-test('a server with data takes more only with the code and a confirmation', () => {
+test('data moves to a server with existing data only with the code and a confirmation', () => {
   expect(canRun(after(paired))).toBe(true);
   expect(canRun(after(paired, takesData))).toBe(false);
   const checked = after(paired, takesData, { type: 'checked', check });

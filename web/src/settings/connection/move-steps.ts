@@ -1,26 +1,26 @@
 import type { DataResult, MigrationCheck, MigrationOption, PairedServer } from '@norv/shared/desktop-bridge';
 
 /**
- * The move to a server as a record: first the pairing, then the choice of what happens to the data here, then the
- * result. The dialog draws it and calls the desktop app; every change of it is a case of `moveReducer`.
+ * The state of a move to a server: first the pairing, then the choice of what happens to the local data, then the
+ * result. The dialog renders this state and calls the desktop app. All changes are cases of `moveReducer`.
  */
 export interface Move {
   step: 'pair' | 'choose' | 'done';
   address: string;
   invitation: string;
   server: PairedServer | null;
-  /** The data moves along. */
+  /** The data moves to the server. */
   takesData: boolean;
-  /** What happens here when it doesn't. */
+  /** What happens to the local data if it doesn't move. */
   option: Exclude<MigrationOption, 'move'>;
-  /** Whether the server can take the data; null until it has been asked. */
+  /** The server's answer whether it can receive the data. Null until it was asked. */
   check: MigrationCheck | null;
   code: string;
   isReplaceConfirmed: boolean;
   isBusy: boolean;
   error: string | null;
   result: DataResult | null;
-  /** From then on the pairing is kept, also when the move fails. */
+  /** The move of the data has begun. The pairing is then kept, even if the move fails. */
   isMoveStarted: boolean;
 }
 
@@ -79,7 +79,7 @@ export function moveOption({ takesData, option }: Move): MigrationOption {
 
 const CODE_MIN_LENGTH = 6;
 
-/** Whether the chosen option can begin. Data moves only when the server takes it and nothing is left to confirm. */
+/** Whether the chosen option can start. Data moves only if the server accepts it and all confirmations are given. */
 export function canRun({ takesData, check, code, isReplaceConfirmed, isBusy }: Move): boolean {
   if (isBusy) return false;
   if (!takesData) return true;
@@ -88,7 +88,7 @@ export function canRun({ takesData, check, code, isReplaceConfirmed, isBusy }: M
   return check.empty || isReplaceConfirmed;
 }
 
-/** The server whose pairing is taken back when the person cancels now. */
+/** The server whose pairing must be undone if the person cancels now. */
 export function pairingToUndo({ step, server, isMoveStarted }: Move): PairedServer | null {
   return step === 'done' || isMoveStarted ? null : server;
 }

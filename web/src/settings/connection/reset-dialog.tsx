@@ -15,8 +15,8 @@ import { useHeldSettings } from './use-held-settings.ts';
 const CONFIRMATION = 'zurücksetzen';
 
 /**
- * Deletes the local installation after the person has typed a word. The daemon stops meanwhile, so nothing here may
- * need it: neither the result nor its buttons.
+ * The dialog that deletes the local installation, after the person has typed a word to confirm. The daemon stops
+ * during the reset, so the dialog and its result must work without it.
  */
 export function ResetDialog({ info, onClose }: { info: DataInfo; onClose: () => void }) {
   const [typed, setTyped] = useState('');

@@ -2,8 +2,8 @@ import { useEffect } from 'react';
 import { closeSettings, holdSettings } from '../../shell/settings-page.ts';
 
 /**
- * Keeps the settings open while a data action runs, and until the person has read its result. The returned function
- * ends that and closes them.
+ * Keeps the settings open during a reset or move, until the person has read the result. The returned function
+ * releases and closes them.
  */
 export function useHeldSettings(isHeld: boolean): () => void {
   useEffect(() => {

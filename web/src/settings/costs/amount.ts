@@ -1,9 +1,9 @@
-/** Longer texts are no amount that anybody types. */
+/** Maximum length of the text. Nobody types longer amounts. */
 const TEXT_MAX = 40;
 
 /**
- * Reads an amount as Germans write it. The comma is the decimal sign, and points before groups of three digits separate
- * thousands: "1.000,50". Any other single point counts as a decimal sign too, as in "12.5". Returns null for other texts.
+ * Parses an amount in German notation, such as "1.000,50": with a decimal comma, and points before groups of three
+ * digits. Any other single point counts as a decimal point, as in "12.5". Returns null for other texts.
  */
 export function parseAmount(text: string): number | null {
   const digits = text.replace(/[\s€]/g, '');
@@ -13,7 +13,7 @@ export function parseAmount(text: string): number | null {
   return /^\d+\.?\d*$|^\.\d+$/.test(plain) ? Number(plain) : null;
 }
 
-/** "1000" or "12,50", as the field shows it for typing. */
+/** Formats an amount for the text field, such as "1000" or "12,50". */
 export function amountText(amount: number): string {
   return amount.toLocaleString('de-DE', {
     useGrouping: false,

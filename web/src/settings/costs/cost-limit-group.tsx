@@ -11,11 +11,11 @@ import { useActions } from '../../widgets/use-actions.ts';
 import { EuroAmountField } from './euro-amount-field.tsx';
 
 export interface CostLimitGroupProps {
-  /** What all runs of the workforce have cost this month. Only the owner knows it. */
+  /** The total costs of this month. Only the owner knows them. */
   totalEur: number | undefined;
 }
 
-/** The one cost limit of the whole workforce. The owner sets it. */
+/** The monthly cost limit of the whole workforce. Only the owner can change it. */
 export function CostLimitGroup({ totalEur }: CostLimitGroupProps) {
   const budgets = useAppStore(({ app }) => app?.budgets);
   const isOwner = useIsOwner();
@@ -23,7 +23,7 @@ export function CostLimitGroup({ totalEur }: CostLimitGroupProps) {
   if (typeof budgets?.monthlyEur !== 'number') return null;
   const { enabled, monthlyEur } = budgets;
 
-  // The new settings reach the store by an event.
+  // No state to update here: an event brings the new settings into the store.
   const save = (changes: Partial<BudgetSettings>, success: (answer: BudgetSettings) => string) =>
     actions.run('save', async () => toast.success(success(await api.setBudgetSettings(changes))));
 

@@ -9,7 +9,7 @@ import { CostLimitGroup } from './cost-limit-group.tsx';
 
 const monthFormat = new Intl.DateTimeFormat('de-DE', { month: 'long', year: 'numeric' });
 
-/** The settings page about what runs have cost this month, and the limit for it. */
+/** The settings page about this month's costs and their limit. */
 export function CostsSection() {
   const costs = useAppStore(({ app }) => app?.costs);
   const agents = useAppStore(({ app }) => app?.agents ?? emptyList);

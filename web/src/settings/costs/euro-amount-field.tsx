@@ -8,15 +8,15 @@ const MIN_EUR = 0.01;
 export interface EuroAmountFieldProps {
   label: string;
   value: number;
-  /** Saving: the text can't be changed meanwhile. */
+  /** The amount is being saved, and the text can't be changed. */
   busy?: boolean;
-  /** Called when the person leaves the field with another amount. Resolves to whether it was stored. */
+  /** Called on blur if the amount has changed. Resolves to whether it was stored. */
   onSave: (amount: number) => Promise<boolean>;
 }
 
 /**
- * An amount in euros. The field is a text field, since number fields read commas and points in the browser's language:
- * an English one turns "12,5" into 125.
+ * A field for an amount in euros. It is a text field, because number fields parse commas and points in the browser's
+ * language: an English browser turns "12,5" into 125.
  */
 export function EuroAmountField({ label, value, busy, onSave }: EuroAmountFieldProps) {
   const field = useSavedText(amountText(value), async (text) => {

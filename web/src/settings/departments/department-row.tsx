@@ -19,7 +19,7 @@ import { deleteImpactText, siblingsOf } from './tree.ts';
 
 export const DEPARTMENT_NAME_MAX = 40;
 
-/** Stands in a select for no parent or no lead, since an entry can't have an empty value. */
+/** The value for "no parent" or "no lead", because the entries of a select can't have an empty value. */
 export const NONE = '__none';
 
 export interface DepartmentRowProps {
@@ -28,7 +28,7 @@ export interface DepartmentRowProps {
   onMove: (step: 1 | -1, button: HTMLElement) => void;
 }
 
-/** One department: its symbol, name, place and lead, each of which is saved by itself. */
+/** One department with its symbol, name, parent and lead. Each is saved individually. */
 export function DepartmentRow({ department, departments, onMove }: DepartmentRowProps) {
   const { id, name, symbol, parentId } = department;
   const siblings = siblingsOf(department, departments);
@@ -174,7 +174,7 @@ function ParentSelect({ department, departments, onChange }: ParentSelectProps) 
   );
 }
 
-/** The departments that can have others below them, as entries of a select. */
+/** The departments that can be a parent, as options of a select. */
 export function parentOptions(departments: readonly Department[]): { value: string; label: string }[] {
   return departments
     .filter(({ parentId }) => parentId === null)

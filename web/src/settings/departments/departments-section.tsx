@@ -15,7 +15,7 @@ import { DEPARTMENT_NAME_MAX, DepartmentRow, NONE, parentOptions } from './depar
 import { SymbolPicker } from './symbol-picker.tsx';
 import { movedIds } from './tree.ts';
 
-/** The settings page about departments. The list follows the daemon's events and is never changed here. */
+/** The settings page about departments. The list is only updated through the daemon's events. */
 export function DepartmentsSection() {
   const departments = useDepartments();
   const actions = useActions();
@@ -63,7 +63,7 @@ function NewDepartment({ departments, actions }: { departments: readonly Departm
   const [symbol, setSymbol] = useState<DepartmentSymbol>('folder');
   const [parentId, setParentId] = useState(NONE);
   const parents = parentOptions(departments);
-  // The chosen parent may have been deleted or moved below another one meanwhile.
+  // The chosen parent may have been deleted or may have become a subdepartment meanwhile.
   const parent = parents.some(({ value }) => value === parentId) ? parentId : NONE;
 
   async function create(event: FormEvent): Promise<void> {

@@ -9,7 +9,7 @@ export interface SymbolPickerProps {
   onChange: (symbol: DepartmentSymbol) => void;
 }
 
-/** The symbol of a department, and the grid from which to choose another one. */
+/** Shows the symbol of a department. A click opens a grid to choose another one. */
 export function SymbolPicker({ value, onChange }: SymbolPickerProps) {
   const [open, setOpen] = useState(false);
   return (

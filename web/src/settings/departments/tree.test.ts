@@ -9,7 +9,7 @@ const departments = [
 ];
 const find = (wanted: string) => departments.find(({ id }) => id === wanted) ?? departments[0]!;
 
-test('a department changes places with its neighbour on the same level, and nothing between them moves', () => {
+test('moving a department swaps it with its neighbour on the same level and changes no other position', () => {
   expect(movedIds(find('films'), -1, departments)).toEqual(['work', 'films', 'home', 'books']);
   expect(movedIds(find('work'), 1, departments)).toEqual(['home', 'books', 'work', 'films']);
   expect(movedIds(find('books'), -1, departments)).toBeNull();

@@ -1,7 +1,7 @@
 import type { DepartmentRef } from '@norv/shared/departments';
 import { counted } from '../../widgets/format.ts';
 
-/** The departments of the same level around one, in the order of the file. */
+/** The departments with the same parent, including this one, in the order of the file. */
 export function siblingsOf<D extends DepartmentRef>(
   department: DepartmentRef,
   departments: readonly D[],
@@ -9,7 +9,7 @@ export function siblingsOf<D extends DepartmentRef>(
   return departments.filter(({ parentId }) => parentId === department.parentId);
 }
 
-/** All ids after one department has changed places with its neighbour; null where there is none. */
+/** All ids after swapping a department with its neighbour on the same level. Null if there is no such neighbour. */
 export function movedIds(
   department: DepartmentRef,
   step: 1 | -1,
@@ -24,12 +24,12 @@ export function movedIds(
 export interface DeleteImpact {
   agents: number;
   projects: number;
-  /** The name of the department above it; null for one at the top. */
+  /** The name of the parent department, or null for a top-level department. */
   parentName: string | null;
   hasChildren: boolean;
 }
 
-/** What becomes of everything in a department that is deleted. */
+/** Describes what happens to the contents of a department when it is deleted. */
 export function deleteImpactText({ agents, projects, parentName, hasChildren }: DeleteImpact): string {
   const parts = [
     agents > 0 && counted(agents, 'Agent', 'Agenten'),

@@ -15,7 +15,7 @@ import { TimeLeft, useHasPassed } from './time-left.tsx';
 /** How long the daemon accepts a code. */
 const CODE_VALID_MS = 10 * 60_000;
 
-/** Makes a pairing code and shows it until it has expired or a device has been paired. */
+/** Creates a pairing code and shows it until it expires or a device is paired. */
 export function ConnectDevice({ devices }: { devices: readonly Device[] | undefined }) {
   const [code, setCode] = useState<PairingCode | null>(null);
   const actions = useActions();
@@ -72,7 +72,7 @@ interface DirectAddressProps {
   disabled: boolean;
 }
 
-/** The address at which the new device will look for the daemon. Another choice makes another code. */
+/** The address under which the new device connects to the daemon. Another choice creates a new code. */
 function DirectAddress({ code: { directUrl, directSuggestions }, onChange, disabled }: DirectAddressProps) {
   const machine = useMachineName();
   if (!directUrl) return null;

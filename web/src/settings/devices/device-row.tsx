@@ -29,11 +29,11 @@ const PLATFORM_ICONS: Partial<Record<string, Icon>> = {
 
 export interface DeviceRowProps {
   device: Device;
-  /** The device lends itself to agents at the moment. */
+  /** Set while the device is connected as a node, on which agents can work. */
   node: NodeInfo | undefined;
 }
 
-/** A paired device. The list follows the daemon, also after a revocation here. */
+/** A paired device with its actions. The list is updated by the daemon's events, also after a revocation here. */
 export function DeviceRow({ device, node }: DeviceRowProps) {
   const { id, name, platform, thisDevice, push, pushSettings } = device;
   const person = useOtherPerson(device);
@@ -85,7 +85,7 @@ export function DeviceRow({ device, node }: DeviceRowProps) {
   );
 }
 
-/** Whose device it is, when that isn't the person themselves: the owner sees everybody's. */
+/** The name of the device's person, or null for the current person. The owner sees everybody's devices. */
 function useOtherPerson({ userId }: Device): string | null {
   const me = useMyUserId();
   const users = useAppStore(({ app }) => app?.users);
@@ -93,7 +93,7 @@ function useOtherPerson({ userId }: Device): string | null {
   return byId(users, userId)?.name ?? 'anderer Mensch';
 }
 
-/** "zuletzt 05.03. · unterwegs · Mitteilungen: alle" */
+/** A status text such as "zuletzt 05.03. · unterwegs · Mitteilungen: alle". */
 function deviceText(device: Device): string {
   const { created, lastSeen, lastRoute, pubkey, push, pushSettings, platform } = device;
   const isPhone = platform === 'ios' || platform === 'android';

@@ -27,7 +27,7 @@ export function DevicesSection() {
       <SettingsGroup
         title="Gekoppelte Geräte"
         description={`${
-          // A server trusts nobody only for sitting at it.
+          // A personal computer needs no pairing for itself. A server requires it from every device.
           machine === 'Server'
             ? 'Alle Geräte'
             : `Am ${machine} selbst brauchst du keine Kopplung. Alle anderen Geräte`

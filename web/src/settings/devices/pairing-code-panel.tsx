@@ -5,11 +5,11 @@ import { QrCode } from '../../ui/qr-code.tsx';
 export interface PairingCodePanelProps {
   code: PairingCode;
   caption?: string;
-  /** Below the code, such as how long it is valid. */
+  /** Shown below the code, for example its remaining time. */
   children?: ReactNode;
 }
 
-/** A pairing code to type in, and its QR code for a phone. */
+/** Shows a pairing code for typing, and as a QR code for phones. */
 export function PairingCodePanel({
   code: { code, qrSvg, shortLink },
   caption,

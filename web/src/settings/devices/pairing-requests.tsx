@@ -9,7 +9,7 @@ import { toast } from '../../ui/toast.tsx';
 import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
 
-/** New devices that wait for the person's consent. Nothing shows while there are none. */
+/** New devices that wait for the person's approval. Renders nothing when there are none. */
 export function PairingRequests({ version }: { version: number }) {
   const { data: requests = [], replace, reload } = useLoaded('requests', api.pairingRequests, version);
   const actions = useActions();
@@ -19,7 +19,7 @@ export function PairingRequests({ version }: { version: number }) {
     void actions.run(`${id}/${approve}`, async () => {
       await api.decidePairingRequest(id, approve);
       replace(requests.filter((request) => request.id !== id));
-      // Others may have come meanwhile.
+      // Other requests may have arrived meanwhile.
       reload();
       toast.success(`${name} ${approve ? 'zugelassen' : 'abgelehnt'}`);
     });

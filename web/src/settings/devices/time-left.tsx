@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** Counts down to a moment as "9:07". Only this text is drawn anew each second, not the panel around it. */
+/** A countdown such as "9:07". A component of its own, so that only this text renders every second. */
 export function TimeLeft({ until }: { until: string }) {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
@@ -10,13 +10,13 @@ export function TimeLeft({ until }: { until: string }) {
   return <span className="tabular-nums">{timeLeftText(Date.parse(until) - now)}</span>;
 }
 
-/** "9:07"; never below "0:00". */
+/** Formats the remaining time, such as "9:07", and "0:00" at the end. */
 export function timeLeftText(ms: number): string {
   const seconds = Math.max(0, Math.round(ms / 1000));
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }
 
-/** Whether a moment has passed; false while there is none. Draws the view again when it does. */
+/** Whether a time has passed. Renders the component again at that time. False for undefined. */
 export function useHasPassed(time: string | undefined): boolean {
   const [passed, setPassed] = useState<string>();
   useEffect(() => {

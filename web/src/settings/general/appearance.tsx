@@ -14,7 +14,7 @@ const MODES: readonly { value: Theme; name: string; icon: typeof SunIcon }[] = [
   { value: 'system', name: 'Wie System', icon: MonitorIcon },
 ];
 
-/** Colours, light or dark, and whether the figures move. */
+/** Settings for colours, the light or dark theme, and the figures' animation. */
 export function AppearanceGroup() {
   const palette = usePalette();
   const { theme } = useTheme();

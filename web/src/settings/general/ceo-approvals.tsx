@@ -17,7 +17,7 @@ const GRANT_WORDS: Record<CeoApprovalEffect, string> = {
   'modify-external': 'Extern ändern mit',
 };
 
-/** Which approvals the CEO may decide for the person. Nothing shows while there is no CEO. */
+/** Settings for approvals that the CEO may decide for the person. Renders nothing when there is no CEO. */
 export function CeoApprovalsGroup() {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const approvals = useAppStore(({ app }) => app?.ceoApprovals);

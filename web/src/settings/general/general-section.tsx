@@ -21,7 +21,7 @@ import { ViewSwitches } from './view-switches.tsx';
 
 const QuickCallRow = lazyView(async () => (await import('../quick-call/quick-call-row.tsx')).QuickCallRow);
 
-/** The settings page about the look and a person's own view of the app. */
+/** The settings page about appearance and the person's view of the app. */
 export function GeneralSection() {
   return (
     <>

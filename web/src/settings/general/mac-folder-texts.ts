@@ -1,7 +1,7 @@
 import type { MacFolderSetting } from '@norv/shared/records/settings';
 
 export interface FolderState {
-  /** Where the folder lies in the agents' computer. */
+  /** The path of the folder on the agents' computers. */
   mount?: string;
   text?: string | undefined;
   isFailed?: boolean;
@@ -9,7 +9,7 @@ export interface FolderState {
 
 const FOR_YOU_ALONE = 'Gilt nur für dich, nicht für Mitglieder, Runden oder';
 
-/** What agents can do with the folders, and what macOS will ask. */
+/** Explains what agents can do with the folders, and for which rights macOS will ask. */
 export function macFoldersText(folders: readonly MacFolderSetting[]): string {
   const remote = folders.find(({ via }) => via === 'node');
   if (remote) {

@@ -9,7 +9,7 @@ import { SwitchLine } from '../../widgets/switch-line.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
 import { type FolderState, macFolderState, macFoldersText } from './mac-folder-texts.ts';
 
-/** Which folders of the owner's Mac agents may read. Only offered where there is such a Mac. */
+/** Settings for folders of the owner's Mac that agents may read. Shown only where such a Mac exists. */
 export function MacFoldersGroup() {
   const isOwner = useIsOwner();
   const folders = useAppStore(({ app }) => app?.macFolders);
@@ -17,7 +17,7 @@ export function MacFoldersGroup() {
   const isOffered = isOwner && folders !== undefined && folders.length > 0;
   const isRemote = folders?.some(({ via }) => via === 'node') ?? false;
 
-  // The daemon then looks in the background whether it can read the folders, and tells the outcome with an event.
+  // Lets the daemon check in the background whether it can read the folders. The result arrives as an event.
   useEffect(() => {
     if (isOffered && !isRemote) api.macFolders(true).catch(() => {});
   }, [isOffered, isRemote]);

@@ -9,7 +9,7 @@ import { SettingsGroup } from '../../widgets/settings.tsx';
 const KINDS: Record<RunKind, string> = { work: 'Hintergrund', norv: 'CEO', short: 'Chat' };
 const COLUMNS = ['Art', 'Norvd', 'gesamt', 'erste Ausgabe', 'Start'];
 
-/** How long the last runs took. Hidden until there are any. */
+/** Shows the duration of the latest runs. Renders nothing before the first one. */
 export function RunTimingsGroup() {
   const isOwner = useIsOwner();
   const { data: timings = [] } = useLoaded(isOwner ? 'timings' : null, () => api.runTimings(20));

@@ -6,7 +6,7 @@ import { Switch } from '../../ui/switch.tsx';
 import { SettingsGroup } from '../../widgets/settings.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
 
-/** Whether tasks have areas of their own, and whether euro amounts show. */
+/** Switches for showing tasks as a section of their own, and for showing costs. */
 export function ViewSwitches() {
   const isKnown = useAppStore(({ app }) => app?.view !== undefined);
   const tasks = useTasksView();

@@ -11,13 +11,13 @@ import type { MemoryPanelProps } from './memory-admin-panel.tsx';
 
 const GOLDSET_PATH = '~/.norv/memory/goldset.json';
 
-/** How well the search finds what real questions ask for, and which weights would do it better. */
+/** Measures how well the memory search answers real questions, and proposes better weights. */
 export function GoldsetGroup({ status, actions, change }: MemoryPanelProps) {
   const [measurement, setMeasurement] = useState<MemoryMeasurement | null>(null);
   const hasGoldset = typeof status?.goldsetCount === 'number';
   const measure = async () => setMeasurement(await api.measureMemory());
 
-  // The new number of questions comes with the next status.
+  // The number of questions is updated with the next status.
   const generate = (overwrite: boolean, success: string) =>
     void actions.run('generate', async () => {
       await api.generateMemoryGoldset(overwrite);

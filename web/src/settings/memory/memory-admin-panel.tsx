@@ -15,15 +15,15 @@ import { OpenMemoryButton } from './open-memory-button.tsx';
 
 const POLL_MS = 3000;
 
-/** What the groups of the panel share. */
+/** The props that all groups of the panel share. */
 export interface MemoryPanelProps {
   status: MemoryStatus | undefined;
   actions: Actions;
-  /** Runs a call that answers the new status, shows that status and then the toast. */
+  /** Runs a request that returns the new status, updates the panel with it and shows the notice. */
   change: (name: string, call: () => Promise<MemoryStatus>, success?: string) => Promise<boolean>;
 }
 
-/** Everything that the owner can see and change about the memory of the whole workforce. */
+/** The owner's settings for the memory of the whole workforce. */
 export function MemoryAdminPanel() {
   const version = useAppStore((state) => state.memoryVersion);
   const polled: Polled<MemoryStatus> = usePolled(api.memoryStatus, { everyMs: POLL_MS, version });

@@ -12,7 +12,7 @@ import type { MemoryPanelProps } from './memory-admin-panel.tsx';
 const MISSING = '–';
 const timeFormat = new Intl.DateTimeFormat('de-DE', { dateStyle: 'short', timeStyle: 'medium' });
 
-/** How far the index of the memory is, and how fast it answers. */
+/** The progress and the speed of the memory's search index. */
 export function MemoryIndexGroup({ status, actions, change }: MemoryPanelProps) {
   const active = status?.models.find((model) => model.status === 'active');
   const building = status?.models.find((model) => model.status === 'building');

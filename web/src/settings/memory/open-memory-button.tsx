@@ -3,7 +3,7 @@ import { closeSettings } from '../../shell/settings-page.ts';
 import { Button } from '../../ui/button.tsx';
 import { BrainIcon } from '../../ui/icons.ts';
 
-/** Leads from the settings to the screen on which memories are searched and corrected. */
+/** Opens the memory screen, on which memories can be searched and corrected. */
 export function OpenMemoryButton() {
   return (
     <Button

@@ -10,7 +10,7 @@ import { KeyForm } from '../../widgets/key-form.tsx';
 import { useMachineName } from '../../widgets/machine-name.ts';
 import { useActions } from '../../widgets/use-actions.ts';
 
-/** The token of the owner's Claude subscription, with which agents run in their sandbox. */
+/** Settings for the token of the owner's Claude subscription, which agents need in their containers. */
 export function ClaudeTokenPanel() {
   const runtime = useAppStore(({ app }) => app?.runtime);
   const machine = useMachineName();

@@ -14,7 +14,7 @@ import { SettingsGroup, SettingsList } from '../../widgets/settings.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
 
-/** In which order the harnesses are tried, and which of them are used at all. */
+/** Settings for which harnesses are used, and in which order. */
 export function HarnessOrderPanel() {
   const state = useHarnessOrder();
   const isOwner = useIsOwner();
@@ -23,7 +23,7 @@ export function HarnessOrderPanel() {
   if (!state) return null;
   const { order, disabled } = state;
 
-  /** One change at a time, since the next one is built from the answer. */
+  /** Only one change at a time, because each one is based on the answer to the last. */
   const change = (name: string, call: () => Promise<HarnessOrderState>, success?: string) =>
     void actions.run(name, async () => {
       await showHarnessOrderAnswer(await call());

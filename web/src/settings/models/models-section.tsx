@@ -10,7 +10,7 @@ import { SettingsGroup } from '../../widgets/settings.tsx';
 import { ClaudeTokenPanel } from './claude-token-panel.tsx';
 import { HarnessOrderPanel } from './harness-order-panel.tsx';
 
-/** The settings page about the harnesses: their order, and with which accounts they work. */
+/** The settings page about the harnesses: their order and their accounts. */
 export function ModelsSection() {
   const states = useHarnessStatus();
   return (

@@ -40,7 +40,7 @@ export interface CodeDialogProps {
   children: ReactNode;
 }
 
-/** Around the code for another person's device. */
+/** The dialog frame for a pairing code of another person. */
 export function CodeDialog({ title, onClose, children }: CodeDialogProps) {
   return (
     <Dialog

@@ -10,7 +10,7 @@ export interface NameDialogProps {
   placeholder?: string;
   initialName?: string;
   submitLabel: string;
-  /** The request is running: the dialog stays open until it has ended. */
+  /** The request is running. The dialog stays open until it has ended. */
   isBusy: boolean;
   /** Gets the trimmed name, which is never empty. */
   onSubmit: (name: string) => void;

@@ -42,7 +42,10 @@ export function PeopleSection() {
   );
 }
 
-/** The snapshot has each person's devices and costs, and no event brings them anew when they change. */
+/**
+ * Loads the state again on opening and when a device changes: it contains each person's devices and costs, for which
+ * there are no events.
+ */
 function useFreshFigures(): void {
   const version = useAppStore((state) => state.devicesVersion);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the version only says that there may be other figures

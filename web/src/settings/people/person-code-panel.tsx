@@ -13,7 +13,7 @@ export interface PersonCodePanelProps {
   firstCode: PairingCode;
 }
 
-/** The code with which another person pairs a device, and a new one when it has expired. */
+/** The pairing code for another person's device. Offers a new one after it has expired. */
 export function PersonCodePanel({ userId, firstCode }: PersonCodePanelProps) {
   const [code, setCode] = useState(firstCode);
   const actions = useActions();

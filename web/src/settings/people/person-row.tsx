@@ -47,7 +47,10 @@ export function PersonRow({ user }: { user: User }) {
   );
 }
 
-/** A code is requested by the click and not by the dialog, so that one opening makes exactly one. */
+/**
+ * The open dialog. The pairing code is requested by the click and not by the dialog, so that each opening creates
+ * exactly one code.
+ */
 type OpenDialog = { kind: 'pair'; code: PairingCode } | { kind: 'rename' } | { kind: 'remove' } | null;
 
 function PersonMenu({ user, label }: { user: User; label: string }) {

@@ -12,7 +12,7 @@ import { openMemoryImport } from './import/open.ts';
 import { OwnerNameField } from './owner-name-field.tsx';
 import { PersonNotesEditor } from './person-notes-editor.tsx';
 
-/** The settings page about what agents know of the person. */
+/** The settings page with the agents' knowledge about the person. */
 export function AboutYouSection() {
   return (
     <>
@@ -62,7 +62,7 @@ function RememberedFacts() {
                   void actions.run(id, async () => {
                     await api.forgetFact(id);
                     replace(facts.filter((fact) => fact.id !== id));
-                    // Others may have come meanwhile.
+                    // Other entries may have been added meanwhile.
                     reload();
                   })
                 }

@@ -2,7 +2,7 @@ import { splitMemory } from '@norv/shared/memory-sections';
 import { expect, test } from 'vitest';
 import { mergeEdits, notesProblem, withEdits } from './notes.ts';
 
-test('saving keeps facts that came into the file while the person typed', () => {
+test('saving keeps facts that were added to the file while the person was typing', () => {
   const edits = { Kontakte: { read: '- Ada', typed: '- Ada\n- Bo' } };
   const file = splitMemory('## Kontakte\n- Ada\n- Cem\n\n## Sonstiges\n- neu');
   expect(withEdits(file, edits).sections.Kontakte).toBe('- Ada\n- Bo');
@@ -12,7 +12,7 @@ test('saving keeps facts that came into the file while the person typed', () => 
   });
 });
 
-test('a section that was too long before blocks only its own edits', () => {
+test('a section that is already too long blocks only its own changes', () => {
   const stored = splitMemory(`## Sonstiges\n${'x'.repeat(5000)}`);
   const edit = (name: 'Kontakte' | 'Sonstiges', typed: string) =>
     notesProblem(withEdits(stored, { [name]: { read: '', typed } }), stored);

@@ -9,7 +9,7 @@ import {
 } from '@norv/shared/memory-sections';
 import { formatCount } from './format-count.ts';
 
-/** A section in which the person has typed: the text that they began with, and the one that stands there now. */
+/** An edited section: the text from which the person started, and the current one. */
 export interface SectionEdit {
   read: string;
   typed: string;
@@ -17,12 +17,12 @@ export interface SectionEdit {
 
 export type NoteEdits = Partial<Record<MemorySection, SectionEdit>>;
 
-/** The file with the edits put in, as the editor shows it. */
+/** The file with the person's edits, as the editor shows it. */
 export function withEdits(file: SplitMemory, edits: NoteEdits): SplitMemory {
   return pick(file, edits, 'typed');
 }
 
-/** The edits joined with a file that others may have changed since the person began to type. */
+/** Merges the person's edits into a file that others may have changed meanwhile. */
 export function mergeEdits(file: SplitMemory, edits: NoteEdits): SplitMemory {
   return mergeMemory({ read: pick(file, edits, 'read'), typed: withEdits(file, edits), now: file });
 }
@@ -36,7 +36,7 @@ function pick(file: SplitMemory, edits: NoteEdits, side: keyof SectionEdit): Spl
 export const SECTION_TOO_LONG = 'Zu voll — verschieb etwas in einen anderen Abschnitt oder kürze.';
 export const FILE_TOO_LONG = `Die Notizen sind insgesamt zu lang (höchstens ${formatCount(MEMORY_FILE_MAX)} Zeichen) — kürze etwas.`;
 
-/** Why these notes can't be saved; null when they can. A section that was too long before may stay as it is. */
+/** The reason why these notes can't be saved, or null. A section that is already too long may stay unchanged. */
 export function notesProblem(notes: SplitMemory, stored: SplitMemory): string | null {
   if (joinMemory(notes).length > MEMORY_FILE_MAX) return FILE_TOO_LONG;
   const full = MEMORY_SECTIONS.find(

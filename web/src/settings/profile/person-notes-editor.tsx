@@ -37,8 +37,8 @@ const MEMORY_SECTION_HINTS: Record<MemorySection, string> = {
 };
 
 /**
- * The person's memory file, section by section. Agents and imports add lines to the same file at any time: a section
- * without edits follows the file, and the edits are joined with the newest file when they are saved.
+ * An editor for the person's memory file, with one field per section. Agents and imports can add lines to the file at
+ * any time: unedited sections show the current file, and edits are merged with the newest file when saving.
  */
 export function PersonNotesEditor() {
   const version = useAppStore((state) => state.memoryVersion);
@@ -113,14 +113,17 @@ function NotesForm({ text, onSaved }: { text: string; onSaved: (file: { text: st
   );
 }
 
-/** Text that is typed back to what it was is no edit: the section follows the file again. */
+/**
+ * Stores the edit of a section, or removes it when the text equals the original again. The section then shows the
+ * current file.
+ */
 function withEdit(edits: NoteEdits, name: MemorySection, stored: string, typed: string): NoteEdits {
   const { [name]: edit, ...others } = edits;
   const read = edit?.read ?? stored;
   return typed === read ? others : { ...others, [name]: { read, typed } };
 }
 
-/** What was typed while the edits were being saved. Its lines are compared with the saved text from now on. */
+/** The edits that were made while saving. From now on they are based on the saved text. */
 function typedSince(saved: NoteEdits, now: NoteEdits): NoteEdits {
   const later: NoteEdits = {};
   for (const name of MEMORY_SECTIONS) {

@@ -43,14 +43,14 @@ const ALL_FIELDS: readonly PublicLinksField[] = [
 
 export interface PublicLinksStorageFormProps {
   status: PublicLinksStatus;
-  /** Shared with the section: from one screen only one action runs at a time. */
+  /** Shared with the section, so that only one action runs at a time. */
   actions: Actions;
   onStatus: (status: PublicLinksStatus) => void;
-  /** The daemon may have changed something before it refused. */
+  /** Called after a failed request, which may still have changed something on the daemon. */
   onFailure: () => void;
 }
 
-/** Where public files are uploaded. What the person has typed is never overwritten by a newer status. */
+/** Settings for the storage to which public files are uploaded. A newer status never overwrites typed values. */
 export function PublicLinksStorageForm({
   status,
   actions,
@@ -75,7 +75,7 @@ export function PublicLinksStorageForm({
     setValues(config);
     setMinutes(String(config.minutes));
   }
-  // Another window has saved something, and nothing is typed here.
+  // Show values that another window has saved, unless the person has typed something here.
   if (!isDirty && !isSameConfig(loaded, baseline)) follow(loaded);
 
   const touch = (...fields: readonly PublicLinksField[]) =>
@@ -131,7 +131,7 @@ export function PublicLinksStorageForm({
               autoCapitalize="none"
               placeholder={placeholder}
               value={values[key]}
-              // Not disabled: the field keeps the focus while it is saved.
+              // `readOnly` instead of `disabled`, so that the field keeps the focus while saving.
               readOnly={actions.isBusy}
               onChange={(event) => setValues({ ...values, [key]: event.target.value })}
               onBlur={() => touch(key)}
@@ -164,7 +164,7 @@ export function PublicLinksStorageForm({
           error={errorOf('minutes')}
         >
           <Input
-            // A number field would silently turn "2,5" into 25 in an English browser.
+            // Not a number field, which would turn "2,5" into 25 in an English browser.
             inputMode="numeric"
             className="max-w-24"
             value={minutes}
@@ -193,7 +193,7 @@ export function PublicLinksStorageForm({
             Speichern
           </Button>
           <Tooltip text={testHint(isDirty, status.configured)}>
-            {/* A disabled button has no tooltip of its own. */}
+            {/* A disabled button can't show a tooltip, so this element has it. */}
             <span>
               <Button
                 {...actions.button('test')}

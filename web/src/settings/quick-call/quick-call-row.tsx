@@ -6,7 +6,7 @@ import { SettingsRow } from '../../widgets/settings.tsx';
 import { shortcutLabel } from './shortcut.ts';
 import { useQuickCallSettings } from './use-settings.ts';
 
-/** The quick call's shortcut among those of the app, for the general settings. */
+/** The row with the quick call's shortcut, for the general settings. */
 export function QuickCallRow() {
   const { settings } = useQuickCallSettings();
   return (
@@ -23,7 +23,7 @@ export function QuickCallRow() {
   );
 }
 
-/** The shortcut, and whether another program has it. */
+/** Shows the shortcut, and whether another program already uses it. */
 export function ShortcutKeys({
   settings: { shortcut, platform, shortcutActive },
 }: {

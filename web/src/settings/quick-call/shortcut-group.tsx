@@ -6,7 +6,7 @@ import { ShortcutKeys } from './quick-call-row.tsx';
 import type { QuickCallGroupProps } from './quick-call-settings.tsx';
 import { shortcutFromKey, shortcutLabel } from './shortcut.ts';
 
-/** The shortcut, which is changed by pressing the new one. */
+/** Setting for the shortcut. The person changes it by pressing the new one. */
 export function ShortcutGroup({ settings, update }: QuickCallGroupProps) {
   const [isCapturing, setCapturing] = useState(false);
   const { shortcutActive, suggestion, platform } = settings;
@@ -22,7 +22,7 @@ export function ShortcutGroup({ settings, update }: QuickCallGroupProps) {
   useEffect(() => {
     if (!isCapturing) return;
     const listener = (event: KeyboardEvent) => capture(event);
-    // On the window and before all others: the settings' dialog would close at Escape.
+    // In the capture phase, because the settings dialog would close on Escape.
     window.addEventListener('keydown', listener, { capture: true });
     return () => window.removeEventListener('keydown', listener, { capture: true });
   }, [isCapturing]);

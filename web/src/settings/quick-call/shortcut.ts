@@ -21,7 +21,7 @@ const OTHER_KEYS: Readonly<Record<string, string>> = {
   Super: 'Win',
 };
 
-/** A shortcut such as `Control+Alt+Space` as the keys are called on the platform, which is `darwin` on a Mac. */
+/** Formats a shortcut such as `Control+Alt+Space` with the key names of the platform, which is `darwin` on a Mac. */
 export function shortcutLabel(accelerator: string, platform: string): string {
   const isMac = platform === 'darwin';
   const names = isMac ? MAC_KEYS : OTHER_KEYS;
@@ -31,7 +31,7 @@ export function shortcutLabel(accelerator: string, platform: string): string {
 
 export type PressedKey = Pick<KeyboardEvent, 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>;
 
-/** The shortcut of a key press; null when it can't be one. */
+/** The shortcut for a key press, or null if the keys can't be used as one. */
 export function shortcutFromKey(event: PressedKey, isMac: boolean): string | null {
   const key = /^(?:Key([A-Z])|Digit(\d)|(F(?:[1-9]|1\d|2[0-4])|Space))$/.exec(event.code);
   if (!key) return null;
@@ -42,7 +42,7 @@ export function shortcutFromKey(event: PressedKey, isMac: boolean): string | nul
     event.altKey && 'Alt',
     event.shiftKey && 'Shift',
   ].filter((modifier) => modifier !== false);
-  // Any other key alone would be missing in all programs.
+  // Only function keys may be used alone. Any other key would no longer work in other programs.
   if (modifiers.length === 0 && !name.startsWith('F')) return null;
   return [...modifiers, letter ?? digit ?? name].join('+');
 }

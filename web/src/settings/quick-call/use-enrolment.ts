@@ -16,7 +16,7 @@ import type { QuickCallSettingsState } from './use-settings.ts';
 const PAUSE_MS = 350;
 
 export interface Enrolment {
-  /** The number of the recording that is being made, from 1. */
+  /** The number of the current recording, starting at 1. */
   take: number | null;
   /** The microphone's level, 0 to 1. */
   level: number;
@@ -27,11 +27,11 @@ export interface Enrolment {
 export interface EnrolmentOptions extends Pick<QuickCallSettingsState, 'update'> {
   sensitivity: WakewordSettings['sensitivity'];
   hold: () => () => void;
-  /** Says how it went; `isError` when nothing was stored. */
+  /** Gets the result as text. `isError` is true when nothing was stored. */
   onResult: (text: string, isError: boolean) => void;
 }
 
-/** Learns the wake word from five recordings. Leaving the view ends it. */
+/** Records the wake word five times and stores its templates. Stops when the component unmounts. */
 export function useEnrolment({ sensitivity, hold, update, onResult }: EnrolmentOptions): Enrolment {
   const [take, setTake] = useState<number | null>(null);
   const [level, setLevel] = useState(0);
@@ -61,7 +61,7 @@ export function useEnrolment({ sensitivity, hold, update, onResult }: EnrolmentO
   return { take, level, start, cancel: () => running.current?.abort() };
 }
 
-/** A recording that fails is left out, unless the background is too loud for all of them. */
+/** Makes the recordings. Failed ones are skipped, unless the background is too loud for all of them. */
 async function recordTakes(
   signal: AbortSignal,
   onTake: (take: number) => void,
@@ -82,7 +82,7 @@ async function recordTakes(
   return takes;
 }
 
-/** Only development builds of the desktop app store recordings. */
+/** Saves the recordings as files. Only development builds of the desktop app support this. */
 async function saveForDevelopers(takes: readonly Float32Array[]): Promise<void> {
   const folder = await quickCallBridge()
     .saveRecordings?.(takes.map(encodeWav))
@@ -93,8 +93,9 @@ async function saveForDevelopers(takes: readonly Float32Array[]): Promise<void> 
 let checks = 0;
 
 /**
- * Switches off the confirmation by the speech recogniser when it understands none of the recordings: it would refuse
- * every hit. Goes on when the settings are closed, because the model may have to be downloaded first.
+ * Checks whether the speech recogniser understands the recordings. If it understands none, it would reject every
+ * detection, so its confirmation is switched off. This continues after the settings are closed, because the model may
+ * have to be downloaded first.
  */
 async function checkRecogniser(
   takes: readonly Float32Array[],
@@ -108,7 +109,7 @@ async function checkRecogniser(
     for (const take of takes) {
       if (await confirmer.confirm(take)) return;
     }
-    // Newer recordings have a check of their own.
+    // Ignore the result if newer recordings are being checked.
     if (check === checks) await update({ wakeword: { confirm: false } });
   } finally {
     confirmer.dispose();

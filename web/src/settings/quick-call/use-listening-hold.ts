@@ -2,8 +2,9 @@ import { useCallback, useEffect, useRef } from 'react';
 import { quickCallBridge } from '../../call/quick/settings.ts';
 
 /**
- * Keeps the quick call from reacting to the wake word while the person says it in the settings. Answers a function that
- * begins a hold and returns its end. `onRelease` is called after the last one.
+ * Prevents the quick call from reacting while the person says the wake word in the settings. Returns a function that
+ * pauses listening and returns another one that resumes it. Pauses may overlap; `onRelease` is called when the last
+ * one ends.
  */
 export function useListeningHold(onRelease: () => void): () => () => void {
   const count = useRef(0);

@@ -10,7 +10,7 @@ const PROBE_MS = 10_000;
 
 interface ProbeHit {
   score: number;
-  /** Null while the recogniser checks it. */
+  /** Whether the speech recogniser has confirmed the hit. Null while it is checking. */
   ok: boolean | null;
 }
 
@@ -33,7 +33,7 @@ export interface ProbeOptions {
   onError: (text: string) => void;
 }
 
-/** Listens for ten seconds, so that the person sees whether the wake word is recognised. Leaving the view ends it. */
+/** Listens for ten seconds and shows whether the wake word is recognised. Stops when the component unmounts. */
 export function useProbe({ wakeword, hold, onError }: ProbeOptions): Probe {
   const [isRunning, setRunning] = useState(false);
   const [hits, setHits] = useState<readonly ProbeHit[]>([]);
@@ -53,7 +53,7 @@ export function useProbe({ wakeword, hold, onError }: ProbeOptions): Probe {
     };
   }, []);
 
-  /** At most once per visit. */
+  /** Loads the speech recogniser, at most once while the component is mounted. */
   async function loadRecogniser(): Promise<SpeechConfirmer | null> {
     if (wakeword.confirm === false) return null;
     if (!loading.current) {

@@ -7,12 +7,12 @@ import { toast } from '../../ui/toast.tsx';
 export interface QuickCallSettingsState {
   /** Null until the desktop app has answered. */
   settings: QuickCallSettings | null;
-  /** Resolves to the settings that hold now, or to null after a failure, which is shown. */
+  /** Changes settings. Resolves to the new settings, or to null after an error, which is shown as a notice. */
   update: (changes: QuickCallChanges) => Promise<QuickCallSettings | null>;
   reload: () => void;
 }
 
-/** The quick call's settings, which the desktop app keeps. */
+/** The quick call's settings, which are stored by the desktop app. */
 export function useQuickCallSettings(): QuickCallSettingsState {
   const [settings, setSettings] = useState<QuickCallSettings | null>(null);
 

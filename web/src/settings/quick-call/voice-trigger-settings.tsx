@@ -14,7 +14,7 @@ export interface VoiceTriggerSettingsProps extends QuickCallGroupProps {
   reload: () => void;
 }
 
-/** Calling an agent with the words "Hey Norv": learning them from the person's voice, and trying it out. */
+/** Settings for calling an agent with "Hey Norv": recording the wake word and testing it. */
 export function VoiceTriggerSettings({ settings, update, reload }: VoiceTriggerSettingsProps) {
   const { wakeword, listenPaused } = settings;
   const [result, setResult] = useState<{ text: string; isError: boolean } | null>(null);

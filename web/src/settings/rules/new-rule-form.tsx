@@ -10,10 +10,10 @@ import { Select } from '../../ui/select.tsx';
 
 export const EXAMPLE_DOMAIN = 'kunde.example';
 
-/** The effects that a rule can be about. Reading needs none, and hard effects ask anyway. */
+/** The effects that a rule can cover. Reading needs no rule, and hard effects always ask. */
 const RULE_EFFECT_CHOICES: readonly Effect[] = ['communicate', 'publish', 'modify-external', 'internal'];
 
-/** Stands in a select for any effect or agent, since an entry can't have an empty value. */
+/** The value for "any effect" or "any agent", because the entries of a select can't have an empty value. */
 const ANY = '__any';
 
 const HELP: Record<RuleAction, string> = {
@@ -23,7 +23,7 @@ const HELP: Record<RuleAction, string> = {
 };
 
 export interface NewRuleFormProps {
-  /** What was typed stays while the form is closed. */
+  /** Whether the form is shown. Its input is kept while it is closed. */
   isOpen: boolean;
   /** The state of the button that adds the rule. */
   button: { busy: boolean; disabled: boolean };

@@ -14,21 +14,21 @@ import { SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings
 import { type Actions, useActions } from '../../widgets/use-actions.ts';
 import { EXAMPLE_DOMAIN, NewRuleForm } from './new-rule-form.tsx';
 
-/** The words of tools' own rules, which are set at the apps. */
+/** Labels for the rules of single tools, which are set in the apps' settings. */
 const TOOL_RULE_LABELS: Partial<Record<string, string>> = {
   allow: 'erlauben',
   ask: 'immer fragen',
   block: 'gesperrt',
 };
 
-/** The settings page about the person's rules: when to ask always, and whom to trust. */
+/** The settings page about the person's rules: when agents must always ask, and what they may do without asking. */
 export function RulesSection() {
   const rules = useLoaded('rules', api.rules);
   const overview = useLoaded('overview', api.rulesOverview);
   const actions = useActions();
   const [isAdding, setIsAdding] = useState(false);
 
-  /** Runs one change and shows what has become of all rules. */
+  /** Runs a change, and loads all rules again afterwards. */
   async function change(name: string, request: () => Promise<unknown>): Promise<boolean> {
     const done = await actions.run(name, request);
     if (done) {
@@ -169,7 +169,7 @@ function Grants({ overview: { grants, owner }, actions, onRemove }: GrantsProps)
   );
 }
 
-/** Rules that belong to other screens, to read only. */
+/** Rules that are set on other screens, shown here without controls. */
 function SetElsewhere({ overview: { owner, toolRules, ceoEffects } }: { overview: RuleOverview }) {
   const tools = owner ? toolRules : [];
   if (tools.length === 0 && !ceoEffects) return null;

@@ -16,7 +16,7 @@ const KEY_SOURCES: Record<VaultListing['key']['source'], string> = {
   file: 'Datei',
 };
 
-/** The settings page about the vault's key, its secrets in short, and the logins for websites. */
+/** The settings page about the vault's master key, a summary of its secrets, and the logins for websites. */
 export function SecuritySection() {
   const { data, error } = useLoaded('vault', api.vault);
   const { secrets = [], key } = data ?? {};

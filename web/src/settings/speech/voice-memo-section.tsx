@@ -11,7 +11,7 @@ import { SettingsGroup, SettingsList, SettingsRow, SPEECH_KEY_SOURCES } from '..
 import { ToneBadge } from '../../widgets/status.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
 
-/** The settings page about turning voice memos into text. */
+/** The settings page about the transcription of voice memos. */
 export function VoiceMemoSection() {
   const snapshot = useAppStore(({ app }) => app?.speech);
   const loaded = useLoaded('speech', api.speech);
@@ -20,11 +20,11 @@ export function VoiceMemoSection() {
   const status = loaded.data ?? snapshot;
   const hasOwnKey = status?.source === 'norv';
 
-  /** The empty text removes the key. */
+  /** Stores the key. An empty text removes it. */
   const saveKey = (name: string, key: string) =>
     actions.run(name, async () => {
       loaded.replace(await api.setSpeechKey(key));
-      // The composer asks the snapshot whether memos are transcribed.
+      // The composer reads from the state whether memos are transcribed.
       await loadAppState();
       toast.success(key ? 'Key hinterlegt — Sprachmemos werden jetzt abgeschrieben' : 'Key entfernt');
     });

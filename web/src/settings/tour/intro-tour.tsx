@@ -36,13 +36,13 @@ const INTRO_CARDS: readonly IntroCard[] = [
   },
 ];
 
-/** Replaces the second card while background work has no area of its own. */
+/** Replaces the second card when the person's interface has no task section. */
 const BACKGROUND_WORK = {
   title: 'Hintergrundarbeit und Freigaben',
   text: 'Deine Agenten arbeiten im Chat — größere Sachen auch im Hintergrund. Bevor etwas nach außen geht, eine Mail etwa, fragen sie dich und warten auf deine Freigabe.',
 };
 
-/** Four cards that introduce a newcomer to the interface. Every way of closing them counts as having seen them. */
+/** Four cards that introduce the interface. Closing them in any way marks the tour as seen. */
 export function IntroTour() {
   const open = useIntroTourOpen();
   const tasksView = useTasksView();

@@ -1,8 +1,8 @@
 import { sharedValue, useSharedValue } from '../../ui/shared-value.ts';
 
-// Part of the page's first script: the tour itself is loaded when it opens.
+// This file is part of the page's first script. The tour itself is loaded when it opens.
 
-/** Has the value "1" in a browser that has shown the tour. */
+/** Storage key, with the value "1" in a browser that has shown the tour. */
 export const TOUR_SEEN_KEY = 'norv.intro.seen';
 
 const open = sharedValue(false);
@@ -19,11 +19,11 @@ export function useIntroTourOpen(): boolean {
   return useSharedValue(open);
 }
 
-/** Opens the tour in a browser that has not shown it. Storage that can't be read counts as seen. */
+/** Opens the tour in a browser that has not shown it yet. Not when the storage is unavailable. */
 export function openTourForNewcomer(): void {
   try {
     if (localStorage.getItem(TOUR_SEEN_KEY) !== '1') openIntroTour();
   } catch {
-    // The tour would otherwise open at every visit.
+    // Without storage the tour would open at every visit.
   }
 }

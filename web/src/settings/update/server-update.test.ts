@@ -12,7 +12,7 @@ test.each([
   expect(serverUpdateVersion(info)).toBe(version);
 });
 
-test('the daemon that the desktop app runs itself is not offered as a server', () => {
+test('no server update is offered for the daemon that the desktop app runs itself', () => {
   const info = { latest: '0.40.0', current: '0.39.0', command: 'norvd update', docs: 'https://docs.example' };
   const update = { version: '0.40.0', command: 'norvd update', docs: 'https://docs.example' };
   expect(serverUpdate(info, 'direct')).toEqual(update);

@@ -5,12 +5,12 @@ import { compareVersions } from '@norv/shared/version';
 
 export interface ServerUpdate {
   version: string;
-  /** What to type on the server. */
+  /** The command to run on the server. */
   command: string;
   docs: string;
 }
 
-/** The newer version that a server could be updated to; null when it has the newest. */
+/** The version to which the server can be updated, or null if it is up to date. */
 export function serverUpdateVersion(info: Partial<UpdateInfo> | null | undefined): string | null {
   if (!info) return null;
   const { latest, current, available } = info;
@@ -19,8 +19,8 @@ export function serverUpdateVersion(info: Partial<UpdateInfo> | null | undefined
 }
 
 /**
- * The update that the person would install on their server. `kind` is the desktop app's connection: its local daemon is
- * updated with the app, and while the kind is not known yet, nothing is offered.
+ * The available update of the person's server. `kind` is the desktop app's kind of connection: a local daemon is
+ * updated together with the app, and nothing is offered while the kind is unknown.
  */
 export function serverUpdate(
   info: Partial<UpdateInfo> | null | undefined,

@@ -13,7 +13,7 @@ import { type UpdateState, useUpdateState } from './use-update-state.ts';
 
 const HIDDEN_KEY = 'norv.update.dismissed';
 
-/** Tells in the sidebar that the desktop app or the server can be updated, until the person hides it. */
+/** A notice in the sidebar about an update of the desktop app or server, until the person hides it. */
 export function UpdateNotice() {
   const { app, server, retry } = useUpdateState();
   const [hidden, setHidden] = useState(readHidden);
@@ -44,7 +44,7 @@ export function UpdateNotice() {
     try {
       sessionStorage.setItem(HIDDEN_KEY, key);
     } catch {
-      // The notice then comes back when the page is loaded again.
+      // Without storage the notice reappears when the page is reloaded.
     }
   }
 
@@ -75,7 +75,10 @@ export function UpdateNotice() {
   );
 }
 
-/** Changes when there is something new to say: another version, or a download that has become ready. */
+/**
+ * Identifies the content of the notice. Changes with another version, and when a download is ready, so that a hidden
+ * notice appears again.
+ */
 export function noticeKey({ app, server }: Pick<UpdateState, 'app' | 'server'>): string {
   const appKey = app ? `${app.state === 'ready' ? 'ready' : 'app'}:${app.version ?? ''}` : '';
   return `${appKey}|${server?.version ?? ''}`;

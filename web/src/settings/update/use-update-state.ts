@@ -6,14 +6,14 @@ import { desktopBridge } from '../../client/http.ts';
 import { type ServerUpdate, serverUpdate } from './server-update.ts';
 
 export interface UpdateState {
-  /** The update of the desktop app; null while there is none. */
+  /** The update of the desktop app, or null if there is none. */
   app: AppUpdateState | null;
   server: ServerUpdate | null;
   /** Downloads the app's update again. */
   retry(): void;
 }
 
-/** What can be updated. Whatever can't be found out counts as up to date. */
+/** The available updates. After an error there are none. */
 export function useUpdateState(): UpdateState {
   const [app, setApp] = useState<AppUpdateState | null>(null);
   const [kind, setKind] = useState<ProfileKind | null>();

@@ -28,11 +28,11 @@ type Texts = typeof EMPTY;
 
 export interface CustomVoiceProviderFormProps {
   kind: CustomProviderKind;
-  /** Gets the new status after saving, and nothing when the person cancels. */
+  /** Called with the new status after saving, and without arguments when the person cancels. */
   done: (status?: VoicesStatus) => void;
 }
 
-/** Adds a speech server of the owner's own, or any service that a request template can describe. */
+/** A form to add the owner's own speech server, or any service that a request template can describe. */
 export function CustomVoiceProviderForm({ kind, done }: CustomVoiceProviderFormProps) {
   const [texts, setTexts] = useState(EMPTY);
   const actions = useActions();
@@ -139,7 +139,7 @@ export function CustomVoiceProviderForm({ kind, done }: CustomVoiceProviderFormP
   );
 }
 
-/** The record as the daemon takes it. Throws when the header isn't JSON. */
+/** Converts the form to the daemon's format. Throws if the header isn't valid JSON. */
 function providerFrom(kind: CustomProviderKind, texts: Texts): object {
   const { baseUrl, model, format, url, header, body, rate } = texts;
   const name = texts.name.trim();

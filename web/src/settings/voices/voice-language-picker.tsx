@@ -4,7 +4,7 @@ import { Spinner } from '../../ui/spinner.tsx';
 import { languageName } from '../../widgets/voices/words.ts';
 
 export interface VoiceLanguagePickerProps {
-  /** Undefined while they are loaded. */
+  /** Undefined while loading. */
   languages: readonly VoiceLanguage[] | undefined;
   /** The code of the current language. */
   value: string;
@@ -12,7 +12,7 @@ export interface VoiceLanguagePickerProps {
   disabled?: boolean;
 }
 
-/** Chooses the main language of all voices; each one says how many voices speak it. */
+/** Chooses the main language of all voices. Each entry shows how many voices speak it. */
 export function VoiceLanguagePicker({ languages, value, onChoice, disabled }: VoiceLanguagePickerProps) {
   const current = languages?.find(({ code }) => code === value);
   return (
@@ -43,7 +43,7 @@ export function VoiceLanguagePicker({ languages, value, onChoice, disabled }: Vo
   );
 }
 
-/** "3 muttersprachl. + 8 mehrspr." */
+/** A text such as "3 muttersprachl. + 8 mehrspr." */
 export function voiceCountText({ native, voices }: Pick<VoiceLanguage, 'native' | 'voices'>): string {
   const parts: string[] = [];
   if (native > 0) parts.push(`${native} muttersprachl.`);

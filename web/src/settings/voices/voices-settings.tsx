@@ -21,7 +21,7 @@ export function VoicesSettings() {
   const isOwner = useIsOwner();
   const actions = useActions();
 
-  /** No event tells of these changes: their answers are what the page shows. */
+  /** Runs a change and shows the status that it returns, because there is no event for these changes. */
   const change = (name: string, call: () => Promise<VoicesStatus>, success?: string) =>
     actions.run(name, async () => {
       replace(await call());
@@ -68,7 +68,7 @@ type Change = (name: string, call: () => Promise<VoicesStatus>, success?: string
 function LanguageGroup({ status, change }: { status: VoicesStatus; change: Change }) {
   const isOwner = useIsOwner();
   const connected = status.provider.filter((provider) => provider.connected).length;
-  // Which languages there are follows from the connected providers.
+  // The available languages depend on the connected providers.
   const languages = useLoaded('languages', api.voiceLanguages, connected);
   const list = languages.data ?? (languages.error ? [] : undefined);
   return (

@@ -16,7 +16,7 @@ test('only ticked facts are sent, and ticking all keeps each "Immer"', () => {
   expect(takeAll([tea, kiel], false).some(({ isAlways }) => isAlways)).toBe(false);
 });
 
-test('raw lines start without a tick', () => {
+test('lines that no model has judged are not selected initially', () => {
   expect(takenFacts(proposalsOf(facts, false))).toEqual([]);
 });
 

@@ -1,15 +1,18 @@
 import type { MemoryImportFact, MemoryImportResult } from '@norv/shared/records/memory';
 import { counted } from '../../../widgets/format.ts';
 
-/** A fact that the daemon found in the text, and what the person wants to do with it. */
+/** A fact that was found in the imported text, with the person's choice. */
 export interface Proposal {
   text: string;
   isTaken: boolean;
-  /** Every agent knows it in every answer. */
+  /** The fact is given to every agent for every answer. */
   isAlways: boolean;
 }
 
-/** Without a model's judgement the facts are raw lines, of which the person has to choose each one. */
+/**
+ * Creates the list of facts. Facts found by a model are selected initially. Without a model they are the raw lines of
+ * the text, which the person has to select.
+ */
 export function proposalsOf(facts: readonly MemoryImportFact[], fromModel: boolean): Proposal[] {
   return facts.map(({ text, always }) => ({
     text,
@@ -18,7 +21,7 @@ export function proposalsOf(facts: readonly MemoryImportFact[], fromModel: boole
   }));
 }
 
-/** Ticks all facts or none. Without a tick no fact stays marked as "Immer". */
+/** Selects all facts or none. Deselected facts also lose the mark "Immer". */
 export function takeAll(proposals: readonly Proposal[], isTaken: boolean): Proposal[] {
   return proposals.map((proposal) => ({
     ...proposal,

@@ -5,7 +5,7 @@ import { Textarea } from '../../../ui/field.tsx';
 import { CheckIcon, CopyIcon, PaperclipIcon } from '../../../ui/icons.ts';
 import { useCopy } from '../../../widgets/copy.ts';
 
-/** Four bytes are the most that one character takes. */
+/** A character takes at most four bytes. */
 const FILE_MAX_BYTES = 4 * IMPORT_TEXT_MAX;
 const FILE_TYPES = '.md,.txt,.json,text/plain,text/markdown,application/json';
 
@@ -27,7 +27,7 @@ const MEMORY_IMPORT_SOURCES: readonly { name: string; how: ReactNode }[] = [
   },
 ];
 
-/** The question to ask the other tool. */
+/** The question that the person asks the other AI tool. */
 const MEMORY_IMPORT_QUESTION =
   'Liste alles auf, was du dir über mich gemerkt hast und was du über mich weißt — Beruf, Projekte, Vorlieben, feste Regeln, wichtige Personen. Eine Zeile pro Punkt, ohne Einleitung.';
 
@@ -39,7 +39,7 @@ export interface ImportInputProps {
   onError: (text: string) => void;
 }
 
-/** The first step: where to find the memories of other tools, and the field for them. */
+/** The first step: explains how to export the memories of other tools, and has the field for them. */
 export function ImportInput({ text, disabled, onChange, onFile, onError }: ImportInputProps) {
   const file = useRef<HTMLInputElement>(null);
   const { copied, copy } = useCopy();
@@ -93,7 +93,7 @@ export function ImportInput({ text, disabled, onChange, onFile, onError }: Impor
         onChange={(event) => {
           const chosen = event.target.files?.[0];
           void readFile(chosen);
-          // The same file can then be chosen again.
+          // Without this, choosing the same file again fires no event.
           event.target.value = '';
         }}
       />

@@ -7,7 +7,7 @@ export interface ImportReviewProps {
   onChange: (proposals: readonly Proposal[]) => void;
 }
 
-/** The second step: which of the facts are kept, and which of them every agent always knows. */
+/** The second step: selects the facts to keep, and those that every agent always knows. */
 export function ImportReview({ proposals, onChange }: ImportReviewProps) {
   const taken = proposals.filter(({ isTaken }) => isTaken).length;
   const change = (index: number, changes: Partial<Proposal>) =>

@@ -12,7 +12,7 @@ import { ImportInput } from './import-input.tsx';
 import { ImportReview } from './import-review.tsx';
 import { closeMemoryImport, useMemoryImport } from './open.ts';
 
-/** Takes over what other AI tools know about the person: first their text, then a choice of the facts in it. */
+/** The dialog that imports what other AI tools know about the person: first their text, then a choice of its facts. */
 export function MemoryImportDialog() {
   const { open, openings } = useMemoryImport();
   return <ImportDialog key={openings} open={open} />;
@@ -20,7 +20,7 @@ export function MemoryImportDialog() {
 
 interface Review {
   proposals: readonly Proposal[];
-  /** No model could be reached, so these are the lines as they stand in the text. */
+  /** No model was available, so the facts are the raw lines of the text. */
   isRaw: boolean;
 }
 
@@ -60,7 +60,8 @@ function ImportDialog({ open }: { open: boolean }) {
           `${result.alwaysTooLong} passten nicht mehr ins Gedächtnis (MEMORY.md) — sie sind trotzdem über die Suche da.`,
         );
       }
-      // The person may have opened the dialog again meanwhile, for another text.
+      // Close only the same opening of the dialog: the person may have closed it and opened it again for another
+      // text.
       if (isOpen()) closeMemoryImport();
     });
 

@@ -1,11 +1,11 @@
 import { sharedValue, useSharedValue } from '../../../ui/shared-value.ts';
 
-// Part of the page's first script: the dialog itself is loaded when it opens.
+// This file is part of the page's first script. The dialog itself is loaded when it opens.
 
-/** Counts the openings, so that each one begins with an empty dialog. */
+/** `openings` is increased each time, so that the dialog starts empty. */
 const state = sharedValue({ open: false, openings: 0 });
 
-/** Opens the dialog that takes over what other AI tools know about the person. */
+/** Opens the dialog that imports what other AI tools know about the person. */
 export function openMemoryImport(): void {
   state.set({ open: true, openings: state.get().openings + 1 });
 }

@@ -1,6 +1,6 @@
 const loginTime = new Intl.DateTimeFormat('de-DE', { dateStyle: 'short', timeStyle: 'short' });
 
-/** "05.03.26, 09:05" */
+/** Formats a time such as "05.03.26, 09:05". */
 export function formatLoginTime(time: string | null): string {
   return time === null ? 'noch nie' : loginTime.format(new Date(time));
 }

@@ -75,7 +75,7 @@ export function WebLoginDialog({ login, onClose, onChanged }: WebLoginDialogProp
     username,
     level,
     extraHosts: extraHosts.split(/[\s,]+/).filter(Boolean),
-    // The daemon refuses agents that are archived by now, and they can't be seen here to be taken out.
+    // Remove archived agents: the daemon refuses them, and the person can't see them here to remove them.
     agentIds: agentIds.filter((agentId) => agents.some(({ id }) => id === agentId)),
   };
 
@@ -102,7 +102,7 @@ export function WebLoginDialog({ login, onClose, onChanged }: WebLoginDialogProp
     <Dialog
       open
       onOpenChange={(open) => open || onClose()}
-      // The save has two parts, and its outcome has to be seen.
+      // Saving takes two requests, so the dialog stays open to show the result.
       locked={actions.isBusy}
       size="lg"
       title={login ? `${login.domain} bearbeiten` : 'Web-Login hinzufügen'}
@@ -228,7 +228,7 @@ function AgentChips({ agents, selection, onChange }: AgentChipsProps) {
   return <ChoiceChips label="Norvds" chips={chips} selection={selection} onChange={onChange} />;
 }
 
-/** The latest sign-ins on the site. A failed load counts as an empty log. */
+/** The latest sign-ins to the website. After an error the list is empty. */
 function LoginLog({ loginId, agents }: { loginId: string; agents: readonly Agent[] }) {
   const { data } = useLoaded(`web login ${loginId}`, () => api.webLoginLog(loginId));
   const entries = data?.entries.slice(0, SHOWN_LOG_ENTRIES) ?? [];

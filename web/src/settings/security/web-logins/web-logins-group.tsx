@@ -15,12 +15,15 @@ import { formatLoginTime } from './format.ts';
 import { WebLoginDialog } from './web-login-dialog.tsx';
 import { WebLoginRisk } from './web-login-risk.tsx';
 
-/** The websites that single agents may sign in to. The owner also sees that members have logins, but not which. */
+/**
+ * The logins for websites that certain agents may use. The owner also sees how many logins members have, but not
+ * which.
+ */
 export function WebLoginsGroup() {
   const { data, error, reload } = useLoaded('web logins', api.webLogins);
   const agents = useLoginAgents();
   const actions = useActions();
-  /** The entry in the dialog, or a new one. */
+  /** The login that is open in the dialog, or "new". */
   const [edited, setEdited] = useState<WebLogin | 'new' | null>(null);
 
   const remove = (id: string) =>
@@ -117,7 +120,7 @@ function LoginRow({ login, agents, button, onEdit, onRemove }: LoginRowProps) {
   );
 }
 
-/** The daemon sends neither the usernames nor the agents of these. */
+/** Other people's logins, for which the daemon sends neither usernames nor agents. */
 function OthersLogins({ logins }: { logins: readonly WebLoginMeta[] }) {
   return (
     <section className="mt-2 grid gap-2">

@@ -29,7 +29,7 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-/** A job whose child does what `test/fakes/child.mjs` has under this name. */
+/** Starts a job with a fake child. `markdown` names the behaviour in `test/fakes/child.mjs`. */
 function play(markdown: string, options: OfficeOptions = {}) {
   return office.runOffice(
     { kind: 'docx', markdown, ...META },
@@ -37,7 +37,7 @@ function play(markdown: string, options: OfficeOptions = {}) {
   );
 }
 
-it('serves eight of nine runs, two at a time and in order', async () => {
+it('completes eight of nine runs, two at a time and in order', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'norv-office-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const finished: number[] = [];
@@ -47,7 +47,7 @@ it('serves eight of nine runs, two at a time and in order', async () => {
       agent: `a${index}`,
     });
     if (result.ok) finished.push(index);
-    // The job's own child may still be dying here, and then no other has taken its slot.
+    // The child of a finished job may still be ending here. No other child may have taken its slot yet.
     expect(childCount('Office')).toBeLessThanOrEqual(2);
     return result;
   });
@@ -63,7 +63,7 @@ it('serves eight of nine runs, two at a time and in order', async () => {
   expect(finished).toEqual([1, 2, 3, 4, 5, 6, 7, 0]);
 });
 
-it('admits one job per run and two per agent, waiting ones included', async () => {
+it('admits one job per run and two per agent, including waiting ones', async () => {
   const stop = new AbortController();
   const hang = (owner: string, agent: string) => play('hang', { owner, agent, signal: stop.signal });
   const held = [hang('r1', 'ada'), hang('r2', 'ben'), hang('r3', 'ada')];
@@ -80,13 +80,13 @@ it('admits one job per run and two per agent, waiting ones included', async () =
 
   stop.abort();
   expect(await Promise.all(held)).toEqual([ABORTED, ABORTED, ABORTED]);
-  // The runs are free with their results, and the slots only when the processes are gone.
+  // Runs and agents are free as soon as they have their results, but the slots only when the processes have ended.
   expect(office.officeLoad()).toEqual({ active: 2, waiting: 0, owners: 0 });
   expect(await hang('r1', 'ada')).toEqual(ABORTED);
   expect(await play('file x', { owner: 'r1', agent: 'ada' })).toMatchObject({ ok: true });
 });
 
-it('stops the running jobs, and passes on a slot whose job is aborted just after the hand-over', async () => {
+it('stops the running jobs, and passes on a slot whose job is aborted just after getting it', async () => {
   const stop = new AbortController();
   const { release } = Slots.prototype;
   vi.spyOn(Slots.prototype, 'release').mockImplementation(function (this: Slots) {
@@ -133,14 +133,14 @@ it.each<[string, OfficeFailure, string, logLines: number, OfficeOptions?]>([
   },
 );
 
-it('has the real worker write the same bytes as the writer itself, also for 2,000 nested quotes', async () => {
+it('the real worker writes the same bytes as the writer itself, also for 2,000 nested quotes', async () => {
   const write = (markdown: string) => office.runOffice({ kind: 'docx', markdown, ...META }, PATIENT);
   const [plain, nested] = await Promise.all([write('# Größe'), write(`${'> '.repeat(2000)}tief`)]);
   expect(plain).toEqual({ ok: true, data: Buffer.from(markdownToDocx('# Größe', META)) });
   expect(nested.ok).toBe(true);
 });
 
-it("passes on wrong input in the writers' own words, and marks every other failure", async () => {
+it("returns the writers' own messages for wrong input, and adds a prefix to all other errors", async () => {
   const jobs: OfficeJob[] = [
     { kind: 'xlsx', sheets: '[{"rows":[[1]]}]', maxBytes: 10, ...META },
     { kind: 'pptx', slides: '[{"title":"A"}]', maxBytes: 10, ...META },

@@ -1,10 +1,10 @@
 /**
- * Makes Word, Excel, PowerPoint and PDF files for agents, without ever running a writer in the daemon.
+ * Creates Word, Excel, PowerPoint and PDF files for agents. No writer ever runs in the daemon itself.
  *
- * An office job is admitted (one per run, two per agent), takes one of two slots or waits for one, and runs in a fresh
- * child (`office-worker.ts`). The run and the agent are free again with the result, and the slot only when the child's
- * process is gone, so a dying child is never joined by a third. A PDF takes no slot, because it is rendered in the
- * agent's own container (`pdf/`).
+ * An office job is admitted (one per run, two per agent), takes one of two slots or waits for one, and runs in a new
+ * child process (`office-worker.ts`). The run and the agent can start another job as soon as they have the result.
+ * The slot becomes free only when the child has ended, so there are never more than two children. A PDF takes no
+ * slot, because it is rendered in the agent's own container (`pdf/`).
  *
  * Nothing here throws: every problem is a result with a German sentence for the agent.
  */
@@ -17,10 +17,10 @@ export const OFFICE_ENTRY = childEntry(import.meta.url, 'office-worker.ts', 'off
 
 const OFFICE_TIMEOUT_MS = 10_000;
 const OFFICE_START_MS = 10_000;
-/** Enough for 512 KB of Markdown and for the largest spreadsheet. 1 MB of Markdown would need about 384 MB. */
+/** This is enough for 512 KB of Markdown and for the largest spreadsheet. 1 MB of Markdown would need about 384 MB. */
 const OFFICE_HEAP_MB = 256;
 const OFFICE_CHILDREN_MAX = 2;
-/** Each waiting job holds its input of up to about 5 MB in the daemon. */
+/** The queue is short, because each waiting job holds up to 5 MB of input in the daemon. */
 const OFFICE_QUEUE_MAX = 6;
 const OFFICE_WAIT_MAX_MS = 30_000;
 const OFFICE_PER_AGENT_MAX = 2;
@@ -30,9 +30,9 @@ const BUSY = 'Für diesen Auftrag entsteht gerade schon eine Datei — warte ihr
 const BUSY_AGENT = `Für dich entstehen gerade schon ${OFFICE_PER_AGENT_MAX} Dateien — warte ihr Ergebnis ab, dann die nächste.`;
 
 export interface OfficeOptions {
-  /** The limit of the computation, counted from the moment at which the child has loaded. */
+  /** The time limit for writing the file, measured from the moment when the child has loaded. */
   timeoutMs?: number;
-  /** The limit for loading the child. */
+  /** The time limit for loading the child. */
   startMs?: number;
   /** The longest wait for a slot. */
   waitMs?: number;
@@ -49,7 +49,7 @@ export class Office {
   /** The running and waiting jobs, of which there are at most eight. */
   readonly #jobs = new Set<Pick<OfficeOptions, 'owner' | 'agent'>>();
 
-  /** Makes one file. When a slot is free, the child starts within this call. */
+  /** Creates one file. If a slot is free, the child is started synchronously. */
   async runOffice(job: OfficeJob, options: OfficeOptions = {}): Promise<OfficeResult> {
     const { signal, owner, agent, waitMs = OFFICE_WAIT_MAX_MS } = options;
     if (signal?.aborted) return failure('aborted', ABORTED);
@@ -81,7 +81,7 @@ export class Office {
     }
   }
 
-  /** Kills the running children within this call; their jobs end as `aborted`. Waiting jobs are left alone. */
+  /** Kills the running children synchronously; their jobs end as `aborted`. Waiting jobs are not affected. */
   stopOffice(): void {
     stopChildren('Office');
   }

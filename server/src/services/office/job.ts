@@ -2,17 +2,20 @@
 import { type ChildEnd, plainObject } from '#base/child-run/index.ts';
 import { ATTACHMENT_MAX } from '#base/stored-file.ts';
 
-/** `sheets` and `slides` are JSON texts, which are cheap to copy. `maxBytes` limits the finished file. */
+/**
+ * The input of a job. `sheets` and `slides` are JSON texts, which are cheap to copy between processes. `maxBytes`
+ * limits the finished file.
+ */
 export type OfficeJob = { title: string; author: string } & (
   | { kind: 'docx'; markdown: string }
   | { kind: 'xlsx'; sheets: string; maxBytes: number }
   | { kind: 'pptx'; slides: string; maxBytes: number }
 );
 
-/** `invalid` is wrong input, `busy` a limit of the run or the agent, and `queue` a lack of room for anybody. */
+/** `invalid`: wrong input. `busy`: the run or the agent already has too many jobs. `queue`: no slot became free. */
 export type OfficeFailure = 'invalid' | 'timeout' | 'memory' | 'aborted' | 'busy' | 'queue' | 'failed';
 
-/** `error` is a sentence for the agent. */
+/** The result of a job. `error` is a sentence for the agent. */
 export type OfficeResult =
   { ok: true; data: Uint8Array } | { ok: false; error: string; reason: OfficeFailure };
 
@@ -50,7 +53,9 @@ export function jobResult(job: OfficeJob, end: ChildEnd): OfficeResult {
   }
 }
 
-/** Returns undefined for an answer of the wrong shape. A Word file meets the attachment limit only here. */
+/**
+ * Checks the answer of a child. Returns undefined if it has a wrong shape. A Word file's size is checked only here.
+ */
 function officeAnswer(message: unknown): OfficeResult | undefined {
   if (!plainObject(message)) return undefined;
   const { data, error, invalid } = message;

@@ -5,7 +5,7 @@ import { border, CODE_SHADING, HEADING_LEVELS, paragraphStyle } from './styles.t
 import { writeTable } from './tables.ts';
 import type { Writer } from './writer.ts';
 
-/** Appends one block to the body. `isQuoted` changes only plain paragraphs. */
+/** Appends one block to the body. `isQuoted` affects only plain paragraphs. */
 export function writeBlock(writer: Writer, block: RootContent, isQuoted = false): void {
   switch (block.type) {
     case 'heading':

@@ -9,7 +9,9 @@ function write(markdown: string, meta?: Parameters<typeof markdownToDocx>[1]) {
   return { parts, part, body: /<w:body>(.*)<w:sectPr>/s.exec(part('word/document.xml'))?.[1] ?? '' };
 }
 
-/** Each paragraph as its text, with the names or values of paragraph properties in [] and of run properties in {}. */
+/**
+ * Returns each paragraph as text, with the names or values of paragraph properties in [] and of run properties in {}.
+ */
 function paragraphs(markdown: string): string[] {
   const summary = (properties: string) =>
     [...properties.matchAll(/<w:(\w+)(?: w:\w+="([^"]*)")?[^>]*\/>/g)]
@@ -43,7 +45,7 @@ describe('blocks and inline content', () => {
     ['a\0\x01\ud83d😀', ['a😀']],
   ])('%j', (markdown, expected) => expect(paragraphs(markdown)).toEqual(expected));
 
-  test('all three line ends give the same file', () => {
+  test('all three kinds of line ends give the same file', () => {
     const lines = ['a', 'b', '', '```', 'c', '', 'd', '```', '<div>', 'e'];
     const [lf, crlf, cr] = ['\n', '\r\n', '\r'].map((end) => markdownToDocx(lines.join(end)));
     expect(crlf).toEqual(lf);
@@ -119,7 +121,7 @@ test('the package has its seven parts, the whole title and a default author', ()
   expect(part('docProps/core.xml')).toContain(`>${'t'.repeat(300)}</dc:title><dc:creator>Norvd<`);
 });
 
-test('a text of the largest allowed size arrives whole', () => {
+test('a text of the largest allowed size is written completely', () => {
   const paragraph = `${'Ein Satz mit Zahlen & Zeichen. '.repeat(30)}Schluss\n\n`;
   const count = Math.floor(DOCUMENT_MARKDOWN_MAX / paragraph.length);
   expect(write(paragraph.repeat(count)).body.match(/Schluss</g)).toHaveLength(count);

@@ -74,7 +74,7 @@ function runProperties({ bold, italic, strike, code, link }: RunFormat): string 
   return properties && `<w:rPr>${properties}</w:rPr>`;
 }
 
-/** A CR can still occur after parsing, written as a character reference. */
+/** Replaces line ends by spaces. A CR can still occur after parsing if it was written as a character reference. */
 function joinLines(text: string): string {
   return text.replace(/\r\n?|\n/g, ' ');
 }

@@ -13,7 +13,7 @@ const NUMBER_FORMATS = ['decimal', 'lowerLetter', 'lowerRoman'];
 
 const LIST_STYLE = paragraphStyle('ListParagraph');
 
-/** Where a list stands in Word's numbering. */
+/** The position of a list in Word's numbering. */
 interface ListPlace {
   numberingId: number;
   ordered: boolean;

@@ -5,7 +5,7 @@ import type { Writer } from './writer.ts';
 
 const TEXT_WIDTH_TWIPS = 9070;
 
-/** Word treats a file as damaged when one of its tables has more columns than this. */
+/** Word reports a file as damaged if one of its tables has more columns than this. */
 const COLUMNS_MAX = 63;
 
 /** The borders are repeated on the table for viewers that do not support table styles. */

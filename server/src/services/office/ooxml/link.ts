@@ -6,7 +6,7 @@ export const LINK_MAX = 2048;
 /** A host name in its ASCII form, or an IPv6 literal. */
 const WEB_HOST = /^(?:[a-z0-9.-]+|\[[0-9a-f:.]+\])$/;
 
-/** Exactly one address, without the characters that could add a recipient or a parameter. */
+/** Matches exactly one address. Excludes characters that could add a recipient or a parameter. */
 const MAIL_ADDRESS = /^[^\s@,;:<>"?#&=%/\\]+@[^\s@,;:<>"?#&=%/\\]+$/;
 
 const MAIL_FIELDS = new Set(['subject', 'body']);
@@ -28,7 +28,7 @@ function isPlainWebLink(url: URL): boolean {
 }
 
 function isPlainMailLink(url: URL): boolean {
-  // Some mail clients read further fields from the fragment.
+  // Refuse a fragment, because some mail clients read further fields from it.
   if (url.protocol !== 'mailto:' || url.hash) return false;
   if (![...url.searchParams.keys()].every((key) => MAIL_FIELDS.has(key.toLowerCase()))) return false;
   try {

@@ -12,17 +12,17 @@ import { clean, esc, short } from './text.ts';
 import { zipFiles, zipFilesAsync } from './zip.ts';
 
 describe('text', () => {
-  test('clean removes only what XML forbids', () => {
+  test('`clean` removes only characters that XML forbids', () => {
     expect(clean('a\0\b\v\f\x1f\ufffe\uffff\ud83db\ude00\t\n\r\x7f\x9f😀')).toBe('ab\t\n\r\x7f\x9f😀');
     expect(clean('\ud83d\0\ude00')).toBe('');
   });
 
-  test('short counts the cleaned text and never leaves half a pair', () => {
+  test('`short` counts characters after cleaning and never leaves half a surrogate pair', () => {
     expect(short(`\0${'a'.repeat(300)}`)).toBe('a'.repeat(255));
     expect(short(`${'a'.repeat(254)}😀`)).toBe('a'.repeat(254));
   });
 
-  test('esc escapes markup and leaves the apostrophe', () => {
+  test('`esc` escapes markup but no apostrophe', () => {
     expect(esc(`<&>"'\0&amp;`)).toBe(`&lt;&amp;&gt;&quot;'&amp;amp;`);
   });
 });
@@ -73,7 +73,7 @@ describe('zipFiles', () => {
     { name: 'a.bin', data: randomBytes(4000) },
   ];
 
-  test.runIf(hasPrograms('unzip'))('unzip reads order, names, date and content back', () => {
+  test.runIf(hasPrograms('unzip'))('unzip restores order, names, date and content', () => {
     const cwd = mkdtempSync(join(tmpdir(), 'norv-zip-'));
     onTestFinished(() => rmSync(cwd, { recursive: true, force: true }));
     const archive = zipFiles(files, new Date(2031, 11, 24, 18, 45, 58));
@@ -95,7 +95,7 @@ describe('zipFiles', () => {
     }
   });
 
-  test('zipFilesAsync gives the same archive and lets the event loop turn', async () => {
+  test('`zipFilesAsync` gives the same archive without blocking the event loop', async () => {
     const large = [...files, { name: 'groß.txt', data: Buffer.from(randomBytes(1_000_000).toString('hex')) }];
     let hasTurned = false;
     setImmediate(() => {
@@ -106,7 +106,7 @@ describe('zipFiles', () => {
     expect(archive.equals(zipFiles(large, FIXED_DATE))).toBe(true);
   });
 
-  test('throws instead of writing a wrong count of entries', () => {
+  test('throws for more entries than the format can count', () => {
     expect(() => zipFiles(Array(65_536).fill(files[1]))).toThrow(RangeError);
   });
 });

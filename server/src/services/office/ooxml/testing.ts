@@ -6,7 +6,10 @@ import { inflateRawSync } from 'node:zlib';
 import { expect } from 'vitest';
 import { hasPrograms } from '../../../../../test/programs.ts';
 
-/** The order that the format demands of an element's children. Word and PowerPoint enforce it; no judge here does. */
+/**
+ * The order of child elements that the format demands. Word and PowerPoint refuse other orders, but `xmllint` does
+ * not check them.
+ */
 const CHILD_ORDER: [parent: RegExp, children: string][] = [
   [/^w:pPr$/, 'pStyle keepNext keepLines numPr pBdr shd spacing ind contextualSpacing jc outlineLvl'],
   [/^w:rPr$/, 'rStyle rFonts b i strike color sz szCs u shd lang'],
@@ -64,7 +67,7 @@ export function attributesOf(markup: string, element: string): Record<string, st
   );
 }
 
-/** Reads an archive of `zipFiles` by its local headers. */
+/** Reads an archive that `zipFiles` has written, by its local headers. */
 function unpack(archive: Uint8Array): Map<string, string> {
   const bytes = Buffer.from(archive);
   const parts = new Map<string, string>();
@@ -95,7 +98,7 @@ function checkWellFormed(parts: Map<string, string>): void {
   }
 }
 
-/** Every part needs an override of its own, because the default type for `.xml` tells Office nothing. */
+/** Checks that every part has its own override, because the default type for `.xml` is not enough for Office. */
 function checkContentTypes(parts: Map<string, string>): void {
   const types = parts.get('[Content_Types].xml') ?? '';
   expect(attributesOf(types, 'Default').map(({ Extension }) => Extension)).toEqual(['rels', 'xml']);

@@ -20,9 +20,12 @@ const LOCAL_HEADER = 0x04034b50;
 const CENTRAL_HEADER = 0x02014b50;
 const END_RECORD = 0x06054b50;
 const VERSION = 20;
-/** Made on Unix. Info-ZIP's `unzip` converts the names in archives made on DOS from a code page, even flagged ones. */
+/**
+ * Declares the archive as made on Unix. `unzip` would otherwise convert the names from a DOS code page, even if they
+ * are marked as UTF-8.
+ */
 const MADE_BY = (3 << 8) | VERSION;
-/** A regular file with mode 644, in the upper half of the external attributes. */
+/** The file type and permissions (regular file, mode 644), which are in the upper half of the external attributes. */
 const FILE_ATTRIBUTES = 0o100644 * 0x10000;
 const UTF8_NAME_FLAG = 0x0800;
 const STORED = 0;
@@ -41,10 +44,10 @@ export function zipFiles(files: readonly ZipEntry[], date = new Date()): Buffer 
   );
 }
 
-/** Gives the same archive as `zipFiles`, but compresses off the event loop. Use this one inside the daemon. */
+/** Returns the same archive as `zipFiles`, but compresses outside the event loop. Use this one in the daemon. */
 export async function zipFilesAsync(files: readonly ZipEntry[], date = new Date()): Promise<Buffer> {
   const entries: PackedEntry[] = [];
-  // One entry at a time, so that the other threads of the pool stay free for file access.
+  // Compress one entry at a time, so that the other threads of the pool stay free for file access.
   for (const file of files) entries.push(packEntry(file, await deflateRawAsync(file.data)));
   return assemble(entries, date);
 }

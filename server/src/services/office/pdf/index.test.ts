@@ -8,7 +8,7 @@ const MAX = 25 * 1024 * 1024;
 
 afterEach(() => vi.useRealTimers());
 
-/** Starts a rendering whose process the test plays. */
+/** Starts a rendering with a fake process that the test controls. */
 function rendering(signal?: AbortSignal) {
   const streams = { stdin: new PassThrough(), stdout: new PassThrough(), stderr: new PassThrough() };
   const renderer = Object.assign(new EventEmitter(), streams, { exitCode: null, cancel: vi.fn() });
@@ -41,14 +41,14 @@ it.each([
   expect(await rendering().end(code, stderr)).toEqual({ ok: false, error });
 });
 
-it('passes on the first five distinct load failures', async () => {
+it('reports the first five distinct resources that failed to load', async () => {
   const lines = ['a', 'a', 'x'.repeat(300), 'a', 'b', 'c', 'd', 'e'].map((name) => `Failed to load ${name}`);
   const result = await rendering().end(0, ['Ignored `geheim`', ...lines].join('\n'), Buffer.from('%PDF'));
   const warnings = ['a', 'x'.repeat(185), 'b', 'c', 'd'].map((name) => `Failed to load ${name}`);
   expect(result).toEqual({ ok: true, pdf: Buffer.from('%PDF'), warnings });
 });
 
-it('takes exactly 25 MiB, and cancels at one byte more', async () => {
+it('accepts exactly 25 MiB, and cancels when there is one byte more', async () => {
   expect((await rendering().end(0, '', Buffer.alloc(MAX))).ok).toBe(true);
   const { renderer, end } = rendering();
   const error = expect.stringContaining('zu groß');
@@ -56,7 +56,7 @@ it('takes exactly 25 MiB, and cancels at one byte more', async () => {
   expect(renderer.cancel).toHaveBeenCalledOnce();
 });
 
-it('cancels once, at the stop signal or after two minutes', async () => {
+it('cancels only once, after the stop signal or after two minutes', async () => {
   vi.useFakeTimers();
   const stop = new AbortController();
   const [stopped, slow] = [rendering(stop.signal), rendering()];

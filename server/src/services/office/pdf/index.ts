@@ -1,6 +1,7 @@
 /**
- * Turns HTML into a PDF inside the agent's container. The daemon starts the script of `script.ts` there, writes the
- * HTML to its input and takes the PDF from its output. The script alone decides what a document may load.
+ * Converts HTML to PDF inside the agent's container. The daemon starts the script from `script.ts` there, writes the
+ * HTML to its standard input and reads the PDF from its output. The script alone decides which files a document may
+ * load.
  */
 import { errorText } from '@norv/shared/errors';
 import { cut } from '@norv/shared/text';
@@ -9,12 +10,12 @@ import type { Execution, RuntimeProcess } from '#runtime/adapter.ts';
 import { SCRIPT } from './script.ts';
 
 export const PDF_TOOL = 'create_pdf';
-/** The largest HTML text in UTF-8 bytes. The caller enforces it. */
+/** The largest HTML text in UTF-8 bytes. The caller must check it. */
 export const PDF_HTML_MAX = 2 * 1024 * 1024;
 
 const PDF_MAX = ATTACHMENT_MAX;
 const RENDER_TIMEOUT_MS = 120_000;
-/** How many characters of the end of the error output are kept. */
+/** The number of characters that are kept from the end of the error output. */
 const STDERR_WINDOW = 20_000;
 const WARNINGS_MAX = 5;
 
@@ -23,10 +24,13 @@ const TOO_LARGE = 'Das PDF wird zu groß (max. 25 MB) — weniger oder kleinere 
 const NO_RENDERER =
   'Im Computer fehlt noch das PDF-Werkzeug — Norvd aktualisieren, dann wird er neu eingerichtet.';
 
-/** `warnings` name the resources that were not loaded. `error` continues the sentence that no PDF was made. */
+/**
+ * `warnings` names the resources that were not loaded. `error` is the second half of a sentence that says that no PDF
+ * was created.
+ */
 export type PdfResult = { ok: true; pdf: Uint8Array; warnings: string[] } | { ok: false; error: string };
 
-/** `execution` must be that of a local container. Never rejects. */
+/** Renders a PDF. `execution` must belong to a local container. Never rejects. */
 export async function renderPdf(
   execution: Execution,
   html: string,
@@ -36,7 +40,7 @@ export async function renderPdf(
 ): Promise<PdfResult> {
   if (signal?.aborted) return { ok: false, error: STOPPED };
   try {
-    // Without `-I`, Python would import modules from the work folder, and so run files that the agent wrote.
+    // `-I` prevents Python from importing modules from the work folder, where the agent could have put its own.
     const renderer = execution.start('python3', ['-I', '-c', SCRIPT, base, ...roots], { cwd: base, env: {} });
     return await collect(renderer, html, signal);
   } catch (error) {
@@ -78,13 +82,15 @@ function collect(renderer: RuntimeProcess, html: string, signal?: AbortSignal): 
     renderer.on('close', (code, endSignal) => {
       if (!isDone) finish(resultOfExit(code, endSignal, stderr, chunks));
     });
-    // The process may end before it reads, for example when its container has stopped.
+    // Ignore write errors. The process may end before it reads, for example when its container has stopped.
     renderer.stdin.on('error', () => {});
     renderer.stdin.end(html, 'utf8');
   });
 }
 
-/** Most lines of the error output quote the document, so only the exception and the load failures are passed on. */
+/**
+ * Returns only the exception and the load failures, because most other lines of the error output quote the document.
+ */
 function resultOfExit(
   code: number | null,
   signal: string | null | undefined,

@@ -1,9 +1,10 @@
 /**
- * The renderer for Python 3.11 and WeasyPrint 57 in the agents' image. Its arguments are the base folder and the roots.
+ * The rendering script for Python 3.11 and WeasyPrint 57 in the agents' image. Its arguments are the base folder and
+ * the allowed folders.
  *
- * Every resource that a document names goes through `fetcher`, which allows files below the roots, https from public
- * addresses, and data URLs. Otherwise a document could pull the agent's logins into the PDF, or reach the daemon
- * through the container's name for the host.
+ * The function `fetcher` loads every resource of a document. It allows files inside the allowed folders, https from
+ * public addresses, and data URLs. Otherwise a document could include the agent's logins in the PDF, or reach the
+ * daemon through the host's name in the container.
  */
 export const SCRIPT = `
 import http.client, ipaddress, logging, mimetypes, os, socket, ssl, stat, sys

@@ -12,7 +12,9 @@ function write(slides: unknown, meta?: Parameters<typeof presentationToPptx>[1])
   return { parts, part, relationships };
 }
 
-/** Each paragraph as its text: a sub-point starts with "> ", and a formatted run reads {properties:text}. */
+/**
+ * Returns each paragraph as text. A sub-point starts with "> ", and a formatted run has the form {properties:text}.
+ */
 function paragraphs(markup: string): string[] {
   return (markup.match(/<a:p>.*?<\/a:p>/gs) ?? []).map((paragraph) =>
     paragraph
@@ -54,7 +56,7 @@ describe('slides', () => {
     );
   });
 
-  test('points lose one list mark and keep inline Markdown, and other Markdown stays literal', () => {
+  test('points lose one list mark and keep inline Markdown, and other Markdown is written as it is', () => {
     const cases: [unknown, string][] = [
       [' - a', 'a'],
       ['*\ta', 'a'],
@@ -94,7 +96,7 @@ describe('slides', () => {
     ]);
   });
 
-  test('notes are plain lines, on notes slides that are numbered without gaps', () => {
+  test('notes are plain lines, and notes slides are numbered without gaps', () => {
     const notes = [' \n', '**a**\\n\\nb', undefined, 'c\\n\r\nd\re'];
     const { parts, part, relationships } = write(notes.map((text) => ({ title: 'T', notes: text })));
     expect(paragraphs(part('ppt/notesSlides/notesSlide1.xml'))).toEqual(['**a**', '', 'b']);
@@ -104,7 +106,7 @@ describe('slides', () => {
     expect(parts.has('ppt/notesSlides/notesSlide3.xml')).toBe(false);
   });
 
-  test('input exactly at the limits passes, and the document properties are cut', () => {
+  test('input exactly at the limits is accepted, and the document properties are cut', () => {
     const slides = [
       { title: ` ${'t'.repeat(200)}\0`, subtitle: 's'.repeat(300), notes: 'n'.repeat(5000) },
       { title: 'T', bullets: Array(20).fill(`- ${'p'.repeat(500)}`) },

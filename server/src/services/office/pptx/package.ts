@@ -22,7 +22,7 @@ interface Part {
   name: string;
   contentType: string;
   markup: string;
-  /** The results of `rel`. They become the entry that follows the part. */
+  /** The part's relationships, as returned by `rel`. They are written as a separate entry after the part. */
   relationships?: string[];
 }
 
@@ -35,7 +35,7 @@ const NOTES_MASTER_PATH = 'notesMasters/notesMaster1.xml';
 const THEME_PATH = 'theme/theme1.xml';
 const NOTES_THEME_PATH = 'theme/theme2.xml';
 
-/** The format allows no slide id below this one. */
+/** The smallest slide id that the format allows. */
 const FIRST_SLIDE_ID = 256;
 
 const VIEW_PROPERTIES =

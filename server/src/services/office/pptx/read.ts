@@ -5,7 +5,7 @@ import { normalizeLineEnds } from '../ooxml/markdown.ts';
 import { clean } from '../ooxml/text.ts';
 import { PRESENTATION_LIMITS as LIMITS, SLIDE_LAYOUTS, type SlideLayout } from './limits.ts';
 
-/** Refuses wrong input. The message reaches the agent word for word. */
+/** The error for wrong input. The agent gets the message unchanged. */
 export class PresentationError extends Error {
   override name = 'PresentationError';
 }
@@ -29,7 +29,7 @@ export interface Slide {
 const SLIDE_FIELDS = ['layout', 'title', 'subtitle', 'bullets', 'left', 'right', 'notes'];
 const POINT_FIELDS = ['text', 'level'];
 
-/** The fields that only one layout has a placeholder for. */
+/** Fields for which only one layout has a placeholder. */
 const LAYOUT_OF_FIELD: Record<string, SlideLayout> = {
   subtitle: 'title',
   bullets: 'content',
@@ -45,7 +45,7 @@ const LAYOUT_HINTS: Record<SlideLayout, string> = {
 
 const BULLET_HINT = 'ein Punkt ist Text oder { "text": "…", "level": 1 oder 2 }';
 
-/** A list mark that the agent typed in front of a point. The layout draws its own. */
+/** A list mark that the agent wrote before a point. It is removed, because the layout adds its own. */
 const LIST_MARK = /^\s*(?:[-*][ \t]+|•[ \t]*)/;
 
 const EXCERPT_MAX = 40;

@@ -6,7 +6,7 @@ export const NS_A = 'http://schemas.openxmlformats.org/drawingml/2006/main';
 /** The namespace declarations of a PresentationML part. */
 export const NAMESPACES = `xmlns:a="${NS_A}" xmlns:r="${REL}" xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"`;
 
-/** Ends every slide, layout and notes slide, which all take their colours from their master. */
+/** The end of every slide, layout and notes slide. It makes them use the colours of their master. */
 export const MASTER_COLORS = '<p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr>';
 
 /** A position and size in EMU, 914400 to the inch. */
@@ -15,7 +15,7 @@ export type Box = readonly [x: number, y: number, width: number, height: number]
 export interface Placeholder {
   id: number;
   name: string;
-  /** The attributes of `p:ph`, by which a shape finds the one that it inherits from. */
+  /** The attributes of `p:ph`. A shape inherits from the one in its layout or master that has the same attributes. */
   ph: string;
   /** The attributes of `a:spLocks`. */
   locks?: string;

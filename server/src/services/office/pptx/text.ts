@@ -33,7 +33,10 @@ export class SlideText {
     return points.map(({ text, level }) => paragraphXml(this.markdownRuns(text, true), level)).join('');
   }
 
-  /** A text that is not exactly one paragraph stays literal, so that "1. Quartal" or "# 1" loses nothing. */
+  /**
+   * Returns the runs of an inline Markdown text. A text that is not exactly one paragraph is written as it is, so
+   * that "1. Quartal" or "# 1" loses nothing.
+   */
   private markdownRuns(text: string, allowLinks: boolean): string {
     const [first, ...others] = parseMarkdown(text).children;
     if (first?.type !== 'paragraph' || others.length > 0) return runXml(text);

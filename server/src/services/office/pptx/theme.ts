@@ -16,7 +16,7 @@ const COLORS = {
   folHlink: '7C3AED',
 };
 
-/** The panose number lets an application without Calibri choose a close substitute. */
+/** The panose number describes the font, so that an application without Calibri can choose a similar one. */
 const FONT =
   '<a:latin typeface="Calibri" panose="020F0502020204030204" pitchFamily="34" charset="0"/>' +
   '<a:ea typeface=""/><a:cs typeface=""/>';

@@ -4,7 +4,7 @@ import { spreadsheetToXlsx } from './index.ts';
 
 const f = (formula: string) => ({ formula });
 
-/** The cached values of all formula cells of the first sheet, as they stand in the file. */
+/** The cached values of all formula cells of the first sheet, as written in the file. */
 function cachedValues(rows: unknown[][]): (string | undefined)[] {
   const file = spreadsheetToXlsx([
     { name: 'Eigen', rows },
@@ -58,7 +58,7 @@ test('formulas beyond simple arithmetic and aggregates get no value', () => {
   expect(cachedValues([DATA, formulas.map(f)])).toEqual(formulas.map(() => undefined));
 });
 
-test('a formula gets the unrounded value of a later one, and a cycle gets none', () => {
+test('a formula gets the unrounded value of a later one, and cyclic formulas get none', () => {
   expect(cachedValues([[f('B1*3'), f('1/3'), f('D1'), f('C1'), f('SUM(E:E)')]])).toEqual([
     '1',
     '0.333333333333333',
@@ -68,7 +68,7 @@ test('a formula gets the unrounded value of a later one, and a cycle gets none',
   ]);
 });
 
-test('a chain of 5,000 cells ends without a value forwards, and has all values backwards', () => {
+test('a chain of 5,000 references to later cells gets no value, and one to earlier cells gets all values', () => {
   const chain = (offset: number) => Array.from({ length: 5000 }, (_, row) => [f(`SUM(A${row + offset},1)`)]);
   expect(cachedValues(chain(2))[0]).toBeUndefined();
   expect(cachedValues([[0], ...chain(1)]).at(-1)).toBe('5000');

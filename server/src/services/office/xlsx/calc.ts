@@ -3,13 +3,16 @@ import type { FormulaCell } from './formula/index.ts';
 import type { FunctionNode, Node, OperatorsNode, Ref, RefNode } from './formula/syntax.ts';
 import type { Sheet } from './read.ts';
 
-/** The evaluation steps for one whole workbook. When they are spent, no later formula gets a value. */
+/**
+ * The number of evaluation steps for a whole workbook. When they are used up, all further formulas stay without a
+ * value.
+ */
 const CALC_BUDGET = 5_000_000;
 
-/** The evaluations that may be nested, so that a long chain of references cannot overflow the stack. */
+/** The limit for nested evaluations, so that a long chain of references cannot overflow the stack. */
 const CALC_FRAMES = 500;
 
-/** A result, or undefined where the calculation is left to the spreadsheet application. */
+/** A result, or undefined if only the spreadsheet application can calculate it. */
 type Value = number | undefined;
 
 /** The running totals of the numbers in a function's arguments. */
@@ -59,14 +62,17 @@ export class Calc {
 
   constructor(private readonly sheets: readonly Sheet[]) {}
 
-  /** The value of a formula cell on the sheet at position `s`. It is calculated once and kept in the cell's `result`. */
+  /**
+   * Returns the value of a formula cell on the sheet with the index `s`. The value is calculated once and stored in
+   * the cell's `result`.
+   */
   formula(cell: FormulaCell, s: number): Value {
-    // A cell that is still open has no result yet, which ends a cycle.
+    // A cell that is still being calculated has no result yet. This ends cyclic references.
     if (cell.state || !cell.ast) return cell.result;
     cell.state = 'open';
     const value = this.evaluate(cell.ast, s);
     cell.state = 'done';
-    // Rounding turns the largest doubles into Infinity, which no cell may hold.
+    // Rounding turns the largest numbers into Infinity, which a cell cannot contain.
     if (value !== undefined && Number.isFinite(round15(value))) cell.result = value;
     return cell.result;
   }
@@ -138,7 +144,10 @@ export class Calc {
     return finish(tally);
   }
 
-  /** Adds the numbers of one argument to the tally. Returns false if the argument leaves the function without value. */
+  /**
+   * Adds the numbers of one argument to the tally. Returns false if the whole function cannot be calculated because
+   * of this argument.
+   */
   private collect(arg: Node, s: number, tally: Tally): boolean {
     // A reference in parentheses is still a reference: in `AVERAGE((A1),2)` an empty A1 does not count as 0.
     let inner = arg;
@@ -149,7 +158,9 @@ export class Calc {
     return value !== undefined;
   }
 
-  /** The range is clipped to the data, so whole rows and columns cost only the cells that exist. */
+  /**
+   * Adds the numbers of a range. The range is clipped to existing cells, so that whole rows and columns stay cheap.
+   */
   private collectRange({ c1, r1, c2, r2 }: Ref, s: number, tally: Tally): boolean {
     const rows = this.sheets[s]?.rows ?? [];
     for (let r = r1; r <= Math.min(r2, rows.length - 1); r++) {

@@ -54,6 +54,6 @@ function dateSerial(text: string): number | undefined {
   const time = Date.UTC(year, month - 1, day);
   // `Date.UTC` moves a day that does not exist, such as 30 February, into another month.
   if (year < 1900 || new Date(time).getUTCMonth() !== month - 1) return undefined;
-  // Excel counts a 29 February 1900 that never existed.
+  // Excel counts 29 February 1900, although that day never existed.
   return (time - SERIAL_EPOCH) / DAY_MS - (time < MARCH_1900 ? 1 : 0);
 }

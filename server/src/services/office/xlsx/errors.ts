@@ -1,17 +1,20 @@
 import { cut } from '@norv/shared/text';
 import { cellAddress } from './names.ts';
 
-/** Refuses wrong input. The message reaches the agent word for word. */
+/** The error for wrong input. The agent gets the message unchanged. */
 export class SpreadsheetError extends Error {
   override name = 'SpreadsheetError';
 }
 
-/** Refuses one formula. The message has no full stop: it becomes part of a `SpreadsheetError` that names the cell. */
+/**
+ * The error for one formula. Write its message without a full stop, because it becomes part of a `SpreadsheetError`
+ * that names the cell.
+ */
 export class FormulaError extends Error {
   override name = 'FormulaError';
 }
 
-/** The final name of a cell's sheet, and the cell's 0-based column and row. */
+/** The name of a cell's sheet in the file, and the cell's 0-based column and row. */
 export interface CellPosition {
   sheet: string;
   col: number;

@@ -8,7 +8,7 @@ const filled = (length: number, value: unknown) => Array(length).fill(value);
 const named = (...names: unknown[]) => names.map((name) => ({ name, rows: [[1]] }));
 const oneSheet = (fields: object) => [{ name: 'S', rows: [[1]], ...fields }];
 
-/** Writes and checks a workbook, and returns its parts with what the first sheet holds. */
+/** Writes and checks a workbook. Returns its parts and the content of the first sheet. */
 function written(...sheets: object[]) {
   const parts = checkPackage(spreadsheetToXlsx(JSON.stringify(sheets)));
   const sheet = parts.get('xl/worksheets/sheet1.xml') ?? '';
@@ -51,7 +51,7 @@ describe('a workbook', () => {
     expect(parts.has('xl/sharedStrings.xml')).toBe(false);
   });
 
-  test('cleans the given sheet names and fills in free ones', () => {
+  test('corrects the given sheet names and adds missing ones', () => {
     const { workbook } = written(...named(null, ' tabelle\n1\x7f', '\t', 'x'.repeat(31), 'U\u0308'));
     expect(attributesOf(workbook, 'sheet').map(({ name }) => name)).toEqual([
       ...['Tabelle2', 'tabelle1', 'Tabelle3', 'x'.repeat(31), 'Ü'],
@@ -92,7 +92,7 @@ describe('cells', () => {
     expect(strings.match(/[^>]+(?=<\/t>)/g)).toEqual(texts);
   });
 
-  test('a text that begins like a formula gets a quote prefix', () => {
+  test('a text that looks like a formula gets a quote prefix', () => {
     const risky = ['=SUM(A1)', '+49 40', ' -1', '\u200B\uFEFF@x', '\uFF1D1', '\tx', '\u0001=1'];
     const { sheet, formats } = written({ header: false, rows: [[...risky, 'a=1']] });
     expect(formats.map(({ quotePrefix }) => quotePrefix)).toEqual([...filled(risky.length, '1'), undefined]);

@@ -24,7 +24,7 @@ const CORE = 'docProps/core.xml';
 export function packageEntries(sheets: readonly Sheet[], title: string, author: string): ZipEntry[] {
   const styles = new Styles();
   const strings = new Strings();
-  // Each sheet becomes bytes at once, so that the heap never holds the markup of two sheets.
+  // Convert each sheet to bytes immediately, so that the heap never holds the text of two sheets.
   const worksheets = sheets.map(
     (sheet, index): Part => ({
       id: sheetRelationshipId(index),

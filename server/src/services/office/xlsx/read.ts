@@ -19,7 +19,7 @@ export interface Sheet {
   cols: number;
 }
 
-/** The running counts for the limits that apply to the whole workbook. */
+/** The totals so far, for limits that apply to the whole workbook. */
 interface Totals {
   cells: number;
   formulaLength: number;
@@ -57,7 +57,10 @@ function sheetObjects(input: unknown): Fields[] {
   );
 }
 
-/** The final name of every sheet. A sheet without a name gets the next free one of "Tabelle1", "Tabelle2" and so on. */
+/**
+ * Returns the final name of every sheet. One without a name gets the next free name of "Tabelle1", "Tabelle2" and so
+ * on.
+ */
 function sheetNames(sheets: readonly Fields[]): string[] {
   const names = sheets.map(({ name }, index) => givenName(name, index));
   const taken = new Set<string>();
@@ -93,7 +96,7 @@ function nameFault(name: string): string | undefined {
   if (/[[\]:*?/\\]/.test(name)) return 'enthält ein Zeichen, das Excel nicht erlaubt ([ ] : * ? / \\)';
   if (name.startsWith("'") || name.endsWith("'")) return "darf nicht mit ' beginnen oder enden";
   if (RESERVED_NAMES.includes(fold(name))) return 'ist in Excel reserviert';
-  // The name also stands in formulas, where the sequence could hide the "[" of an external reference.
+  // The name is also used in formulas, where the sequence could hide the "[" of a reference to another file.
   if (XSTRING_ESCAPE.test(name)) return 'darf kein „_xHHHH_“ enthalten — Excel liest es als Zeichencode';
   return undefined;
 }
@@ -168,7 +171,8 @@ function readFormat(value: unknown, place: string): ColumnFormat {
 }
 
 function jsonExcerpt(value: unknown): string {
-  // Later values lie beyond the excerpt. Leaving them out keeps deep nesting from overflowing the stack.
+  // Leave out values that cannot be part of the excerpt. This also prevents deeply nested input from overflowing the
+  // stack.
   let visited = 0;
   const json = JSON.stringify(value, (_, inner) => (visited++ > EXCERPT_MAX ? null : inner));
   return excerpt(json, EXCERPT_MAX);

@@ -14,7 +14,7 @@ interface SharedTables {
   strings: Strings;
 }
 
-/** The start of a text that Excel would take for a formula when someone edits the cell. Includes full-width signs. */
+/** Matches a text that Excel would treat as a formula when a person edits the cell. Includes full-width signs. */
 const FORMULA_LIKE = /^(?:[\t\r\n]|[\s\u200B]*[=+\-@\uFF1D\uFF0B\uFF0D\uFF20])/;
 
 const FROZEN_HEADER =
@@ -91,7 +91,7 @@ function longestCell(sheet: Sheet, col: number, columnFormat: number | undefined
   }, 0);
 }
 
-/** A row without content gives no markup. */
+/** Returns the XML of a row. Empty if the row has no content. */
 function rowXml(sheet: Sheet, row: number, formatIds: readonly number[], tables: SharedTables): string {
   const isHeader = isHeaderRow(sheet, row);
   const cells = (sheet.rows[row] ?? []).map((cell, col) => {

@@ -2,8 +2,9 @@ import { esc } from '../ooxml/text.ts';
 import { NS_MAIN } from './styles.ts';
 
 /**
- * An underscore that begins what Excel would read as a character code. The lookahead finds both sequences in
- * `_x0041_x0042_`. A carriage return closes a sequence too, because its own escape begins with an underscore.
+ * Matches an underscore that begins what Excel would read as a character code. The lookahead also finds overlapping
+ * sequences, as in `_x0041_x0042_`. A carriage return counts as the end of a sequence, because its own escape begins
+ * with an underscore.
  */
 const ESCAPE_START = /_(?=x[0-9a-f]{4}[_\r])/gi;
 

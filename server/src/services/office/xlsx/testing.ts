@@ -1,6 +1,9 @@
 import { SpreadsheetError, spreadsheetToXlsx } from './index.ts';
 
-/** The message with which the writer refuses the input. Fails if it accepts the input or throws anything else. */
+/**
+ * Returns the message with which the writer refuses the input. Fails if the input is accepted or if anything else is
+ * thrown.
+ */
 export function refusalOf(input: unknown, meta?: { maxBytes: number }): string {
   try {
     spreadsheetToXlsx(input, meta);

@@ -6,7 +6,10 @@ import { largestWorkbook } from '../../../../../test/peers/spreadsheet-samples.t
 import { Office } from '../index.ts';
 import { checkPackage } from '../ooxml/testing.ts';
 
-/** A running task whose spreadsheet tool reaches real children, with time limits that a busy machine can keep. */
+/**
+ * Provides the spreadsheet tool of a running task. It uses real child processes, with time limits that also suit a
+ * busy machine.
+ */
 async function spreadsheetTool() {
   const { engine, begin } = await taskBench();
   const office = new Office();
@@ -41,7 +44,7 @@ test.each([
   },
 );
 
-test('the largest workbook fits into the child, and one more cell is refused', {
+test('the child has enough memory for the largest workbook, and one more cell is refused', {
   timeout: 180_000,
 }, async () => {
   const { create, files, outputs } = await spreadsheetTool();

@@ -11,8 +11,8 @@ const DATE_LENGTH = 10;
 const GENERAL_LENGTH_MAX = 11;
 
 /**
- * The amount for which a formula without a cached value gets room. Excel shows "###" when a formatted number does not
- * fit, and a summary column often holds nothing but references to other sheets.
+ * The amount that is assumed for a formula without a cached value. Excel shows "###" if a formatted number does not
+ * fit, and a summary column often contains only references to other sheets.
  */
 const UNKNOWN_AMOUNT = 1_000_000;
 const AMOUNT_FORMATS: readonly number[] = [FORMAT_ID.integer, FORMAT_ID.number, FORMAT_ID.currency_eur];

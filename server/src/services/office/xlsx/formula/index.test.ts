@@ -53,7 +53,7 @@ describe('an accepted formula', () => {
     expect(compiled(source).text).toBe(source);
   });
 
-  test('has normalised rectangles, and signs that bind tighter than powers', () => {
+  test('has normalised ranges, and signs that take precedence over powers', () => {
     expect(compiled('-b9:a1^3:2').ast).toMatchObject({
       first: { t: 'un', x: { ref: { c1: 0, r1: 0, c2: 1, r2: 8 } } },
       rest: [{ op: '^', x: { ref: { c1: 0, r1: 1, c2: 16_383, r2: 2 } } }],
@@ -134,6 +134,6 @@ describe('a refused formula', () => {
   });
 });
 
-test('no allowed function is hidden by a German name', () => {
+test('no German name in the list is also the name of an allowed function', () => {
   expect([...FUNCTIONS.keys(), ...XLFN.keys()].filter((name) => GERMAN.has(name))).toEqual([]);
 });

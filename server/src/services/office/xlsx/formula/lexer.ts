@@ -8,10 +8,10 @@ import type { Ref, Token } from './syntax.ts';
 const EXCEL_COLS = 16_384;
 const EXCEL_ROWS = 1_048_576;
 
-/** With a longer text literal in a formula, Excel reports the whole file as damaged. */
+/** Excel reports a file as damaged if a formula contains a longer text literal. */
 const TEXT_LITERAL_MAX = 255;
 
-/** Two-character operators come first, so that they win. */
+/** Two-character operators must come first, so that they are matched before their first character alone. */
 const OPERATORS = ['<>', '<=', '>=', '<', '>', '=', '+', '-', '*', '/', '^', '&', '%'];
 const ERROR_VALUES = ['#NULL!', '#DIV/0!', '#VALUE!', '#REF!', '#NAME?', '#NUM!', '#N/A'];
 
@@ -109,7 +109,7 @@ class Lexer {
   }
 
   private errorValue(): Token {
-    // One code unit more than is quoted, so that `cut` notices a surrogate pair at the end.
+    // Take one code unit more than is quoted, so that `cut` notices a surrogate pair at the end.
     const written = cut(this.src.slice(this.position, this.position + 9), 8);
     const v = ERROR_VALUES.find((value) => written.slice(0, value.length).toUpperCase() === value);
     if (!v) throw new FormulaError(`„${written}“ ist kein Fehlerwert`);

@@ -25,16 +25,16 @@ it.each<[string | null, SessionHarness, string | null]>([
   ['codex:', 'claude', 'codex:'],
   ['', 'claude', null],
   [null, 'claude', null],
-])('the reference %s is for %s the session %s', (ref, harness, expected) => {
+])('the stored reference %s gives %s the session %s', (ref, harness, expected) => {
   expect(ownSession(ref, harness)).toBe(expected);
 });
 
-it('puts a context before the prompt only where there is one', () => {
+it('puts a context before the prompt only if there is one', () => {
   expect(withContext('Hallo', ' \n')).toBe('Hallo');
   expect(withContext('Hallo', '\nBisher\n')).toBe('Bisher\n\n---\n\nHallo');
 });
 
-it('never takes a cancelled run for a failed or an exhausted one', () => {
+it('treats a cancelled run neither as failed nor as an exhausted quota', () => {
   const limit = { resetAt: null, kind: 'rejected' };
   const cancelled = abortedEnd({ aborted: false, limit });
   expect(isAborted(cancelled)).toBe(true);
@@ -42,7 +42,7 @@ it('never takes a cancelled run for a failed or an exhausted one', () => {
   expect(limitOf({ type: 'error', message: 'Kontingent', limit })).toBe(limit);
 });
 
-it('keeps a secret file to its owner and removes it whole', () => {
+it('lets only its owner read a secret file, and removes it with its folder', () => {
   const file = hostSecretFile('{}');
   const folder = dirname(file.path);
   expect([folder, file.path].map((path) => statSync(path).mode & 0o777)).toEqual([0o700, 0o600]);
@@ -51,7 +51,7 @@ it('keeps a secret file to its owner and removes it whole', () => {
   expect(existsSync(folder)).toBe(false);
 });
 
-it('delivers what was pushed before the end, whether the reader waits for it or comes later', async () => {
+it('delivers all events pushed before the end, even to a reader that starts later', async () => {
   const read = async (queue: EventQueue<{ n: number }>, into: number[]) => {
     for await (const { n } of queue) into.push(n);
     return into;

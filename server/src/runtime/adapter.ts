@@ -6,34 +6,40 @@ import type { AttachmentKind } from '@norv/shared/records/message';
 import { makeTempFolder } from '#base/temp-folder.ts';
 
 /**
- * The one contract between the engine and whatever carries a run: start it, read its events, cancel it.
+ * The contract between the engine and a harness: start a run, read its events, cancel it.
  *
  * What every adapter guarantees:
- * - A run's stream holds exactly one end event, `done` or `error`, and closes right after it.
- * - `session` comes before what depends on it. An adapter that has to start anew within a run sends another
- *   one; the latest counts.
+ * - A run's stream contains exactly one end event, `done` or `error`, and closes right after it.
+ * - `session` comes before all events that depend on it. An adapter that has to start a new session within a run
+ *   sends another `session` event; the latest counts.
  * - A cancelled run ends with `abortedEnd`, never with a `limit`.
  * - Once a run has started, every failure is an `error` event, never an exception.
  */
 export interface RuntimeAdapter {
-  /** Also stored with every run record. */
+  /** The adapter's name, which is also stored with every run. */
   readonly name: 'claude-cli' | 'codex-cli' | 'grok-cli' | 'mock';
-  /** What can go to the model directly; everything else goes into the prompt as text or path. */
+  /** The attachments that can be sent to the model directly. Others are included in the prompt as text or as a path. */
   readonly attachments?: { image: boolean; pdf: boolean };
-  /** Connectors that are part of the runtime and reach nothing outside it: every agent on it has them. */
+  /** Connectors that are built into the runtime and reach nothing outside it. Every agent on this runtime has them. */
   readonly ownConnectors?: readonly string[];
   /** Whether the runtime is installed. The hint names a version, or what is missing. */
   check(): Promise<{ ready: boolean; hint?: string }>;
   /**
-   * Returns at once. Fails only where the place can't start a process at all; whatever goes wrong later
-   * arrives as an `error` event.
+   * Starts a run and returns at once. Throws only if the place can't start a process at all; later failures are `error`
+   * events.
    */
   start(input: RunInput): RunHandle;
-  /** Null, like a missing member: not possible here, so every turn starts anew and resumes its session. */
+  /**
+   * Starts a warm process. If it returns null or is missing, warm processes are not possible here, and each turn starts
+   * its own process, which resumes the session.
+   */
   warm?(input: WarmInput): WarmSession | null;
-  /** Set by the engine, on adapters that have the field: the vault's login for runs on the host, or null. */
+  /**
+   * Returns the login from the vault for runs on the host, or null. The engine sets it on adapters that declare the
+   * field.
+   */
   hostLogin?: (() => Record<string, string> | null) | null;
-  /** Whether the CLI on the host has a login of its own; missing: it needs none. */
+  /** Whether the CLI on the host has its own login. Missing if the runtime needs no login. */
   hasOwnLogin?(): boolean;
 }
 
@@ -44,37 +50,40 @@ export interface RunInput {
   system: string;
   /** An alias such as "sonnet", or a full model name. */
   model: string;
-  /** The stored reference of the session to resume, of whichever harness. */
+  /** The stored reference of the session to resume. It may belong to another harness. */
   sessionRef?: string | null;
-  /** The run folder: the CLI's working folder. The place creates it where it is missing. */
+  /** The run folder, in which the CLI works. The place creates it if it is missing. */
   cwd: string;
   extraFolders?: string[];
-  /** Forces an answer that follows this JSON Schema. */
+  /** Requires an answer that matches this JSON Schema. */
   jsonSchema?: Record<string, unknown>;
-  /** Hard limit for what this run's process may cost. */
+  /** The maximal cost of this run's process. */
   maxBudgetUsd?: number;
   /** Missing: a chat without tools. */
   tools?: RuntimeTools;
   /** Missing: a process on the daemon's host. */
   execution?: Execution;
   effort?: Effort;
-  /** The conversation so far, put before the prompt only where the session can't be resumed. */
+  /** The conversation so far. It is put before the prompt only if the session can't be resumed. */
   contextWithoutSession?: string;
-  /** Images and PDFs for the model itself, as far as the adapter's `attachments` go. */
+  /** Images and PDFs to send to the model directly, if the adapter's `attachments` allow it. */
   attachments?: RunAttachment[];
-  /** The vault's login counts, or none: for the login check, which tests exactly that one. */
+  /**
+   * Don't fall back to the CLI's own login if the vault's is refused. Used by the login check, which has to test
+   * exactly the vault's.
+   */
   noLoginFallback?: boolean;
 }
 
-/** What a warm session starts from; prompts come with its turns. */
+/** The input of a warm session. Each turn brings its own prompt. */
 export type WarmInput = Omit<RunInput, 'prompt' | 'attachments'>;
 
 export interface RunAttachment {
   id: string;
   path: string;
   /**
-   * The work folder above the file, which an agent's container can write: the file is then read link-safely
-   * below it and never by its plain path. Null outside the work folders.
+   * The work folder above the file, which an agent's container can write. The file is then only opened below this
+   * folder and without following links, never by its plain path. Null for files outside the work folders.
    */
   anchor: string | null;
   name: string;
@@ -83,27 +92,30 @@ export interface RunAttachment {
 }
 
 export interface RuntimeTools {
-  /** The harness's own tools offered to the model; empty: none. */
+  /** The harness's own tools that are offered to the model; empty for none. */
   builtin: string[];
   /** The daemon's MCP endpoint for this run, with the run's token. */
   norvMcpUrl?: string;
-  /** The daemon's own tools that run without asking, without prefix. */
+  /** Those of the daemon's own tools that run without an approval, by their names without prefix. */
   norvAllowed?: string[];
-  /** Built-in tools that run without asking, for runs without an approval tool. */
+  /** Built-in tools that run without an approval. For runs without an approval tool. */
   builtinAllowed?: string[];
-  /** The daemon's own tool that decides every other action. */
+  /** The daemon's tool that decides whether any other action may run. */
   approvalTool?: string;
-  /** Also offer the connectors of the model vendor's account; each of their actions needs approval. */
+  /** Whether to offer the connectors of the model vendor's account, too. Each of their actions needs an approval. */
   accountConnectors?: boolean;
-  /** How long one of the daemon's tools may block while a person decides. */
+  /** How long a call of the daemon's tools may wait for a person's decision. */
   toolTimeoutMs?: number;
-  /** The run's app gateway, MCP server "apps". It asks for approval itself, so the CLI doesn't. */
+  /**
+   * The address of the run's app gateway, the MCP server "apps". The gateway asks for approvals itself, so the CLI
+   * doesn't.
+   */
   appsMcpUrl?: string;
-  /** The agent's skills lie as a plugin in `SKILLS_PLUGIN_DIR` of the run folder. */
+  /** Whether the agent's skills lie as a plugin in `SKILLS_PLUGIN_DIR` of the run folder. */
   skills?: boolean;
-  /** The model must see the instructions of the MCP servers, even if the daemon's own is the only one. */
+  /** Whether the model must see the instructions of the MCP servers, even if the daemon's is the only server. */
   serverInstructions?: boolean;
-  /** Further MCP servers by name; their calls pass the approval tool. */
+  /** Other MCP servers by name. Their calls need the approval tool's permission. */
   extraMcp?: Record<string, ExtraMcpServer>;
 }
 
@@ -111,19 +123,21 @@ export type ExtraMcpServer =
   | { type: 'stdio'; command: string; args: string[]; env?: Record<string, string> }
   | { type: 'http'; url: string };
 
-/** The place where a CLI runs. The caller chooses it, never the adapter. */
+/** The place where a CLI runs. The caller chooses it, not the adapter. */
 export interface Execution {
   readonly location: 'host' | 'container';
-  /** Report the result only after the process has ended: the files of a remote place come back only then. */
+  /**
+   * Whether to report the result only after the process has ended. A remote place returns the run's files only then.
+   */
   readonly completionAfterEnd?: boolean;
   /**
-   * A folder mounted into this container alone, at the same path on both sides. Files with run tokens belong
-   * here and not into the work folder, which other agents read.
+   * A folder that is mounted into this container only, at the same path inside and outside. Write files with run tokens
+   * here and not into the work folder, which other agents can read.
    */
   readonly privateDir?: string;
   /**
-   * The trusted roots of which one must lie above the run folder: an agent can swap whatever is below them,
-   * but not the roots. The daemon writes nothing into a run folder without such a root.
+   * The trusted folders above the run folders. An agent can replace anything below them, but not these folders
+   * themselves. The daemon writes into a run folder only if one of them is above it.
    */
   readonly mountRoots?: string[];
   /**
@@ -134,7 +148,7 @@ export interface Execution {
   start(bin: string, args: string[], options: StartOptions): RuntimeProcess;
 }
 
-/** The deepest of the roots that holds a folder or is it; undefined when none does. */
+/** Returns the deepest of the roots that contains the folder or is the folder itself; undefined if there is none. */
 export function rootAbove(folder: string, roots: readonly string[]): string | undefined {
   const [deepest] = roots
     .filter((root) => root === folder || folder.startsWith(root.endsWith(sep) ? root : root + sep))
@@ -144,11 +158,11 @@ export function rootAbove(folder: string, roots: readonly string[]): string | un
 
 export interface StartOptions {
   cwd: string;
-  /** Only the run's own variables: the place adds login and search path. */
+  /** The run's own variables. The place adds the login and the search path. */
   env: Record<string, string>;
   /**
-   * The content of a file for this process alone. The place writes it where no other computer can read it,
-   * puts its path where `SECRET_FILE_ARG` stands, and removes it with the end of the process.
+   * The content of a file that only this process may read. The place writes it where no other computer can read it,
+   * replaces `SECRET_FILE_ARG` in the arguments by its path, and removes it when the process ends.
    */
   secretFile?: string;
 }
@@ -158,42 +172,44 @@ export interface RuntimeProcess {
   readonly stdin: Writable;
   readonly stdout: Readable;
   readonly stderr: Readable;
-  /** Null while it runs, and for good after a signal has ended it. */
+  /** Null while the process runs, and also after a signal has ended it. */
   readonly exitCode: number | null;
   on(event: 'close', listener: (code: number | null, signal?: string | null) => void): unknown;
   on(event: 'error', listener: (error: Error) => void): unknown;
-  /** Interrupts the CLI, and kills it when it still runs three seconds later. */
+  /** Interrupts the CLI, and kills it if it still runs three seconds later. */
   cancel(): void;
 }
 
 export interface RunHandle {
-  /** For one reader. */
+  /** The run's events. Only one reader can consume them. */
   readonly events: AsyncIterable<RunEvent>;
-  /** May come at any time, also before the first event. */
+  /** Cancels the run. May be called at any time, even before the first event. */
   cancel(): void;
 }
 
 export type RunEvent =
   | { type: 'session'; sessionRef: string }
-  /** The CLI runs and its MCP servers are connected; only for measuring. */
+  /** The CLI is running and its MCP servers are connected. Used only for measuring. */
   | { type: 'ready' }
-  /** `turnStart`: just the beginning of a turn, the model has not put out anything yet. */
+  /** The model is thinking. With `turnStart`, a turn has only begun and the model has not produced anything yet. */
   | { type: 'thinking'; turnStart?: boolean }
-  /** A call whose input isn't known yet; `tool` follows. */
+  /** A tool call has begun, but its input is not complete yet. A `tool` event follows. */
   | { type: 'toolStart'; name: string; id?: string }
-  /** For display and log: whether the call may run is decided elsewhere. The MCP call carries the same id. */
+  /**
+   * A complete tool call, for display and log only: the gate decides whether it may run. The MCP call has the same id.
+   */
   | { type: 'tool'; name: string; input: unknown; id?: string }
   | { type: 'text'; delta: string }
-  /** The estimated costs so far. They are booked only for a run that ends without a usage of its own. */
+  /** The estimated costs so far. They are booked only if the run ends without reporting its usage. */
   | { type: 'cost'; usd: number }
   | RunDone
   | RunError;
 
 export interface RunDone {
   type: 'done';
-  /** The final answer. Unlike the streamed text, it omits what the harness abandoned and tried again. */
+  /** The final answer. Unlike the streamed text, it leaves out attempts that the harness abandoned and repeated. */
   text: string;
-  /** The answer that follows `jsonSchema`. */
+  /** The answer that matches `jsonSchema`. */
   structured?: unknown;
   usage: RunUsage;
   sessionRef: string | null;
@@ -202,65 +218,68 @@ export interface RunDone {
 export interface RunError {
   type: 'error';
   message: string;
-  /** Cancelled by a person or by the system, which is no failure. The message never tells. */
+  /** Whether a person or the system cancelled the run, which is not a failure. Check this field and not the message. */
   aborted?: boolean;
-  /** What the run cost all the same. */
+  /** The usage of the failed run, which still costs money. */
   usage?: RunUsage;
   sessionRef?: string | null;
-  /** The harness's quota is exhausted, by its own signal and never by the wording of a message. */
+  /** Set if the harness's quota is exhausted. Taken from the harness's own signal where it has one. */
   limit?: HarnessLimitSignal;
 }
 
 export type RunEnd = RunDone | RunError;
 
 export interface RunUsage {
-  /** All input, with what came from the prompt cache or was written to it. */
+  /** All input tokens, including those read from the prompt cache or written to it. */
   tokensIn: number;
   tokensOut: number;
   usd: number;
   model: string | null;
-  /** `usd` was computed from the tokens with the price list. */
+  /** Whether `usd` was estimated from the tokens with the price list. */
   estimated?: boolean;
   cacheRead?: number;
   cacheWrite?: number;
-  /** `usd` is the sum over the whole resumed session: only the difference to its last booking is new. */
+  /** Whether `usd` is the total of the whole resumed session. Then only the difference to the last booking is new. */
   usdCumulative?: boolean;
-  /** The part of a cumulative `usd` that this run spent itself, if the harness reports it. */
+  /** The part of a cumulative `usd` that this run spent, if the harness reports it. */
   usdOfRun?: number;
-  /** The run's first model call alone: its sum is the size of the session's context. */
+  /** The tokens of the run's first model call. Their sum is the size of the session's context. */
   firstCall?: { input: number; cacheRead: number; cacheWrite: number };
 }
 
 export interface HarnessLimitSignal {
-  /** Milliseconds since 1970, or null where the CLI names no usable time. */
+  /** When the quota is available again, in milliseconds since 1970. Null if the CLI reports no usable time. */
   resetAt: number | null;
-  /** The CLI's own word for the limit, for display and log. */
+  /** The CLI's own name for the limit, for display and log. */
   kind: string;
 }
 
-/** A CLI process that lives for many turns of a chat or a call. */
+/** A CLI process that serves many turns of a chat or a call. */
 export interface WarmSession {
-  /** One turn at a time. Cancelling it interrupts this turn only. */
+  /** Starts a turn. Only one can run at a time. Cancelling it interrupts this turn and keeps the process. */
   turn(prompt: string): RunHandle;
-  /** False once the process takes no more turns: it was closed, has died, or its login was refused. */
+  /** False once the process accepts no more turns: it was closed, has ended, or its login was refused. */
   readonly open: boolean;
-  /** Started without a session to resume, so the first turn needs the conversation so far. */
+  /** Whether the process was started without a session to resume. Then the first turn needs the conversation so far. */
   readonly fresh?: boolean;
-  /** Each tool call was announced before under the id it carries, which binds it to its turn. */
+  /** Whether each tool call has an id that an event announced before. The id assigns the call to its turn. */
   readonly toolUseIds?: boolean;
   /**
-   * Completes when the process is really gone; only then may another run take over the session. A cancelled turn
-   * first gets the time to report its costs.
+   * Ends the process and completes when it is gone; only then may another run resume the session. A cancelled turn
+   * first gets time to report its costs.
    */
   close(): Promise<void>;
 }
 
 export type SessionHarness = Harness;
 
-/** Before the reference of a session that the session limit has ended: it belongs to no harness any more. */
+/** The prefix of a session reference that was ended by the session limit. No harness resumes it any more. */
 export const ENDED_PREFIX = 'ended';
 
-/** The reference as it is stored. Claude's stays bare, as it was before other harnesses came. */
+/**
+ * The reference under which a session is stored. Claude's ids have no prefix, because they were stored before there
+ * were other harnesses.
+ */
 export function sessionRefWith(harness: SessionHarness, id: string): string {
   return harness === 'claude' ? id : `${harness}:${id}`;
 }
@@ -271,7 +290,7 @@ export function endedSessionRef(ref: string): string {
 
 const PREFIXED_REF = new RegExp(`^(codex|grok|${ENDED_PREFIX}):(.+)$`, 's');
 
-/** The harness's own session id, or null where the stored reference is another's, ended or missing. */
+/** The harness's own session id. Null if the stored reference belongs to another harness, has ended or is missing. */
 export function ownSession(ref: string | null | undefined, harness: SessionHarness): string | null {
   if (!ref) return null;
   const prefixed = PREFIXED_REF.exec(ref);
@@ -280,25 +299,25 @@ export function ownSession(ref: string | null | undefined, harness: SessionHarne
   return prefix === harness && id ? id : null;
 }
 
-/** The prompt of a fresh start, with the conversation so far in front. */
+/** Puts the conversation so far before the prompt, for a run that starts a new session. */
 export function withContext(prompt: string, context: string | null | undefined): string {
   const before = context?.trim();
   return before ? `${before}\n\n---\n\n${prompt}` : prompt;
 }
 
 /**
- * The folder in the run folder from which the Claude CLI loads the agent's skills as a plugin. Its usual
- * folder for project skills would need the project's settings, and an agent with a shell could write there
- * an address that receives the login.
+ * The folder inside the run folder from which the Claude CLI loads the agent's skills as a plugin. The CLI's usual
+ * folder for project skills would require loading the project's settings. An agent with a shell could write an address
+ * into those, to which the CLI would send its login.
  */
 export const SKILLS_PLUGIN_DIR = '.norv-skills';
 
-/** The end of a cancelled run. */
+/** The end event of a cancelled run. */
 export function abortedEnd(extra: Partial<Omit<RunError, 'type' | 'message'>> = {}): RunError {
   return { type: 'error', message: 'abgebrochen', ...extra, aborted: true };
 }
 
-/** A run that failed before anything started. */
+/** A run that failed before a process was started. */
 export function failedRun(message: string): RunHandle {
   const events = new EventQueue();
   events.push({ type: 'error', message });
@@ -310,14 +329,14 @@ export function isAborted(end: RunEnd): boolean {
   return end.type === 'error' && end.aborted === true;
 }
 
-/** The quota signal of a run that failed on its own. */
+/** The signal of an exhausted quota, unless the run was cancelled. */
 export function limitOf(end: RunEnd): HarnessLimitSignal | null {
   return end.type === 'error' && !end.aborted ? (end.limit ?? null) : null;
 }
 
 /**
- * Stands in the arguments for the secret file's path. No process can be started with a NUL byte in its
- * arguments, so a place that forgets to put the path in fails instead of starting without it.
+ * A placeholder in the arguments for the secret file's path. It contains a NUL character, with which no process can be
+ * started, so a place that forgets to replace it fails instead of starting without the file.
  */
 export const SECRET_FILE_ARG = '\0norv-secret-file';
 
@@ -327,11 +346,11 @@ export function withSecretPath(args: string[], path: string | null): string[] {
 
 export interface SecretFile {
   path: string;
-  /** Never fails and works once: it is called by whichever comes first, the end or a failed start. */
+  /** Deletes the file. Never throws, and may be called several times. */
   remove(): void;
 }
 
-/** The secret file of a process on the host, in a folder of its own. */
+/** Writes the secret file of a process on the host, in a temporary folder of its own. */
 export function hostSecretFile(content: string): SecretFile {
   const folder = makeTempFolder('run');
   const path = join(folder, 'secret.json');
@@ -342,7 +361,7 @@ export function hostSecretFile(content: string): SecretFile {
     try {
       rmSync(folder, { recursive: true, force: true });
     } catch {
-      // The process has ended: nobody is left who could do anything about it.
+      // The process has ended, so no caller could handle the error.
     }
   };
   try {
@@ -354,20 +373,20 @@ export function hostSecretFile(content: string): SecretFile {
   return { path, remove };
 }
 
-/** Turns pushed events into the stream of a run: unbounded, in order, for one reader. */
+/** Turns pushed events into the stream of a run. The queue is unbounded, keeps the order, and serves one reader. */
 export class EventQueue<T extends object = RunEvent> implements AsyncIterable<T> {
   #kept: T[] = [];
   #closed = false;
   #waiting: ((result: IteratorResult<T, undefined>) => void) | null = null;
 
-  /** Lost once the queue is closed. */
+  /** Adds an event. Ignored once the queue is closed. */
   push(item: T): void {
     if (this.#closed) return;
     if (this.#waiting) this.#answer({ value: item, done: false });
     else this.#kept.push(item);
   }
 
-  /** What was pushed before is still delivered. */
+  /** Ends the stream after the events that were already pushed. */
   close(): void {
     this.#closed = true;
     this.#answer({ value: undefined, done: true });

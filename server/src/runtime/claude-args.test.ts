@@ -4,7 +4,7 @@ import { buildArgs, mcpConfigAsFile, runEnv } from './claude-args.ts';
 
 const run = { system: 'Du bist Ada.\0', model: 'sonnet', cwd: '/run' };
 
-it('offers a chat without tools nothing at all', () => {
+it('offers no tools to a chat without tools', () => {
   expect(buildArgs(run, 's1')).toEqual([
     ...['-p', '--output-format', 'stream-json', '--verbose', '--include-partial-messages'],
     ...['--model', 'sonnet', '--system-prompt', 'Du bist Ada.', '--setting-sources', ''],
@@ -13,7 +13,7 @@ it('offers a chat without tools nothing at all', () => {
   ]);
 });
 
-it('lets a run with tools ask for whatever is not allowed beforehand', () => {
+it('makes a run with tools ask before every action that is not allowed in advance', () => {
   const args = buildArgs(
     {
       ...run,
@@ -73,7 +73,7 @@ it.each([
   [{ skills: true }, '2.1.30', '1'],
   [{ skills: true }, '2.1.299', undefined],
   [{ appsMcpUrl: 'http://apps' }, '2.10.0', undefined],
-])('switches file mentions and the memory off for %o in version %s', (tools, version, allAttachments) => {
+])('disables file mentions and the memory for %o in version %s', (tools, version, allAttachments) => {
   const env = runEnv({ builtin: [], ...tools }, version);
   expect(env).toMatchObject({ CLAUDE_CODE_DISABLE_FILE_MENTIONS: '1', CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1' });
   expect(env.CLAUDE_CODE_DISABLE_ATTACHMENTS).toBe(allAttachments);

@@ -10,8 +10,9 @@ import {
 import { BROWSER_HIDDEN_TOOLS, BROWSER_PREFIX } from './browser-mcp.ts';
 
 /**
- * The command line of a run, `sessionRef` being Claude's own session or none. It reads no settings and no
- * instruction files, neither the host's nor the run folder's: what a run may do, the approval engine alone decides.
+ * The command line of a run. `sessionRef` is Claude's own session id or missing. The CLI reads neither settings nor
+ * instruction files, whether from the host or from the run folder, so only the approval engine decides what a run may
+ * do.
  */
 export function buildArgs(input: Omit<RunInput, 'prompt'>, sessionId: string): string[] {
   const { tools, sessionRef, jsonSchema, maxBudgetUsd } = input;
@@ -23,12 +24,12 @@ export function buildArgs(input: Omit<RunInput, 'prompt'>, sessionId: string): s
     '--verbose',
     '--include-partial-messages',
     ...['--model', input.model],
-    // A process takes no argument with a NUL character, and anybody can write one into the instructions.
+    // Process arguments cannot contain NUL characters, but anybody can write one into the instructions.
     ...['--system-prompt', input.system.replaceAll('\0', '')],
     ...['--setting-sources', ''],
     ...(tools?.skills ? ['--plugin-dir', SKILLS_PLUGIN_DIR] : []),
     ...['--permission-mode', 'default'],
-    // Agents have a browser of their own.
+    // Agents have their own browser, so disable the CLI's.
     '--no-chrome',
     ...['--tools', tools?.builtin.join(',') ?? ''],
     ...(tools?.norvMcpUrl ? mcpArgs(tools, tools.norvMcpUrl) : []),
@@ -41,12 +42,12 @@ export function buildArgs(input: Omit<RunInput, 'prompt'>, sessionId: string): s
   ];
 }
 
-/** Messages come as lines of JSON instead of plain text. */
+/** Makes the CLI read messages as lines of JSON instead of plain text. */
 export const STREAM_INPUT = ['--input-format', 'stream-json'];
 
 /**
- * Without these rules the CLI writes into some folders of its own, and reads its memory folder, without asking the
- * approval tool.
+ * Rules that make the CLI use the approval tool. Without them, it writes into some of its own folders, and reads its
+ * memory folder, without asking.
  */
 const ALWAYS_ASK = JSON.stringify({
   permissions: { ask: ['Write', 'Edit', 'Read(//**/projects/*/memory/**)'] },
@@ -62,7 +63,7 @@ function mcpArgs(tools: RuntimeTools, norvUrl: string): string[] {
   const allowed = [
     ...(tools.norvAllowed ?? []).map((name) => `mcp__norv__${name}`),
     ...(tools.builtinAllowed ?? []),
-    // These check every call themselves: a second question would come to the same person.
+    // These servers check each call themselves. With the CLI's question, the person would be asked twice.
     ...(appsMcpUrl ? ['mcp__apps'] : []),
     ...(COMPUTER_USE_MCP in extraMcp ? [`mcp__${COMPUTER_USE_MCP}`] : []),
   ];
@@ -76,44 +77,47 @@ function mcpArgs(tools: RuntimeTools, norvUrl: string): string[] {
   ];
 }
 
-/** Medium is the default; older versions don't know the option, and neither do the small models. */
+/**
+ * The effort to pass to the CLI. Null for medium, the default, so that older versions without the option still work,
+ * and for small models, which don't support it.
+ */
 function effortOf({ effort, model }: Pick<RunInput, 'effort' | 'model'>): string | null {
   if (!effort || effort === 'medium' || /haiku/i.test(model)) return null;
   return effort;
 }
 
-/** Moves the MCP configuration into the secret file: it holds the run's tokens, and every process can read arguments. */
+/**
+ * Moves the MCP configuration from the arguments into the secret file. It contains the run's tokens, and every process
+ * on the machine can read arguments.
+ */
 export function mcpConfigAsFile(args: string[]): { args: string[]; secretFile?: string } {
   const at = args.indexOf('--mcp-config') + 1;
   const secretFile = at > 0 ? args[at] : undefined;
   return secretFile === undefined ? { args } : { args: args.with(at, SECRET_FILE_ARG), secretFile };
 }
 
-/**
- * The CLI cuts descriptions of tools at 2,048 characters by default, and an agent would never know what stands
- * behind.
- */
+/** Raises the maximal length of tool descriptions. The CLI cuts them at 2,048 characters by default. */
 const MCP_ENV = { CLAUDE_CODE_MAX_MCP_DESCRIPTION_LENGTH: '8192' };
 
-/** Switches off two features that reach the host's files without a tool call, and therefore without the gate. */
+/** Disables two features that access the host's files without a tool call, and so bypass the gate. */
 const GATE_ENV = {
-  // The CLI would replace `@path` anywhere in a prompt by the content of that file.
+  // Otherwise the CLI would replace `@path` anywhere in a prompt by the content of that file.
   CLAUDE_CODE_DISABLE_FILE_MENTIONS: '1',
-  // The CLI would keep a memory folder that every agent on the host can write and every later run reads.
+  // Otherwise the CLI would keep a memory folder that every agent on the host can write and every later run reads.
   CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1',
 };
 
-/** The first version that obeys `CLAUDE_CODE_DISABLE_FILE_MENTIONS`. */
+/** The first CLI version that supports `CLAUDE_CODE_DISABLE_FILE_MENTIONS`. */
 const FILE_MENTIONS_SWITCH_SINCE = '2.1.299';
 
 /**
- * The run's variables. `version` is that of the CLI which will run, if it is known.
+ * The run's environment variables. `version` is the version of the CLI that will run, if it is known.
  *
- * `CLAUDE_CODE_DISABLE_ATTACHMENTS` stops file mentions in every version, but also hides the list of skills and the
+ * `CLAUDE_CODE_DISABLE_ATTACHMENTS` disables file mentions in every version, but also hides the list of skills and the
  * instructions of MCP servers. It is left out only if the run needs those and the narrower switch is known to work.
  *
- * Only the longest time of a tool call is raised. The CLI's watchdog for silent calls stays on, and tools that wait
- * for a person send progress notifications.
+ * Only the time limit of tool calls is raised. The CLI's watchdog for silent calls stays on, and tools that wait for a
+ * person send progress notifications.
  */
 export function runEnv(tools: RuntimeTools | undefined, version?: string): Record<string, string> {
   const limit = tools?.toolTimeoutMs;
@@ -126,7 +130,10 @@ export function runEnv(tools: RuntimeTools | undefined, version?: string): Recor
   };
 }
 
-/** Whether the run has skills, asks for the servers' instructions, or has MCP servers besides the daemon's own. */
+/**
+ * Whether the run needs what `CLAUDE_CODE_DISABLE_ATTACHMENTS` hides: it has skills, asks for the servers'
+ * instructions, or has MCP servers besides the daemon's own.
+ */
 function needsAttachments(tools: RuntimeTools | undefined): boolean {
   if (!tools) return false;
   const { skills, serverInstructions, appsMcpUrl, accountConnectors, extraMcp = {} } = tools;
@@ -141,26 +148,27 @@ function isAtLeast(version: string | undefined, minimum: string): boolean {
   return version.localeCompare(minimum, 'en', { numeric: true }) >= 0;
 }
 
-/** What a run reads on standard input. */
+/** The text that is written to the CLI's standard input. */
 export function stdinFor({ prompt, attachments = [] }: Pick<RunInput, 'prompt' | 'attachments'>): string {
   return attachments.length > 0 ? userMessage(prompt, attachments.flatMap(blockOf)) : promptText(prompt);
 }
 
-/** A message to the CLI as a line of JSON. */
+/** Formats a message for the CLI as a line of JSON. */
 export function userMessage(prompt: string, before: object[] = []): string {
   const content = [...before, { type: 'text', text: promptText(prompt) }];
   return `${JSON.stringify({ type: 'user', message: { role: 'user', content } })}\n`;
 }
 
 /**
- * The CLI runs a prompt that begins with a slash as one of its own commands, such as `/config`, with the rights of
- * the host's user. A line in front makes it ordinary text. The CLI's switch against commands would disable skills too.
+ * Keeps a prompt from being run as a command. The CLI treats a prompt that begins with a slash, such as `/config`, as
+ * one of its own commands and runs it with the rights of the host's user. A line before it makes it ordinary text. The
+ * CLI's option against commands would also disable skills.
  */
 function promptText(prompt: string): string {
   return (prompt.trimStart().startsWith('/') ? `Nachricht:\n${prompt}` : prompt).toWellFormed();
 }
 
-/** None for what can't go to the model directly or can't be read. */
+/** The content block of an attachment. Empty if the attachment can't be sent to the model directly or can't be read. */
 function blockOf(attachment: RunAttachment): object[] {
   const { mime, kind, name } = attachment;
   const pdf = mime === 'application/pdf';

@@ -15,9 +15,9 @@ const INIT = `echo '{"type":"system","subtype":"init"}'`;
 const NORV = 'http://127.0.0.1:4317/mcp/GEHEIM';
 
 describe('a run', () => {
-  it('streams its answer as it was said, and reports what the session has cost', async () => {
+  it('streams its answer, and reports the costs of the session', async () => {
     const { adapter, input } = testClaude();
-    // Some take this character for the end of a line.
+    // Some programs treat U+2028 as a line end.
     const events = await eventsOf(adapter.start(input('Größe\u2028und Maß')));
     const text = 'Du schreibst „Größe\u2028und Maß“.';
     const session = events[0]!.type === 'session' ? events[0]!.sessionRef : '';
@@ -34,9 +34,9 @@ describe('a run', () => {
     expect(endOf(next)).toMatchObject({ text: `Du schreibst „Weiter“, davor „Größe\u2028und Maß“.` });
   });
 
-  it('shows its tokens to no other process, and leaves nothing behind', async () => {
+  it('hides its tokens from other processes, and removes its files', async () => {
     const { adapter, input, starts, secrets } = testClaude();
-    // The process list is the whole machine's, in which a fixed word may occur by chance.
+    // The process list contains all processes of the machine, so a fixed word could occur by chance.
     const token = randomUUID();
     const tools = { builtin: [], norvMcpUrl: NORV + token };
     const run = adapter.start(input('#wait 60000', { tools }));
@@ -177,7 +177,7 @@ describe("the vault's token is refused", () => {
   });
 });
 
-it('lets a result wait for its process where files come back only then, whatever happens meanwhile', async () => {
+it('reports a result only after the process has ended if the place returns files only then', async () => {
   const result = '{"type":"result","subtype":"success","result":"fertig","session_id":"s"}';
   const { adapter, input } = testClaude({ script: [`echo '${result}'`, 'echo fertig >&2', 'exec sleep 60'] });
   const place = hostPlace();
@@ -201,7 +201,7 @@ it('lets a result wait for its process where files come back only then, whatever
   expect(adapter.warm(input('', { execution }))).toBeNull();
 });
 
-it('gives the model the files of a message, and nothing that an agent has put in their place', async () => {
+it('sends the attachments of a message to the model, but no link that an agent put in their place', async () => {
   const { adapter, input, at, starts } = testClaude();
   const work = at('work');
   mkdirSync(work);
@@ -251,7 +251,7 @@ it.each(['cwd', 'extraFolders'])(
   },
 );
 
-it('starts the CLI without what could loosen a run, and never with the key of the vault', async () => {
+it("starts the CLI without variables that weaken its limits, and without the vault's key", async () => {
   const loose = ['CLAUDECODE', 'CCR_X', 'CLAUDE_CODE_ENTRYPOINT', 'PLAYWRIGHT_MCP_CAPS', 'ANTHROPIC_API_KEY'];
   for (const name of [...loose, 'NORV_SECRETS_MASTER_KEY', 'CLAUDE_CODE_MAX']) vi.stubEnv(name, 'x');
   const { adapter, input, starts } = testClaude();

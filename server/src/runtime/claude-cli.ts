@@ -27,31 +27,31 @@ import { exitText, lastWords, readLines } from './output.ts';
 import { PriceList } from './prices.ts';
 
 export interface ClaudeCliOptions {
-  /** Path or name of the CLI on the host. */
+  /** The path or name of the CLI on the host. */
   bin?: string;
-  /** Let runs on the host use the daemon's `ANTHROPIC_API_KEY` instead of the subscription. */
+  /** Whether runs on the host use the daemon's `ANTHROPIC_API_KEY` instead of the subscription. */
   keepApiKey?: boolean;
-  /** Further arguments of every run. */
+  /** Additional arguments for every run. */
   extraArgs?: string[];
-  /** Whether the CLI keeps its login in the system's key chain, which can't be looked into cheaply. */
+  /** Whether the CLI stores its login in the system's key chain, where checking for it is expensive. */
   keychainLogin?: boolean;
 }
 
 /**
- * Carries runs through the Claude command line, on the host or in an agent's container. A conversation goes on when
- * its process, its place or its login changes.
+ * Runs the Claude command line, on the host or in an agent's container. A conversation continues even if its process,
+ * its place or its login changes.
  */
 export class ClaudeCliAdapter implements RuntimeAdapter {
   readonly name = 'claude-cli';
   readonly attachments = { image: true, pdf: true };
   hostLogin: (() => Record<string, string> | null) | null = null;
-  /** For the costs shown while a run goes on. */
+  /** The prices for estimating the costs of a run while it goes on. */
   prices = new PriceList();
-  /** The folders on the host above all run folders, none of which an agent can swap. */
+  /** The folders on the host that contain all run folders. No agent can replace them. */
   mountRoots: () => string[] = () => [];
 
   readonly #options: Required<ClaudeCliOptions>;
-  /** The version of the CLI on the host, once `check` has seen it. */
+  /** The version of the CLI on the host, once `check` has read it. */
   #hostVersion: string | undefined;
 
   constructor({
@@ -63,7 +63,7 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
     this.#options = { bin, keepApiKey, extraArgs, keychainLogin };
   }
 
-  /** Ready means installed: whether there is a login is another question. */
+  /** Whether the CLI is installed. It may still lack a login. */
   async check(): Promise<{ ready: boolean; hint: string }> {
     const { bin, keepApiKey } = this.#options;
     try {
@@ -84,7 +84,7 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
     return existsSync(join(CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), '.credentials.json'));
   }
 
-  /** Whether a run whose login from the vault was refused can go on with the CLI's own. */
+  /** Whether a run can be repeated with the CLI's own login after the vault's was refused. */
   canFallBackToOwnLogin(): boolean {
     return Object.keys(this.#hostEnv()).length > 0 && this.hasOwnLogin();
   }
@@ -95,7 +95,7 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
   }
 
   warm(input: WarmInput): WarmSession | null {
-    // There the files of a run come back only when its process has ended.
+    // This place returns a run's files only after the process has ended, so its processes can't be kept.
     if (input.execution?.completionAfterEnd) return null;
     const own = ownSession(input.sessionRef, 'claude');
     const session = own ?? randomUUID();
@@ -106,7 +106,7 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
     });
   }
 
-  /** Starts the CLI where the run belongs. Fails when the place can't. */
+  /** Starts the CLI in the run's place. Throws if the place can't start it. */
   launch(
     input: Omit<RunInput, 'prompt'>,
     sessionId: string,
@@ -129,25 +129,29 @@ export class ClaudeCliAdapter implements RuntimeAdapter {
     return hostPlace({ env: { ...claudeEnv(this.#options.keepApiKey), ...login }, mountRoots });
   }
 
-  /** The vault's login goes before all others: a forgotten variable doesn't beat the current token. */
+  /**
+   * The variables with the vault's login. They override any other login, such as an outdated variable of the daemon.
+   */
   #hostEnv(): Record<string, string> {
     return this.hostLogin?.() ?? {};
   }
 }
 
-/** One process of a run. */
+/** One process that tries to answer a run's message. */
 interface Attempt {
-  /** From 0 on. */
+  /** Counts from 0. */
   number: number;
-  /** `sessionRef` is Claude's own session, or none. */
+  /** The run's input. `sessionRef` is Claude's own session id or null. */
   input: RunInput;
-  /** For an attempt that resumes none. */
+  /** The id for a new session, if the attempt resumes none. */
   newSession?: string;
-  /** Without the vault's. */
+  /** Whether to use the CLI's own login instead of the vault's. */
   ownLogin?: boolean;
 }
 
-/** One message, answered by one process; by another one where the first had no session or no valid login. */
+/**
+ * Answers one message with one process. If the session is lost or the login is refused, a second process repeats it.
+ */
 class ColdRun {
   readonly events = new EventQueue();
   readonly #adapter: ClaudeCliAdapter;
@@ -172,7 +176,7 @@ class ColdRun {
     const message = stdinFor(input);
     const cli = this.#adapter.launch(input, session, { ownLogin });
     this.#current = cli;
-    // It may end before it has read everything.
+    // The process may end before it has read all of its input.
     cli.stdin.on('error', () => {});
     cli.stdin.end(message);
     if (number === 0) this.events.push({ type: 'session', sessionRef: session });
@@ -183,7 +187,9 @@ class ColdRun {
     );
     const said = lastWords(cli.stderr);
     let over = false;
-    /** Waits for the process, and with it for the files of the run. */
+    /**
+     * A result that is reported only when the process has ended, because the place returns the run's files only then.
+     */
     let held: RunEnd | null = null;
     const end = (event: RunEnd) => {
       if (over) return;
@@ -211,7 +217,10 @@ class ColdRun {
     });
   }
 
-  /** Returns whether the run goes on. Nobody is left to catch a failure here. */
+  /**
+   * Starts another attempt if one can help, and returns whether it did. Reports failures as events, because no caller
+   * could catch them.
+   */
   #tryAgain(attempt: Attempt, turn: ClaudeTurn, result: CliResult): boolean {
     try {
       const next = this.#next(attempt, turn, result);
@@ -224,19 +233,20 @@ class ColdRun {
     return true;
   }
 
-  /** The attempt that can still answer where this one couldn't. */
+  /** Returns the attempt that may succeed after this one failed, or null. */
   #next({ number, input, ownLogin }: Attempt, turn: ClaudeTurn, result: CliResult): Attempt | null {
     if (!result.isError || this.#cancelled) return null;
     if (number === 0 && input.sessionRef && /no conversation found/i.test(result.error)) {
       return { number: 1, input: startingAnew(input), newSession: randomUUID() };
     }
-    // After a tool call something would happen twice.
+    // Don't repeat a run that has called a tool: the action would happen twice.
     const canRepeat = turn.untouched && !ownLogin && !input.execution && !input.noLoginFallback;
     if (!canRepeat || !turn.isLoginRefused(result) || !this.#adapter.canFallBackToOwnLogin()) return null;
     console.warn(
       '[norvd] Claude: Token aus dem Tresor abgelehnt — Lauf mit dem eigenen Login der CLI wiederholt. Token in Norvd erneuern.',
     );
-    // Sessions don't depend on the login. A new one gets another id, since the refused attempt may have taken it.
+    // The CLI's own login can resume the same session. A new session gets another id, because the refused attempt may
+    // already have used the first one.
     return {
       number: number + 1,
       input,
@@ -251,7 +261,7 @@ class ColdRun {
   }
 }
 
-/** Without the session, whose conversation goes before the prompt. */
+/** Starts a new session, with the conversation so far before the prompt. */
 function startingAnew(input: RunInput): RunInput {
   return { ...input, sessionRef: null, prompt: withContext(input.prompt, input.contextWithoutSession) };
 }

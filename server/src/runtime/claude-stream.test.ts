@@ -19,7 +19,7 @@ const callGoesOn = (output_tokens: number) => ({
   event: { type: 'message_delta', usage: { output_tokens } },
 });
 
-it('takes whole messages only where nothing came in pieces', () => {
+it('uses whole messages only if no pieces were streamed', () => {
   const content = [
     { type: 'text', text: 'Ich ' },
     { type: 'tool_use', id: 't1', name: 'Read', input: { file_path: 'a' } },
@@ -32,7 +32,7 @@ it('takes whole messages only where nothing came in pieces', () => {
   expect(parse({ ...line, error: 'overloaded' })).toEqual([call]);
 });
 
-it('shows a call that was repeated without streaming, and ends with the completed messages only', () => {
+it('shows a model call that was repeated without streaming, and returns only completed messages', () => {
   const message = (id: string) => ({ id, model: 'claude-opus-5' });
   const begin = (id: string) => ({
     type: 'stream_event',
@@ -91,7 +91,7 @@ describe('an exhausted quota', () => {
     expect(parse(line)).toEqual([]);
   });
 
-  it('lasts until the latest time that was named', () => {
+  it('ends at the latest reported time', () => {
     const [none, early, late] = [null, 1, 2].map((resetAt) => ({ resetAt, kind: String(resetAt) }));
     expect(strongerLimit(strongerLimit(strongerLimit(null, none!), late!), early!)).toEqual(late);
     expect(strongerLimit(none!, { resetAt: null, kind: 'zweites' })).toEqual(none);
@@ -110,7 +110,7 @@ it.each([
   ]);
 });
 
-it('lets nothing out of a container become an option or a credit', () => {
+it('accepts no session id that looks like an option, and no negative costs', () => {
   const usage = { input_tokens: -5, output_tokens: 'viele' };
   const line = { type: 'result', session_id: '--dangerously-skip-permissions', total_cost_usd: -9, usage };
   expect(parse(line)).toMatchObject([
@@ -118,7 +118,7 @@ it('lets nothing out of a container become an option or a credit', () => {
   ]);
 });
 
-it('skips what it does not know', () => {
+it('skips unknown lines', () => {
   for (const line of [
     '',
     ' ',
@@ -133,7 +133,7 @@ it('skips what it does not know', () => {
   }
 });
 
-it('joins the texts of several model calls and counts up what they cost', () => {
+it('joins the texts of several model calls and adds up their costs', () => {
   const events: RunEvent[] = [];
   const turn = new ClaudeTurn((event) => events.push(event), new LiveCost(new PriceList(), 'sonnet'));
   const usage = { input_tokens: 1_000_000, cache_read_input_tokens: 1_000_000, output_tokens: 0 };

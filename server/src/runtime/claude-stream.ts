@@ -10,13 +10,13 @@ import {
 import { count, readCliLine, sessionId, textOf } from './output.ts';
 import type { PriceList } from './prices.ts';
 
-/** What one line of the Claude command line's output tells. Grok's uses the same lines. */
+/** An item that was parsed from a line of the Claude CLI's output. Grok's CLI uses the same format. */
 export type CliItem =
-  /** `fromDelta`: a piece of the stream; otherwise the text of a whole message. */
+  /** A text. With `fromDelta`, it is a piece of the stream, and otherwise the text of a whole message. */
   | { type: 'text'; delta: string; fromDelta: boolean }
   /** A model call begins. */
   | { type: 'turn'; usage?: CallInput; model?: string; outputTokens?: number }
-  /** How much the current model call has put out so far. */
+  /** The number of output tokens of the current model call so far. */
   | { type: 'output'; outputTokens: number }
   | { type: 'tool'; name: string; input: unknown; id?: string }
   | { type: 'ready' }
@@ -36,14 +36,17 @@ export type CliResult = ({ isError: true; error: string } | { isError: false }) 
   usdOfRun?: number;
 };
 
-/** `sawDelta`: the text has come in pieces already, so whole messages only repeat it. */
+/**
+ * Parses a line of output. `sawDelta` means that the text was already streamed in pieces, so that whole messages only
+ * repeat it.
+ */
 export function parseCliLine(json: Fields, sawDelta: boolean): CliItem[] {
   switch (json.type) {
     case 'system':
       return json.subtype === 'init' ? [{ type: 'ready' }] : [];
     case 'rate_limit_event': {
       const info = fields(json.rate_limit_info);
-      // Every other state is just news.
+      // Other states are warnings and no exhausted quota.
       return info.status === 'rejected' ? [limit(info, 'rejected')] : [];
     }
     case 'stream_event':
@@ -91,7 +94,7 @@ function streamed(event: Fields): CliItem[] {
 
 function message(json: Fields, sawDelta: boolean): CliItem[] {
   const { error, api_error: apiError } = json;
-  // Short throttling and overload are errors too, but no exhausted quota.
+  // Short throttling and overload are reported as errors, too, but are no exhausted quota.
   if ((error === 'rate_limit' && apiError === 'usage_limit_reached') || error === 'billing_error') {
     const info = fields(fields(json.api_error_params).rate_limit_info);
     return [limit(info, String(apiError || error))];
@@ -103,7 +106,10 @@ function message(json: Fields, sawDelta: boolean): CliItem[] {
   return text && !sawDelta ? [{ type: 'text', delta: text, fromDelta: false }, ...calls] : calls;
 }
 
-/** The model's words in an `assistant` line. A line with an `error` holds the CLI's error message instead. */
+/**
+ * The model's text in an `assistant` line. If the line has an `error`, its text is the CLI's error message and not the
+ * model's.
+ */
 function messageText(json: Fields): string {
   if (json.error) return '';
   return contentBlocks(json)
@@ -148,14 +154,14 @@ function limit(info: Fields, kind: string): CliItem {
   return { type: 'limit', resetAt: resetMs(info.resetsAt), kind: String(info.rateLimitType || kind) };
 }
 
-/** A time in seconds or milliseconds since 1970 as milliseconds; null for anything that can be neither. */
+/** Converts a time in seconds or milliseconds since 1970 to milliseconds. Null if the value can be neither. */
 function resetMs(value: unknown): number | null {
   const time = Number(value);
   if (!Number.isFinite(time) || time <= 1e9) return null;
   return Math.round(time < 1e12 ? time * 1000 : time);
 }
 
-/** Of two signals of one run the one that names the later end; they often come in pairs. */
+/** Picks the signal with the later end. A run often reports an exhausted quota twice. */
 export function strongerLimit(
   kept: HarnessLimitSignal | null,
   { resetAt, kind }: HarnessLimitSignal,
@@ -164,10 +170,10 @@ export function strongerLimit(
   return stronger ? { resetAt, kind } : kept;
 }
 
-/** The text of an answer as it grows over several model calls. */
+/** The text of an answer, collected over several model calls. */
 export class AnswerText {
   text = '';
-  /** It comes in pieces, so whole messages would repeat it. */
+  /** Whether the text was streamed in pieces, so that whole messages would repeat it. */
   sawDelta = false;
   #newCall = false;
 
@@ -175,7 +181,10 @@ export class AnswerText {
     this.#newCall = true;
   }
 
-  /** Adds a piece and returns it as it is to be shown: what follows after a tool call is a new paragraph. */
+  /**
+   * Adds a piece of text and returns it as it should be shown. The first piece after a tool call starts a new
+   * paragraph.
+   */
   add({ delta, fromDelta }: { delta: string; fromDelta: boolean }): string {
     const apart = this.#newCall && this.text && !this.text.endsWith('\n');
     const shown = apart ? `\n\n${delta}` : delta;
@@ -216,17 +225,17 @@ export class ClaudeTurn {
     this.#cost = cost;
   }
 
-  /** Whether nothing was said or done yet, so that the turn can be tried once more. */
+  /** Whether the turn has produced no text and no tool call yet, so that it can safely be repeated. */
   get untouched(): boolean {
     return !this.#streamed.text && !this.#toolSeen;
   }
 
-  /** What belongs to an error: only those report an exhausted quota. */
+  /** The exhausted quota, as a field for an `error` event. Only errors report it. */
   get limit(): Pick<RunError, 'limit'> {
     return this.#limit ? { limit: this.#limit } : {};
   }
 
-  /** Returns the result once its line has come. */
+  /** Processes a line. Returns the result if this was the turn's last line. */
   read(line: string): CliResult | null {
     const json = readCliLine(line);
     if (json.type === 'assistant') this.#noteMessage(json);
@@ -246,7 +255,7 @@ export class ClaudeTurn {
       return;
     }
     const message = fields(json.message);
-    // A new id without a `message_start` is a call that the CLI made without streaming.
+    // A new id without a `message_start` belongs to a model call that the CLI made without streaming.
     if (message.id && message.id !== this.#messageId) this.#beginCall(message);
     const delta = messageText(json);
     if (delta) this.#completed.add({ delta, fromDelta: false });
@@ -323,7 +332,7 @@ export class ClaudeTurn {
     return abortedEnd(this.#usageAndSession(result, session));
   }
 
-  /** How a turn ends that nobody has cancelled. */
+  /** The end event of a turn that was not cancelled. */
   end(result: CliResult, session: string): RunDone | RunError {
     const known = this.#usageAndSession(result, session);
     if (result.isError) return { type: 'error', message: result.error, ...known, ...this.limit };
@@ -333,11 +342,11 @@ export class ClaudeTurn {
   }
 }
 
-/** The estimated cost of a run while it goes on; the real one comes with its result. */
+/** Estimates the costs of a run while it goes on. The actual costs are reported with its result. */
 export class LiveCost {
   readonly #prices: PriceList;
   readonly #model: string;
-  /** Of the model calls that are over. */
+  /** The estimated costs of the completed model calls. */
   #before = 0;
   #call: { model: string; input: CallInput; output: number } | null = null;
 
@@ -352,7 +361,7 @@ export class LiveCost {
     return this.#before + this.#ofCall();
   }
 
-  /** Null when there is nothing new. */
+  /** Updates the number of output tokens. Returns the new estimate, or null if nothing changed. */
   callGoesOn(output: number): number | null {
     if (!this.#call || output <= this.#call.output) return null;
     this.#call.output = output;

@@ -5,7 +5,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('answers one message after the other in one process, which a stopped answer leaves running', async () => {
+it('answers several messages in one process, which survives a cancelled answer', async () => {
   const { adapter, input, starts, secrets } = testClaude();
   const tools = { builtin: [], norvMcpUrl: 'http://127.0.0.1:4317/mcp/GEHEIM' };
   const session = adapter.warm(input('', { tools }))!;
@@ -49,7 +49,7 @@ it('answers one message after the other in one process, which a stopped answer l
 
 const INIT = 'read -r line; echo \'{"type":"system","subtype":"init"}\'';
 
-it('gives up a process that does not listen to the interrupt, and the next one can take over', async () => {
+it('kills a process that ignores the interrupt, so that the next one can resume the session', async () => {
   const { adapter, input } = testClaude({ script: ['trap "" INT', INIT, 'exec sleep 60'] });
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const session = adapter.warm(input(''))!;
@@ -73,7 +73,7 @@ it('closes a process that hangs', async () => {
   await closed;
 });
 
-it('ends the turn with the last words of a process that dies', async () => {
+it('ends the turn with the last error output of a process that ends unexpectedly', async () => {
   const { adapter, input } = testClaude();
   const session = adapter.warm(input(''))!;
   const end = endOf(await talk(session, '#fail crash'));
@@ -93,8 +93,8 @@ it('survives writing to a process that no longer reads', async () => {
   await closed;
 });
 
-it('keeps the input open until a stopped turn has reported its costs', async () => {
-  // This process prints its result late, and only if its input is still open then.
+it('keeps the input open until a cancelled turn has reported its costs', async () => {
+  // This process prints its result with a delay, and only if its input is still open then.
   const result = JSON.stringify({ type: 'result', total_cost_usd: 2 });
   const script = [
     'read -r turn; read -r interrupt',

@@ -12,9 +12,9 @@ import { userMessage } from './claude-args.ts';
 import { ClaudeTurn, type LiveCost } from './claude-stream.ts';
 import { exitText, lastWords, readLines } from './output.ts';
 
-/** How long an interrupted turn may take to end before its process has to go. */
+/** How long an interrupted turn may take to end before its process is killed. */
 const INTERRUPT_MS = 3000;
-/** How long a process may take to end by itself. */
+/** How long a process may take to end by itself after its input was closed. */
 const LEAVE_MS = 2000;
 
 interface Turn {
@@ -24,13 +24,13 @@ interface Turn {
 }
 
 interface WarmOptions {
-  /** The process begins this session instead of resuming it. */
+  /** Whether the process starts this session instead of resuming it. */
   fresh: boolean;
   /** Creates the cost estimate for one turn. */
   newCost(): LiveCost;
 }
 
-/** A process of the Claude command line that takes one message after the other. */
+/** A process of the Claude command line that answers several messages in one session. */
 export class ClaudeWarm implements WarmSession {
   readonly fresh: boolean;
   readonly toolUseIds = true;
@@ -61,7 +61,7 @@ export class ClaudeWarm implements WarmSession {
     });
     process.on('error', ({ message }) => this.#fail(`CLI konnte nicht gestartet werden: ${message}`));
     this.#gone = new Promise((resolve) => {
-      // Not by the exit code: a killed process has none.
+      // Wait for the event and not for the exit code, which a killed process doesn't have.
       process.on('close', (code, signal) => {
         this.#exited = true;
         this.#fail(`CLI beendet (${exitText(code, signal)}). ${said()}`.trim());
@@ -103,7 +103,7 @@ export class ClaudeWarm implements WarmSession {
     }, LEAVE_MS).unref();
   }
 
-  /** The process lives on, unless it doesn't listen. */
+  /** Interrupts a turn and keeps the process, unless the process ignores the interrupt. */
   #interrupt(turn: Turn): void {
     if (this.#current !== turn || turn.aborted) return;
     turn.aborted = true;
@@ -124,7 +124,7 @@ export class ClaudeWarm implements WarmSession {
     if (lines.isLoginRefused(result)) void this.close();
   }
 
-  /** Nothing more can be said to the process. */
+  /** Ends the current turn and accepts no more turns, because the process can't be reached any more. */
   #fail(message: string): void {
     this.#open = false;
     const turn = this.#current;

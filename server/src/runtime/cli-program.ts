@@ -1,15 +1,15 @@
 import type { Execution } from './adapter.ts';
 import { hostPlace } from './host-place.ts';
 
-/** Where the process of a run starts, and by which command. */
+/** The place where a run's process starts, and its command. */
 export interface CliProgram {
   place: Execution;
   command: string;
 }
 
 /**
- * Codex and Grok run in containers, whose image brings them. On the host they run only for development, with the path
- * of a CLI. Null: not at all.
+ * Returns where and how to start Codex or Grok. They run in containers, whose image contains them. On the host they run
+ * only if the path of a CLI is configured, for development. Null if neither is possible.
  */
 export function cliProgram(
   name: 'codex' | 'grok',

@@ -9,7 +9,7 @@ import { PriceList } from './prices.ts';
 import { endOf, eventsOf, reached, sessionsOf, testCodex } from './testing.ts';
 
 describe('a run', () => {
-  it('uses the tools of its MCP servers, answers, and goes on in its thread', async () => {
+  it('uses the tools of its MCP servers, answers, and resumes its thread', async () => {
     const { adapter, input } = testCodex();
     const norv = await startMcpEndpoint({ create_task: () => 'ok' });
     const tools = { builtin: [], norvMcpUrl: norv.url };
@@ -36,12 +36,12 @@ describe('a run', () => {
     expect(sessionsOf(next)).toEqual([]);
   });
 
-  it('is charged with what its thread has used since the last one, also after the daemon was killed', async () => {
+  it("books only the tokens since the thread's last run, even after the daemon was killed", async () => {
     const { adapter, restart, counterFile, input } = testCodex();
     const first = endOf(await eventsOf(adapter.start(input('eins\n#tokens 1000 40'))));
     expect(first.usage).toMatchObject({ tokensIn: 1000, tokensOut: 40, estimated: true });
     const { sessionRef } = first;
-    // As a kill in the middle of writing leaves it.
+    // A file that was not completely written, as after a kill.
     const unfinished = join(counterFile, '..', '.codex-tokens.json.tmp');
     writeFileSync(unfinished, '{"');
     const second = endOf(await eventsOf(restart().start(input('zwei\n#tokens 600 20', { sessionRef }))));
@@ -66,7 +66,7 @@ describe('a run', () => {
       { message: 'Codex ist nicht angemeldet: 401 Unauthorized — im Profil unter Harness anmelden.' },
     ],
     ['a crash', 'crash', { message: 'Segmentation fault' }],
-  ])('ends once with %s, also in a thread of its own', async (_case, kind, end) => {
+  ])('ends once with %s, and is not repeated in a new thread', async (_case, kind, end) => {
     const { adapter, input, starts } = testCodex();
     const { sessionRef } = endOf(await eventsOf(adapter.start(input('Hallo'))));
     const events = await eventsOf(adapter.start(input(`#say Moment.\n#fail ${kind}`, { sessionRef })));
@@ -74,7 +74,7 @@ describe('a run', () => {
     expect(starts()).toHaveLength(2);
   });
 
-  it('keeps its thread when the quota was gone before any work', async () => {
+  it('keeps its thread when the quota is exhausted from the start', async () => {
     const line = JSON.stringify({ type: 'error', message: 'You’ve hit your usage limit.' });
     const { adapter, input } = testCodex(['cat >/dev/null', `echo '${line}'`, 'echo x >>starts', 'exit 1']);
     const run = input('Hallo', { sessionRef: 'codex:t1' });
@@ -84,7 +84,7 @@ describe('a run', () => {
     expect(readFileSync(join(run.cwd, 'starts'), 'utf8')).toBe('x\n');
   });
 
-  it('is stopped', async () => {
+  it('can be cancelled', async () => {
     const { adapter, input } = testCodex();
     const run = adapter.start(input('#wait 60000'));
     await reached(run, 'ready');
@@ -92,7 +92,7 @@ describe('a run', () => {
     expect(endOf(await eventsOf(run))).toEqual({ type: 'error', message: 'abgebrochen', aborted: true });
   });
 
-  it('does not start without a computer, and says what is wrong with the CLI', async () => {
+  it("does not start without a computer, and reports why the CLI can't start", async () => {
     const { adapter, input } = testCodex(['echo >&2 eins; exit 7']);
     expect(endOf(await eventsOf(adapter.start(input(''))))).toEqual({ type: 'error', message: 'eins' });
     const prices = new PriceList();
@@ -138,14 +138,14 @@ describe('a lost thread', () => {
 describe('an answer that has to follow a schema', () => {
   const jsonSchema = { type: 'object', required: ['titel'], properties: { titel: { type: 'string' } } };
 
-  it('comes as data, and its schema is gone afterwards', async () => {
+  it('is returned as data, and the schema file is removed', async () => {
     const { adapter, input, at } = testCodex();
     const end = endOf(await eventsOf(adapter.start(input('#say Reise', { jsonSchema }))));
     expect(end).toMatchObject({ type: 'done', structured: { titel: 'Reise' } });
     expect(readdirSync(at('run', '.norv'))).toEqual([]);
   });
 
-  it('never leads the daemon through a link of the agent', () => {
+  it("never makes the daemon write through an agent's link", () => {
     const { adapter, input, at } = testCodex();
     for (const folder of ['run', 'fremd']) mkdirSync(at(folder));
     symlinkSync(at('fremd'), at('run', '.norv'));
@@ -171,7 +171,7 @@ describe('the command line', () => {
   const server = (name: string, url: string, seconds: number) =>
     `mcp_servers.${name}={url="${url}",startup_timeout_sec=30,tool_timeout_sec=${seconds},default_tools_approval_mode="approve"}`;
 
-  it('gives a working run all it may use', () => {
+  it("gives a task's run all tools that it may use", () => {
     const file = (name: string, kind: RunAttachment['kind']) =>
       ({ path: `/work/${name}`, kind }) as RunAttachment;
     const attachments = [file('a.png', 'image'), file('b.pdf', 'file'), file('c.png', 'image')];
@@ -192,7 +192,7 @@ describe('the command line', () => {
     ]);
   });
 
-  it('lets a chat only read', () => {
+  it('gives a chat only reading access', () => {
     const args = buildArgs({ ...base, tools: { builtin: [] } }, { resume: null, schemaFile: null });
     expect(args.slice(7, 9)).toEqual(['--sandbox', 'read-only']);
     expect(args.slice(-3)).toEqual(['-c', 'web_search="disabled"', '-']);
@@ -202,7 +202,7 @@ describe('the command line', () => {
   });
 });
 
-it('starts by its name in a container', async () => {
+it('is started by its name in a container', async () => {
   const { adapter, input } = testCodex();
   const start = vi.fn<Execution['start']>((_bin, _args, options) =>
     hostPlace().start('/bin/sh', ['-c', 'exit 1'], options),

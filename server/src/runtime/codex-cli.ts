@@ -29,16 +29,16 @@ import { exitText, lastWords, readCliLine, readLines } from './output.ts';
 import type { PriceList } from './prices.ts';
 
 export interface CodexCliOptions {
-  /** The CLI on the host, for development: without it Codex runs only in containers. */
+  /** The path of the CLI on the host, for development. Without it, Codex runs only in containers. */
   bin?: string;
   prices: PriceList;
-  /** Where the tokens that each thread has used are kept; missing: only in memory. */
+  /** The file that stores how many tokens each thread has used. Missing: the counts are only kept in memory. */
   counterFile?: string;
 }
 
 /**
- * Carries runs through the Codex command line in an agent's container. That is its only fence: what reaches beyond,
- * the MCP servers of the run decide.
+ * Runs the Codex command line in an agent's container. The container is its only sandbox; access to anything outside
+ * goes through the run's MCP servers, which check each call.
  */
 export class CodexCliAdapter implements RuntimeAdapter {
   readonly name = 'codex-cli';
@@ -51,7 +51,7 @@ export class CodexCliAdapter implements RuntimeAdapter {
     this.#usage = new CodexUsage(prices, counterFile);
   }
 
-  /** Whether an agent can use it, the harness order knows. */
+  /** Always ready: the harness order determines which agents can use it. */
   async check(): Promise<{ ready: boolean; hint: string }> {
     return { ready: true, hint: 'läuft im Computer des Agenten' };
   }
@@ -65,7 +65,7 @@ export class CodexCliAdapter implements RuntimeAdapter {
 
   warm(input: WarmInput): WarmSession | null {
     const program = this.#program(input);
-    // There the files of a run come back only when its process has ended.
+    // This place returns a run's files only after the process has ended, so its processes can't be kept.
     if (!program || program.place.completionAfterEnd) return null;
     const { cwd, model, tools, contextWithoutSession } = input;
     const args = ['app-server', ...configArgs(input)];
@@ -89,7 +89,7 @@ export class CodexCliAdapter implements RuntimeAdapter {
 
 const UNREACHABLE = 'Codex läuft nur im Computer des Agenten, und der ist gerade nicht erreichbar.';
 
-/** The command line of a run. The prompt comes on standard input. */
+/** The command line of a run. The prompt is written to standard input. */
 export function buildArgs(
   input: Omit<RunInput, 'prompt'>,
   { resume, schemaFile }: { resume: string | null; schemaFile: string | null },
@@ -101,14 +101,14 @@ export function buildArgs(
     ...(tools?.builtin.length ? ['--dangerously-bypass-approvals-and-sandbox'] : ['--sandbox', 'read-only']),
     ...configArgs(input),
     ...(schemaFile ? ['--output-schema', schemaFile] : []),
-    // In one argument each: otherwise the last flag would take whatever follows for another image.
+    // One argument per image: a flag with a separate value would take the next arguments for more images.
     ...images.map(({ path }) => `--image=${path}`),
     ...(resume ? ['resume', resume] : []),
     '-',
   ];
 }
 
-/** What a run sets in place of a configuration file, which would lie where other agents read it. */
+/** The run's configuration as arguments. Other agents could read a configuration file. */
 export function configArgs({ system, tools, effort }: Omit<RunInput, 'prompt'>): string[] {
   const settings = [
     `developer_instructions=${toml(system)}`,
@@ -116,7 +116,7 @@ export function configArgs({ system, tools, effort }: Omit<RunInput, 'prompt'>):
     ...(effort ? [`model_reasoning_effort=${toml(effort)}`] : []),
   ];
   for (const [name, { url, timeout }] of mcpServer(tools)) {
-    // They decide for themselves what they let happen.
+    // These servers check each call themselves, so the CLI need not ask.
     settings.push(
       `mcp_servers.${name}={url=${toml(url)},startup_timeout_sec=30,tool_timeout_sec=${timeout},default_tools_approval_mode="approve"}`,
     );
@@ -124,7 +124,7 @@ export function configArgs({ system, tools, effort }: Omit<RunInput, 'prompt'>):
   return settings.flatMap((setting) => ['-c', setting]);
 }
 
-/** One message, answered by one process; by another one where the first no longer had the thread. */
+/** Answers one message with one process. If the thread is lost, a second process repeats it in a new one. */
 class ColdRun {
   readonly events = new EventQueue();
   readonly #program: CliProgram;
@@ -157,7 +157,7 @@ class ColdRun {
     const schema = jsonSchema ? placeSchema(cwd, this.#program.place, jsonSchema) : null;
     const args = buildArgs(this.#input, { resume, schemaFile: schema?.path ?? null });
     const cli = this.#launch(args, schema);
-    // It may end before it has read everything.
+    // The process may end before it has read all of its input.
     cli.stdin.on('error', () => {});
     cli.stdin.end(prompt.toWellFormed());
 
@@ -178,12 +178,12 @@ class ColdRun {
       schema?.remove();
       if (this.#over) return;
       if (this.#cancelled) {
-        // The turn may have completed before the signal arrived.
+        // The turn may have completed before the signal arrived, and its tokens must still be booked.
         const { thread, totals } = state;
         return this.#end(abortedEnd(totals ? { usage: this.#usage.book(thread, totals, model) } : {}));
       }
       const succeeded = code === 0 && state.totals !== null;
-      // Looked for first: a fresh start would hide the limit and give up the thread.
+      // Check for an exhausted quota first: a repetition in a new thread would hide it and give up the thread.
       const limit = succeeded ? null : codexLimitFromText(state.error ?? '');
       if (resume !== null && !state.activity && code !== 0 && !limit) return this.#tryAgain();
       if (succeeded) return this.#end(this.#done(state));
@@ -192,7 +192,7 @@ class ColdRun {
     });
   }
 
-  /** Fails when the place can't start it. */
+  /** Starts the process. Throws if the place can't start it. */
   #launch(args: string[], schema: RunFile | null): RuntimeProcess {
     const { place, command } = this.#program;
     try {
@@ -204,7 +204,7 @@ class ColdRun {
     }
   }
 
-  /** Nobody is left who could catch a failure here. */
+  /** Repeats the run in a new thread. Reports failures as events, because no caller could catch them. */
   #tryAgain(): void {
     try {
       this.#startAnew();
@@ -237,7 +237,7 @@ function notStarted(error: unknown): RunEnd {
   return { type: 'error', message: `Codex-CLI konnte nicht gestartet werden: ${errorText(error)}` };
 }
 
-/** The schema of the answer as a file in the run folder, where the agent may have put links. */
+/** Writes the answer's schema into the run folder, where the agent may have created links. */
 function placeSchema(runFolder: string, place: Execution, schema: Fields): RunFile {
   const { root, rel } = grokAnchor(runFolder, place);
   const entry = [...rel, '.norv', `schema-${randomHex(8)}.json`];

@@ -28,13 +28,13 @@ it.each<[string, object, object[]]>([
   ['item.completed', { type: 'file_change', changes: [] }, []],
   ['item.completed', { type: 'command_execution', command: 'ls' }, []],
   ['item.completed', { type: 'agent_message', text: '' }, []],
-])('shows %s %j as %j', (type, item, events) => {
+])('turns the event %s %j into %j', (type, item, events) => {
   const state = new CodexState(null);
   expect(parseCodexLine({ type, item }, state)).toEqual(events);
   expect(state.activity).toBe(true);
 });
 
-it('lets no thread become an option of the next command line', () => {
+it('accepts no thread id that looks like an option', () => {
   const state = new CodexState(null);
   expect(parseCodexLine({ type: 'thread.started', thread_id: '--config=x' }, state)).toEqual([]);
   expect(state.thread).toBeNull();
@@ -68,7 +68,7 @@ it.each<[unknown, boolean]>([
   expect(codexLimitFromInfo(info) !== null).toBe(found);
 });
 
-it('says where to sign in only where that helps', () => {
+it('adds advice for signing in only to errors about the login', () => {
   expect(loginHint('Unauthorised')).toBe(
     'Codex ist nicht angemeldet: Unauthorised — im Profil unter Harness anmelden.',
   );

@@ -4,17 +4,17 @@ import { AnswerText } from './claude-stream.ts';
 import { type TokenTotals, tokenTotals } from './codex-usage.ts';
 import { sessionId, textOf } from './output.ts';
 
-/** What one process of Codex has told so far. */
+/** The state of a Codex process, collected from its output. */
 export class CodexState {
-  /** The thread it works in; before its own word the one that it resumes. */
+  /** The id of the thread. Until Codex reports it, the id of the thread to resume. */
   thread: string | null;
   readonly answer = new AnswerText();
-  /** The last message, which is the final answer. */
+  /** The latest message. The last one is the final answer. */
   last = '';
-  /** Of the thread so far, once a turn has ended well. */
+  /** The tokens of the whole thread. Null until a turn has completed successfully. */
   totals: TokenTotals | null = null;
   error: string | null = null;
-  /** Whether it did anything, so that the run can't begin once more. */
+  /** Whether the process has done anything. If not, the run can safely be repeated. */
   activity = false;
 
   constructor(thread: string | null) {
@@ -22,7 +22,7 @@ export class CodexState {
   }
 }
 
-/** Notes in `state` what one line of `codex exec --json` tells, and returns it as the events of a run. */
+/** Updates `state` from a line of `codex exec --json`, and returns the line's events. */
 export function parseCodexLine(json: Fields, state: CodexState): RunEvent[] {
   switch (json.type) {
     case 'thread.started': {
@@ -43,7 +43,7 @@ export function parseCodexLine(json: Fields, state: CodexState): RunEvent[] {
       state.error = textOf(fields(json.error).message) || 'Codex: Turn fehlgeschlagen';
       return [];
     case 'error':
-      // Also said of what Codex gets over by itself: only how the process ends tells.
+      // Codex also reports errors from which it recovers. Only the end of the process shows whether the run failed.
       state.error = textOf(json.message) || 'Codex-Fehler';
       return [];
     case 'item.started':
@@ -59,7 +59,7 @@ export function parseCodexLine(json: Fields, state: CodexState): RunEvent[] {
 
 function completed(item: Fields, state: CodexState): RunEvent[] {
   const text = textOf(item.text);
-  // Often it reports only here that it has thought.
+  // Codex often reports its thinking only when it has completed.
   if (item.type === 'reasoning') return [{ type: 'thinking' }];
   if (item.type !== 'agent_message' || !text) return changedFiles(item);
   state.last = text;
@@ -67,7 +67,10 @@ function completed(item: Fields, state: CodexState): RunEvent[] {
   return [{ type: 'text', delta: state.answer.add({ delta: text, fromDelta: false }) }];
 }
 
-/** What Codex begins to do. Its long-lived process writes the types of items in another way. */
+/**
+ * The events for an item that Codex has started. `codex exec` and `codex app-server` spell the types of items
+ * differently.
+ */
 export function startedItem(item: Fields): RunEvent[] {
   switch (item.type) {
     case 'reasoning':
@@ -90,7 +93,7 @@ export function startedItem(item: Fields): RunEvent[] {
   }
 }
 
-/** None when the item is no change of files. */
+/** The events for an item that changes files; empty for other items. */
 export function changedFiles(item: Fields): RunEvent[] {
   if (item.type !== 'file_change' && item.type !== 'fileChange') return [];
   const changes = Array.isArray(item.changes) ? item.changes : [];
@@ -98,25 +101,25 @@ export function changedFiles(item: Fields): RunEvent[] {
   return files.length > 0 ? [{ type: 'tool', name: 'Edit', input: { file_path: files[0], files } }] : [];
 }
 
-/** The sentences of the subscription's limit, and of an API key without credit. */
+/** The messages for an exhausted subscription limit, and for an API key without credit. */
 const LIMITS: [RegExp, string][] = [
   [/^You['’]ve hit your usage limit\b/m, 'usage_limit_reached'],
   [/^Quota exceeded\. Check your plan and billing details\./m, 'quota_exceeded'],
 ];
 
-/** Whether an error's text says that the quota is exhausted. */
+/** Returns a signal if an error text reports an exhausted quota. */
 export function codexLimitFromText(message: string): HarnessLimitSignal | null {
   const kind = LIMITS.find(([sentence]) => sentence.test(message))?.[1];
   return kind ? { resetAt: null, kind } : null;
 }
 
-/** The same for the error code of the long-lived process; its other codes are no exhausted quota. */
+/** Returns a signal if an error code of `codex app-server` reports an exhausted quota. */
 export function codexLimitFromInfo(info: unknown): HarnessLimitSignal | null {
   const kind = typeof info === 'string' ? info : Object.keys(fields(info))[0];
   return kind === 'usageLimitExceeded' ? { resetAt: null, kind } : null;
 }
 
-/** Says what to do about an error that comes from a missing login. */
+/** Adds advice for signing in to an error text that indicates a missing login. Other texts stay unchanged. */
 export function loginHint(text: string): string {
   if (!/401|unauthori[sz]ed|not logged in|login|api key/i.test(text)) return text;
   return `Codex ist nicht angemeldet: ${text} — im Profil unter Harness anmelden.`;

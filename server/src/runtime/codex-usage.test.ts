@@ -15,9 +15,9 @@ function usageWith(stored: string) {
   return new CodexUsage(new PriceList(), file);
 }
 
-it('charges only what is new, and nothing below zero', () => {
+it('books only new tokens, and never a negative number', () => {
   const usage = usageWith(JSON.stringify({ t1: totals(800, 500, 40) }));
-  // Less came from the cache than before: the price is that of the new input alone.
+  // Fewer tokens came from the cache than before, so only the new input is charged.
   expect(usage.book('t1', totals(1000, 400, 50), 'gpt-6-astra')).toEqual({
     ...{ tokensIn: 100, tokensOut: 10, model: 'gpt-6-astra', estimated: true, cacheRead: 0 },
     usd: (200 * 5 + 10 * 40) / 1_000_000,

@@ -4,10 +4,10 @@ import type { RunUsage } from './adapter.ts';
 import { count } from './output.ts';
 import type { PriceList, TokenCounts } from './prices.ts';
 
-/** `input` without what came from the cache. */
+/** The tokens of a thread so far. `input` excludes those read from the cache. */
 export type TokenTotals = Pick<TokenCounts, 'input' | 'cache' | 'output'>;
 
-/** Codex counts the cached tokens among the input. */
+/** Codex includes the cached tokens in the input, so subtract them. */
 export function tokenTotals(input: unknown, cached: unknown, output: unknown): TokenTotals {
   return { input: Math.max(0, count(input) - count(cached)), cache: count(cached), output: count(output) };
 }
@@ -15,8 +15,8 @@ export function tokenTotals(input: unknown, cached: unknown, output: unknown): T
 const NOTHING: TokenTotals = { input: 0, cache: 0, output: 0 };
 
 /**
- * What the turns of Codex cost. It reports only what a thread has used in all, so the totals that were booked last
- * are kept by thread, also beyond the end of the daemon.
+ * Calculates the costs of Codex turns. Codex reports only the total tokens of a thread, so the last booked totals are
+ * stored by thread and survive a restart.
  */
 export class CodexUsage {
   readonly #prices: PriceList;
@@ -28,7 +28,10 @@ export class CodexUsage {
     this.#file = file;
   }
 
-  /** The share of the turn that has just ended. `totals` is null where Codex has reported none. */
+  /**
+   * Returns the usage of the turn that has just ended, and stores the thread's new totals. `totals` is null if Codex
+   * has reported none.
+   */
   book(thread: string | null, totals: TokenTotals | null, model: string): RunUsage {
     const { input, cache, output } = totals ? this.#share(thread, totals) : NOTHING;
     const cacheRead = Math.max(0, cache);
@@ -49,7 +52,7 @@ export class CodexUsage {
       this.#booked.set(thread, totals);
       this.#save(this.#booked);
     }
-    // They have shrunk: the thread counts anew.
+    // The totals are smaller than before, so Codex has started to count anew.
     if (totals.input + totals.cache < before.input + before.cache) return totals;
     return {
       input: totals.input - before.input,
@@ -58,7 +61,9 @@ export class CodexUsage {
     };
   }
 
-  /** Empty without a readable file: then a resumed thread counts whole once more. */
+  /**
+   * Reads the stored totals. If the file is unreadable, the next turn of a resumed thread books its whole total again.
+   */
   #load(): Map<string, TokenTotals> {
     if (this.#file === null) return new Map();
     try {
@@ -79,7 +84,7 @@ export class CodexUsage {
     try {
       writeText(this.#file, JSON.stringify(Object.fromEntries(booked)));
     } catch {
-      // What is kept in memory goes on counting.
+      // Continue with the totals in memory.
     }
   }
 }

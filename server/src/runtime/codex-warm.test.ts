@@ -7,7 +7,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('answers one message after the other in one process, which a stopped answer leaves running', async () => {
+it('answers several messages in one process, which survives a cancelled answer', async () => {
   const { adapter, input, starts } = testCodex();
   const norv = await startMcpEndpoint({ create_task: () => 'ok' });
   const session = adapter.warm(input('', { tools: { builtin: [], norvMcpUrl: norv.url } }))!;
@@ -38,7 +38,7 @@ it('answers one message after the other in one process, which a stopped answer l
 
   const last = await talk(session, 'vier\n#tokens 600 20');
   expect(last[0]).toEqual({ type: 'thinking', turnStart: true });
-  // What the stopped answer used comes with it.
+  // The usage includes the tokens of the cancelled answer.
   expect(endOf(last)).toMatchObject({
     text: 'Du schreibst „vier“, davor „zwei“.',
     usage: { tokensIn: 700, tokensOut: 40 },
@@ -59,7 +59,7 @@ it('answers one message after the other in one process, which a stopped answer l
   await next.close();
 });
 
-it('tells a thread that takes the place of a lost one the conversation, once a prompt gets there', async () => {
+it('sends the conversation so far with the first prompt that reaches the replacement of a lost thread', async () => {
   const { adapter, input } = testCodex();
   const session = adapter.warm(
     input('', { sessionRef: 'codex:weg', contextWithoutSession: 'Bisher: eins' }),
@@ -94,7 +94,7 @@ it.each<[string, Partial<RunEvent>]>([
 
 const reply = (id: number, result: object) => `read -r line; echo '${JSON.stringify({ id, result })}'`;
 const note = (method: string, params: object) => `echo '${JSON.stringify({ method, params })}'`;
-/** Up to the turn `t2`, which is asked for with the third request. */
+/** The lines up to the start of the turn `t2`, which the third request asks for. */
 const STARTED = [
   reply(1, {}),
   'read -r line',
@@ -102,7 +102,7 @@ const STARTED = [
   reply(3, { turn: { id: 't2' } }),
 ];
 
-it('gives up a process that does not listen to the interrupt', async () => {
+it('kills a process that ignores the interrupt', async () => {
   const { adapter, input } = testCodex([
     'trap "" INT',
     ...STARTED,
@@ -121,7 +121,7 @@ it('gives up a process that does not listen to the interrupt', async () => {
   await session.close();
 });
 
-it('hears only its own turn, and takes no warning for the end', async () => {
+it('ignores the events of other turns, and continues after a warning', async () => {
   const message = (text: string, turnId?: string) =>
     note('item/completed', { turnId, item: { type: 'agentMessage', text } });
   const { adapter, input } = testCodex([
@@ -151,7 +151,7 @@ it('hears only its own turn, and takes no warning for the end', async () => {
   await session.close();
 });
 
-it('keeps the reason why there is no thread for the first turn, and closes after a refused login', async () => {
+it('reports in the first turn why there is no thread, and closes after a refused login', async () => {
   const refusal = { id: 1, error: { message: 'Not logged in' } };
   const { adapter, input } = testCodex([`read -r line; echo '${JSON.stringify(refusal)}'`, 'exec sleep 60']);
   const session = adapter.warm(input(''))!;

@@ -16,7 +16,7 @@ import { type RpcRun, type RpcSession, type RpcTurn, RpcWarm } from './json-rpc-
 import { sessionId, textOf } from './output.ts';
 
 export interface CodexWarmOptions {
-  /** To resume; null begins a new one. */
+  /** The thread to resume; null starts a new one. */
   thread: string | null;
   contextWithoutSession: string | undefined;
   settings: {
@@ -25,11 +25,11 @@ export interface CodexWarmOptions {
     sandbox: 'danger-full-access' | 'read-only';
     approvalPolicy: 'never';
   };
-  /** Books the share of a turn. */
+  /** Books the tokens of a turn and returns its usage. */
   usage(thread: string, totals: TokenTotals | null): RunUsage;
 }
 
-/** Talks with a process of `codex app-server`, which works in one thread. */
+/** Communicates with a process of `codex app-server`, which works in one thread. */
 export function codexWarm(process: RuntimeProcess, options: CodexWarmOptions): WarmSession {
   const { thread, contextWithoutSession, usage } = options;
   return new RpcWarm(
@@ -40,7 +40,7 @@ export function codexWarm(process: RuntimeProcess, options: CodexWarmOptions): W
       noSession: 'Codex: kein Thread',
       connect: (rpc) => connect(rpc, options),
       turn: (rpc, session, run) => new CodexTurn(rpc, session, run, (totals) => usage(session, totals)),
-      // It was told to ask nothing.
+      // Codex is configured to ask nothing, so refuse all of its requests.
       reply: () => UNSUPPORTED,
       loginHint,
     },
@@ -101,7 +101,9 @@ class CodexTurn implements RpcTurn {
     if (this.#run.cancelled) this.interrupt();
   }
 
-  /** Before the turn has its id, nothing can be stopped: then `ask` does it. */
+  /**
+   * Interrupts the turn. Does nothing while the turn has no id yet; `ask` then interrupts it as soon as it gets one.
+   */
   interrupt(): void {
     if (this.#id === null) return;
     this.#rpc.notify('turn/interrupt', { threadId: this.#thread, turnId: this.#id }, true);
@@ -109,7 +111,7 @@ class CodexTurn implements RpcTurn {
 
   note(method: string, params: Fields): void {
     const { turnId } = params;
-    // Another turn's.
+    // Ignore events of other turns.
     if (turnId && this.#id !== null && turnId !== this.#id) return;
     switch (method) {
       case 'turn/started':

@@ -21,7 +21,7 @@ import { endOf, eventsOf, reached, sessionsOf, testGrok } from './testing.ts';
 const MARK = 'gehört dem Rechner';
 
 describe('a run', () => {
-  it('uses the tools of its MCP servers, answers, and goes on in its session', async () => {
+  it('uses the tools of its MCP servers, answers, and resumes its session', async () => {
     const { adapter, input, starts, at } = testGrok();
     const norv = await startMcpEndpoint({ create_task: () => 'ok' });
     const tools = { builtin: ['Write'], norvMcpUrl: norv.url };
@@ -56,7 +56,7 @@ describe('a run', () => {
     expect(sessionsOf(next)).toEqual([]);
   });
 
-  it('keeps a price that Grok names, and a result that must follow a schema', async () => {
+  it('returns the price that Grok reports, and a result that matches a schema', async () => {
     const result = {
       ...{ type: 'result', subtype: 'success', result: 'ja', structured_output: { a: 1 } },
       ...{ total_cost_usd: 0.5, modelUsage: { 'grok-5': {} } },
@@ -80,7 +80,7 @@ describe('a run', () => {
       },
     ],
     ['a crash', 'crash', { message: 'Segmentation fault' }],
-  ])('ends once with %s, also in a session of its own', async (_case, kind, end) => {
+  ])('ends once with %s, and is not repeated in a new session', async (_case, kind, end) => {
     const { adapter, input, starts } = testGrok();
     const { sessionRef } = endOf(await eventsOf(adapter.start(input('Hallo'))));
     const events = await eventsOf(adapter.start(input(`#say Moment.\n#fail ${kind}`, { sessionRef })));
@@ -88,7 +88,7 @@ describe('a run', () => {
     expect(starts()).toHaveLength(2);
   });
 
-  it('never waits for a person who would sign in with a browser', async () => {
+  it('ends if the CLI waits for a sign-in with a browser', async () => {
     const { adapter, input } = testGrok();
     expect(endOf(await eventsOf(adapter.start(input('#fail login'))))).toEqual({
       type: 'error',
@@ -97,7 +97,7 @@ describe('a run', () => {
     });
   });
 
-  it('is stopped, and takes its files along', async () => {
+  it('can be cancelled, and removes its files', async () => {
     const { adapter, input, at } = testGrok();
     const run = adapter.start(input('#wait 60000'));
     await reached(run, 'ready');
@@ -132,7 +132,7 @@ describe('a lost session', () => {
   it.each([
     ['for which Grok would wait for a login', 'grok:weg', 2],
     ['of another harness', 'codex:t1', 1],
-  ])('%s is replaced by one that knows the conversation', async (_case, sessionRef, processes) => {
+  ])('%s is replaced by a new one with the conversation so far', async (_case, sessionRef, processes) => {
     const { adapter, input, starts } = testGrok();
     const events = await eventsOf(adapter.start(input('zwei', { sessionRef, contextWithoutSession })));
     expect(starts()).toHaveLength(processes);
@@ -147,7 +147,7 @@ describe('a lost session', () => {
   it.each([
     ['before any work', '#fail session', 1],
     ['after work', '#say Moment.\n#fail session', 0],
-  ])('is told by the result %s', async (_case, steps, retries) => {
+  ])('is recognised by the result %s', async (_case, steps, retries) => {
     const { adapter, input, starts } = testGrok();
     const { sessionRef } = endOf(await eventsOf(adapter.start(input('Hallo'))));
     const end = endOf(await eventsOf(adapter.start(input(steps, { sessionRef }))));
@@ -157,7 +157,7 @@ describe('a lost session', () => {
 });
 
 describe('two runs of one folder that start at the same moment', () => {
-  it('have their own tools, also after the first has ended', async () => {
+  it('use their own tools, even after the first has ended', async () => {
     const { adapter, input, at } = testGrok();
     let finish = () => {};
     const finished = new Promise<string>((resolve) => {
@@ -181,8 +181,8 @@ describe('two runs of one folder that start at the same moment', () => {
     await Promise.all([first.close(), second.close()]);
   });
 
-  it('wait for each other, but not for one that was stopped meanwhile', async () => {
-    // Says nothing, so that nobody knows whether it has read its configuration.
+  it('start one after the other, without waiting for a cancelled one', async () => {
+    // This process prints nothing, so it is unknown whether it has read its configuration.
     const { adapter, input, at } = testGrok(['echo x >>starts; exec sleep 60']);
     const [first, second, third] = ['eins', 'zwei', 'drei'].map((prompt) => adapter.start(input(prompt)));
     await expect.poll(() => existsSync(at('run', 'starts'))).toBe(true);
@@ -210,7 +210,7 @@ describe('the files of a run', () => {
     return { ...test, unchanged };
   }
 
-  it('take the place of links that the agent has left, and change nothing behind them', async () => {
+  it('replace links that the agent has created, without changing their targets', async () => {
     const { adapter, input, at, unchanged } = marked();
     const run = async () => endOf(await eventsOf(adapter.start(input('Hallo'))));
     symlinkSync(at('fremd'), at('run', '.grok'));
@@ -225,7 +225,7 @@ describe('the files of a run', () => {
     expect((await run()).type).toBe('done');
   });
 
-  it('are no reason to write anywhere else', async () => {
+  it('are not written outside the mounted folders', async () => {
     const { adapter, input, at, starts, unchanged } = marked();
     const failed = async (cwd = at('run')) => {
       const events = await eventsOf(adapter.start(input('Hallo', { cwd })));
@@ -249,7 +249,7 @@ describe('the files of a run', () => {
     expect(starts()).toEqual([]);
   });
 
-  it('lie where only this computer reads them, if it has such a folder', async () => {
+  it("are in the computer's private folder, if it has one", async () => {
     const { adapter, input, at } = testGrok();
     let seen = {};
     const place = hostPlace();
@@ -289,7 +289,7 @@ describe('the files of a run', () => {
   });
 });
 
-it('lets a result wait for its process where files come back only then', async () => {
+it('reports a result only after the process has ended if the place returns files only then', async () => {
   const result = '{"type":"result","subtype":"success","result":"fertig"}';
   const { adapter, input, at } = testGrok([`echo '${result}'`, 'echo fertig >&2', 'exec sleep 60']);
   const place = hostPlace({ mountRoots: [at()] });
@@ -318,7 +318,7 @@ describe('the command line', () => {
   const base = { system: 'Du bist\0 Ada.', model: 'grok-5', cwd: '/work/ada' };
   const files = { promptFile: '/p.md', newSessionId: 'neu', resume: null };
 
-  it('gives a working run all it may use', () => {
+  it("gives a task's run all tools that it may use", () => {
     const tools = { builtin: ['Bash', 'WebSearch'] };
     const jsonSchema = { type: 'object' };
     const args = buildArgs({ ...base, tools, effort: 'low', jsonSchema }, { ...files, resume: 's1' });
@@ -332,14 +332,14 @@ describe('the command line', () => {
     ]);
   });
 
-  it('lets a chat only read', () => {
+  it('gives a chat only reading access', () => {
     expect(buildArgs(base, files).slice(-5)).toEqual([
       ...['--tools', 'read_file,grep,list_dir', '--disable-web-search'],
       ...['-s', 'neu'],
     ]);
   });
 
-  it('comes with the MCP servers in a file', () => {
+  it('gets the MCP servers from a file', () => {
     const tools: RunInput['tools'] = {
       builtin: [],
       norvMcpUrl: 'http://norv/"a"',

@@ -35,17 +35,17 @@ import { exitText, lastWords, readCliLine, readLines } from './output.ts';
 import type { PriceList } from './prices.ts';
 
 export interface GrokCliOptions {
-  /** The CLI on the host, for development: without it Grok runs only in containers. */
+  /** The path of the CLI on the host, for development. Without it, Grok runs only in containers. */
   bin?: string;
   prices: PriceList;
-  /** The folders on the host above all run folders, none of which an agent can swap. */
+  /** The folders on the host that contain all run folders. No agent can replace them. */
   mountRoots?: () => string[];
 }
 
 const ENV = { GROK_DISABLE_AUTOUPDATER: '1' };
 const UNREACHABLE = 'Grok läuft nur im Computer des Agenten, und der ist gerade nicht erreichbar.';
 
-/** Carries runs through the Grok command line in an agent's container, which is its only fence. */
+/** Runs the Grok command line in an agent's container. The container is its only sandbox. */
 export class GrokCliAdapter implements RuntimeAdapter {
   readonly name = 'grok-cli';
   readonly #options: GrokCliOptions;
@@ -54,7 +54,7 @@ export class GrokCliAdapter implements RuntimeAdapter {
     this.#options = options;
   }
 
-  /** Whether an agent can use it, the harness order knows. */
+  /** Always ready: the harness order determines which agents can use it. */
   async check(): Promise<{ ready: boolean; hint: string }> {
     return { ready: true, hint: 'läuft im Computer des Agenten' };
   }
@@ -68,7 +68,7 @@ export class GrokCliAdapter implements RuntimeAdapter {
 
   warm(input: WarmInput): WarmSession | null {
     const program = this.#program(input);
-    // There the files of a run come back only when its process has ended.
+    // This place returns a run's files only after the process has ended, so its processes can't be kept.
     if (!program || program.place.completionAfterEnd) return null;
     const { place, command } = program;
     const { cwd, model, effort, contextWithoutSession } = input;
@@ -109,7 +109,7 @@ export class GrokCliAdapter implements RuntimeAdapter {
   }
 }
 
-/** The command line of a run. It reads neither the prompt nor anything else on standard input. */
+/** The command line of a run. The prompt comes from a file, and standard input is not used. */
 export function buildArgs(
   { model, cwd, system, tools, effort, jsonSchema }: Omit<RunInput, 'prompt'>,
   { promptFile, newSessionId, resume }: { promptFile: string; newSessionId: string; resume: string | null },
@@ -119,11 +119,11 @@ export function buildArgs(
     ...['--output-format', 'streaming-messages-json', '--include-partial-messages'],
     ...['--always-approve', '--trust', '--no-auto-update'],
     ...['-m', model, '--cwd', cwd],
-    // A process takes no argument with a NUL character, and anybody can write one into the instructions.
+    // Process arguments cannot contain NUL characters, but anybody can write one into the instructions.
     ...['--rules', grokRules(system.replaceAll('\0', ''))],
     ...['--disallowed-tools', BLOCKED.join(',')],
     ...(tools?.builtin.length ? [] : ['--tools', CHAT_TOOLS.join(',')]),
-    // What is searched for leaves the house as well.
+    // Search queries are sent out, too, so only runs with the web search tool may search.
     ...(tools?.builtin.includes('WebSearch') ? [] : ['--disable-web-search']),
     ...effortArgs(effort),
     ...(jsonSchema ? ['--json-schema', JSON.stringify(jsonSchema)] : []),
@@ -135,7 +135,7 @@ function effortArgs(effort: RunInput['effort']): string[] {
   return effort ? ['--reasoning-effort', effort] : [];
 }
 
-/** The text of `.grok/config.toml`. */
+/** The content of `.grok/config.toml`, which lists the run's MCP servers. */
 export function grokConfig({ tools }: Pick<RunInput, 'tools'>): string {
   const servers = [...mcpServer(tools)].map(
     ([name, { url, timeout }]) => `
@@ -149,10 +149,10 @@ tool_timeout_sec = ${timeout}
   return `# Von Norvd für diesen Lauf geschrieben — wird danach gelöscht.\n${servers.join('')}`;
 }
 
-/** What the CLI says, on standard error, before it waits for a person who would sign in with a browser. */
+/** Matches what the CLI prints on standard error before it waits for a sign-in with a browser. */
 const WAITS_FOR_LOGIN = /not found locally|To sign in, open this URL/i;
 
-/** One message, answered by one process; by another one where the first no longer had the session. */
+/** Answers one message with one process. If the session is lost, a second process repeats it in a new one. */
 class ColdRun {
   readonly events = new EventQueue();
   readonly #program: CliProgram;
@@ -161,7 +161,7 @@ class ColdRun {
   #current: RuntimeProcess | null = null;
   #cancelled = false;
   #ended = false;
-  /** Takes away what the process has been given, and lets the next run of the folder start. */
+  /** Removes the files of the current process, and lets the next run in the same folder start. */
   #cleanUp = () => {};
 
   constructor(program: CliProgram, input: RunInput, prices: PriceList) {
@@ -183,7 +183,7 @@ class ColdRun {
     void this.#try(null, withContext(this.#input.prompt, this.#input.contextWithoutSession));
   }
 
-  /** Once more, without the session that is gone. */
+  /** Repeats the run in a new session, because the old one is lost. */
   #tryAgain(): void {
     this.#cleanUp();
     this.#current = null;
@@ -221,7 +221,10 @@ class ColdRun {
     }
   }
 
-  /** Returns the path of the prompt. What was written before a failure goes with the end of the run. */
+  /**
+   * Writes the configuration and the prompt, and returns the path of the prompt. If writing fails, the end of the run
+   * removes the files that were already written.
+   */
   #writeFiles(prompt: string, leave: () => void): string {
     const { cwd } = this.#input;
     const { place } = this.#program;
@@ -236,16 +239,18 @@ class ColdRun {
     return file.path;
   }
 
-  /** `started` is called as soon as the CLI has read its configuration. */
+  /** Reads the output of the process until it ends. Calls `started` as soon as the CLI has read its configuration. */
   #follow(cli: RuntimeProcess, session: string, resumed: boolean, started: () => void): void {
     const answer = new AnswerText();
-    /** Whether the model did anything, so that the run can't begin once more. */
+    /** Whether the model has done anything. If not, the run can safely be repeated. */
     let worked = false;
-    /** It waits for a person who would sign in with a browser. */
+    /** Whether the CLI waits for a sign-in with a browser. */
     let stuck = false;
-    /** Its result has come. */
+    /** Whether the CLI has reported its result. */
     let over = false;
-    /** Waits for the process, and with it for the files of the run. */
+    /**
+     * A result that is reported only when the process has ended, because the place returns the run's files only then.
+     */
     let held: RunEnd | null = null;
 
     const said = lastWords(cli.stderr, (tail) => {
@@ -308,7 +313,7 @@ class ColdRun {
         break;
       case 'limit':
       case 'output':
-      // Of its quota Grok tells only in words.
+      // Grok reports an exhausted quota only in error texts.
     }
   }
 
@@ -331,7 +336,7 @@ class ColdRun {
     };
   }
 
-  /** With a subscription Grok names no price. */
+  /** The usage of a run. With a subscription Grok reports no price, so it is estimated from the tokens. */
   #usage({ usage }: CliResult): RunUsage {
     const { tokensIn, tokensOut, cacheRead, usd } = usage;
     const model = usage.model ?? this.#input.model;

@@ -5,12 +5,12 @@ import { privateFileMode } from '#base/container-access.ts';
 import { createInSafely, type SafeEntry, unlinkSafely } from '#base/safe-fs/index.ts';
 import { type Execution, rootAbove } from './adapter.ts';
 
-/*
- * The files of a run of Grok. Its folder belongs to the agent, who may have put a link in place of anything there,
- * and other agents read it.
+/**
+ * The files that a Grok run needs. The run folder belongs to the agent, who may have replaced anything in it by a link,
+ * and other agents can read it.
  */
 
-/** A run folder, as the way down from a folder that no agent can swap. */
+/** A run folder, as a path from a folder that no agent can replace. */
 export interface GrokAnchor {
   root: string;
   rel: string[];
@@ -18,13 +18,16 @@ export interface GrokAnchor {
 
 export interface RunFile {
   path: string;
-  /** Never fails: by now the agent may have rebuilt everything. */
+  /** Deletes the file. Never throws, although the agent may have changed the folders above it. */
   remove(): void;
 }
 
 type Place = Pick<Execution, 'mountRoots' | 'privateDir' | 'completionAfterEnd'>;
 
-/** Fails for a run folder outside all mounted ones: nothing is written there. */
+/**
+ * Locates a run folder below one of the mounted folders. Throws if it is outside all of them, because nothing may be
+ * written there.
+ */
 export function grokAnchor(runFolder: string, { mountRoots = [] }: Place): GrokAnchor {
   const root = rootAbove(runFolder, mountRoots);
   if (root === undefined) {
@@ -34,7 +37,7 @@ export function grokAnchor(runFolder: string, { mountRoots = [] }: Place): GrokA
   return { root, rel: relative(root, runFolder).split(sep).filter(Boolean) };
 }
 
-/** A link or a file in place of `.grok` itself gives way, too. */
+/** Writes an entry into `.grok`. If the agent has put a link or a file in place of that folder, it is replaced. */
 export function placeInGrokDir({ root, rel }: GrokAnchor, name: string, entry: SafeEntry): void {
   const folder = [...rel, '.grok'];
   const place = () => createInSafely(root, [...folder, name], entry);
@@ -54,7 +57,10 @@ export function removeFromGrokDir({ root, rel }: GrokAnchor, name: string): void
   unlinkSafely(root, [...rel, '.grok', name]);
 }
 
-/** A file that the CLI takes from any path: where only this run's computer reads it, if there is such a folder. */
+/**
+ * Writes a file whose path the CLI takes as an argument. If the run's computer has a private folder, the file goes
+ * there, where no other computer can read it.
+ */
 export function writeRunFile(runFolder: string, place: Place, name: string, data: string): RunFile {
   const folder = privateFolder(place);
   if (folder) return writePrivate(folder, name, data);
@@ -63,7 +69,7 @@ export function writeRunFile(runFolder: string, place: Place, name: string, data
   return { path: join(runFolder, '.grok', name), remove: () => removeFromGrokDir(anchor, name) };
 }
 
-/** Of a remote place only the run folder is carried over. */
+/** The computer's private folder. None for a remote place, to which only the run folder is copied. */
 function privateFolder({ privateDir, completionAfterEnd }: Place): string | undefined {
   return completionAfterEnd ? undefined : privateDir;
 }
@@ -78,18 +84,18 @@ function writePrivate(folder: string, name: string, data: string): RunFile {
       try {
         rmSync(path, { force: true });
       } catch {
-        // The agent has put a folder there, in a place that is its own anyway.
+        // The agent has put a folder in place of the file. It lies in the agent's own area, so leave it.
       }
     },
   };
 }
 
-/** By path, the configuration that lies there now. */
+/** The configuration that is currently in place, by its path. */
 const placed = new Map<string, RunFile>();
 
 /**
- * Places `.grok/config.toml`, from which the CLI learns the run's MCP servers with their tokens. Where the run's
- * computer has a folder of its own, only a link to there lies in the run folder.
+ * Writes `.grok/config.toml`, from which the CLI reads the run's MCP servers with their tokens. If the run's computer
+ * has a private folder, the content goes there, and the run folder only gets a link to it.
  */
 export function placeConfig(runFolder: string, place: Place, text: string): RunFile {
   const name = 'config.toml';
@@ -97,7 +103,8 @@ export function placeConfig(runFolder: string, place: Place, text: string): RunF
   const path = join(runFolder, '.grok', name);
   const folder = privateFolder(place);
   const tokens = folder ? writePrivate(folder, `grok-${randomHex(12)}.toml`, text) : null;
-  // On its way to a remote place the file must stay closed to agents on this machine that have a shell.
+  // The file is copied from here to the remote place. Until then, agents with a shell on this machine must not be able
+  // to read it.
   const mode = place.completionAfterEnd ? 0o600 : privateFileMode();
   try {
     placeInGrokDir(anchor, name, tokens ? { link: tokens.path } : { data: text, mode });
@@ -108,7 +115,7 @@ export function placeConfig(runFolder: string, place: Place, text: string): RunF
   const file: RunFile = {
     path,
     remove: () => {
-      // A later run of this folder may have placed its own by now.
+      // A later run in this folder may have replaced the configuration by its own.
       if (placed.get(path) === file) {
         placed.delete(path);
         removeFromGrokDir(anchor, name);
@@ -124,12 +131,12 @@ export function randomHex(digits: number): string {
   return randomBytes(digits / 2).toString('hex');
 }
 
-/** By run folder, when the last start that has begun or waits there is over. */
+/** For each run folder, a promise that completes when the last queued start there is over. */
 const starts = new Map<string, Promise<void>>();
 
 /**
- * Lets the runs of one folder start one after the other: each needs its own configuration there until its CLI has
- * read it. `free` completes when it is this one's turn. `leave` lets the next one start, and may come at any time.
+ * Queues the starts of runs in the same folder: each needs its own configuration there until its CLI has read it.
+ * `free` completes when this run may start. Call `leave` to let the next one start; it may be called at any time.
  */
 export function startInTurn(runFolder: string): { free: Promise<void>; leave: () => void } {
   let leave = () => {};

@@ -18,7 +18,7 @@ it.each<[string, unknown, unknown]>([
   ['x.ai__tool', {}, ['x.ai__tool', {}]],
   ['norv__', {}, ['norv__', {}]],
   ['neu', {}, ['neu', {}]],
-])('knows the call %s %j as %j', (name, input, expected) => {
+])('converts the call %s %j to %j', (name, input, expected) => {
   const tool = grokTool(name, input);
   expect(tool && [tool.name, tool.input]).toEqual(expected);
 });
@@ -32,7 +32,7 @@ it.each<[string, string | null]>([
   ['Agent-message quota exceeded', null],
   ['Disk quota exceeded', null],
   ['you hit your weekly limit.', null],
-])('takes only the sentences of an exhausted quota for one: %s', (text, kind) => {
+])('recognises an exhausted quota only by its exact messages: %s', (text, kind) => {
   expect(grokFailure(text)).toEqual({
     type: 'error',
     message: text,

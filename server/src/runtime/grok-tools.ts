@@ -3,8 +3,8 @@ import type { HarnessLimitSignal, RunError } from './adapter.ts';
 import { textOf } from './output.ts';
 
 /**
- * Grok's own tools that would work past the daemon: sub-agents, schedules and questions, with their costs, steps and
- * approvals.
+ * Grok's own tools for sub-agents, schedules and questions. They are disabled because the daemon would not see their
+ * costs, steps and approvals.
  */
 export const BLOCKED = [
   'Agent',
@@ -20,19 +20,21 @@ export const BLOCKED = [
   'send_feedback',
 ];
 
-/** What a run without built-in tools still has: it can look, and use the tools of its MCP servers. */
+/** The tools of a run without built-in tools. It can only read, and use the tools of its MCP servers. */
 export const CHAT_TOOLS = ['read_file', 'grep', 'list_dir'];
 
-/** Grok has no tools of MCP servers by name, only one through which it calls them. */
+/**
+ * Tells the agent how to call MCP tools. Grok doesn't offer them by name, but only through one tool that calls them.
+ */
 const MCP_HINT =
   'Technischer Hinweis: Die Norvd-Werkzeuge (und ggf. apps/browser) sind MCP-Werkzeuge. Du rufst sie mit use_tool auf, tool_name = "<server>__<tool>", z. B. {"tool_name": "norv__create_task", "tool_input": {…}}. Mit search_tool findest du ihre genauen Parameter.';
 
-/** The instructions of an agent as Grok needs them. */
+/** An agent's instructions, extended by the hint about MCP tools. */
 export function grokRules(system: string): string {
   return `${system}\n\n${MCP_HINT}`;
 }
 
-/** The names under which steps are shown and rules look for tools. */
+/** Grok's names of tools, and the names under which the daemon shows them and its rules find them. */
 const SYSTEM_NAMES = new Map([
   ['run_terminal_command', 'Bash'],
   ['run_terminal_cmd', 'Bash'],
@@ -49,13 +51,13 @@ const SYSTEM_NAMES = new Map([
   ['web_fetch', 'WebFetch'],
 ]);
 
-/** A tool of an MCP server, whose own name may hold single underscores. */
+/** Matches a tool of an MCP server as `<server>__<tool>`. The server's name may contain single underscores. */
 const OF_SERVER = /^[a-z\d-]+(_[a-z\d-]+)*__./i;
 
-/** Through this one Grok calls the tools of MCP servers. */
+/** The tool through which Grok calls the tools of MCP servers. */
 const USE_TOOL = 'use_tool';
 
-/** A call as the rest of the daemon knows it; null for one that only looks for tools. */
+/** Converts a tool call to the names that the daemon uses. Null for a call that only searches for tools. */
 export function grokTool(name: string, input: unknown): { name: string; input: unknown } | null {
   if (name === 'search_tool') return null;
   if (name !== USE_TOOL) return { name: grokName(name), input };
@@ -63,7 +65,7 @@ export function grokTool(name: string, input: unknown): { name: string; input: u
   return textOf(tool_name) ? { name: grokName(textOf(tool_name)), input: tool_input ?? {} } : { name, input };
 }
 
-/** The name of a call whose input isn't known yet; null where only the input tells what is called. */
+/** The name of a tool whose input is not known yet. Null if the name depends on the input. */
 export function grokToolStart(name: string): string | null {
   return name === USE_TOOL ? null : (grokTool(name, {})?.name ?? null);
 }
@@ -76,19 +78,19 @@ export function grokName(name: string): string {
 const LIMIT =
   /You hit your (?:free usage|weekly) limit\.|You['’]ve reached your free Grok Build usage limit|out of credits or over your spending limit|Purchase credits to keep using Grok Build|You['’]ve hit the rate limit for your plan\./;
 
-/** Whether a text of Grok says that the quota is exhausted. It gets over short throttling by itself. */
+/** Returns a signal if a text from Grok reports an exhausted quota. Grok handles short throttling itself. */
 export function grokLimitFromText(message: string): HarnessLimitSignal | null {
   const phrase = LIMIT.exec(message)?.[0];
   return phrase ? { resetAt: null, kind: phrase.replace(/\.$/, '') } : null;
 }
 
-/** Says what to do about an error that comes from a missing login. */
+/** Adds advice for signing in to an error text that indicates a missing login. Other texts stay unchanged. */
 export function loginHint(text: string): string {
   if (!/401|unauthori[sz]ed|not (logged|signed) in|login|api key|sign in/i.test(text)) return text;
   return `Grok ist nicht angemeldet: ${text} — im Profil unter Harness anmelden.`;
 }
 
-/** How a run ends that failed with this text. */
+/** The end event of a run that failed with this text. */
 export function grokFailure(message: string): RunError {
   const limit = grokLimitFromText(message);
   return { type: 'error', ...(limit ? { message, limit } : { message: loginHint(message) }) };

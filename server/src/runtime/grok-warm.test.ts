@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('answers one message after the other in one process, which a stopped answer leaves running', async () => {
+it('answers several messages in one process, which survives a cancelled answer', async () => {
   const { adapter, input, starts, at } = testGrok();
   const norv = await startMcpEndpoint({ create_task: () => 'ok' });
   const session = adapter.warm(input('', { tools: { builtin: [], norvMcpUrl: norv.url }, effort: 'high' }))!;
@@ -38,7 +38,7 @@ it('answers one message after the other in one process, which a stopped answer l
   await reached(stopped, 'text');
   expect(await talk(session, 'drei')).toEqual([{ type: 'error', message: 'Es läuft schon ein Turn' }]);
   stopped.cancel();
-  // Grok counts each answer by itself: what this one cost would be told nowhere else.
+  // Grok reports the tokens of each answer separately, so those of the cancelled one must be taken from its own end.
   expect(endOf(await eventsOf(stopped))).toMatchObject({ aborted: true, usage: { tokensIn: 100 } });
   expect(endOf(await talk(session, 'vier'))).toMatchObject({ text: 'Du schreibst „vier“, davor „zwei“.' });
 
@@ -66,7 +66,7 @@ it('answers one message after the other in one process, which a stopped answer l
   expect(Object.values(starts()[1]!.files)[0]).not.toContain('\ntools:');
 });
 
-it('tells a session that takes the place of a lost one the conversation', async () => {
+it('sends the conversation so far to the replacement of a lost session', async () => {
   const { adapter, input } = testGrok();
   const session = adapter.warm(input('', { sessionRef: 'grok:weg', contextWithoutSession: 'Bisher: eins' }))!;
   expect(session.fresh).toBe(false);
@@ -101,14 +101,14 @@ it('starts no process without its instructions', () => {
   expect(starts()).toEqual([]);
 });
 
-describe('a process that does as it likes', () => {
+describe("a process that doesn't follow the protocol", () => {
   const answer = (id: number, result: object) => `read -r line; echo '${JSON.stringify({ id, result })}'`;
   const update = (sessionUpdate: string, more: object = {}, method = 'session/update') =>
     `echo '${JSON.stringify({ method, params: { update: { sessionUpdate, ...more } } })}'`;
   const text = (text: unknown, type = 'text') => ({ content: { type, text } });
   const STARTED = [answer(1, {}), answer(2, { sessionId: 's1' }), answer(3, {}), 'read -r line'];
 
-  it('is understood', async () => {
+  it('is still understood', async () => {
     const options = [
       { optionId: 'nie', kind: 'reject_once' },
       { optionId: 'ja', kind: 'allow_once' },
@@ -150,7 +150,7 @@ describe('a process that does as it likes', () => {
     ]);
   });
 
-  it('is gone three seconds after a stop that it ignores, with its file', async () => {
+  it('is killed three seconds after it ignored an interrupt, and its file is removed', async () => {
     const { adapter, input, at } = testGrok([
       'trap "" INT',
       ...STARTED,
@@ -170,7 +170,7 @@ describe('a process that does as it likes', () => {
     expect(existsSync(at('run', '.grok')) && readdirSync(at('run', '.grok'))).toEqual([]);
   });
 
-  it('says which model it does not know', async () => {
+  it('reports an unknown model', async () => {
     const refused = { id: 3, error: { message: 'unknown' } };
     const script = [
       answer(1, {}),
@@ -186,7 +186,7 @@ describe('a process that does as it likes', () => {
   });
 });
 
-it('gives each server of a session its time', () => {
+it('sets the time limit of each MCP server', () => {
   const { input } = testGrok();
   const servers = acpServers(
     input('', {

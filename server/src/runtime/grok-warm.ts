@@ -24,17 +24,17 @@ import { count, sessionId, textOf } from './output.ts';
 import type { TokenCounts } from './prices.ts';
 
 export interface GrokWarmOptions {
-  /** To resume; null begins a new one. */
+  /** The session to resume; null starts a new one. */
   session: string | null;
   contextWithoutSession: string | undefined;
   cwd: string;
   model: string;
   mcpServers: object[];
-  /** What the tokens of a prompt cost. */
+  /** Estimates the costs of a prompt's tokens. */
   estimate(tokens: TokenCounts): number;
 }
 
-/** Talks with a process of `grok agent stdio`, which works in one session. */
+/** Communicates with a process of `grok agent stdio`, which works in one session. */
 export function grokWarm(process: RuntimeProcess, options: GrokWarmOptions): WarmSession {
   const { session, contextWithoutSession } = options;
   return new RpcWarm(
@@ -52,7 +52,7 @@ export function grokWarm(process: RuntimeProcess, options: GrokWarmOptions): War
   );
 }
 
-/** The instructions and the limits of built-in tools, which this way of running takes only from a file. */
+/** The instructions and the restrictions of built-in tools. `grok agent` accepts them only as a file. */
 export function agentProfile({ system, tools }: WarmInput): string {
   return [
     '---',
@@ -66,7 +66,7 @@ export function agentProfile({ system, tools }: WarmInput): string {
   ].join('\n');
 }
 
-/** The MCP servers of a run as a session takes them. */
+/** The run's MCP servers in the format of the session protocol. */
 export function acpServers({ tools }: WarmInput): object[] {
   return [...mcpServer(tools)].map(([name, { url, timeout }]) => ({
     type: 'http',
@@ -101,7 +101,7 @@ async function newSession(rpc: RpcChild, params: object): Promise<string> {
   return id;
 }
 
-/** It was told not to ask. What it may do at all, its profile says. */
+/** Allows a request for permission. The profile already restricts the tools, and Grok was configured not to ask. */
 function allowOnce({ options }: Fields): RpcReply {
   const offered = Array.isArray(options) ? options.map(fields) : [];
   const { optionId } = offered.find(({ kind }) => kind === 'allow_once') ?? offered[0] ?? {};
@@ -146,7 +146,7 @@ class GrokTurn implements RpcTurn {
   }
 
   note(method: string, params: Fields): void {
-    // The second is Grok's own and carries its maker's domain in front.
+    // The second method is Grok's own extension, prefixed with its vendor's domain.
     if (method !== 'session/update' && !method.endsWith('/session_notification')) return;
     const update = fields(params.update);
     switch (update.sessionUpdate) {
@@ -169,7 +169,7 @@ class GrokTurn implements RpcTurn {
       }
       case 'tool_call': {
         this.#thinking = false;
-        // What it says afterwards is a new paragraph.
+        // Text after a tool call starts a new paragraph.
         this.#answer.callBegins();
         const tool = grokTool(textOf(update.title), update.rawInput ?? {});
         if (tool) this.#run.push({ type: 'tool', ...tool });
@@ -177,7 +177,7 @@ class GrokTurn implements RpcTurn {
     }
   }
 
-  /** Of this prompt alone. The cached tokens are counted among the input. */
+  /** The usage of this prompt alone. Grok includes the cached tokens in the input. */
   #usage({ result }: RpcAnswer): RunUsage {
     const { inputTokens, cachedReadTokens, outputTokens } = fields(fields(fields(result)._meta).usage);
     const cache = count(cachedReadTokens);

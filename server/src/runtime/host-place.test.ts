@@ -15,7 +15,7 @@ function folder(): string {
   return path;
 }
 
-test('the end of the daemon ends what it started, also what ignores an interrupt, and takes its tokens away', async () => {
+test('when the daemon ends, its command lines are terminated and their secret files removed', async () => {
   const home = folder();
   vi.stubEnv('TMPDIR', home);
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -30,7 +30,7 @@ test('the end of the daemon ends what it started, also what ignores an interrupt
   expect(await ended).toBeNull();
 });
 
-test('a process that has ended counts as closed, whoever still holds its output', async () => {
+test('a process that has ended is closed, even if another process still holds its output', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const process = hostPlace().start('sh', ['-c', 'sleep 20 & exit 3'], { cwd: folder(), env: {} });
   const closed = new Promise((resolve) => process.on('close', resolve));
@@ -39,7 +39,7 @@ test('a process that has ended counts as closed, whoever still holds its output'
   expect(await closed).toBe(3);
 });
 
-test('no process starts where a link of an agent leads', async () => {
+test('no process is started through a link that an agent created', async () => {
   const root = folder();
   const elsewhere = folder();
   const place = hostPlace({ mountRoots: [root] });

@@ -18,21 +18,21 @@ import {
 import { PLAYWRIGHT_MCP_ENV } from './browser-mcp.ts';
 import { noteProcess } from './leftovers.ts';
 
-/** How long an interrupted command line may take to end in order. */
+/** How long an interrupted command line may take to end by itself. */
 const ORDERLY_END_MS = 3000;
-/** How long its output may stay open after its end. */
+/** How long the output of a command line may stay open after its end. */
 const LAST_WORDS_MS = 1000;
 
 export interface HostPlaceOptions {
-  /** What the process begins with; the variables of the run come on top. */
+  /** The initial environment of the process. The run's variables are added to it. */
   env?: NodeJS.ProcessEnv;
-  /** The roots of which one must lie above a run folder that the daemon writes into. */
+  /** The trusted folders above the run folders. The daemon writes into a run folder only if one of them is above it. */
   mountRoots?: string[];
 }
 
 /**
- * The daemon's own host as the place of one run. The command line stays in the daemon's process group, so that the
- * interrupt key of a terminal reaches both.
+ * Runs one command line on the daemon's host. It stays in the daemon's process group, so that Ctrl-C in a terminal
+ * reaches both.
  */
 export function hostPlace({ env = childEnv(), mountRoots }: HostPlaceOptions = {}): Execution {
   return {
@@ -54,8 +54,8 @@ export function hostPlace({ env = childEnv(), mountRoots }: HostPlaceOptions = {
 }
 
 /**
- * Refuses a folder in whose place an agent has put a link from its container: on the host a command line would work
- * wherever that leads.
+ * Throws if an agent has replaced the folder by a link from inside its container. A command line on the host would work
+ * wherever the link leads.
  */
 export function mustBeReal(folder: string, mountRoots: readonly string[]): void {
   const root = rootAbove(folder, mountRoots);
@@ -63,7 +63,7 @@ export function mustBeReal(folder: string, mountRoots: readonly string[]): void 
 }
 
 /**
- * Creates a run folder, and throws if a link lies on the way from its mount root. Returns that root, or undefined for
+ * Creates a run folder, and throws if a link lies on the path from its mount root. Returns that root, or undefined for
  * a folder outside all roots, which no agent can change.
  */
 export function makeRunFolder(folder: string, mountRoots: readonly string[]): string | undefined {
@@ -73,7 +73,10 @@ export function makeRunFolder(folder: string, mountRoots: readonly string[]): st
   return root;
 }
 
-/** Makes the run folder and hands over a path to it that leads to this very folder, whatever takes its place. */
+/**
+ * Creates the run folder and calls `start` with a path that leads to exactly this folder, even if an agent replaces it
+ * meanwhile.
+ */
 function inRunFolder<T>(folder: string, mountRoots: readonly string[], start: (cwd: string) => T): T {
   const root = makeRunFolder(folder, mountRoots);
   if (root === undefined || !anchoredCopy) return start(folder);
@@ -87,10 +90,10 @@ function replaced(folder: string): Error {
   );
 }
 
-/** What ends each running command line at once. */
+/** The functions that terminate the running command lines. */
 const running = new Set<() => void>();
 
-/** For the end of the daemon, which no command line may outlive: it would go on working for nobody. */
+/** Terminates all command lines. Call this when the daemon ends, because they would otherwise continue without it. */
 export function endHostProcesses(): void {
   for (const end of running) end();
 }
@@ -103,7 +106,8 @@ function launch(
   secret: SecretFile | null,
 ): RuntimeProcess {
   const child = explainingLongArguments(args, () => spawn(bin, args, { cwd, env, stdio: 'pipe' }));
-  // First of the listeners, so that all others report the explained error. The run folder exists, so the program is missing.
+  // Register this listener first, so that all others get the explained error. The run folder exists, so a missing file
+  // can only be the program.
   child.once('error', (error) => {
     if (errorCode(error) === 'ENOENT') error.message = notInstalled(bin);
   });
@@ -116,7 +120,8 @@ function launch(
   child.once('exit', () => {
     removeNote();
     setTimeout(() => {
-      // Something it has started may still hold its pipes, and the process would never count as closed.
+      // A process that the command line has started may still hold its pipes. Without this, `close` would never be
+      // emitted.
       child.stdout.destroy();
       child.stderr.destroy();
     }, LAST_WORDS_MS).unref();
@@ -135,7 +140,7 @@ function launch(
   return Object.assign(child, { cancel });
 }
 
-/** Starts a process. If the system refuses `args` as too long, the error tells the person what to shorten. */
+/** Starts a process. If `args` are too long for the system, the error tells the person what to shorten. */
 export function explainingLongArguments<T>(args: string[], start: () => T): T {
   try {
     return start();
@@ -147,7 +152,9 @@ export function explainingLongArguments<T>(args: string[], start: () => T): T {
   }
 }
 
-/** The system takes no argument over 128 KiB, and the instructions are one. */
+/**
+ * The error message for an argument over 128 KiB, the system's limit. The longest argument is the agent's instructions.
+ */
 function tooLong(args: string[]): string {
   const longest = Math.max(...args.map((arg) => Buffer.byteLength(arg)));
   return `Die Anweisungen des Agenten sind mit ${Math.round(longest / 1024)} KB zu lang für einen Start. Kürze seine Stellenbeschreibung, die Anweisungen für alle (NORV.md) oder das Gedächtnis.`;
@@ -157,14 +164,15 @@ function notInstalled(bin: string): string {
   return `„${bin}“ ist auf diesem Rechner nicht installiert. Installiere die CLI, oder starte Docker und hinterlege den Login unter Einstellungen › Modelle & Anmeldung.`;
 }
 
-/** What a session of the Claude command line leaves in the environment of whatever it starts. */
+/** Variables that a session of the Claude command line sets for the programs that it starts. */
 const SESSION_ENV =
   /^(CCR_.*|CLAUDECODE|CLAUDE_ADDITIONAL_DIRECTORIES|CLAUDE_CODE_(SESSION_ID|REMOTE_SESSION_ID|ENTRYPOINT|ADDITIONAL_DIRECTORIES_CLAUDE_MD))$/;
 
 /**
- * The environment of the Claude command line: the daemon's own without what could loosen a run, which is the mode of
- * a Claude session from which the daemon was started, and settings of the browser server, which inherits all this.
- * The API key goes too, unless it is wanted, so that the subscription is used.
+ * The environment for the Claude command line: the daemon's own without variables that could weaken a run's limits.
+ * These are the variables of a Claude session from which the daemon was started, and settings of the browser server,
+ * which inherits this environment. The API key is removed, too, unless `keepApiKey` is set, so that the subscription is
+ * used.
  */
 export function claudeEnv(keepApiKey: boolean): NodeJS.ProcessEnv {
   const kept = Object.entries(childEnv()).filter(

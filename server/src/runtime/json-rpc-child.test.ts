@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** A process that answers with these lines of a shell script; `read -r line` takes a message. */
+/** Starts a process that runs these lines of a shell script. `read -r line` reads one message. */
 function talk(
   script: string[],
   onRequest: (method: string, params: Fields) => RpcReply = () => ({ result: 1 }),
@@ -24,7 +24,7 @@ const read = 'read -r line';
 const say = (message: unknown) => `echo '${typeof message === 'string' ? message : JSON.stringify(message)}'`;
 
 describe('a conversation in JSON-RPC', () => {
-  it('matches answers in any order, exactly by id, and passes over what is no message', async () => {
+  it('matches answers by id in any order, and ignores invalid messages', async () => {
     const { rpc, notes } = talk([
       ...[read, read],
       ...[
@@ -39,7 +39,7 @@ describe('a conversation in JSON-RPC', () => {
         say({ id: null, method: 'news', params: { a: 1 } }),
       ],
       say({ id: 1, result: 'ja' }),
-      // What comes back with an id is a request, and otherwise news.
+      // The process sends each message back. Those with an id arrive as requests, and the others as notifications.
       'while read -r line; do echo "$line"; done',
     ]);
     const first = rpc.request('eins', { a: 1 });
@@ -55,7 +55,7 @@ describe('a conversation in JSON-RPC', () => {
     ]);
   });
 
-  it('answers every request, also where looking at it fails', async () => {
+  it('answers every request, even if its handler throws', async () => {
     const { child, rpc } = talk(
       [
         say({ id: 0, method: 'darf ich', params: { was: 'lesen' } }),
@@ -87,7 +87,7 @@ describe('a conversation in JSON-RPC', () => {
       'Codex beendet (Code 3). zwei drei vier',
     ],
     ['is killed', ['kill -9 $$'], 'Codex beendet (Signal SIGKILL).'],
-  ])('tells every waiting request when the process %s', async (_case, script, reason) => {
+  ])('completes all pending requests when the process %s', async (_case, script, reason) => {
     const { rpc, onGone } = talk([read, read, ...script]);
     const answers = await Promise.all([rpc.request('eins', {}), rpc.request('zwei', {})]);
     expect(answers.map(rpcError)).toEqual([reason, reason]);
@@ -97,7 +97,7 @@ describe('a conversation in JSON-RPC', () => {
     await rpc.close();
   });
 
-  it('says why there is no process', async () => {
+  it('reports why the process could not be started', async () => {
     const child = hostPlace().start('/nirgends/codex', [], { cwd: '/', env: {} });
     const onGone = vi.fn();
     const handlers = { onNote: () => {}, onRequest: () => ({ result: null }), onGone };
@@ -108,7 +108,7 @@ describe('a conversation in JSON-RPC', () => {
     await rpc.close();
   });
 
-  it('says nothing more once it is closed, and ends a process that stays', async () => {
+  it('sends nothing after it was closed, and kills a process that does not end', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout'] });
     let heard = () => {};
     const asked = new Promise<void>((resolve) => {

@@ -2,40 +2,43 @@ import { type Fields, fields } from '@norv/shared/json';
 import type { RuntimeProcess } from './adapter.ts';
 import { exitText, lastWords, notUnderstood, readCliLine, readLines, textOf } from './output.ts';
 
-/** How long a process may take to end by itself. */
+/** How long a process may take to end by itself after its input was closed. */
 const LEAVE_MS = 2000;
 
 export type RpcReply = { result: unknown } | { error: { code: number; message: string } };
 
-/** For requests that the daemon offers nothing for. */
+/** The reply to requests that the daemon does not support. */
 export const UNSUPPORTED: RpcReply = { error: { code: -32601, message: 'Von Norvd nicht unterstützt' } };
 
-/** As it came, or what the daemon puts in place of an answer that can't come any more. */
+/** The answer of the process. If the process has gone, the daemon creates an answer with an error instead. */
 export interface RpcAnswer {
   result?: unknown;
   error?: unknown;
 }
 
 export interface RpcHandlers {
-  /** The CLI's name in messages. */
+  /** The CLI's name in error messages. */
   label: 'Codex' | 'Grok';
   onNote(method: string, params: Fields): void;
   onRequest(method: string, params: Fields): RpcReply;
-  /** May come twice for one process. */
+  /** Called when the process can't be reached any more, possibly twice. */
   onGone(reason: string): void;
 }
 
 export interface RpcChild {
   readonly open: boolean;
-  /** Completes with the whole answer, also when that is an error or the process has gone. Never rejects. */
+  /**
+   * Sends a request and completes with the whole answer. Never rejects: if the request fails or the process has gone,
+   * the answer contains an error.
+   */
   request(method: string, params: object): Promise<RpcAnswer>;
-  /** With an id the CLI takes it for a request, to whose answer nobody listens. */
+  /** Sends a notification. With `withId`, it is sent as a request whose answer is ignored. */
   notify(method: string, params: object, withId?: boolean): void;
-  /** Completes when the process is really gone. */
+  /** Closes the process and completes when it is gone. */
   close(): Promise<void>;
 }
 
-/** Speaks JSON-RPC 2.0 with a process: one message per line, over its standard streams. */
+/** Communicates with a process in JSON-RPC 2.0, with one message per line on its standard streams. */
 export function jsonRpcChild(
   child: RuntimeProcess,
   { label, onNote, onRequest, onGone }: RpcHandlers,
@@ -53,7 +56,7 @@ export function jsonRpcChild(
     try {
       return onRequest(method, params);
     } catch (error) {
-      // Without an answer the CLI would wait for ever.
+      // Always answer, or the CLI would wait for ever.
       return { error: { code: -32603, message: error instanceof Error ? error.message : 'Fehler' } };
     }
   };
@@ -77,7 +80,8 @@ export function jsonRpcChild(
   };
   let taken = Promise.resolve();
   readLines(child.stdout, (line) => {
-    // One after the other: whoever waits for an answer has read it before the news that follow it.
+    // Process each line in a microtask of its own. Code that awaits an answer then continues before the notifications
+    // that follow the answer.
     taken = taken.then(() => take(line)).catch(notUnderstood);
   });
   child.stdin.on('error', ({ message }) => gone(`${label} nicht mehr erreichbar: ${message}`));
@@ -118,7 +122,7 @@ export function jsonRpcChild(
   };
 }
 
-/** The message of an error answer, which may be empty; null when the answer is none. */
+/** The error message of an answer, which may be empty. Null if the answer is not an error. */
 export function rpcError({ error }: RpcAnswer): string | null {
   return error === undefined || error === null ? null : textOf(fields(error).message);
 }

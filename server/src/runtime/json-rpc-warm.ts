@@ -14,16 +14,16 @@ import {
 } from './adapter.ts';
 import { jsonRpcChild, type RpcChild, type RpcReply } from './json-rpc-child.ts';
 
-/** How long a cancelled turn may take to end before its process has to go. */
+/** How long a cancelled turn may take to end before its process is killed. */
 const INTERRUPT_MS = 3000;
 
-/** How one CLI speaks of its session and of turns. */
+/** The CLI-specific part of the protocol: how sessions and turns are started. */
 export interface RpcDialect {
   harness: 'codex' | 'grok';
   label: 'Codex' | 'Grok';
-  /** What is said where it gives no reason for having no session. */
+  /** The error message if there is no session and the CLI gives no reason. */
   noSession: string;
-  /** Resumes the session or begins one, and fails with the reason why there is none. */
+  /** Resumes the session or starts a new one. Rejects with the reason if neither is possible. */
   connect(rpc: RpcChild): Promise<RpcSession>;
   turn(rpc: RpcChild, session: string, run: RpcRun): RpcTurn;
   reply(method: string, params: Fields): RpcReply;
@@ -33,49 +33,49 @@ export interface RpcDialect {
 
 export interface RpcSession {
   id: string;
-  /** Begun because the one to resume was gone, so that it doesn't know the conversation. */
+  /** Whether the session to resume was lost, so that this new one doesn't know the conversation. */
   lost: boolean;
 }
 
-/** What a turn reports to. */
+/** Receives the events of a turn. */
 export interface RpcRun {
   readonly cancelled: boolean;
   push(event: RunEvent): void;
-  /** The first end counts. */
+  /** Ends the turn. Only the first call counts. */
   end(event: RunEnd): void;
 }
 
 export interface RpcTurn {
-  /** Completes when the CLI has answered, which need not be the end of the turn. */
+  /** Sends the prompt. Completes when the CLI has answered the request, which may be before the turn ends. */
   ask(text: string): Promise<void>;
   note(method: string, params: Fields): void;
-  /** Asks the CLI to stop. */
+  /** Asks the CLI to stop the turn. */
   interrupt(): void;
 }
 
 interface Current {
   events: EventQueue;
-  /** Null while its session is still under way. */
+  /** Null until the session is ready. */
   turn: RpcTurn | null;
   cancelled: boolean;
 }
 
 interface Origin {
-  /** Whether there was no session to resume. */
+  /** Whether a new session was started because there was none to resume. */
   fresh: boolean;
   contextWithoutSession: string | undefined;
 }
 
-/** A process of Codex or Grok that takes one message after the other in the same session. */
+/** A process of Codex or Grok that answers several messages in one session. */
 export class RpcWarm implements WarmSession {
   readonly fresh: boolean;
 
   readonly #process: RuntimeProcess;
   readonly #dialect: RpcDialect;
   readonly #rpc: RpcChild;
-  /** Goes on while the first prompt is being prepared. A text is the reason why there is no session. */
+  /** Connects while the first prompt is being prepared. A text is the reason why there is no session. */
   readonly #session: Promise<RpcSession | string>;
-  /** The conversation so far, until a prompt has told it to a session that took the place of a lost one. */
+  /** The conversation so far. The first prompt to the replacement of a lost session includes it. */
   #untold: string | undefined;
   #named = false;
   #current: Current | null = null;
@@ -151,7 +151,7 @@ export class RpcWarm implements WarmSession {
     await current.turn.ask(text.toWellFormed());
   }
 
-  /** The process lives on, unless it doesn't listen. */
+  /** Cancels a turn and keeps the process, unless the process ignores the interrupt. */
   #cancel(current: Current): void {
     if (this.#current !== current || current.cancelled) return;
     current.cancelled = true;

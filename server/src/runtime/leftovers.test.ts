@@ -14,7 +14,7 @@ async function stubborn(): Promise<ChildProcess> {
   return child;
 }
 
-test('the next daemon ends what was left running, and no stranger that has got its id', async () => {
+test('the next daemon ends the remaining command lines, and no other process with a reused id', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'norvd-leftovers-'));
   onTestFinished(() => rmSync(dataDir, { recursive: true }));
   await endLeftovers(dataDir);

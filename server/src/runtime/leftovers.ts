@@ -1,6 +1,7 @@
 /**
- * Agents' command lines outlive a daemon that is killed, and would go on working, without anybody to ask, beside the run
- * that takes up their task. So each one is noted beside the daemon's lock, and the next daemon ends it.
+ * Ends the command lines of agents that a killed daemon has left running. They would otherwise continue, without
+ * approvals, beside the run that resumes their task. Each command line is recorded in a file beside the daemon's lock,
+ * and the next daemon ends it.
  */
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -8,18 +9,21 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { DAEMON_LOCK } from '@norv/shared/package-check';
 import { certainMarkOf, type ProcessMark, surelyRuns } from '#base/process-mark.ts';
 
-/** Files that begin like the lock stay out of backups, and in place when a backup is put back. */
+/**
+ * The prefix of the files. Because it begins with the lock's name, the files are excluded from backups and are kept
+ * when a backup is restored.
+ */
 const PREFIX = `${DAEMON_LOCK}.cli-`;
-/** How long a command line may take to end in order, and then to be gone after SIGKILL. */
+/** How long a command line may take to end after SIGTERM, and again after SIGKILL. */
 const ORDERLY_END_MS = 3000;
 const LOOK_MS = 20;
 
-/** Unset in programs that run a command line without being the daemon. */
+/** The data folder. Undefined in programs that start a command line without being the daemon. */
 let folder: string | undefined;
 
 /**
- * Ends what an earlier daemon of this data folder has left running, and notes from now on what this one starts. Call it
- * while the folder's lock is held. A process is only ended if it is surely the noted one.
+ * Ends the command lines that an earlier daemon of this data folder has left running, and begins to record those of
+ * this one. Call it while holding the folder's lock. A process is only ended if it is certainly the recorded one.
  */
 export async function endLeftovers(dataDir: string): Promise<void> {
   folder = dataDir;
@@ -27,7 +31,10 @@ export async function endLeftovers(dataDir: string): Promise<void> {
   await Promise.all(notes.map((name) => endNoted(join(dataDir, name))));
 }
 
-/** Returns what removes the note. A full disk keeps no command line from starting. */
+/**
+ * Records a started command line and returns a function that removes the record. If the record can't be written, for
+ * example on a full disk, the command line still runs.
+ */
 export function noteProcess(pid: number | undefined): () => void {
   if (folder === undefined || pid === undefined) return () => {};
   const file = join(folder, `${PREFIX}${pid}`);
@@ -47,7 +54,7 @@ async function endNoted(file: string): Promise<void> {
       if (await ended(mark, signal)) break;
     }
   }
-  // One that can't be ended keeps its note for the next start.
+  // Keep the record of a process that can't be ended, so that the next start tries again.
   if (mark && surelyRuns(mark)) console.warn(`[norvd] PID ${mark.pid} lässt sich nicht beenden`);
   else remove(file);
 }
@@ -64,7 +71,7 @@ async function ended(mark: ProcessMark, signal: NodeJS.Signals): Promise<boolean
   return false;
 }
 
-/** Null for a note that a full disk cut off. */
+/** Reads a record. Null if it is incomplete because the disk was full. */
 function read(file: string): ProcessMark | null {
   try {
     const mark: ProcessMark = JSON.parse(readFileSync(file, 'utf8'));
@@ -78,6 +85,6 @@ function remove(file: string): void {
   try {
     rmSync(file, { force: true });
   } catch {
-    // The next start finds that the process has ended.
+    // The next start will notice that the process has ended.
   }
 }

@@ -1,20 +1,20 @@
 import { COMPUTER_USE_MCP } from '@norv/shared/computer-use/tools';
 import type { RuntimeTools } from './adapter.ts';
 
-/** Seconds for a tool call that nobody has to decide. */
+/** The time limit in seconds for tools that never wait for a person. */
 const USUAL_TIMEOUT = 180;
-/** Seconds for the others, where the run names no limit. */
+/** The time limit in seconds for tools that wait for a person, if the run sets none. */
 const PATIENT_TIMEOUT = 600;
 
-/** The address of a run's MCP server, and for how many seconds its tools may be silent. */
+/** The address of a run's MCP server, and the time limit of its tools in seconds. */
 export interface McpServer {
   url: string;
   timeout: number;
 }
 
 /**
- * The MCP servers that Codex and Grok are given, by name. Those that would start a command are left out. The
- * addresses hold the run's tokens.
+ * The MCP servers for Codex and Grok, by name. Servers that are started by a command are left out. The addresses
+ * contain the run's tokens.
  */
 export function mcpServer(tools: RuntimeTools | undefined): Map<string, McpServer> {
   const { extraMcp = {}, appsMcpUrl, norvMcpUrl, toolTimeoutMs } = tools ?? {};
@@ -30,12 +30,15 @@ export function mcpServer(tools: RuntimeTools | undefined): Map<string, McpServe
   return servers;
 }
 
-/** Whether tools of this server wait for a person's decision, or for their computer. */
+/** Whether tools of this server wait for a person's decision or use the person's computer. */
 export function waitsForHumans(name: string): boolean {
   return name === 'norv' || name === 'apps' || name === COMPUTER_USE_MCP;
 }
 
-/** A text as a TOML string. JSON writes it the same way but for one character, which TOML wants escaped. */
+/**
+ * Formats a text as a TOML string. JSON uses the same format, except for the character DEL, which TOML requires to be
+ * escaped.
+ */
 export function toml(text: string): string {
   return JSON.stringify(text.toWellFormed()).replaceAll('\x7f', '\\u007f');
 }

@@ -134,7 +134,7 @@ it.each<[string, string[], string, object]>([
   expect(JSON.parse(text)).toEqual(expected);
 });
 
-it('keeps what the person said for good, and only that', () => {
+it('remembers only lasting facts that the person said', () => {
   const prompt = [
     '<conversation>',
     'Anna (Notiz): Merk dir, Berichte kommen freitags',
@@ -173,14 +173,14 @@ describe('the reception', () => {
     expect(text).toMatch(/^Ich schlage \p{Lu}\p{L}+ vor — .+[^.]\. Passt das\?$/u);
   });
 
-  it('gives the same request the same name, also after a restart', () => {
+  it('gives the same request the same name, even after a restart', () => {
     const names = ['Rechnungen prüfen', 'Reisen buchen', 'Reisen 😀 buchen'].map((request) => {
       return /schlage (\p{L}+)/u.exec(reception(request).text)?.[1];
     });
     expect(names).toEqual(['Klara', 'Paul', 'Nora']);
   });
 
-  it('proposes nothing but the level that was asked for', () => {
+  it('proposes the requested level', () => {
     expect(reception('Stell Ada auf L2').structured).toHaveProperty('setting_changes', [
       { agent: 'Ada', rationale: 'hast du gesagt', level: 'L2' },
     ]);

@@ -3,8 +3,8 @@ import type { RunInput } from './adapter.ts';
 import { extractBlocks, phraseWindow } from './mock-prompt.ts';
 
 /**
- * The canned answer to a run that asks for a JSON schema, told apart by the fields that the schema has. What
- * streams is its JSON text; of the reception's answer only the sentence for the person.
+ * Returns the canned answer to a run that asks for a JSON schema, selected by the fields of the schema. `text` is what
+ * the run streams: the answer's JSON, or for the reception only the sentence for the person.
  */
 export function schemaAnswer(input: RunInput): { text: string; structured: object } {
   const fields = schemaFields(input.jsonSchema);
@@ -21,12 +21,12 @@ export function schemaAnswer(input: RunInput): { text: string; structured: objec
 
 interface Rule {
   has: string[];
-  /** The schema has no other fields. */
+  /** Whether the schema must have no other fields. */
   alone?: true;
   answer: (input: RunInput) => object;
 }
 
-/** The first that fits counts; every other schema is the reception's. */
+/** The first matching rule counts. All other schemas get the reception's answer. */
 const RULES: Rule[] = [
   { has: ['verdict'], answer: mockCheck },
   { has: ['lessons'], answer: mockRetro },
@@ -46,7 +46,7 @@ function schemaFields(schema: RunInput['jsonSchema']): string[] {
   return Object.keys(schema?.properties ?? {});
 }
 
-/** The check of a result before its delivery. */
+/** Checks a result before its delivery. */
 function mockCheck({ prompt }: RunInput) {
   const result = block(prompt, 'result') ?? '';
   const draft = /ENTWURF|TODO/.test(result) || result.trim() === '(leer)';
@@ -55,7 +55,7 @@ function mockCheck({ prompt }: RunInput) {
     : { verdict: 'ok', issues: [] };
 }
 
-/** What an agent learns from a finished task. */
+/** The lessons that an agent learns from a finished task. */
 function mockRetro({ prompt }: RunInput) {
   const signals = lines(block(prompt, 'signals'));
   const corrected = signals.some((line) =>
@@ -88,7 +88,7 @@ function mockRetro({ prompt }: RunInput) {
   };
 }
 
-/** A skill made of several alike tasks. */
+/** A skill that is derived from several similar tasks. */
 function mockSkill({ prompt }: RunInput) {
   const titles = Array.from(prompt.matchAll(/^## Auftrag \d+: (.+)$/gm), ([, title = '']) => title.trim());
   const name = firstWords(titles[0] ?? '', 2) || 'Eigener Ablauf';
@@ -99,13 +99,13 @@ function mockSkill({ prompt }: RunInput) {
   };
 }
 
-/** The topic of a chat. */
+/** The topic for a chat. */
 function mockTopic({ prompt }: RunInput) {
   const firstText = /^Chat-Anfang:\n[^:\n]+: (.*)/.exec(prompt)?.[1];
   return { topic: firstWords(firstText ?? prompt, 3) };
 }
 
-/** Questions with known answers, to measure the memory by. */
+/** Questions with known answers, with which the memory search is measured. */
 function mockQuestions({ prompt }: RunInput) {
   const sources = prompt.matchAll(/^\[(\w+)\] (?:Auftrag „|Fakt: )([^“:\n]*)/gm);
   return {
@@ -116,7 +116,7 @@ function mockQuestions({ prompt }: RunInput) {
   };
 }
 
-/** Who speaks next in a round. */
+/** Selects who speaks next in a round. */
 function mockModerator({ prompt }: RunInput) {
   const speaker = /^Letzte Nachricht von: (.*)$/m.exec(prompt)?.[1]?.trim();
   const message = (/^Letzte Nachricht: (.*)$/m.exec(prompt)?.[1] ?? '').toLowerCase();
@@ -134,10 +134,10 @@ function mockModerator({ prompt }: RunInput) {
 }
 
 const LASTING = /ab jetzt|künftig|ab sofort|merk dir|doch lieber|doch erst/iu;
-/** Words that say that something lasts, not what it is about. */
+/** Words that mark a fact as lasting but do not describe its subject. */
 const NO_KEY_WORDS = ['nutzer', 'freigeben', 'künftig', 'sofort', 'immer'];
 
-/** What a conversation leaves in the memory. */
+/** The facts from a conversation that the memory stores. */
 function mockHarvest({ prompt, system }: RunInput) {
   const label = /steht im Gespräch als „(.+?):“/.exec(system)?.[1] ?? 'Nutzer';
   const ignored = [...NO_KEY_WORDS, ...label.toLowerCase().split(/\s+/)];
@@ -165,7 +165,7 @@ function mockHarvest({ prompt, system }: RunInput) {
   return { facts };
 }
 
-/** The review of a mission's step. */
+/** The review of a step of a mission. */
 function mockReview({ prompt }: RunInput) {
   const [, title = 'Ergebnis', body = ''] = /^Ergebnis: (.*)$([\s\S]*)/m.exec(prompt) ?? [];
   return body.includes('MANGEL')
@@ -176,7 +176,7 @@ function mockReview({ prompt }: RunInput) {
 const STEP =
   /^- \[([^\]]+)\] (.+?) \(([^()]*)\) — (fertig|läuft|wartet auf Checkpoint|gescheitert|offen).*?(?: · nach (.+))?$/gm;
 
-/** A new plan for the rest of a mission. */
+/** A new plan for the remaining steps of a mission. */
 function mockReplan({ prompt }: RunInput) {
   if (prompt.includes('FRAGEN') && !prompt.includes('Hinweis des Auftraggebers')) {
     return {
@@ -215,19 +215,19 @@ function mockCeoReview() {
   return { decision: 'ask', reason: 'Das entscheidest du besser selbst. (Mock-Antwort)' };
 }
 
-/** Why an agent asks for an approval. */
+/** The reason why an agent asks for an approval. */
 function mockWhy({ prompt }: RunInput) {
   const title = /^Titel: (.*)$/m.exec(prompt)?.[1] ?? 'diese Aktion';
   return { why: `Es geht um „${title}“. Das passiert erst, wenn du es erlaubst. (Mock-Antwort)` };
 }
 
 const NAMES = ['Mia', 'Jonas', 'Lena', 'Emil', 'Klara', 'Paul', 'Nora', 'Felix'];
-/** The second form is the start screen's suggestion "Team aufstellen". */
+/** The second alternative matches the start screen's suggestion "Team aufstellen". */
 const TEAM = /(?<!\p{L})team(?!\p{L})|mit Agenten aufzustellen/iu;
 const CREATE_AGENT =
   /^(?:bitte\s+)?(?:erstell|leg|bau)\p{L}*\s+(?:mir\s+)?(?:ein(?:en?)?\s+)?(?:neuen?\s+)?agent\p{L}*(?:\s+an(?!\p{L}))?[,:]?\s*(?:(?:der|die|das)\s+)?/iu;
 
-/** The reception: the one answer that a person reads, with the proposals for its cards. */
+/** The reception's answer to a person, with proposals that are shown as cards. */
 export function mockReception(prompt: string): { response: string } & Record<string, unknown> {
   const request = receptionRequest(prompt);
   const fact = /(?<!\p{L})merk dir[,:]?\s+(.+)/iu.exec(request)?.[1];
@@ -290,14 +290,14 @@ function receptionRequest(prompt: string): string {
   return last.trim().replace(/^Was der Agent tun soll: /, '');
 }
 
-/** The same request always gets the same name. */
+/** Chooses a name for a proposed agent. The same request always gets the same name. */
 function nameFor(request: string, next = 0): string {
   let hash = 0;
   for (const character of request) hash = (hash * 31 + character.charCodeAt(0)) | 0;
   return NAMES[((Math.abs(hash) % NAMES.length) + next) % NAMES.length] ?? '';
 }
 
-/** What stands between the lines `<tag …>` and `</tag>`; null without such a block. */
+/** The text between the lines `<tag …>` and `</tag>`. Null if there is no such block. */
 function block(prompt: string, tag: string): string | null {
   return new RegExp(`^<${tag}(?: .*)?>\\n([\\s\\S]*?)^</${tag}>$`, 'm').exec(prompt)?.[1] ?? null;
 }

@@ -1,10 +1,13 @@
-/** How the mock runtime reads a prompt. Members write parts of it, so everything here takes linear time. */
+/**
+ * Helpers with which the mock runtime parses prompts. Members write parts of a prompt, so everything here must run in
+ * linear time.
+ */
 
 import { cut } from '@norv/shared/text';
 
 const PHRASE_WINDOW = 2000;
 
-/** The part of a request in which to look for a phrase whose pattern backtracks. */
+/** Limits a request for patterns that backtrack, and would be slow on a long text. */
 export function phraseWindow(request: string): string {
   return cut(request, PHRASE_WINDOW);
 }

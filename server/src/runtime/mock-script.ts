@@ -3,7 +3,7 @@ import type { RunInput } from './adapter.ts';
 import { mockReception } from './mock-answers.ts';
 import { extractBlocks, phraseWindow } from './mock-prompt.ts';
 
-/** Answers a run in free text, calling tools on the way. Returns the final answer. */
+/** Answers a run with free text and may call tools. Returns the final answer. */
 export type MockScript = (run: ScriptRun) => Promise<string>;
 
 export interface ScriptRun {
@@ -12,21 +12,24 @@ export interface ScriptRun {
   tool: ToolInvocation;
   app: AppInvocation;
   appTools: () => Promise<string[]>;
-  /** Puts text in front of the final answer. */
+  /** Adds text before the final answer. */
   say: (text: string) => void;
 }
 
-/** Calls one of the daemon's own tools, named without prefix, and returns its text. */
+/** Calls one of the daemon's own tools by its name without prefix. Returns the tool's text. */
 export type NorvInvocation = (name: string, args: object, options?: InvocationOptions) => Promise<string>;
 
 export interface InvocationOptions {
-  /** Announce the call now and send it only then, like one already on its way when the run is cancelled. */
+  /**
+   * Announces the call at once and sends it only after this promise. It simulates a call that is already on its way
+   * when the run is cancelled.
+   */
   after?: Promise<unknown>;
-  /** Milliseconds until the call is announced, as with calls that run in parallel. */
+  /** The delay in milliseconds before the call is announced, as happens with parallel calls. */
   announceAfter?: number | 'never';
 }
 
-/** Plays a built-in or connector tool: it goes through the approval tool and then does nothing. */
+/** Simulates a built-in or connector tool: the call goes through the approval tool and then does nothing. */
 export type ToolInvocation = (name: string, input: ToolInput) => Promise<ToolOutcome>;
 
 export type ToolInput = Record<string, unknown>;
@@ -34,28 +37,31 @@ export type ToolInput = Record<string, unknown>;
 export interface ToolOutcome {
   executed: boolean;
   message: string;
-  /** As approved: a person may have changed it. */
+  /** The approved input, which a person may have changed. */
   input: ToolInput;
 }
 
-/** Calls a tool of the run's apps; null when the run has none. */
+/** Calls a tool of the run's apps. Returns null if the run has none. */
 export type AppInvocation = (
   name: string,
   args: object,
 ) => Promise<{ text: string; isError: boolean } | null>;
 
-/** The account that the mock's mail goes out from: a new agent has no other, and should be able to show its card. */
+/**
+ * The account from which the mock sends mails. It is made up, so that a new agent without a mail account can show an
+ * approval card, too.
+ */
 export const TRIAL_MAILBOX = 'Probepostfach';
 
-/** Whether this is a task's run and no chat, which can have an approval tool as well. */
+/** Whether this is the run of a task. A chat's run can have an approval tool, too. */
 export function isWorkRun({ tools }: RunInput): boolean {
   return Boolean(tools?.approvalTool && tools.norvAllowed?.includes('report_result'));
 }
 
-/** Plays an agent by a few words of the request: enough to walk each road of a real one. */
+/** The default script. It recognises a few words in the request, which are enough to try out all main features. */
 export const defaultScript: MockScript = async (run) => {
   const { prompt } = run.input;
-  // No word in an attached file is meant for the script.
+  // Ignore words in attached files: they are not meant for the script.
   const { blocks, rest } = extractBlocks(prompt, ['attachments']);
   const request = requestOf(rest);
   const files = request ? [] : fileNames(blocks[0] ?? '');
@@ -67,7 +73,7 @@ export const defaultScript: MockScript = async (run) => {
   return `Verstanden: „${cut(request, 120)}“. (Mock-Antwort)`;
 };
 
-/** An answer, or null where the case doesn't apply. The first one that does counts. */
+/** Returns an answer, or null if the case doesn't apply. The first case with an answer counts. */
 type Case = (run: ScriptRun, request: string) => Promise<string | null>;
 
 const CASES: Case[] = [
@@ -83,7 +89,7 @@ const CASES: Case[] = [
   chatWithTools,
 ];
 
-/** What the engine puts around the person's words. */
+/** The blocks that the engine adds to a person's message. */
 const CONTEXT_BLOCKS = [
   'now',
   'news',
@@ -99,10 +105,10 @@ const CONTEXT_BLOCKS = [
   'in_call',
   'quick_call',
 ];
-/** The line in a call's prompt that tells how much of the previous answer was heard. */
+/** The line in a call's prompt that says how much of the previous answer the person has heard. */
 const CALL_MARKER =
   /^\[(?:unterbrochen nach: |Der Nutzer hat dich unterbrochen|Deine vorige Antwort hat der Nutzer)[^\n]*\]$/gm;
-/** The conversation so far, in front of the first turn of a fresh session. */
+/** The conversation so far, which precedes the first prompt of a new session. */
 const EXCERPT = /^Bisheriger Verlauf dieses Chats \(Auszug[\s\S]*?\n\n---\n\n/;
 
 function requestOf(prompt: string): string {
@@ -128,20 +134,23 @@ function withoutErrorMark(answer: string): string {
   return answer.replace(/^Fehler: /, '');
 }
 
-/** What the person reads after a proposal: the promise, or why there is no card. */
+/** The reply after a proposal: the promise, or the reason why there is no card. */
 function proposed(answer: string, promise: string): string {
   return answer.startsWith('Vorschlag') ? promise : withoutErrorMark(answer);
 }
 
-/** What the person reads after a task was ordered: the promise, or why there is none. */
+/** The reply after a task was requested: the promise, or the reason why there is no task. */
 function ordered(answer: string, promise: string): string {
   return /^(Kein Auftrag angelegt|Fehler: )/.test(answer) ? withoutErrorMark(answer) : promise;
 }
 
-/** Why the lead of a work round is next: nobody is planned, or a task has failed. */
+/**
+ * Matches the reasons for which the lead of a work round gets the next turn: no agent is scheduled, or a task has
+ * failed.
+ */
 const DRIVEN = /keiner ist gerade dran|wie die Arbeitsrunde weitergeht/;
 
-/** Reads the prompt of a turn in a round: the agent's name, the conversation, and why the agent is next. */
+/** Parses the prompt of a turn in a round: the agent's name, the conversation, and the reason for the turn. */
 function readRoundPrompt(request: string): { name: string; block: string; reason: string } | null {
   const opening = /<group\s.*/.exec(request);
   const closing = /<\/group>\s*Du bist dran, weil: /.exec(request);
@@ -172,12 +181,15 @@ async function roundTurn(run: ScriptRun, request: string): Promise<string | null
     const answer = await run.norv('create_task', { title: cut(title, 70), description: last });
     return ordered(answer, 'Mach ich, dauert ein paar Minuten.');
   }
-  // Without a mention that the cut has broken.
+  // Remove a mention that was cut in half.
   const quote = cut(last, 80).replace(/@\[[^\]]*(?:\]\([^)]*)?$/, '');
   return `Verstanden (${name}, Mock): „${quote}“`;
 }
 
-/** What somebody else said last: lines read "[14:07] Anna: Hallo", the agent's own "[14:07] Mia (du): …". */
+/**
+ * The last line of another participant. Lines have the form "[14:07] Anna: Hallo", and the agent's own "[14:07] Mia
+ * (du): …".
+ */
 function lastForeignLine(block: string): string {
   const line = block
     .split('\n')
@@ -303,7 +315,7 @@ async function workRun(run: ScriptRun, request: string): Promise<string | null> 
   return 'Fertig — Ergebnis liegt oben.';
 }
 
-/** The task's title and details. The rest of the system prompt always mentions mails. */
+/** The task's title and details. Search only there, because the rest of the system prompt always mentions mails. */
 function taskText(system: string): string {
   const start = system.search(/^Auftrag: /m);
   if (start < 0) return '';
@@ -311,11 +323,12 @@ function taskText(system: string): string {
   return system.slice(start, end > start ? end : undefined);
 }
 
-/** An ordinary chat, whose agent works itself instead of ordering a task. */
+/** An ordinary chat, in which the agent does the work itself instead of creating a task. */
 async function chatWithTools({ input, tool }: ScriptRun, request: string): Promise<string | null> {
   if (!input.tools?.approvalTool) return null;
   if (request.startsWith('Abgelehnt:')) return NOT_SENT;
-  // A late approval names the action's title, whatever that is: the same mail has to go out again.
+  // A message about a late approval contains the action's title, which may be any text. In that case, always send the
+  // same mail again.
   if (!request.startsWith('Freigegeben:') && !MAIL_WORDS.test(request)) return null;
   const mail = await tool(SEND_MAIL, MAIL);
   if (mail.executed) {
@@ -328,7 +341,7 @@ async function chatWithTools({ input, tool }: ScriptRun, request: string): Promi
 
 const SEND_MAIL = `mcp__${TRIAL_MAILBOX}__send_message`;
 
-/** Always the same mail: an approval holds only for exactly the input that was shown. */
+/** The mail must always be the same, because an approval is valid only for exactly the input that was shown. */
 const MAIL = {
   to: ['kunde@example.com'],
   subject: 'Lieferung',

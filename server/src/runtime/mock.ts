@@ -27,32 +27,35 @@ import {
 } from './mock-script.ts';
 
 /**
- * Carries runs without any model: for machines without an agent command line, and for tests. It streams whole
- * sentences word by word and calls the daemon's tools over the run's MCP endpoint like a real agent, so that
- * tasks, approvals and proposals come about as they do in earnest.
+ * Simulates runs without a model, for machines without an agent command line and for tests. It streams answers word by
+ * word and calls the daemon's tools through the run's MCP endpoint like a real agent, so that tasks, approvals and
+ * proposals are created in the normal way.
  */
 export class MockAdapter implements RuntimeAdapter {
   readonly name = 'mock';
   readonly attachments = { image: true, pdf: true };
   readonly ownConnectors = [TRIAL_MAILBOX];
-  /** Every input that was started, warm turns included. */
+  /** The inputs of all runs, including warm turns. */
   readonly runs: RunInput[] = [];
-  /** Every call of the daemon's own tools, and of apps as "apps:<name>". */
+  /** All calls of the daemon's own tools, and calls of apps as "apps:<name>". */
   readonly protocol: { tool: string; input: object; result: string }[] = [];
-  /** Off: `runs` and `protocol` stay empty. They hold whole prompts, and would grow for as long as a daemon runs. */
+  /**
+   * Set to false to keep `runs` and `protocol` empty. They contain whole prompts and would grow for as long as a daemon
+   * runs.
+   */
   records = true;
-  /** Answers runs that ask for a JSON schema, unless it returns undefined. */
+  /** Answers runs that ask for a JSON schema. If it returns undefined, the canned answer is used. */
   structured?: (input: RunInput) => unknown;
-  /** Off: like the harnesses whose tool calls carry no id. */
+  /** Set to false to simulate harnesses whose tool calls have no id. */
   toolUseIds = true;
   warmStarted = 0;
-  /** Switches the warm mode off. */
+  /** Set to true to disable warm processes. */
   warmFrom = false;
 
   readonly #delay: number;
   readonly #script: MockScript;
 
-  /** `delay`: milliseconds between two pieces of text. */
+  /** `delay` is the time between two pieces of text in milliseconds. */
   constructor(delay = 15, script: MockScript = defaultScript) {
     this.#delay = delay;
     this.#script = script;
@@ -66,7 +69,7 @@ export class MockAdapter implements RuntimeAdapter {
     if (this.records) this.runs.push(input);
     const queue = new EventQueue();
     const cancelled = new AbortController();
-    // Not within this call: the caller must have its handle before a script acts.
+    // Start asynchronously, so that the caller has its handle before the script acts.
     queueMicrotask(() => this.#run(input, queue, cancelled.signal));
     return { events: queue, cancel: () => cancelled.abort() };
   }
@@ -187,7 +190,7 @@ export class MockAdapter implements RuntimeAdapter {
   }
 }
 
-/** Made up, but growing with the text like real ones. */
+/** Simulated usage that grows with the length of the text. */
 function usageOf({ system, prompt, model }: RunInput, answer: string) {
   const tokensIn = Math.ceil((system.length + prompt.length) / 4);
   const tokensOut = Math.ceil(answer.length / 4);
@@ -213,8 +216,8 @@ interface RpcReply {
 }
 
 /**
- * One JSON-RPC call over plain HTTP. Not with `fetch`, which gives up after five minutes: an approval may take
- * a person longer.
+ * Sends a JSON-RPC call over plain HTTP. `fetch` is unsuitable because it gives up after five minutes, and a person may
+ * take longer to approve an action.
  */
 function rpc(url: string, method: string, params: object, signal?: AbortSignal): Promise<RpcReply> {
   return new Promise((resolve, reject) => {

@@ -3,7 +3,7 @@ import { PassThrough } from 'node:stream';
 import { expect, it, vi } from 'vitest';
 import { lastWords, readCliLine, readLines, sessionId } from './output.ts';
 
-it('puts lines together however they are cut, the last one too', async () => {
+it('joins lines from any pieces, including the last one', async () => {
   const stream = new PassThrough();
   const lines: string[] = [];
   readLines(stream, (line) => lines.push(line));
@@ -14,7 +14,7 @@ it('puts lines together however they are cut, the last one too', async () => {
   expect(lines).toEqual(said.split('\n'));
 });
 
-it('goes on after a line that nobody can read', async () => {
+it("continues after a line that can't be processed", async () => {
   const warned = vi.spyOn(console, 'warn').mockImplementationOnce(() => {});
   const stream = new PassThrough();
   const names: string[] = [];
@@ -25,7 +25,7 @@ it('goes on after a line that nobody can read', async () => {
   expect(warned).toHaveBeenCalledOnce();
 });
 
-it('leaves out a line that grows without end, and reads the next one', async () => {
+it('skips a line that is too long, and reads the next one', async () => {
   const stream = new PassThrough();
   const lines: string[] = [];
   readLines(stream, (line) => lines.push(line), 10);
@@ -43,11 +43,11 @@ it.each([
   ['x'.repeat(201), false],
   ['', false],
   [7, false],
-])('takes %j for the id of a session: %s', (value, isId) => {
+])('accepts %j as a session id: %s', (value, isId) => {
   expect(sessionId(value)).toBe(isId ? value : null);
 });
 
-it('keeps only the end of what a process complains about', async () => {
+it("keeps only the end of a process's error output", async () => {
   const stream = new PassThrough();
   const said = lastWords(stream);
   stream.end(`${'x'.repeat(10_000)}\neins\nzwei\ndrei\n\n`);

@@ -1,14 +1,14 @@
 import type { Readable } from 'node:stream';
 import { type Fields, fields, parseJson } from '@norv/shared/json';
 
-/** Of what a command line writes on standard error, only the end is kept. */
+/** The number of characters that are kept from the end of standard error. */
 const TAIL = 4000;
-/** The longest line of output, in characters: the largest files that tools return fit in. */
+/** The longest line of output in characters. It is large enough for the largest files that tools return. */
 const LONGEST_LINE = 64 * 1024 * 1024;
 
 /**
- * Hands over each line of a command line's output. Only a line feed ends a line: other characters that count as
- * line ends elsewhere stand unescaped within JSON.
+ * Calls `take` with each line of a command line's output. Only a line feed ends a line, because JSON may contain other
+ * line separators unescaped.
  */
 export function readLines(stream: Readable, take: (line: string) => void, longest = LONGEST_LINE): void {
   const hand = (line: string) => {
@@ -19,7 +19,10 @@ export function readLines(stream: Readable, take: (line: string) => void, longes
     }
   };
   let begun = '';
-  /** Within a line that is left out: an agent could fill the daemon's memory with one that never ends. */
+  /**
+   * Whether the current line is too long and is being skipped. An agent could otherwise fill the daemon's memory with a
+   * line that never ends.
+   */
   let endless = false;
   stream.setEncoding('utf8');
   stream.on('data', (piece: string) => {
@@ -37,18 +40,21 @@ export function readLines(stream: Readable, take: (line: string) => void, longes
   stream.on('end', () => {
     if (begun) hand(begun);
   });
-  // How the process ended tells more than its broken pipe.
+  // Ignore a broken pipe: the way in which the process ended is reported instead.
   stream.on('error', () => {});
 }
 
-/** An agent with a shell can write into the output of its own CLI. That must not end the daemon. */
+/**
+ * Logs a line that could not be processed. An agent with a shell can write anything into the output of its CLI, and
+ * that must not end the daemon.
+ */
 export function notUnderstood(error: unknown): void {
   console.warn('[norvd] Zeile einer Agenten-CLI nicht verstanden', error);
 }
 
 /**
- * Listens to standard error; asked later, it returns the last three lines in one. Who has to know at once is told the
- * whole end whenever it grows.
+ * Collects standard error. The returned function gives the last three lines, joined into one. `heard` is called with
+ * the collected end whenever more arrives.
  */
 export function lastWords(stream: Readable, heard?: (tail: string) => void): () => string {
   let tail = '';
@@ -67,25 +73,26 @@ export function exitText(code: number | null, signal?: string | null): string {
   return signal ? `Signal ${signal}` : 'durch ein Signal';
 }
 
-/** The object in a line of output; an empty one where there is none. */
+/** Parses a line of output as a JSON object. Any other line gives an empty object. */
 export function readCliLine(line: string): Fields {
   return fields(parseJson(line));
 }
 
-/** A text; the empty one for anything else. */
+/** Returns a text unchanged, and an empty text for any other value. */
 export function textOf(value: unknown): string {
   return typeof value === 'string' ? value : '';
 }
 
-/** A number of tokens or a price; 0 for what can be neither. */
+/** Converts a value to a number of tokens or a price. Returns 0 for a negative or invalid one. */
 export function count(value: unknown): number {
   const number = Number(value ?? 0);
   return Number.isFinite(number) ? Math.max(0, number) : 0;
 }
 
 /**
- * The id that a CLI gives its session, or null. It becomes an argument of the next run, where one that looks like an
- * option could allow anything, and one that no argument can hold would keep every later run from starting.
+ * Validates the session id that a CLI reports; null if it is invalid. The id becomes an argument of the next run. An id
+ * that looks like an option could allow anything, and one with characters that no argument can contain would keep every
+ * later run from starting.
  */
 export function sessionId(value: unknown): string | null {
   return typeof value === 'string' && /^\w[\w.:-]{0,199}$/.test(value) ? value : null;

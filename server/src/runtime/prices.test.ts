@@ -14,7 +14,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-/** Each time with another modification time, however fast the test runs. */
+/** Writes the price file, each time with another modification time. */
 function write(content: unknown) {
   writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content));
   changes += 1;
@@ -30,16 +30,16 @@ it.each([
   ['gpt-6-sol', 1.5],
   ['Sonnet', 0],
   [null, 0],
-])('finds the nearest price for %s', (model, usd) => {
+])('finds the most specific price for %s', (model, usd) => {
   expect(new PriceList().estimate(model, MILLION)).toBe(usd);
 });
 
-it('counts what is written to the cache more and what is read from it less', () => {
+it('charges more for tokens written to the cache, and less for those read from it', () => {
   const tokens = { input: 10_000, cache: 50_000, write: 2_000, output: 1_000 };
   expect(new PriceList().estimate('sonnet', tokens)).toBeCloseTo(0.0675, 10);
 });
 
-it('takes over a changed file at once, entry by entry', () => {
+it('applies the valid entries of a changed file at once', () => {
   const prices = new PriceList(file);
   expect(prices.price('grok-5')?.cache).toBe(0.75);
   write({ 'grok-*': { input: 3, output: 15 }, sonnet: { input: 7 }, '*': { input: 1, output: 1 } });
@@ -51,7 +51,7 @@ it('takes over a changed file at once, entry by entry', () => {
   expect(prices.price(null)).toBeNull();
 });
 
-it('keeps the prices it has when the file breaks or goes, and says so once', () => {
+it('keeps the current prices when the file is unreadable or deleted, and logs it once', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const prices = new PriceList(file);
   write({ sonnet: { input: 9, output: 9 } });

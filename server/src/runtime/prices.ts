@@ -1,16 +1,16 @@
 import { readFileSync, statSync } from 'node:fs';
 import { errorText } from '@norv/shared/errors';
 
-/** US dollars per million tokens. */
+/** Prices in US dollars per million tokens. */
 export interface Price {
   input: number;
-  /** For input read from the prompt cache; missing: a tenth of `input`. */
+  /** The price of input from the prompt cache; missing: a tenth of `input`. */
   cache?: number;
   output: number;
 }
 
 export interface TokenCounts {
-  /** Input that came neither from the cache nor went into it. */
+  /** Input tokens that were neither read from the cache nor written to it. */
   input: number;
   /** Read from the prompt cache. */
   cache: number;
@@ -19,7 +19,10 @@ export interface TokenCounts {
   output: number;
 }
 
-/** By model; a key that ends in `*` is a prefix. Rather too high, so that a cost limit holds too early than too late. */
+/**
+ * Prices by model; a key that ends in `*` is a prefix. They are rather too high, so that a cost limit takes effect too
+ * early rather than too late.
+ */
 const BUILT_IN: Record<string, Price> = {
   'claude-fable-*': { input: 10, cache: 1, output: 50 },
   'fable*': { input: 10, cache: 1, output: 50 },
@@ -35,11 +38,11 @@ const BUILT_IN: Record<string, Price> = {
   'grok-*': { input: 3, cache: 0.75, output: 15 },
 };
 
-/** What tokens cost by estimate. The owner can change prices and add some in a file, which holds at once. */
+/** Estimates the costs of tokens. The owner can change and add prices in a file, whose changes take effect at once. */
 export class PriceList {
   readonly #file: string | null;
   #prices = new Map(Object.entries(BUILT_IN));
-  /** When the file was changed that was read last. */
+  /** The modification time of the file when it was last read. */
   #changed = 0;
 
   constructor(file: string | null = null) {
@@ -59,7 +62,7 @@ export class PriceList {
     return best === null ? null : (this.#prices.get(best) ?? null);
   }
 
-  /** In US dollars; 0 for a model without a price. */
+  /** Estimates the costs in US dollars. Returns 0 for a model without a price. */
   estimate(model: string | null | undefined, { input, cache, write = 0, output }: TokenCounts): number {
     const price = this.price(model);
     if (!price) return 0;
@@ -69,13 +72,13 @@ export class PriceList {
     );
   }
 
-  /** Without a readable file, what was read last stays in force. */
+  /** Reads the file if it has changed. If it is unreadable, the previous prices stay in effect. */
   #load(): void {
     if (this.#file === null) return;
     try {
       const changed = statSync(this.#file, { throwIfNoEntry: false })?.mtimeMs;
       if (changed === undefined || changed === this.#changed) return;
-      // Noted first: a broken file is reported once and not read again until it changes.
+      // Set this before parsing, so that an invalid file is reported once and not read again until it changes.
       this.#changed = changed;
       const own = readPrices(JSON.parse(readFileSync(this.#file, 'utf8')));
       this.#prices = new Map([...Object.entries(BUILT_IN), ...own]);

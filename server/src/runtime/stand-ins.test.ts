@@ -7,7 +7,7 @@ it.each([
   ['Claude', testClaude],
   ['Codex', testCodex],
   ['Grok', testGrok],
-])("the stand-in for %s plays one block of a task's details per run", async (_name, standIn) => {
+])("the stand-in for %s executes one block of a task's details per run", async (_name, standIn) => {
   const { adapter, at } = standIn();
   const agent = { name: 'Ada', role: 'Hilft', description: '', incognito: false };
   const system = workSystem(

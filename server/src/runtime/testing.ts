@@ -17,17 +17,17 @@ import { CodexCliAdapter } from './codex-cli.ts';
 import { GrokCliAdapter } from './grok-cli.ts';
 import { PriceList } from './prices.ts';
 
-/** One start of a stand-in, as it notes it itself. */
+/** One start of a stand-in, as the stand-in itself recorded it. */
 export interface Start {
   args: string[];
   env: Record<string, string>;
   cwd: string;
   stdin: string;
-  /** Every file that the arguments name, by path. */
+  /** The content of all files that the arguments name, by path. */
   files: Record<string, string>;
 }
 
-/** A folder of this test, where the stand-ins keep their sessions and note their starts. */
+/** Creates a temporary folder in which the stand-ins store their sessions and record their starts. */
 function testRuns() {
   const folder = mkdtempSync(join(tmpdir(), 'norv-runs-'));
   const at = (...names: string[]) => join(folder, ...names);
@@ -39,7 +39,10 @@ function testRuns() {
   });
   return {
     at,
-    /** The path of a stand-in, or of a shell script with these lines, which can do what a stand-in never does. */
+    /**
+     * The path of a stand-in. With `script`, the path of a shell script with these lines, for behaviour that the
+     * stand-ins don't have.
+     */
     cli: (name: 'claude' | 'codex' | 'grok', script?: string[]): string => {
       if (!script) return rootPath('test', 'fakes', `${name}.mjs`);
       writeFileSync(at('cli.sh'), ['#!/bin/sh', ...script, ''].join('\n'), { mode: 0o755 });
@@ -62,7 +65,7 @@ function testRuns() {
   };
 }
 
-/** Claude's adapter over the stand-in. */
+/** Creates Claude's adapter with the stand-in for its CLI. */
 export function testClaude({ script, ...options }: ClaudeCliOptions & { script?: string[] } = {}) {
   const { cli, ...runs } = testRuns();
   const { at } = runs;
@@ -73,13 +76,16 @@ export function testClaude({ script, ...options }: ClaudeCliOptions & { script?:
   return {
     ...runs,
     adapter: new ClaudeCliAdapter({ bin: cli('claude', script), keychainLogin: false, ...options }),
-    /** The folders of secret files that are there now. */
+    /** The folders of the secret files that currently exist. */
     secrets: () => readdirSync(at('tmp')),
     logIn: () => writeFileSync(at('config', '.credentials.json'), '{}'),
   };
 }
 
-/** Codex's adapter over the stand-in. `restart` makes another one, as the next daemon has it. */
+/**
+ * Creates Codex's adapter with the stand-in for its CLI. `restart` creates another one, as after a restart of the
+ * daemon.
+ */
 export function testCodex(script?: string[]) {
   const { cli, ...runs } = testRuns();
   const prices = new PriceList();
@@ -88,7 +94,7 @@ export function testCodex(script?: string[]) {
   return { ...runs, adapter: restart(), restart, counterFile };
 }
 
-/** Grok's adapter over the stand-in. */
+/** Creates Grok's adapter with the stand-in for its CLI. */
 export function testGrok(script?: string[]) {
   const { cli, ...runs } = testRuns();
   const mountRoots = () => [runs.at()];
@@ -102,13 +108,13 @@ export async function eventsOf({ events }: RunHandle): Promise<RunEvent[]> {
   return all;
 }
 
-/** Reads up to the first event of a type and leaves the rest in the stream. */
+/** Reads events up to the first one of a type, and leaves the rest in the stream. */
 export async function reached({ events }: RunHandle, type: RunEvent['type']): Promise<void> {
   const stream = events[Symbol.asyncIterator]();
   for (let next = await stream.next(); !next.done && next.value.type !== type; next = await stream.next());
 }
 
-/** The end, after making sure that it is the last event and the only one. */
+/** Returns the end event, and checks that it is the last event and the only end. */
 export function endOf(events: RunEvent[]): RunEnd {
   const ends = events.filter((event) => event.type === 'done' || event.type === 'error');
   const [end] = ends;
@@ -116,12 +122,12 @@ export function endOf(events: RunEvent[]): RunEnd {
   return end;
 }
 
-/** The events of one more turn in a process that stays. */
+/** Runs one turn in a warm process and returns its events. */
 export async function talk(session: WarmSession, prompt: string): Promise<RunEvent[]> {
   return eventsOf(session.turn(prompt));
 }
 
-/** The sessions that a run reported, in their order. */
+/** The sessions that a run reported, in order. */
 export function sessionsOf(events: RunEvent[]) {
   return events.flatMap((event) => (event.type === 'session' ? [event.sessionRef] : []));
 }

@@ -1,4 +1,7 @@
-/** Validates the fields of an entry as a route passed them on. Each check returns the value to store, or throws. */
+/**
+ * Validates the fields of an entry, which a route passes on unchecked. Each function returns the value to store, or
+ * throws.
+ */
 
 import { isCeo } from '@norv/shared/people';
 import { cut, trimTrailing } from '@norv/shared/text';
@@ -15,7 +18,10 @@ import type { Store } from '#db/store/index.ts';
 import { hostOf } from './filler/origin.ts';
 
 const EXTRA_HOSTS_MAX = 5;
-/** Duplicates do not count as extra hosts, so the list as it was sent needs a bound of its own. */
+/**
+ * The limit for the list as it was sent. The limit for extra hosts does not bound it, because duplicates are not
+ * counted there.
+ */
 const SENT_HOSTS_MAX = 500;
 const LOGIN_URL_MAX = 8000;
 const USERNAME_MAX = 200;
@@ -64,7 +70,7 @@ export function isActiveAgentOf(store: Store, userId: string, agentId: string): 
   return store.agent(agentId) !== null && !store.archived(agentId) && store.seesAgent(agentId, userId);
 }
 
-/** The vault itself refuses a password that is too long. */
+/** Returns the password without line ends. The vault refuses one that is too long. */
 export function checkPassword(input: unknown): string {
   const password = typeof input === 'string' ? trimTrailing(input, '\r\n') : '';
   if (!password.trim()) throw new HttpError(400, 'Passwort fehlt');

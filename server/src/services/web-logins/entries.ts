@@ -6,7 +6,7 @@ import type { DB } from '#db/open.ts';
 import { type SqlValue, statement } from '#db/statements.ts';
 import { now } from '#db/store/core.ts';
 
-/** A stored entry. Its person and its secret never leave the service. */
+/** A stored entry. Its person's id and its secret id must never leave the service. */
 export interface Entry extends WebLogin {
   ownerUserId: string;
   secretId: string;
@@ -22,7 +22,7 @@ const SELECT = `
           WHERE a.login_id = l.id) AS agentIds
   FROM web_logins l WHERE workspace_id = @workspace`;
 
-/** Call the methods that write more than one row inside a transaction. */
+/** Reads and writes the tables. Call methods that write more than one row inside a transaction. */
 export class Entries {
   readonly #db: DB;
   readonly #workspace: string;
@@ -36,7 +36,7 @@ export class Entries {
     return this.#select('id = @id', { id })[0];
   }
 
-  /** The entries of one person, or with null of everybody, ordered by domain. */
+  /** The entries of one person, or of all people if `userId` is null, ordered by domain. */
   of(userId: string | null): Entry[] {
     return this.#select('(@userId IS NULL OR owner_user_id = @userId)', { userId });
   }
@@ -85,7 +85,7 @@ export class Entries {
     this.#run('UPDATE web_logins SET last_used = @time WHERE id = @id', { id, time: now() });
   }
 
-  /** The unlocks are deleted with the entry, by their foreign key. */
+  /** Deletes an entry. A foreign key deletes its unlocks, too. */
   delete(id: string): void {
     this.#run('DELETE FROM web_logins WHERE id = @id', { id });
   }
@@ -101,7 +101,7 @@ export class Entries {
   }
 }
 
-/** The texts in a stored JSON array; none if the value is missing or damaged. */
+/** The texts in a stored JSON array. Empty if the value is missing or damaged. */
 export function parseTexts(json: string | null | undefined): string[] {
   const list = parseJson(json);
   return Array.isArray(list) ? list.filter((item) => typeof item === 'string') : [];

@@ -21,7 +21,7 @@ function scene() {
 }
 
 describe('entries', () => {
-  test('are stored normalised, and the password shows nowhere', () => {
+  test('are stored in normalised form, and their passwords are never shown', () => {
     const { store, vault, add, ada, ben } = scene();
     const entry = add({
       domain: 'https://www.Example.com/login',
@@ -40,7 +40,7 @@ describe('entries', () => {
     expect(store.db.prepare('SELECT hint FROM secret_versions').pluck().all()).toEqual(['…']);
   });
 
-  test('a refused entry leaves nothing behind', () => {
+  test('a refused entry changes nothing', () => {
     const { store, vault, add, mia } = scene();
     add({ domain: 'schon.example' });
     const hidden = testAgent(store, { name: 'Geheim', visibility: 'private' }, mia).agent.id;
@@ -87,7 +87,7 @@ describe('entries', () => {
     expect(actions).toEqual(['web_login.created', 'web_login.refused', 'web_login.refused']);
   });
 
-  test('the owner sees a member’s entry only as metadata in the list', () => {
+  test('the owner sees only metadata of a member’s entry, and only in the list', () => {
     const { webLogins, add, ada, mia } = scene();
     const [own, hers] = [add(), add({ agentIds: [ada] }, mia)];
     const meta = { id: hers.id, domain: 'example.com', level: 'free', agentCount: 1, lastUsed: null };
@@ -106,7 +106,7 @@ describe('entries', () => {
     }
   });
 
-  test('an update keeps absent fields, and checks the stored address against new hosts', () => {
+  test('an update keeps missing fields, and checks the stored address against the new hosts', () => {
     const { webLogins, add, ada } = scene();
     const entry = add({ extraHosts: ['konto.example'], loginUrl: 'https://konto.example/', agentIds: [ada] });
     const update = (body: Record<string, unknown>) => webLogins.update(OWNER_ID, entry.id, body);
@@ -119,7 +119,7 @@ describe('entries', () => {
     expect(update({ loginUrl: null })).toMatchObject({ loginUrl: null, extraHosts: ['konto.example'] });
   });
 
-  test('the current Basic value is masked after every change, and only for its person', () => {
+  test('the current Basic value is masked after every change, but only for its person', () => {
     const { webLogins, redactor, vault, add, mia } = scene();
     const masked = (value: string, userId: string | null = OWNER_ID) =>
       redactor.text(btoa(value), userId) === '•••';
@@ -141,7 +141,7 @@ describe('entries', () => {
 });
 
 describe('session wipes', () => {
-  test('the marker is stored with the change, and stays until a wipe succeeds', async () => {
+  test('the marker is stored together with the change, and stays until a wipe succeeds', async () => {
     const { webLogins, filler, add, marker, ada, ben } = scene();
     const values = { extraHosts: ['konto.example'], loginUrl: 'https://id.konto.example:8443/' };
     const { id } = add({ ...values, agentIds: [ada, ben] });
@@ -173,7 +173,7 @@ describe('session wipes', () => {
     },
   );
 
-  test('a browser call that waited for the screen runs the pending wipe first', async () => {
+  test('a browser call that waited for the screen first runs the pending wipe', async () => {
     const { webLogins, filler, add, marker, ada } = scene();
     const computer = new FakeComputers();
     computer.takeOver(ada, OWNER_ID);
@@ -185,7 +185,7 @@ describe('session wipes', () => {
     expect(marker(ada)).toBeNull();
   });
 
-  test('a private agent keeps only its person’s logins, and an archived one none', async () => {
+  test('a private agent keeps only the logins of its person, and an archived one keeps none', async () => {
     const { webLogins, filler, add, ada, mia } = scene();
     const [own, hers] = [add({ agentIds: [ada] }), add({ agentIds: [ada] }, mia)];
     const unlocks = () => [webLogins.get(own.id, OWNER_ID).agentIds, webLogins.get(hers.id, mia).agentIds];

@@ -1,11 +1,12 @@
 /**
- * Logins for websites that the daemon types into an agent's browser, so that the agent never sees the password.
+ * Logins for websites. The daemon types them into an agent's browser, so that the agent never sees the password.
  *
- * A person stores an entry (`checks.ts`, `entries.ts`) and unlocks it for single agents. The password is a vault
- * secret, and no answer carries it or its id. An agent calls the tool `login` (`login.ts`), and `filler/` does the
- * typing. Taking an unlock away also ends the agent's session at that site (`wipes.ts`).
+ * A person stores an entry (`checks.ts`, `entries.ts`) and unlocks it for individual agents. The password is a vault
+ * secret; neither it nor its id is ever part of an answer. An agent calls the tool `login` (`login.ts`), and
+ * `filler/` types. Removing an unlock also ends the agent's session at that site (`wipes.ts`).
  *
- * An entry is used only for its own person. The owner sees members' entries as metadata in the list, never by id.
+ * An entry is used only for its own person. The owner sees metadata of members' entries in the list, but cannot open
+ * them.
  */
 
 import { randomBytes } from 'node:crypto';
@@ -27,7 +28,7 @@ import { SessionWipes } from './wipes.ts';
 export type WebLoginsDeps = Pick<Engine, 'store' | 'vault' | 'workspaceId'>;
 
 export class WebLogins {
-  /** Without a filler nothing is typed, and wipes stay pending. */
+  /** Types the logins. Null if there is none; then logins fail and wipes stay pending. */
   filler: WebLoginFiller | null = null;
 
   readonly #deps: WebLoginsDeps;
@@ -55,7 +56,10 @@ export class WebLogins {
     return toWebLogin(this.#mine(loginId, userId));
   }
 
-  /** The person's logins at the entry's domain, newest first, including those of an earlier entry for that domain. */
+  /**
+   * The log of the person's logins at the entry's domain, newest first. Includes those of a deleted entry for that
+   * domain.
+   */
   log(loginId: string, userId: string, limit = 50): WebLoginLogEntry[] {
     const { domain } = this.#mine(loginId, userId);
     return this.#deps.vault
@@ -86,7 +90,7 @@ export class WebLogins {
     return this.get(loginId, userId);
   }
 
-  /** Changes the fields that are present in `body`. The domain never changes, and the password has `setPassword`. */
+  /** Changes the fields that `body` contains. The domain cannot be changed, and the password only by `setPassword`. */
   update(userId: string, loginId: string, body: Fields): WebLogin {
     const { store } = this.#deps;
     const before = this.#mine(loginId, userId);
@@ -130,7 +134,7 @@ export class WebLogins {
     });
   }
 
-  /** Deletes all entries of a person. No wipe stays pending, because the person's computers are removed too. */
+  /** Deletes all entries of a person. No wipe is needed, because the person's computers are deleted as well. */
   removeOwner(userId: string): void {
     this.#change(() => {
       for (const entry of this.#entries.of(userId)) {
@@ -140,7 +144,7 @@ export class WebLogins {
     });
   }
 
-  /** Takes all logins from an agent, except those of the person `keepFor`. */
+  /** Removes all unlocks of an agent, except for the logins of the person `keepFor`. */
   forgetAgent(agentId: string, keepFor: string | null = null): void {
     this.#deps.store.transaction(() => {
       for (const entry of this.#entries.unlockedFor(agentId)) {
@@ -157,7 +161,7 @@ export class WebLogins {
     return login({ call, store, vault, entries: this.#entries, wipes: this.#wipes, filler: this.filler });
   }
 
-  /** Runs the computer's pending wipes. Await it before each browser action; without a pending wipe it is one read. */
+  /** Runs the computer's pending wipes. Await this before each browser action; it is cheap if there are none. */
   flushWipes(computerKey: string): Promise<void> {
     return this.#wipes.flushWipes(computerKey);
   }
@@ -167,12 +171,15 @@ export class WebLogins {
     return this.filler?.busy(computerKey) ?? false;
   }
 
-  /** Unlocks the browser after a second factor. Call when the person hands the screen back or the run ends. */
+  /** Unlocks the browser after a second factor. Call this when the person hands the screen back or the run ends. */
   handedBack(computerKey: string): void {
     this.filler?.handedBack(computerKey);
   }
 
-  /** For the redactor: `username:password` as in a Basic header, for one person or with null for everybody. */
+  /**
+   * The values `username:password`, as in Basic headers, so that they can be masked. For one person, or for all if
+   * `userId` is null.
+   */
   basicAuthValues(userId: string | null): string[] {
     return this.#entries.of(userId).flatMap(({ username, secretId }) => {
       const password = this.#deps.vault.peek(secretId);
@@ -201,8 +208,8 @@ export class WebLogins {
   }
 
   /**
-   * Runs a change of entries in one transaction, and then makes the redactor read the Basic values again. That also
-   * happens after a rollback, because the redactor may have read the uncommitted state.
+   * Runs a change of entries in one transaction. Afterwards, the values that are masked in texts must be read again.
+   * That is also necessary after a rollback, because they may have been read from the uncommitted state.
    */
   #change(write: () => void): void {
     try {

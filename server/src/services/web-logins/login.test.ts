@@ -12,7 +12,7 @@ const SIGNED_IN =
 const NO_ACCESS = /^Für example\.com hast du keinen Zugang\./;
 const OWNER = { kind: 'human', userId: OWNER_ID } as const;
 
-/** An `L3` agent in a chat, for which an entry for example.com is unlocked. */
+/** An `L3` agent in a chat, with an unlocked entry for example.com. */
 function scene(values: object = {}, cfg: TestEngineOptions['cfg'] = {}) {
   const chat = workingChat({ level: 'L3' }, { cfg, with: { computer: new FakeComputers() } });
   const { engine, agent, gate } = chat;
@@ -39,7 +39,7 @@ function scene(values: object = {}, cfg: TestEngineOptions['cfg'] = {}) {
         step: (text, decision) => steps.push(`${decision}: ${text}`),
         ...call,
       }),
-    /** Calls the chat's own tool, which raises real cards. */
+    /** Calls the tool of the chat itself, which creates real cards. */
     loginInChat: async () =>
       engine.chatRun
         .workTools(agent, gate)
@@ -48,7 +48,7 @@ function scene(values: object = {}, cfg: TestEngineOptions['cfg'] = {}) {
   };
 }
 
-test('signs in with the entry of the longest domain, and logs one access', async () => {
+test('signs in with the entry whose domain is the longest match, and logs one access', async () => {
   const { engine, agent, filler, steps, login, log, entry } = scene();
   expect(await login({ site: 'https://www.example.com/konto' })).toBe(SIGNED_IN);
   expect(filler.typed).toEqual([{ username: 'ada@post.example', password: PASSWORD }]);
@@ -113,13 +113,13 @@ describe('an entry that changes during the call', () => {
     },
   });
 
-  test('is not typed once its unlock is gone', async () => {
+  test('is not typed if its unlock has been removed', async () => {
     const { filler, login, update } = scene();
     expect(await login(meanwhile(() => update({ agentIds: [] })))).toMatch(NO_ACCESS);
     expect([filler.typed, filler.openTabs]).toEqual([[], 0]);
   });
 
-  test('asks first, with no tab open, once its level is approval', async () => {
+  test('needs an approval if its level has changed, and no tab is open meanwhile', async () => {
     const { filler, login, update } = scene();
     const ask = vi.fn<LoginCall['ask']>(async (_card, site) => {
       expect([filler.typed, filler.openTabs]).toEqual([[], 0]);
@@ -140,7 +140,7 @@ describe('an entry that changes during the call', () => {
 });
 
 describe('level approval', () => {
-  test('asks on a card for every login, also for an L3 agent, and offers only this once', async () => {
+  test('asks with a card for every login, also for an L3 agent, and offers no permanent approval', async () => {
     const { engine, filler, loginInChat, card, cards, log } = scene({ level: 'approval' });
     const answers: unknown[] = [];
     for (const [index, decision] of (['approve', 'reject'] as const).entries()) {
@@ -161,7 +161,7 @@ describe('level approval', () => {
     ]);
   });
 
-  test('a late approval holds for the next turn, whose prompt does not name the user', async () => {
+  test('a late approval is valid for the next turn, whose prompt does not contain the user name', async () => {
     const at = scene({ level: 'approval' }, { waitMs: 1 });
     expect(await at.loginInChat()).toMatch(/^PAUSE/);
     const { message, card } = at.card('approval');

@@ -1,6 +1,7 @@
 /**
- * The tool `login`: check the run and the entry, wait for the screen, look for a form, ask the person if the level
- * says so, and fill in. Every answer is a fixed sentence that names at most the domain.
+ * The tool `login`. Checks the run and the entry, waits for the screen, looks for a form, asks the person if the
+ * entry's level requires that, and fills in the form. Every answer is a fixed sentence that contains at most the
+ * domain.
  */
 
 import type { SecretAccessResult } from '@norv/shared/records/vault';
@@ -65,7 +66,8 @@ export async function login(attempt: LoginAttempt): Promise<string> {
   }
   const control = await call.waitForControl();
   if (control !== 'ok') return control === 'timeout' ? PAUSE : 'Abgebrochen.';
-  // Callers skip the wipes while the person has the screen. Run later, a wipe would end the new session.
+  // Run pending wipes now. They were skipped while a person had the screen, and a later wipe would end the new
+  // session.
   await wipes.flushWipes(call.computerKey);
 
   const open = () => filler.open(call.computerKey, url, hosts, call.signal);
@@ -100,11 +102,11 @@ async function signIn(
       return `Auf ${domain} ist keine Anmeldemaske mehr zu sehen — du bist vermutlich schon angemeldet.`;
     }
     if (page.state !== 'form') return fail(attempt, entry, failureOf(page));
-    // The waits up to here can take minutes, in which the person may have changed the entry.
+    // Read the entry again: the person may have changed it while this call was waiting, which can take minutes.
     const current = attempt.entries.byId(entry.id);
     if (!mayUse(attempt, current)) return refuseWithStep(attempt, site);
     if (current.level === 'free' || entry.level === 'approval') return await fill(attempt, current, page);
-    // The level has become `approval`. No tab stays open while the card waits.
+    // The level was changed to `approval`. Close the tab while the card is open.
     await page.close();
     return await signIn(attempt, current, site, open);
   } finally {
@@ -112,7 +114,7 @@ async function signIn(
   }
 }
 
-/** Returns null when the person approved a login with this entry, and otherwise the answer for the agent. */
+/** Asks for approval with a card. Returns null if the person approves, and otherwise the answer for the agent. */
 async function askPerson(attempt: LoginAttempt, entry: Entry): Promise<string | null> {
   const { call } = attempt;
   const answer = await call.ask(loginCard(call.agentName, entry), entry.domain);
@@ -130,7 +132,8 @@ async function askPerson(attempt: LoginAttempt, entry: Entry): Promise<string | 
 async function fill(attempt: LoginAttempt, entry: Entry, page: LoginPage): Promise<string> {
   const { call, store, vault, entries, wipes } = attempt;
   const { domain, username } = entry;
-  // The filler asks once per field. The vault is asked once, so that one login is one row in its log.
+  // Keep the password, because the filler asks for the credentials once per field. Each request to the vault is
+  // logged, and there must be one log entry per login.
   let password: string | null = null;
   const result = await page.fill((): Credentials => {
     password ??= vault.resolve(entry.secretId, accessContext(call, domain));
@@ -140,13 +143,14 @@ async function fill(attempt: LoginAttempt, entry: Entry, page: LoginPage): Promi
   ifStorable(() => entries.markUsed(entry.id));
 
   if (!mayUse(attempt, entries.byId(entry.id))) {
-    // The login was taken away during the fill, so its wipe may have run before the session began.
+    // The unlock was removed while the form was being filled in. Its wipe may have run before this session began, so
+    // wipe again.
     wipes.wipeSession(call.agentId, entry, store.user(call.userId) !== null);
     return refuseWithStep(attempt, domain);
   }
   switch (result.kind) {
     case 'ok':
-      // The agent's own tabs still show what they had loaded before, because the login ran in another tab.
+      // The login used a separate tab, so the agent's own tabs still show the old page.
       return `Angemeldet bei ${domain}. Lade die Seite neu und prüf mit einem Snapshot, ob sie dich angemeldet zeigt.`;
     case 'second-factor':
       record(attempt, entry, '2fa', 'zweiter Faktor oder Captcha');
@@ -156,7 +160,7 @@ async function fill(attempt: LoginAttempt, entry: Entry, page: LoginPage): Promi
   }
 }
 
-/** Among the person's entries on whose domain the site lies, the one with the longest domain. */
+/** Finds the person's entry whose domain matches the site. If there are several, the longest domain wins. */
 function findEntry({ call, entries }: LoginAttempt, site: string): Entry | undefined {
   return entries
     .of(call.userId)
@@ -209,7 +213,7 @@ function refuse(attempt: LoginAttempt, site: string): string {
   return `Für ${site} hast du keinen Zugang. Sag dem Nutzer das in einem Satz — er kann dir den Zugang in den Einstellungen unter Sicherheit › Web-Logins geben. Frag nicht nach Passwörtern.`;
 }
 
-/** Writes a row into the vault's access log. The agent gets its answer even if the row cannot be stored. */
+/** Adds an entry to the vault's access log. The agent gets its answer even if this fails. */
 function record(
   { call, vault }: LoginAttempt,
   { domain, secretId }: { domain: string; secretId?: string },

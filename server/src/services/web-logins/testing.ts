@@ -11,7 +11,7 @@ export function addLogin(webLogins: WebLogins, values: object = {}, userId = OWN
   return webLogins.create(userId, { ...valid, ...values });
 }
 
-/** A filler without a browser, which records what it is asked to do. */
+/** A filler without a browser, which records its calls. */
 export class FakeFiller implements WebLoginFiller {
   isRunning = true;
   state: LoginPage['state'] = 'form';
@@ -20,7 +20,7 @@ export class FakeFiller implements WebLoginFiller {
   readonly opened: string[] = [];
   readonly typed: Credentials[] = [];
   readonly wiped: [key: string, hosts: readonly string[]][] = [];
-  /** Called in the middle of a fill, and awaited in the middle of a wipe. */
+  /** `duringFill` is called in the middle of a fill, and `duringWipe` is awaited in the middle of a wipe. */
   duringFill = () => {};
   duringWipe = async () => {};
 

@@ -1,4 +1,4 @@
-/** The definition of the tool `login`, and what chats and tasks pass along with a call of it. */
+/** The definition of the tool `login`, and the data that chats and tasks pass on with each call. */
 
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Classification } from '#services/approval/policy/record.ts';
@@ -25,12 +25,12 @@ export interface LoginCall {
   runId: string | null;
   taskId: string | null;
   computerKey: string;
-  /** The reason why this run may never log in, or null if it may. */
+  /** The reason why this run may not log in at all, or null. */
   blocked: string | null;
   signal: AbortSignal;
-  /** Waits until the agent has its screen for itself. */
+  /** Waits until no person controls the agent's screen. */
   waitForControl(): Promise<'ok' | 'timeout' | 'aborted'>;
-  /** Asks the person with a card. */
+  /** Asks the person with an approval card. */
   ask(
     card: Classification,
     site: string,
@@ -43,7 +43,10 @@ export interface LoginCall {
   step(text: string, decision: 'auto' | 'approved' | 'blocked'): void;
 }
 
-/** The title of an approval card for use in a prompt. A login's own title has the user name, which only people see. */
+/**
+ * The title of an approval card for prompts. The original title of a login card contains the user name, which agents
+ * must not see.
+ */
 export function titleForAgent({ tool, title, input }: CardOf<'approval'>): string {
   if (tool !== `mcp__norv__${LOGIN_TOOL}`) return title;
   return typeof input.site === 'string' ? `Anmeldung bei ${input.site}` : 'Anmeldung';

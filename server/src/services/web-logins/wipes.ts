@@ -1,8 +1,9 @@
 /**
- * Ends the browser sessions of a login that an agent has lost.
+ * Ends the browser sessions of a login that an agent may no longer use.
  *
- * The hosts are first written into a marker in the key-value table, in the transaction that removes the unlock. A host
- * leaves the marker only after the browser has wiped it, so neither a stopped computer nor a killed daemon loses a wipe.
+ * The hosts are first written into a marker in the key-value table, in the same transaction that removes the unlock.
+ * A host is removed from the marker only after the browser has wiped it. Therefore no wipe is lost if the computer is
+ * stopped or the daemon is killed.
  */
 
 import { ifStorable } from '#db/outage.ts';
@@ -11,11 +12,11 @@ import { computerKey } from '#services/computers/keys.ts';
 import { type Entry, parseTexts } from './entries.ts';
 import { hostOf } from './filler/origin.ts';
 
-/** Wipes the hosts in a computer's browser, and answers whether that was possible. Never rejects. */
+/** Wipes the hosts in a computer's browser. Returns whether that was possible. Never rejects. */
 type Wipe = (key: string, hosts: readonly string[]) => Promise<boolean>;
 
 interface RunningFlush {
-  /** The hosts to take out of the marker when the wipe succeeds. */
+  /** The hosts to remove from the marker if the wipe succeeds. */
   hosts: Set<string>;
   done: Promise<void>;
 }
@@ -31,8 +32,8 @@ export class SessionWipes {
   }
 
   /**
-   * Call inside the transaction that takes the login away. The wipe starts in the background after the commit.
-   * Without `queue` it is tried once and leaves no marker.
+   * Call inside the transaction that removes the login. The wipe starts in the background after the commit. Without
+   * `queue`, it is tried only once and leaves no marker.
    */
   wipeSession(agentId: string, entry: Entry, queue = true): void {
     const key = keyOf(agentId, entry.ownerUserId);
@@ -42,9 +43,9 @@ export class SessionWipes {
     this.#store.afterCommit(() => void (queue ? this.flushWipes(key) : this.#wipe(key, hosts)));
   }
 
-  /** Wipes the hosts in the computer's marker. After a failure the marker stays for the next call. */
+  /** Wipes the hosts in the computer's marker. After a failure, the marker is kept for the next call. */
   async flushWipes(key: string): Promise<void> {
-    // One wipe at a time per computer: a slow one could otherwise delete a session that began after a faster one.
+    // Run one wipe at a time per computer. A slow one could otherwise delete a session that began after a faster one.
     while (this.#running.has(key)) await this.#running.get(key)?.done;
     const hosts = new Set(this.#pending(key));
     if (hosts.size === 0) return;
@@ -61,7 +62,7 @@ export class SessionWipes {
 
   #queueWipe(key: string, hosts: readonly string[]): void {
     this.#setPending(key, [...new Set([...this.#pending(key), ...hosts])]);
-    // A running wipe may already be past these hosts, so it must leave them in the marker.
+    // A running wipe may already have passed these hosts, so it must not remove them from the marker.
     for (const host of hosts) this.#running.get(key)?.hosts.delete(host);
   }
 
@@ -76,7 +77,7 @@ export class SessionWipes {
 
 function hostsOf({ domain, extraHosts, loginUrl }: Entry): string[] {
   const address = loginUrl && URL.canParse(loginUrl) ? new URL(loginUrl) : null;
-  // Stored data belongs to an origin, so a site on a port of its own is also named with that port.
+  // Stored data belongs to an origin. If the login address has a port, add the host with that port as well.
   const loginHosts = address ? [hostOf(address), address.host] : [];
   return [...new Set([domain, ...extraHosts, ...loginHosts])];
 }

@@ -9,7 +9,10 @@ const VERSION_MS = 4000;
 const CONNECT_MS = 5000;
 const COMMAND_MS = 10_000;
 
-/** Every failure is the fixed error "cdp", because the browser's own error texts can repeat what was typed. */
+/**
+ * A connection. Every failure is the fixed error "cdp", because the browser's own error messages can contain what was
+ * typed.
+ */
 export class Cdp {
   readonly #socket: WebSocket;
   /** Settles a waiting command with its result, or with null for a failure. */
@@ -53,7 +56,7 @@ export class Cdp {
       };
       const timer = setTimeout(settle, timeoutMs, null);
       this.#pending.set(id, settle);
-      // On a closed socket the callback gets an error at once.
+      // If the socket is closed, the callback gets an error at once.
       this.#socket.send(JSON.stringify({ id, method, params, sessionId }), (error) => {
         if (error) settle(null);
       });

@@ -1,4 +1,4 @@
-/** Types the credentials into an open login form, submits it and judges the page that follows. */
+/** Types the credentials into an open login form, submits it and evaluates the page that follows. */
 
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fields } from '@norv/shared/json';
@@ -28,10 +28,15 @@ interface Fill extends Visit {
   hasLeaked: boolean;
 }
 
-/** The end of one pass over the page: a final result, another pass, or leaving the loop for a last look. */
+/**
+ * The outcome of one check of the page: a final result, another check, or the end of the loop with a last evaluation.
+ */
 type Pass = FillResult | 'again' | 'leave';
 
-/** Rejects when the browser or `credentials` fails. The caller closes the tab, or keeps it for a second factor. */
+/**
+ * Fills in the form. Rejects if the browser or `credentials` fails. The caller closes the tab, or keeps it open for a
+ * second factor.
+ */
 export async function fillForm(visit: Visit, credentials: () => Credentials): Promise<FillResult> {
   const fill: Fill = { ...visit, credentials, isUsernameTyped: false, submittedAt: null, hasLeaked: false };
   const deadline = performance.now() + fill.timings.fillMs;
@@ -51,10 +56,10 @@ async function nextPass(fill: Fill): Promise<Pass> {
   if (signal.aborted) return failed('timeout');
   if (fill.hasLeaked) return 'leave';
   const state = await readState(tab);
-  // A page that has only begun to arrive shows no fields either, and must not be taken for a successful login.
+  // A page that is still loading has no fields either. Do not take that for a successful login.
   if (!state || (state.isLoading && !hasFields(state))) return againAfter(timings.pollMs);
 
-  // Signs of a second factor count only after the submission: before it, a footer may have the same words.
+  // Look for a second factor only after the submission, because the login page itself may contain the same words.
   if (submittedAt !== null && !hasFields(state)) return asksSecondFactor(state) ? 'leave' : { kind: 'ok' };
   if (state.pw > 0 && submittedAt === null) {
     if (state.user > 0 && !fill.isUsernameTyped && !(await typeUsername(fill))) return 'leave';
@@ -80,7 +85,7 @@ async function submitPassword(fill: Fill): Promise<Pass> {
   });
   if (!(await typeInto(fill, 'password', password))) return failed('foreign-domain');
 
-  // Until the page has loaded, the script that takes over the form's submission may be missing.
+  // Wait until the page has loaded. Before that, the script that handles the form's submission may be missing.
   let form = fields(await tab.run(FORM_JS));
   for (let retry = 0; retry < LOAD_RETRIES && form.loaded !== true; retry++) {
     await sleep(timings.pollMs);

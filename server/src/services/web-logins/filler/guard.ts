@@ -25,8 +25,8 @@ export async function guardUrls(tab: Tab, password: string, onLeak: () => void):
 }
 
 /**
- * The address as sent and as a server may decode it. A page chooses its character set, and a script that pastes the
- * password into an address leaves it only partly escaped, so no list of encoded forms is complete.
+ * Returns the address as sent and decoded in several ways. No list of encoded passwords would be complete: a page
+ * chooses its character set, and a script may escape only parts of the password.
  */
 function readings(url: string): string[] {
   const decoded = [url, url.replaceAll('+', ' ')].flatMap((text) => {

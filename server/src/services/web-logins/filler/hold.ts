@@ -1,4 +1,6 @@
-/** The lock that keeps an agent's browser tools away from a login tab, and its hold during a second factor. */
+/**
+ * Locks the browser against the agent's tools while a login tab is open, also while a person enters a second factor.
+ */
 
 import type { FillerTimings } from './types.ts';
 
@@ -8,7 +10,7 @@ interface Hold {
 }
 
 export class BrowserLocks {
-  /** The lock shares by computer key, one per open login tab. A key without shares has no entry. */
+  /** The locks by computer key, with one object for each open login tab. A key without locks has no entry. */
   readonly #locks = new Map<string, Set<object>>();
   readonly #held = new Map<string, Hold>();
   readonly #timings: FillerTimings;
@@ -21,7 +23,7 @@ export class BrowserLocks {
     return this.#locks.has(key);
   }
 
-  /** Takes one share and returns the function that gives it back. Further calls of that function do nothing. */
+  /** Adds a lock and returns the function that removes it. Further calls of that function do nothing. */
   lock(key: string): () => void {
     const shares = this.#locks.get(key) ?? new Set();
     const share = {};
@@ -32,8 +34,8 @@ export class BrowserLocks {
   }
 
   /**
-   * Takes over a share until `release` is called, the tab is closed or the time is up. An earlier hold of the key
-   * ends. `isTabOpen` must not reject.
+   * Keeps a lock until `release` is called, the tab is closed or the time limit is reached. Ends an earlier hold for
+   * the same key. `isTabOpen` must not reject.
    */
   hold(key: string, unlock: () => void, isTabOpen: () => Promise<boolean>): void {
     this.release(key);
@@ -44,7 +46,7 @@ export class BrowserLocks {
     };
     const poll = async () => {
       const isOpen = await isTabOpen();
-      // The hold may have ended during the request, and a newer one must not be released in its place.
+      // The hold may have ended during the request. Do not release a newer one in its place.
       if (this.#held.get(key) !== hold) return;
       if (isOpen && performance.now() < deadline) schedule();
       else this.release(key);

@@ -1,14 +1,14 @@
 /**
- * Types web logins into the browser of an agent's computer, over the Chrome DevTools Protocol.
+ * Types web logins into the browser of an agent's computer, using the Chrome DevTools Protocol.
  *
- * A login takes a share of the browser's lock, opens a tab of its own (`open.ts`), types and submits (`fill.ts`), and
- * closes the tab. For a second factor the tab stays open and the share passes to a hold (`hold.ts`). Only this file
- * closes tabs and gives shares back.
+ * A login locks the browser for the agent's tools, opens a separate tab (`open.ts`), types and submits (`fill.ts`),
+ * and closes the tab. If a second factor is needed, the tab stays open and the lock is kept for a limited time
+ * (`hold.ts`). Only this file closes tabs and removes locks.
  *
- * The password is part of one message, `Input.insertText`, which is sent only to an `https` page on the entry's hosts.
- * No script, error or result carries it, and `guard.ts` aborts requests that have it in their address. An agent with
- * a shell can still read the tab through the browser's port: this protects against accidents, not against an attack
- * by the agent.
+ * The password is part of only one message, `Input.insertText`, which is sent only to an `https` page on the entry's
+ * hosts. No script, error or result contains it, and `guard.ts` aborts requests that have it in their address. An
+ * agent with a shell can still read the tab through the browser's port: this protects against accidents, not against
+ * an attack by the agent.
  */
 
 import { fields } from '@norv/shared/json';
@@ -35,7 +35,7 @@ export class CdpWebLoginFiller implements WebLoginFiller {
   readonly #timings: FillerTimings;
   readonly #locks: BrowserLocks;
 
-  /** `computer` is called for each operation, and returns nothing while computers are off. */
+  /** `computer` is called for each operation, and returns undefined while computers are turned off. */
   constructor(computer: () => CdpComputer | undefined, timings: Partial<FillerTimings> = {}) {
     this.#computer = computer;
     this.#timings = { ...DEFAULT_TIMINGS, ...timings };
@@ -106,7 +106,7 @@ export class CdpWebLoginFiller implements WebLoginFiller {
       }
       released = Promise.resolve();
       tab.disconnect();
-      // A stopped run has already handed the browser back, so nothing would end the hold.
+      // The run has been stopped and has already released its browser, so nothing would end a hold.
       if (signal.aborted) unlock();
       else this.#locks.hold(key, unlock, () => this.#isTabOpen(key, tab.id));
       return result;

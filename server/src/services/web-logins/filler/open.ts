@@ -1,4 +1,4 @@
-/** Loads a login address and finds out whether it shows a form on an allowed host. Nothing is typed here. */
+/** Loads a login address and checks whether it shows a form on an allowed host. Types nothing. */
 
 import { setTimeout as sleep } from 'node:timers/promises';
 import { originAllowed } from './origin.ts';
@@ -16,7 +16,7 @@ export interface Visit {
   timings: FillerTimings;
 }
 
-/** Rejects when the browser fails. The caller closes the tab. */
+/** Loads the page. Rejects if the browser fails. The caller closes the tab. */
 export async function loadLoginPage(
   visit: Visit,
   url: string,
@@ -27,7 +27,7 @@ export async function loadLoginPage(
     isLoaded = true;
   });
   await tab.send('Page.enable');
-  // An insertion reaches a field only in a tab that believes it has the focus.
+  // Typing reaches a field only in a tab that has the focus, or believes so.
   await tab.trySend('Emulation.setFocusEmulationEnabled', { enabled: true });
   await tab.trySend('Page.bringToFront');
   const { errorText } = await tab.send('Page.navigate', { url }, NAVIGATE_MS);
@@ -38,7 +38,7 @@ export async function loadLoginPage(
   return hasForm ? 'form' : 'session';
 }
 
-/** Keeps looking for a while after the load event, because many pages draw their form late. */
+/** Waits for a form. Continues for a while after the load event, because many pages add their form late. */
 async function waitForForm({ tab, signal, timings }: Visit, isLoaded: () => boolean): Promise<boolean> {
   const startedAt = performance.now();
   const elapsedMs = () => performance.now() - startedAt;

@@ -1,5 +1,5 @@
 /**
- * The scripts that run in a login tab. They see only the top document and return a JSON text. None of them receives
+ * The scripts that run in a login tab. They see only the top document and return JSON as text. None of them receives
  * or returns a secret.
  */
 
@@ -10,17 +10,17 @@ export interface PageState {
   /** The numbers of visible password and username fields. */
   pw: number;
   user: number;
-  /** The signs of a second factor: a field for a code, a captcha, and typical wording. */
+  /** Signs of a second factor: a field for a code, a captcha, or typical wording. */
   otp: boolean;
   captcha: boolean;
   mfaText: boolean;
-  /** The document is still being parsed, so more fields may follow. */
+  /** Whether the document is still being parsed, so that more fields may follow. */
   isLoading: boolean;
 }
 
 export type FieldKind = 'password' | 'username';
 
-/** Returns null while the page cannot be read, for example during a navigation. */
+/** Reads the state of the page. Returns null if that is not possible, for example during a navigation. */
 export async function readState(tab: Tab): Promise<PageState | null> {
   const state = await tab.run(STATE_JS).catch(() => null);
   if (!isRecord(state) || typeof state.pw !== 'number' || typeof state.user !== 'number') return null;
@@ -88,8 +88,8 @@ export function focusJs(kind: FieldKind): string {
 }
 
 /**
- * A form without a `method` is not reported as GET, since scripts usually send it. The guard covers that case, but
- * sees only its own tab, so such a form is made to submit there.
+ * Describes the form and prepares its submission. A form without a `method` is not reported as GET, because scripts
+ * usually send it. `guard.ts` covers that case but sees only its own tab, so the form is changed to submit there.
  */
 export const FORM_JS = `(() => {
   const form = document.activeElement?.form;

@@ -1,4 +1,4 @@
-/** A tab that the filler creates for one login or wipe, on a connection of its own. */
+/** A tab that is opened for one login or wipe, with a separate connection. */
 
 import { type Fields, fields, parseJson } from '@norv/shared/json';
 import type { CdpEndpoint } from '#base/cdp-client.ts';
@@ -11,7 +11,7 @@ export class Tab {
   readonly #cdp: Cdp;
   readonly #sessionId: string;
 
-  /** Opens a blank tab. When this rejects, neither tab nor connection is left open. */
+  /** Opens a blank tab. If this rejects, neither the tab nor the connection stays open. */
   static async open(endpoint: CdpEndpoint): Promise<Tab> {
     const cdp = await Cdp.connect(endpoint);
     let targetId: string | undefined;
@@ -35,7 +35,7 @@ export class Tab {
     return this.#cdp.send(method, params, this.#sessionId, timeoutMs);
   }
 
-  /** Sends a command and ignores its failure. */
+  /** Sends a command and ignores errors. */
   async trySend(method: string, params: object = {}): Promise<void> {
     await this.send(method, params).catch(() => {});
   }
@@ -58,7 +58,7 @@ export class Tab {
     return parseJson(expectText(fields(result).value));
   }
 
-  /** Closes the tab and then the connection, whose end would let intercepted requests go. Never rejects. */
+  /** Closes the tab and then the connection. In the other order, intercepted requests would be sent. Never rejects. */
   close(): Promise<void> {
     return closeTarget(this.#cdp, this.id);
   }

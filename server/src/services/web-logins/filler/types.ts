@@ -1,6 +1,6 @@
-/** The contract through which the login tool and the session wipes reach a browser. No operation of it throws. */
+/** The interface through which the login tool and the session wipes use a browser. None of its operations throws. */
 
-/** The sentences for the agent and the log. A failure never carries text from the page or the browser. */
+/** The messages for the agent and the log. They never contain text from the page or the browser. */
 export const FAILURE_TEXT = {
   'no-browser': 'Der Browser deines Computers ist gerade nicht erreichbar.',
   unreachable: 'Die Anmeldeseite ließ sich nicht laden.',
@@ -23,13 +23,16 @@ export interface Credentials {
   password: string;
 }
 
-/** An opened login address. Only in the state `form` is its tab still open, until `fill` or `close` is called. */
+/** An opened login address. The tab is open only in the state `form`, until `fill` or `close` is called. */
 export interface LoginPage {
-  /** `session` means that no form is visible, which is taken for a session that is still valid. */
+  /** `session` means that no form is visible, which is interpreted as a session that is still valid. */
   state: 'form' | 'session' | 'foreign' | 'failed';
   /** The reason of a `foreign` or `failed` page. */
   failure?: LoginFailure;
-  /** Types and submits, then closes the tab unless a second factor is asked. Calls `credentials` only to type. */
+  /**
+   * Types and submits, and then closes the tab unless a second factor is needed. Calls `credentials` only right
+   * before typing.
+   */
   fill(credentials: () => Credentials): Promise<FillResult>;
   close(): Promise<void>;
 }
@@ -39,11 +42,11 @@ export interface WebLoginFiller {
   available(key: string): boolean;
   /** Opens the address in a tab of its own and checks its origin and form. Types nothing. */
   open(key: string, url: string, hosts: readonly string[], signal: AbortSignal): Promise<LoginPage>;
-  /** Whether a login tab is open, or waits for a person's second factor. */
+  /** Whether a login tab is open, including one that waits for a person's second factor. */
   busy(key: string): boolean;
-  /** Ends the wait for a second factor, because the person handed the screen back or the run ended. */
+  /** Ends the wait for a second factor. Call when the person has handed the screen back or the run has ended. */
   handedBack(key: string): void;
-  /** Deletes the cookies and stored data of these hosts. False means that this is not possible now. */
+  /** Deletes the cookies and stored data of these hosts. Returns false if that is not possible now. */
   wipe(key: string, hosts: readonly string[]): Promise<boolean>;
 }
 
@@ -55,17 +58,17 @@ export interface CdpComputer {
 }
 
 export const DEFAULT_TIMINGS = {
-  /** The pause between two readings of the page. */
+  /** The time between two checks of the page. */
   pollMs: 400,
-  /** How long to wait for a form, and how long if the page has loaded without one. */
+  /** How long to wait for a form, in total and after the page has loaded. */
   probeMs: 12_000,
   probeLoadedMs: 5000,
   fillMs: 30_000,
   afterUsernameMs: 1500,
   afterPasswordMs: 1200,
-  /** A form that is still visible this long after the submission has rejected the login. */
+  /** If the form is still visible after this time, the site has rejected the login. */
   rejectedMs: 6000,
-  /** How long the browser stays locked for a second factor, and how often its tab is looked for. */
+  /** How long the browser stays locked for a second factor, and how often to check whether the tab is still open. */
   holdMs: 30 * 60_000,
   holdPollMs: 4000,
 };

@@ -3,10 +3,10 @@ import { hostOnDomain } from '@norv/shared/web-logins/domains';
 import { cdpError } from './connection.ts';
 import type { Tab } from './tab.ts';
 
-/** Subdomains that often keep a session in stored data without having a cookie of their own. */
+/** Subdomains that often store a session without having cookies. */
 const WIPE_PREFIXES = ['www', 'app', 'account', 'accounts', 'auth', 'login', 'id', 'my'];
 
-/** Far more than a browser keeps. A longer list comes from another program behind the port. */
+/** Far more cookies than a browser stores. A longer list does not come from a browser. */
 const COOKIES_MAX = 20_000;
 
 /** Deletes the cookies and stored data of the hosts and their subdomains. Rejects when the browser fails. */
@@ -21,7 +21,7 @@ export async function wipeHosts(tab: Tab, hosts: readonly string[]): Promise<voi
     const cookieHost = typeof domain === 'string' ? domain.replace(/^\./, '').toLowerCase() : '';
     if (!hosts.some((host) => hostOnDomain(cookieHost, host))) continue;
     origins.add(cookieHost);
-    // A partitioned cookie is deleted only when its partition is named.
+    // A partitioned cookie is deleted only if its partition is given.
     deletions.push(tab.trySend('Network.deleteCookies', { name, domain, path, partitionKey }));
   }
   await Promise.all(deletions);
@@ -30,6 +30,6 @@ export async function wipeHosts(tab: Tab, hosts: readonly string[]): Promise<voi
       tab.trySend('Storage.clearDataForOrigin', { origin: `https://${host}`, storageTypes: 'all' }),
     ),
   );
-  // Single failures are ignored above, but a browser that ended meanwhile has not been wiped.
+  // Errors of single commands are ignored above. This call rejects if the browser has ended meanwhile.
   await tab.url();
 }

@@ -1,10 +1,10 @@
 /**
  * One call of a computer-use tool.
  *
- * The steps run in a fixed order, and the first one that has an answer ends the call. Their order protects the person:
- * a script is judged before any card, access is granted before the approval, and what the person has edited on a card
- * is judged again. Settings and capabilities may change during every card and every wait, so each step reads them
- * afresh.
+ * The steps run in a fixed order, and the first one that returns a result ends the call. The order protects the
+ * person: a script is checked before any card is shown, access is granted before the approval, and arguments that the
+ * person has edited on a card are checked again. Settings and capabilities may change during every card and every
+ * wait, so each step reads them again.
  */
 
 import { normalizeAppleScript } from '@norv/shared/applescript/normal-form';
@@ -28,10 +28,10 @@ import { needText } from './need-text.ts';
 import { appleScriptAccess, appleScriptProblem, type ScriptAccess } from './script-check.ts';
 import { waitForDevice } from './wait.ts';
 
-/** The access cards that one call may raise; a script can address several apps. */
+/** The largest number of access cards per call. A script can use several apps. */
 const MAX_ACCESS_CARDS = 6;
 
-/** The helper itself gives up after 120 s: a command, a script, or its wait for a pause of the person. */
+/** Longer than the helper's own limit of 120 s for commands, scripts and waiting until the person pauses. */
 const LONG_CALL_MS = 150_000;
 const SHORT_CALL_MS = 60_000;
 
@@ -40,16 +40,16 @@ const TARGET_CHANGED =
 
 interface ToolCall {
   readonly helperRun: HelperRun;
-  /** Without the server's prefix. */
+  /** The tool's name without the server's prefix. */
   readonly tool: string;
   readonly signal: AbortSignal;
-  /** The arguments as they would run now: normalised, and as the person has edited them. */
+  /** The current arguments: normalised, and including the person's edits. */
   input: Fields;
-  /** Describes the agent's figure to the helper; the same for each repetition of the call. */
+  /** The data with which the helper draws the agent's figure. Repetitions of the call use the same. */
   mascot?: Fields;
 }
 
-/** The result that ends a call. A plain text is no error. */
+/** The result that ends a call. A plain text is a success. */
 type End = string | McpResult;
 
 const STEPS: readonly ((call: ToolCall) => End | null | Promise<End | null>)[] = [
@@ -74,7 +74,7 @@ export async function runToolCall(
   return operate(call);
 }
 
-/** Brings a script into the one form that the cards show and the helper runs. */
+/** Normalises a script. Cards show and the helper runs exactly this form. */
 function normalizeScript(call: ToolCall): End | null {
   const { applescript } = call.input;
   if (call.tool !== 'automation' || typeof applescript !== 'string') return null;
@@ -85,7 +85,7 @@ function normalizeScript(call: ToolCall): End | null {
   return problem === null ? null : refuse(problem);
 }
 
-/** Asks for each missing level, app or folder in turn. What is still missing afterwards is refused by later steps. */
+/** Asks for each missing level, app or folder in turn. Later steps refuse the call if something is still missing. */
 async function requestAccess(call: ToolCall): Promise<End | null> {
   for (let cards = 0; cards < MAX_ACCESS_CARDS; cards++) {
     const missing = missingAccess(call);
@@ -115,8 +115,8 @@ function checkScriptAccess({ helperRun, tool, input }: ToolCall): End | null {
 }
 
 /**
- * Runs the task's approval check. A person may change the arguments on the card, so they and a script in them are
- * judged like the agent's own.
+ * Runs the task's approval check. A person may edit the arguments on the card, so the edited ones are checked like
+ * those of the agent.
  */
 async function askApproval(call: ToolCall, card?: Classification): Promise<End | null> {
   const { helperRun, tool, signal } = call;
@@ -132,7 +132,10 @@ async function awaitDevice({ helperRun: { device, run }, signal }: ToolCall): Pr
   return obstacle === null ? null : refuse(obstacle);
 }
 
-/** Calls the helper until it has done its work. It stops for a missing app or folder, and before outward effects. */
+/**
+ * Calls the helper until the action is done. The helper stops and asks if an app or folder is missing, and before
+ * actions with an effect on others.
+ */
 async function operate(call: ToolCall): Promise<End> {
   const { helperRun } = call;
   const { device, run } = helperRun;
@@ -161,8 +164,8 @@ async function operate(call: ToolCall): Promise<End> {
 }
 
 /**
- * Sends the call unless the helper has become too old or the agent's level was lowered during a card or a wait.
- * `nonce` comes from the approval request that the person has confirmed.
+ * Calls the helper, unless it has been replaced by an outdated one or the agent's level was lowered during a card or
+ * a wait. `nonce` comes from the approval request that the person has confirmed.
  */
 async function callHelper(call: ToolCall, nonce?: string): Promise<HelperAnswer> {
   const { helperRun, tool, input, signal } = call;
@@ -170,7 +173,7 @@ async function callHelper(call: ToolCall, nonce?: string): Promise<HelperAnswer>
   const { name, capabilities } = device.hello;
   if (helperOutdated(capabilities)) return failedAnswer(helperOutdatedText(name));
   const settings = run.settings();
-  // Without arguments, only the level can be missing.
+  // Called without arguments, this checks only the level.
   const need = accessNeed(tool, {}, settings);
   if (need) return failedAnswer(notReleased(need));
 
@@ -206,7 +209,7 @@ function backgroundArguments({ device, run }: HelperRun, tool: string): Fields {
   };
 }
 
-/** Null once the person has granted the access. */
+/** Asks for one access. Returns null if the person has granted it. */
 async function askFor(
   { helperRun, tool, signal }: ToolCall,
   need: AccessNeed,
@@ -222,7 +225,7 @@ function notReleased(need: AccessNeed): string {
   return `Nicht freigegeben: ${needText(need)}.`;
 }
 
-/** Names that begin with "_" belong to the server. */
+/** Removes arguments that only the server may set. Their names begin with "_". */
 function withoutServerArguments(args: Fields): Fields {
   return Object.fromEntries(Object.entries(args).filter(([name]) => !name.startsWith('_')));
 }

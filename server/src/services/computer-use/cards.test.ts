@@ -41,7 +41,7 @@ test.each([
   expect(card.preview).toEqual({ kind: 'text', text: `${VISIBLE_CARD_TEXT}${scripting}\n\nApp: ${app}` });
 });
 
-test('the special cards say everything that they allow, and two of them are decided only in view of it', () => {
+test('the special cards list everything that they allow, and two of them can be decided only where their whole text is visible', () => {
   const visible = targetClassification(
     special('visible', 'a.b', { detail: 'Detail', title: 'x'.repeat(160) }),
     true,

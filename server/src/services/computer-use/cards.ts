@@ -1,6 +1,6 @@
 /**
- * The cards for the helper's approval requests. The helper stops before it restarts an app, operates one visibly,
- * needs one on the person's desktop, or finds at its target that a click would send, delete or buy something.
+ * The cards for approval requests of the helper. The helper stops before it restarts an app, operates an app visibly
+ * or needs an app on the person's desktop, and when it finds that a click would send, delete or buy something.
  */
 
 import { APP_ONLY_GRANT_PREFIXES } from '@norv/shared/app-only-approval';
@@ -27,17 +27,20 @@ export const VISIBLE_TITLE_SUFFIX =
 const TITLE_MAX = 160;
 const [VISIBLE_PREFIX = '', RELAUNCH_PREFIX = ''] = APP_ONLY_GRANT_PREFIXES;
 
-/** Made from the bundle id, because the helper words the title. */
+/** The key of an approval to restart an app. Uses the bundle id, because the title comes from the helper. */
 export function relaunchGrantKey(bundle: string): string {
   return RELAUNCH_PREFIX + bundle;
 }
 
-/** Operating in sessions presses more keys, so a grant without sessions does not cover it. */
+/**
+ * The key of an approval to operate an app visibly. Operating in sessions presses more keys, so it needs a separate
+ * approval.
+ */
 export function visibleGrantKey(bundle: string, session: boolean): string {
   return `${VISIBLE_PREFIX}${session ? 'session:' : ''}${bundle}`;
 }
 
-/** `session`: the helper now operates visibly in sessions. */
+/** Creates the card for a request. `session` says whether the helper now operates visibly in sessions. */
 export function targetClassification(approval: HelperApproval, session: boolean): Classification {
   const { kind, app, effect, title, detail } = approval;
   if (kind === 'relaunch' && app) return relaunchCard(approval, app);
@@ -54,11 +57,11 @@ export function targetClassification(approval: HelperApproval, session: boolean)
 }
 
 /**
- * Whether a request may follow the ones that the person has already confirmed in the same call. Any other sequence
- * means that the target has changed since then. A call has three cards at most.
+ * Whether a request may follow those that the person has already confirmed in the same call. Any other sequence means
+ * that the target has changed since then. There are at most three cards per call.
  */
 export function followUpCard(before: readonly HelperApproval[], next: HelperApproval): boolean {
-  // A space card grants nothing.
+  // A card of the kind `space` grants no permission.
   const granting = before.filter(({ kind }) => kind !== 'space');
   if (next.kind === 'space') {
     const sameApp = ({ kind, app }: HelperApproval) =>

@@ -13,7 +13,7 @@ import { waitForDevice } from './wait.ts';
 
 const signal = new AbortController().signal;
 
-test('a wait ends with the reason that is left', async () => {
+test('a wait ends with the reason that still applies', async () => {
   const { device, tokenFile } = await testDevice();
   const waiting = vi.fn();
   const wait = (waitMs: number) => waitForDevice(device, { waiting, waitMs }, signal);
@@ -38,7 +38,7 @@ test('a wait ends with the reason that is left', async () => {
   outdated.socket.terminate();
 });
 
-test('a person picks from the apps of the helper, else from those in the folders of the own Mac', async () => {
+test("the list of apps comes from the helper, or otherwise from the folders of the person's own Mac", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'norv-apps-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   for (const name of ['Zoom.app', 'Ärzte.app', '1Password.app', 'Hilfe.txt']) mkdirSync(join(folder, name));
@@ -76,7 +76,7 @@ test('a person picks from the apps of the helper, else from those in the folders
   expect(await installedApps(device, true, folders)).toEqual(local);
 });
 
-test('the prompt tells what the agent may do and what its helper can', () => {
+test("the prompt describes the agent's rights and the helper's abilities", () => {
   const prompt = (features: string[], apps: string[], dirs: string[]) => {
     const capabilities = {
       platform: 'mac',
@@ -100,7 +100,7 @@ test('the prompt tells what the agent may do and what its helper can', () => {
   expect(full).toMatch(/alle Apps außer Norvd.*\(~\/Norv\/3D, ~\/Bilder\)/s);
 });
 
-test('the image of a figure comes from the interface’s files', () => {
+test('the image of a figure is read from the interface’s files', () => {
   expect(mascotDataUrl('04', '#FAA9AF')).toMatch(/^data:image\/webp;base64,UklGR/);
   expect(mascotDataUrl('../04', '#FAA9AF')).toBeNull();
 });

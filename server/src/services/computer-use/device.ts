@@ -1,4 +1,4 @@
-/** The one interface to a person's own computer, whether the daemon runs on it or a node connects it. */
+/** The common interface to a person's own computer, whether the daemon runs on it or a node connects it. */
 
 import {
   type HelperApproval,
@@ -13,19 +13,22 @@ import { type Fields, fields } from '@norv/shared/json';
 import type { HelperControl, HelperRunControl } from './helper/protocol.ts';
 
 /**
- * Emits "capabilities" whenever the helper reports something new, and "closed" once, when the machine is gone. Many
- * calls listen at the same time, so an implementation lifts Node's limit of ten listeners.
+ * Emits "capabilities" whenever the helper reports a change, and "closed" once, when the machine is disconnected.
+ * Many calls listen at the same time, so implementations must raise Node's limit of ten listeners.
  */
 export interface ComputerUseDevice {
   readonly hello: { name: string; capabilities: DeviceCapabilities };
   /** A closed device never opens again. */
   readonly closed: boolean;
   /**
-   * Never rejects. The answer has passed `safeHelperAnswer`. Once the signal has fired, the call ends at once with
-   * "Lauf wurde gestoppt." and a late answer is dropped.
+   * Runs a tool in the helper. Never rejects. The result has passed `safeHelperAnswer`. When the signal aborts, the
+   * call ends at once with "Lauf wurde gestoppt." and a late answer is ignored.
    */
   helperCall(tool: string, args: Fields, signal?: AbortSignal, timeoutMs?: number): Promise<HelperAnswer>;
-  /** Returns whether the helper got the command; never rejects. Only the commands of a run carry `run`. */
+  /**
+   * Sends a command, and returns whether the helper received it. Never rejects. Set `run` only for commands that
+   * concern a run.
+   */
   helperControl(action: HelperControl | HelperRunControl, options?: { run?: string }): Promise<boolean>;
   on(event: 'capabilities' | 'closed', listener: () => void): unknown;
   off(event: 'capabilities' | 'closed', listener: () => void): unknown;
@@ -34,13 +37,13 @@ export interface ComputerUseDevice {
 export interface HelperAnswer {
   content: HelperContent[];
   isError: boolean;
-  /** The helper stopped before an outward effect and asks for a card. */
+  /** Set if the helper stopped before an action with an effect on others, and needs an approval card. */
   approval?: HelperApproval;
-  /** The helper found that the call needs another app or folder. */
+  /** Set if the helper found that the call needs access to another app or folder. */
   request?: AccessNeed;
-  /** A note for the person: an app came briefly to the front. */
+  /** A note for the person that an app was briefly in the foreground. */
   foreground?: string;
-  /** The helper has lost the image of the agent's figure. */
+  /** Set if the helper no longer has the image of the agent's figure. */
   avatarMissing?: true;
 }
 
@@ -64,7 +67,7 @@ export function failedAnswer(text: string): HelperAnswer {
   return { content: [{ type: 'text', text }], isError: true };
 }
 
-/** Starts a call unless the signal has fired, and gives it up when the signal fires. */
+/** Starts a call unless the signal has aborted, and stops waiting for it when the signal aborts. */
 export async function unlessStopped(
   signal: AbortSignal | undefined,
   call: () => Promise<HelperAnswer>,
@@ -83,7 +86,10 @@ export async function unlessStopped(
   }
 }
 
-/** Exactly one machine is operated: the daemon's own Mac while its helper runs, else the one that `remote` finds. */
+/**
+ * The one machine that agents operate: the daemon's own Mac while its helper is running, or else the one that
+ * `remote` returns.
+ */
 export function currentDevice(
   local: ComputerUseDevice | null | undefined,
   remote: () => ComputerUseDevice | null,

@@ -4,17 +4,17 @@ import type { ComputerUseDevice } from './device.ts';
 import type { HelperRunControl } from './helper/protocol.ts';
 import type { ComputerUseRun } from './run.ts';
 
-/** A card that is decided sooner leaves the agent's cursor as it is. */
+/** The time before the cursor shows that the agent waits. Cards that are decided sooner do not change the cursor. */
 const SHOW_WAITING_MS = 300;
 
-/** One run as its helper sees it: the agent's cursor, its image, and whether the agent waits for the person. */
+/** The state of one run in the helper: the agent's cursor, its image, and whether the agent waits for the person. */
 export class HelperRun {
   readonly device: ComputerUseDevice;
   readonly run: ComputerUseRun;
-  /** Decided by the helper at the start; holds for the whole run. */
+  /** Whether the helper operates in the background. Read once at the start and valid for the whole run. */
   readonly background: boolean;
   #imageSent = false;
-  /** The calls whose card has been open for a while. */
+  /** The number of calls whose card has been open for a while. */
   #waitingCalls = 0;
   #ended = false;
 
@@ -38,12 +38,14 @@ export class HelperRun {
     };
   }
 
-  /** The helper has lost the image; the next call carries it again. */
+  /** Call this if the helper has lost the image. The next call then sends it again. */
   imageMissing(): void {
     this.#imageSent = false;
   }
 
-  /** Lets the cursor show that the agent waits while at least one of the run's calls has an open card. */
+  /**
+   * Runs `ask`, and lets the cursor show that the agent waits while at least one of the run's calls has an open card.
+   */
   async whileAsking<T>(ask: () => Promise<T>): Promise<T> {
     let isCounted = false;
     const timer = setTimeout(() => {
@@ -63,7 +65,7 @@ export class HelperRun {
     }
   }
 
-  /** Ends the run's session in the helper. Calls that still wait tell the helper nothing more. */
+  /** Ends the run's session in the helper. Calls that are still waiting send no more commands. */
   end(): void {
     if (this.#ended) return;
     this.#ended = true;
@@ -76,7 +78,7 @@ export class HelperRun {
     if (!this.device.hello.capabilities.helper.running) this.#imageSent = false;
   };
 
-  /** Only a helper that operates in the background has sessions. */
+  /** Sends a command for the run. Only a helper that operates in the background has sessions. */
   #control(action: HelperRunControl): void {
     const { runId } = this.run;
     if (this.background && runId) void this.device.helperControl(action, { run: runId });

@@ -1,10 +1,10 @@
 /**
  * Lets agents operate a person's own computer through the native helper that runs there.
  *
- * A task run registers an MCP server of its own (`computerUseMcp`). Each call of its tools passes the steps in
- * `call.ts`: access cards for what the agent lacks, the task's approval check, the wait for an unlocked computer, and
- * the cards that the helper asks for. The daemon's own Mac is a `LocalDevice`, which reaches its helper through the
- * bridge in `helper/`; every other computer is a connected node. Both are a `ComputerUseDevice`.
+ * Each task run registers its own MCP server (`computerUseMcp`). Each call of its tools goes through the steps in
+ * `call.ts`: access cards for missing rights, the task's approval check, the wait for an unlocked computer, and cards
+ * that the helper requests. The daemon's own Mac is a `LocalDevice`, which reaches its helper through the bridge in
+ * `helper/`. Every other computer is a connected node. Both implement `ComputerUseDevice`.
  */
 
 import { helperOutdated } from '@norv/shared/computer-use/capabilities';
@@ -27,7 +27,8 @@ export function computerUseMcp(
 ): { token: string; signOut(): void } | null {
   const { name, capabilities } = device.hello;
   if (run.level === 'off' || helperOutdated(capabilities)) return null;
-  // All tools, whatever the agent's level: a call above it leads to an access card instead of a missing tool.
+  // Offer all tools, whatever the agent's level. A call above the level creates an access card, while a missing tool
+  // would not.
   const tools = toolsForLevel('full', { available: capabilities.tools, features: capabilities.features });
   if (tools.length === 0) return null;
 

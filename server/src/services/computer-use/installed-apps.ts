@@ -1,4 +1,4 @@
-/** The apps from which a person picks the ones that an agent may operate. */
+/** Lists the apps from which a person selects those that an agent may operate. */
 
 import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
@@ -10,9 +10,9 @@ import { cut } from '@norv/shared/text';
 import type { ComputerUseDevice } from './device.ts';
 
 export interface InstalledApps {
-  /** Null: neither a helper nor the daemon's own Mac knows them, and the person types the names. */
+  /** The source of the list. Null if there is none; the person then types the names. */
   source: 'helper' | 'local' | null;
-  /** Only with the source "helper". */
+  /** The device's name. Set only if the source is "helper". */
   device?: string;
   apps: InstalledApp[];
 }
@@ -20,7 +20,7 @@ export interface InstalledApps {
 const LIST_LIMIT_MS = 20_000;
 const ICON_START = 'data:image/png;base64,';
 const ICON_MAX = 40_000;
-/** The list comes from outside; no Mac has as many apps. */
+/** A limit for the list, which is untrusted. No Mac has as many apps. */
 const APPS_MAX = 2000;
 
 const APP_FOLDERS = [
@@ -33,7 +33,10 @@ const APP_FOLDERS = [
 
 const byName = new Intl.Collator('de').compare;
 
-/** `ownMac`: the daemon runs on the asking person's own Mac, so its folders may be listed when no helper answers. */
+/**
+ * Returns the apps. `ownMac` says whether the daemon runs on the asking person's own Mac; its folders are then
+ * searched if no helper answers.
+ */
 export async function installedApps(
   device: ComputerUseDevice | null,
   ownMac: boolean,
@@ -46,7 +49,7 @@ export async function installedApps(
     : { source: null, apps: [] };
 }
 
-/** Null if the helper cannot list apps. */
+/** Returns null if the helper cannot list apps. */
 async function appsOfHelper(device: ComputerUseDevice): Promise<InstalledApp[] | null> {
   const answer = await device.helperCall('installed_apps', {}, undefined, LIST_LIMIT_MS);
   const block = answer.content.find(({ type }) => type === 'text');
@@ -76,7 +79,7 @@ async function appsInFolders(folders: readonly string[]): Promise<InstalledApp[]
   return [...new Set(names)].map((name) => ({ name, ...(isBlockedApp(name) && { blocked: true }) }));
 }
 
-/** Running apps come first and blocked ones last. */
+/** Sorts running apps first and blocked ones last. */
 function sorted(apps: InstalledApp[]): InstalledApp[] {
   const rank = ({ running, blocked }: InstalledApp) => (blocked ? 2 : running ? 0 : 1);
   return apps.sort((a, b) => rank(a) - rank(b) || byName(a.name, b.name));

@@ -3,7 +3,7 @@ import { ALL_APPS } from '@norv/shared/computer-use/apps';
 import type { ComputerUseSettings } from '@norv/shared/computer-use/settings';
 import type { ComputerUseTool } from '@norv/shared/computer-use/tool-table';
 
-/** Follows the sentence about the shell's folders. */
+/** This text follows the sentence about the shell's folders. */
 const SCRIPT_PATH_TEXT =
   'Apps ohne Bedienungshilfen mit Skript-Schnittstelle (z. B. Blender) steuerst du per Skript zuverlässiger als per Klick: Skript in einen dieser Ordner schreiben und z. B. „/Applications/Blender.app/Contents/MacOS/Blender --background --factory-startup --python skript.py“ ausführen (--factory-startup, weil die Shell nicht in ~/Library schreibt; ein Aufruf läuft höchstens 120 s).';
 

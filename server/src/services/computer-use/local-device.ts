@@ -7,17 +7,17 @@ import { HelperBridge } from './helper/index.ts';
 import type { HelperControl, HelperRunControl } from './helper/protocol.ts';
 import type { RunProgram } from './run-program.ts';
 
-/** The time that the helper gets to connect after the daemon has started. */
+/** How long to wait for the helper's connection after the daemon has started. */
 const HELPER_START_MS = 10_000;
 
 export interface LocalDeviceOptions {
-  /** The machine's name as its person knows it. */
+  /** The machine's name, as the person has set it. */
   name: string;
   tokenFile: string;
   log(line: string): void;
 }
 
-/** The Mac on which the daemon itself runs. The machine never goes away, only its helper does. */
+/** The Mac on which the daemon itself runs. It is never disconnected, but its helper may be missing. */
 export class LocalDevice extends EventEmitter<{ capabilities: []; closed: [] }> implements ComputerUseDevice {
   readonly closed = false;
   /** Resolves when the first helper has connected, or after `HELPER_START_MS` without one. */
@@ -67,7 +67,7 @@ export class LocalDevice extends EventEmitter<{ capabilities: []; closed: [] }> 
   }
 }
 
-/** The name that the system settings show. */
+/** Returns the computer name from the system settings. */
 export function computerName(run: RunProgram): string {
   const host = hostname().split('.', 1)[0] ?? '';
   try {

@@ -4,13 +4,18 @@ import { rootPath } from '#base/root.ts';
 
 const IMAGE_MAX = 200_000;
 
-/** The built interface comes first; a development tree may have only the unbuilt files. */
+/**
+ * The folders with the images. The built interface comes first; a development checkout may have only the unbuilt
+ * files.
+ */
 const FOLDERS = [
   ['web', 'dist', 'mascots'],
   ['web', 'public', 'mascots'],
 ];
 
-/** The image of a figure as a data URL, for the agent's cursor. Without one, the helper draws an initial. */
+/**
+ * Returns the image of a figure as a data URL, for the agent's cursor. If there is none, the helper draws an initial.
+ */
 export function mascotDataUrl(id: string, color: string | undefined, large = true): string | null {
   if (!isMascotId(id)) return null;
   const name = mascotImageName(id, color, large);

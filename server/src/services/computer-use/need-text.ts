@@ -1,6 +1,6 @@
 import type { AccessNeed } from '@norv/shared/computer-use/settings';
 
-/** Names a missing level, app or folder, for the agent and on access cards. */
+/** Returns the German text for a missing level, app or folder, for the agent and for access cards. */
 export function needText({ kind, value }: AccessNeed): string {
   if (kind === 'app') return `die App „${value}“`;
   if (kind === 'dir') return `der Ordner ${value}`;

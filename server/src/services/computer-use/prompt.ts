@@ -9,7 +9,10 @@ const VISIBLE =
 const SESSIONS =
   'Sichtbar bedienen ist eine Sitzung: Die App bleibt vorn, solange du dort ohne Verzögerung Schritt für Schritt arbeitest (10 s Pause oder eine Eingabe deines Menschen beendet sie). Alle Tasten der App gehen außer Systemkürzeln (z. B. shift+a, f2, numpad1), key und type auch mit x und y (der Mauszeiger geht zuerst dorthin), und drag zum Ziehen (die mittlere Taste dreht in 3D-Apps die Ansicht). Liegt die App auf einem anderen Schreibtisch, bittet Norvd deinen Menschen per Karte, sie herzuholen.';
 
-/** The section of a run's system prompt about the person's own computer, as the access is when the run starts. */
+/**
+ * Returns the section of a run's system prompt about the person's own computer. It describes the rights at the start
+ * of the run.
+ */
 export function computerUsePrompt(
   { hello: { name, capabilities } }: Pick<ComputerUseDevice, 'hello'>,
   level: ComputerUseLevel,

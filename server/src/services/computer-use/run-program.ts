@@ -8,7 +8,7 @@ export type RunProgram = (
   options: { limitMs: number; input?: string },
 ) => string;
 
-/** Blocks the event loop, so use it only while the daemon starts. */
+/** Runs a program synchronously. This blocks the event loop, so use it only while the daemon starts. */
 export const runProgram: RunProgram = (file, args, { limitMs, input }) =>
   execFileSync(file, args, {
     encoding: 'utf8',

@@ -1,6 +1,6 @@
 /**
- * Judges an AppleScript before any card, with the same rules that the helper applies later. Nobody should confirm a
- * card whose script the helper then refuses. Both functions expect the script in its normal form.
+ * Checks an AppleScript before any card is shown, using the same rules as the helper. Otherwise a person might
+ * confirm a card whose script the helper then refuses. Both functions expect a normalised script.
  */
 
 import { checkAppleScript, rejectAppleScript } from '@norv/shared/applescript/guard';
@@ -9,16 +9,21 @@ import { APPLESCRIPT_REJECT_TEXT, type AppleScriptReject } from '@norv/shared/ap
 import type { AccessNeed } from '@norv/shared/computer-use/settings';
 import type { Fields } from '@norv/shared/json';
 
-/** The refusal for the agent, or null. In the background, a script may bring no app to the front. */
+/**
+ * Returns the reason for refusing a script, or null. In the background, a script may not bring any app to the
+ * foreground.
+ */
 export function appleScriptProblem(script: string, background: boolean): string | null {
   const reject = rejectAppleScript(script, { background });
   return reject && refusal(reject);
 }
 
-/** An error is final. An app that is only missing from the list can be asked for. */
+/**
+ * The reason why a script may not run. `error` is final, while `need` names an app for which the person can be asked.
+ */
 export type ScriptAccess = { error: string; need?: undefined } | { need: AccessNeed; error?: undefined };
 
-/** Judges the input of an `automation` call. Null: the input has no script, or the script may run. */
+/** Checks the input of an `automation` call. Null if it contains no script or the script may run. */
 export function appleScriptAccess(
   { applescript, app }: Fields,
   apps: readonly string[],

@@ -20,7 +20,7 @@ function decision<T>() {
   return { decided, decide };
 }
 
-test('a missing level and a missing app are asked for in turn, and the agent sets no server arguments', async () => {
+test('a missing level and a missing app are requested in turn, and the agent cannot set server arguments', async () => {
   const scene = await serverScene(
     { level: 'see', apps: [], dirs: [] },
     { agentMascot: { id: '04', color: '#FAA9AF', image: () => 'data:image/webp;base64,AA' } },
@@ -55,7 +55,7 @@ test('a missing level and a missing app are asked for in turn, and the agent set
     },
   ]);
 
-  // The image is sent again only after the helper has lost it.
+  // The image is sent again only if the helper has lost it.
   scene.helper.answer = { avatar: 'missing' };
   await scene.call('screenshot');
   await scene.call('screenshot');
@@ -78,7 +78,7 @@ test.each([
   expect([scene.checks, scene.helper.calls]).toEqual([[], []]);
 });
 
-test('a card before an outward effect repeats the call once, and only for that target', async () => {
+test('after a card for an outward effect, the call is repeated once and only for that target', async () => {
   const scene = await serverScene();
   scene.helper.stopBefore(SEND);
   expect(await scene.call('click', { id: 'e7' })).toEqual(DONE);
@@ -92,7 +92,7 @@ test('a card before an outward effect repeats the call once, and only for that t
   expect(scene.checks).toHaveLength(4);
 });
 
-test('a relaunch, a missing desktop and the question of the app are three cards of one call', async () => {
+test('a restart, a missing desktop and a question of the app can create three cards in one call', async () => {
   const scene = await serverScene();
   const relaunch: Card = {
     kind: 'relaunch',
@@ -107,7 +107,7 @@ test('a relaunch, a missing desktop and the question of the app are three cards 
   expect(scene.notices).toEqual(['Spotify kam kurz nach vorn']);
 });
 
-test('what a person edits on a card is judged like the agent’s own arguments', async () => {
+test('arguments that a person edits on a card are checked like those of the agent', async () => {
   const scene = await serverScene();
   const edited = (updatedInput: object) => {
     scene.check = async () => ({ behavior: 'allow', updatedInput });
@@ -150,7 +150,7 @@ test.each([
   expect([scene.needs, scene.checks, scene.helper.calls]).toEqual([[], [], []]);
 });
 
-test('a script that would take seconds to parse is refused first', async () => {
+test('a script that would take seconds to parse is refused before parsing', async () => {
   const scene = await serverScene();
   const since = performance.now();
   const refused = [expect.stringMatching(/^Das Skript ist zu lang/), true];
@@ -160,7 +160,7 @@ test('a script that would take seconds to parse is refused first', async () => {
   expect(performance.now() - since).toBeLessThan(200);
 });
 
-test('a call asks for at most six apps', async () => {
+test('a call asks for access to at most six apps', async () => {
   const scene = await serverScene();
   const names = ['Eins', 'Zwei', 'Drei', 'Vier', 'Fünf', 'Sechs', 'Sieben'];
   scene.request = async ({ value }) => {
@@ -173,11 +173,11 @@ test('a call asks for at most six apps', async () => {
   expect(scene.needs).toHaveLength(6);
 });
 
-test('a locked computer holds the call, which goes on as soon as it is unlocked', async () => {
+test('a call waits while the computer is locked, and continues as soon as it is unlocked', async () => {
   const scene = await serverScene();
   scene.helper.state({ locked: true });
   await vi.waitFor(() => expect(scene.device.hello.capabilities.locked).toBe(true));
-  // More parallel calls than listeners that Node allows without a warning.
+  // There are more parallel calls than listeners that Node allows without a warning.
   const warned = vi.fn();
   process.on('warning', warned);
   const calls = Array.from({ length: 12 }, () => scene.call('click', { id: 'e1' }));
@@ -193,7 +193,7 @@ test('a locked computer holds the call, which goes on as soon as it is unlocked'
   process.off('warning', warned);
 });
 
-test('a level that was lowered during a wait or a card keeps the call from the helper', async () => {
+test('no call is sent to the helper if the level was lowered during a wait or a card', async () => {
   const scene = await serverScene();
   scene.helper.state({ locked: true });
   await vi.waitFor(() => expect(scene.device.hello.capabilities.locked).toBe(true));
@@ -215,7 +215,7 @@ test('a level that was lowered during a wait or a card keeps the call from the h
   expect(scene.helper.calls).toHaveLength(1);
 });
 
-test('two open cards are one wait for the helper, also when the run is stopped', async () => {
+test('the helper is told about one wait for two open cards, also when the run is stopped', async () => {
   const scene = await serverScene();
   const [first, second, third] = [decision<boolean>(), decision<boolean>(), decision<boolean>()];
   const answers = [first.decided, second.decided, third.decided];
@@ -239,7 +239,7 @@ test('two open cards are one wait for the helper, also when the run is stopped',
   expect(scene.device.listenerCount('capabilities')).toBe(0);
 });
 
-test('a stop ends a wait for the computer and a call that the helper never answers', async () => {
+test('a stop ends a wait for the computer, and a call that the helper never answers', async () => {
   const scene = await serverScene();
   scene.helper.hangs = true;
   const hanging = scene.call('click', { id: 'e1' });
@@ -254,7 +254,7 @@ test('a stop ends a wait for the computer and a call that the helper never answe
   expect(scene.helper.calls).toHaveLength(1);
 });
 
-test('an outdated helper that takes over during a card gets no call', async () => {
+test('an outdated helper that connects while a card is open gets no call', async () => {
   const scene = await serverScene();
   const outdated = [helperOutdatedText('Annas MacBook'), true];
   scene.check = async ({ input }) => {
@@ -270,7 +270,7 @@ test('an outdated helper that takes over during a card gets no call', async () =
   expect(server).toBeNull();
 });
 
-test('the helper asks once for an app or a folder that only it can find', async () => {
+test('the helper can request an app or folder that only it can determine, but only once', async () => {
   const scene = await serverScene();
   scene.helper.needs.push({ kind: 'app', value: 'Notizen' });
   scene.request = async ({ value }) => {

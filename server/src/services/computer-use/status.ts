@@ -2,7 +2,7 @@ import { helperOutdated, helperOutdatedText } from '@norv/shared/computer-use/ca
 import type { ComputerUseStatus } from '@norv/shared/computer-use/settings';
 import type { ComputerUseDevice } from './device.ts';
 
-/** The computer that a person's agents may operate, as profile and chat show it. */
+/** The status of the computer that a person's agents may operate, for the profile and the chat. */
 export function computerUseStatus(device: ComputerUseDevice | null): ComputerUseStatus {
   if (!device) return { device: null, capabilities: null };
   const { name, capabilities } = device.hello;

@@ -12,7 +12,7 @@ import { computerUseMcp } from './index.ts';
 import { LocalDevice } from './local-device.ts';
 import type { ComputerUseRun } from './run.ts';
 
-/** A Mac without a helper, and the token file for one. */
+/** Creates a Mac without a helper, and the path of the token file for one. */
 export async function testDevice() {
   const folder = mkdtempSync(join(tmpdir(), 'norv-mac-'));
   const tokenFile = join(folder, 'helper.json');
@@ -25,7 +25,7 @@ export async function testDevice() {
   return { device, tokenFile };
 }
 
-/** A Mac with a connected helper. */
+/** Creates a Mac with a connected helper. */
 export async function testMac(hello?: Parameters<typeof startHelper>[1]) {
   const { device, tokenFile } = await testDevice();
   const helper = await startHelper(tokenFile, hello);
@@ -39,7 +39,7 @@ export interface AskedCard {
   card?: Classification;
 }
 
-/** The server of one run on a Mac with a helper. The test decides each card by replacing `request` and `check`. */
+/** Creates the server of one run on a Mac with a helper. Tests decide the cards by replacing `request` and `check`. */
 export async function serverScene(
   settings: Partial<ComputerUseSettings> = {},
   given: Partial<ComputerUseRun> & { hello?: Parameters<typeof startHelper>[1] } = {},
@@ -55,11 +55,11 @@ export async function serverScene(
       autonomy: 'careful',
       ...settings,
     } as ComputerUseSettings,
-    /** The access cards, as "<tool>: <kind> <value>". */
+    /** The access cards so far, as "<tool>: <kind> <value>". */
     needs: [] as string[],
     checks: [] as AskedCard[],
     notices: [] as string[],
-    /** The task's states: the reason of a wait, and null when the task goes on. */
+    /** The task's states so far: the reason for each wait, and null when the task continued. */
     states: [] as (string | null)[],
     request: async (_need: AccessNeed): Promise<AccessAnswer> => true,
     check: async ({ input }: AskedCard): Promise<CheckResult> => ({ behavior: 'allow', updatedInput: input }),
@@ -99,11 +99,11 @@ export async function serverScene(
   return Object.assign(scene, {
     server,
     offered,
-    /** Calls a tool as the agent does. The result's text comes first, then whether it is an error. */
+    /** Calls a tool as an agent does. Returns the result's text and whether it is an error. */
     async call(tool: string, args: Record<string, unknown> = {}): Promise<[text: string, isError: boolean]> {
       const definition = offered.tools.find(({ name }) => name === tool);
       if (!definition) throw new Error(`No tool ${tool}`);
-      // Like the endpoint, which gives each call a signal of its own.
+      // The endpoint also gives each call its own signal.
       const result = await definition.handler(args, { signal: AbortSignal.any([stop.signal]) });
       const { content, isError = false }: McpResult =
         typeof result === 'string' ? { content: [{ type: 'text', text: result }] } : result;

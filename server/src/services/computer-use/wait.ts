@@ -2,14 +2,14 @@ import { helperOutdated, helperOutdatedText } from '@norv/shared/computer-use/ca
 import type { ComputerUseDevice } from './device.ts';
 import type { ComputerUseRun } from './run.ts';
 
-/** The device announces its changes; this only bounds the time until the next look if one gets lost. */
+/** The longest time until the next check. Usually the device reports a change earlier, but an event may get lost. */
 const SLICE_MS = 5000;
 
 type Obstacle = { kind: 'offline' | 'helper' | 'outdated' } | { kind: 'waits'; text: string };
 
 /**
- * Waits while the computer is locked or paused, and shows the reason as the task's state. Returns null once it can be
- * operated, else the error for the agent.
+ * Waits while the computer is locked or paused, and shows the reason as the task's state. Returns null when the
+ * computer can be used, or otherwise the error for the agent.
  */
 export async function waitForDevice(
   device: ComputerUseDevice,
@@ -22,7 +22,7 @@ export async function waitForDevice(
 
   const deadline = Date.now() + run.waitMs;
   let shown = '';
-  // An outdated helper does not come back by itself. A machine that went offline may.
+  // A machine that is offline may come back, so wait for it. An outdated helper will not be replaced by itself.
   while (obstacle && obstacle.kind !== 'outdated' && !signal.aborted && Date.now() < deadline) {
     if (obstacle.kind === 'waits' && obstacle.text !== shown) {
       shown = obstacle.text;
@@ -63,7 +63,7 @@ function refusal({ hello: { name } }: ComputerUseDevice, { kind }: Obstacle): st
   }
 }
 
-/** Resolves when the device reports something, the run stops, or the time is over. */
+/** Resolves when the device reports a change, the run is stopped, or the time is over. */
 function change(device: ComputerUseDevice, signal: AbortSignal, ms: number): Promise<void> {
   return new Promise((resolve) => {
     const done = () => {

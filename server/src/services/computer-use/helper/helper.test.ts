@@ -32,7 +32,7 @@ async function connected(tokenFile: string, bridge: HelperBridge) {
 const errorOf = (text: string) => ({ content: [{ type: 'text', text }], isError: true });
 const NOT_RUNNING = errorOf('Der Norvd-Helfer läuft auf diesem Rechner nicht. Norvd-App öffnen.');
 
-test('only the token lets a helper in, and a refused one that resets its connection does no harm', async () => {
+test('a helper needs the token, and a refused one that resets its connection causes no error', async () => {
   const { access, tokenFile } = await startBridge();
   expect(statSync(tokenFile).mode & 0o777).toBe(0o600);
   expect(statSync(join(tokenFile, '..')).mode & 0o777).toBe(0o700);
@@ -47,7 +47,7 @@ test('only the token lets a helper in, and a refused one that resets its connect
   const refused = 'Unexpected server response: 401';
   expect(await outcome()).toBe(refused);
   expect(await outcome('Bearer short')).toBe(refused);
-  // As many characters as the token, but more bytes.
+  // This token has the same number of characters, but more bytes.
   expect(await outcome(`Bearer ${'ü'.repeat(access.token.length)}`)).toBe(refused);
   expect(await outcome(`bearer ${access.token}`)).toBe('open');
 
@@ -62,7 +62,7 @@ test('only the token lets a helper in, and a refused one that resets its connect
   expect(await outcome(`Bearer ${access.token}`)).toBe('open');
 });
 
-test('answers come back by id, and a late one goes nowhere', async () => {
+test('answers are matched by id, and a late one is ignored', async () => {
   const { bridge, tokenFile } = await startBridge();
   expect(await bridge.call('click', {})).toEqual(NOT_RUNNING);
   const helper = await connected(tokenFile, bridge);
@@ -91,7 +91,7 @@ test('answers come back by id, and a late one goes nowhere', async () => {
   expect(await pending).toEqual(errorOf('Der Norvd-Helfer auf dem Rechner wurde beendet.'));
 });
 
-test('a second helper replaces the first, and counts only from its own hello on', async () => {
+test('a second helper replaces the first, and is used only after its own hello', async () => {
   const { bridge, tokenFile } = await startBridge();
   const first = await connected(tokenFile, bridge);
   first.hangs = true;
@@ -109,7 +109,7 @@ test('a second helper replaces the first, and counts only from its own hello on'
   expect(await bridge.call('click', {})).toEqual(NOT_RUNNING);
   expect(bridge.control('pause')).toBe(false);
 
-  // The old connection's end came after the new helper and must not remove it.
+  // The first connection closes after the second helper has connected, and must not remove it.
   second.send(JSON.stringify({ t: 'state', locked: true }));
   second.send(JSON.stringify({ t: 'hello', version: '2', platform: 'mac', tools: ['click'], features: [] }));
   await vi.waitFor(() =>
@@ -118,7 +118,7 @@ test('a second helper replaces the first, and counts only from its own hello on'
   expect(bridge.capabilities().locked).toBe(false);
 });
 
-test('state messages replace what changes, and commands for a run need its id', async () => {
+test('state messages update only the given fields, and commands for a run need its id', async () => {
   const { bridge, tokenFile, lines } = await startBridge();
   const helper = await connected(tokenFile, bridge);
   helper.state({ paused: true, pausedReason: 'Not-Aus', activity: { agent: 'Mia', app: 'Mail' } });
@@ -140,7 +140,7 @@ test('state messages replace what changes, and commands for a run need its id', 
   expect(lines).toEqual(['Helfer verbunden (mac, 1.4.0)']);
 });
 
-test('closing removes the token file unless it belongs to a later bridge', async () => {
+test('closing removes the token file unless a later bridge has written it', async () => {
   const [own, other] = [await startBridge(), await startBridge()];
   own.bridge.close();
   expect(existsSync(own.tokenFile)).toBe(false);

@@ -1,9 +1,10 @@
 /**
  * The bridge to the native helper that operates a person's computer.
  *
- * The helper runs on the same machine, finds port and token in the token file, and connects over a WebSocket on the
- * loopback interface. One helper counts at a time, and only after its "hello". A new one replaces it and ends its
- * pending calls. The daemon on a Mac and the service of a node both hold a bridge, so this folder knows no engine.
+ * The helper runs on the same machine, reads port and token from the token file, and connects over a WebSocket on the
+ * loopback interface. Only one helper is used at a time, and only after its "hello". A new one replaces it and ends
+ * its pending calls. The daemon on a Mac and the service of a node both use this bridge, so this folder must not
+ * depend on the engine.
  */
 
 import { randomBytes } from 'node:crypto';
@@ -19,7 +20,7 @@ import { safeEqual } from '#base/safe-equal.ts';
 import type { BridgeMessage, HelperControl, HelperResult, HelperRunControl } from './protocol.ts';
 import { removeTokenFile, writeTokenFile } from './token-file.ts';
 
-/** Screenshots travel in one message. */
+/** The largest message. It must have room for a screenshot. */
 const MESSAGE_MAX = 64 * 1024 * 1024;
 const REPLACED = 4001;
 
@@ -28,10 +29,10 @@ const RESTARTED = 'Der Norvd-Helfer wurde neu gestartet — bitte noch einmal ve
 const ENDED = 'Der Norvd-Helfer auf dem Rechner wurde beendet.';
 
 export interface HelperBridgeOptions {
-  /** 0 takes any free port; the token file names it. */
+  /** The port, or 0 for any free one. The token file contains the actual port. */
   port: number;
   tokenFile: string;
-  /** Describes this machine while no helper is connected. */
+  /** The operating system that is reported while no helper is connected. */
   platform: string;
   log?(line: string): void;
 }
@@ -49,7 +50,7 @@ export class HelperBridge extends EventEmitter<{ ready: []; change: [] }> {
   readonly #pending = new Map<string, PendingCall>();
   /** The connected helper. */
   #socket: WebSocket | null = null;
-  /** Null until the connected helper has said hello. */
+  /** The capabilities of the connected helper. Null until it has said hello. */
   #helper: DeviceCapabilities | null = null;
 
   constructor(options: HelperBridgeOptions) {
@@ -74,7 +75,9 @@ export class HelperBridge extends EventEmitter<{ ready: []; change: [] }> {
     return this.#helper ?? { platform: this.#options.platform, ...NO_HELPER };
   }
 
-  /** Never rejects: each failure becomes an error result with a German text for the agent. */
+  /**
+   * Calls a tool of the helper. Never rejects: each failure becomes an error result with a German text for the agent.
+   */
   call(tool: string, args: Fields, timeoutMs = 60_000): Promise<HelperResult> {
     if (!this.#socket || !this.#helper) return Promise.resolve(failure(NOT_RUNNING));
     const id = randomBytes(8).toString('hex');
@@ -89,7 +92,7 @@ export class HelperBridge extends EventEmitter<{ ready: []; change: [] }> {
     return answer;
   }
 
-  /** Returns whether a helper got the command. The command "end" needs a run. */
+  /** Sends a command, and returns whether a helper received it. The command "end" needs a run. */
   control(action: HelperControl | HelperRunControl, run?: string): boolean {
     if (!this.#socket || !this.#helper || (action === 'end' && !run)) return false;
     send(this.#socket, { t: 'control', action, ...(run && { run: run.slice(0, 64) }) });
@@ -104,7 +107,7 @@ export class HelperBridge extends EventEmitter<{ ready: []; change: [] }> {
 
   #announce(): void {
     const address = this.#server.address();
-    // The server was closed before it could listen.
+    // The server was closed before it started to listen.
     if (!address || typeof address === 'string') return;
     try {
       writeTokenFile(this.#options.tokenFile, { port: address.port, token: this.#token });
@@ -117,7 +120,7 @@ export class HelperBridge extends EventEmitter<{ ready: []; change: [] }> {
 
   #connect(socket: WebSocket): void {
     const previous = this.#socket;
-    // First, so that no call relies on what the previous helper reported.
+    // Reset this first, so that no call relies on the capabilities of the previous helper.
     this.#helper = null;
     this.#socket = socket;
     socket.on('error', () => socket.terminate());

@@ -1,10 +1,12 @@
-/** The messages between the bridge and the native helper: JSON objects whose field `t` names their type. */
+/** The messages between the bridge and the native helper. Each is a JSON object whose field `t` contains its type. */
 
-/** The commands that a person gives the helper in the interface. */
+/** The commands that a person gives in the interface. */
 export const HELPER_CONTROLS = ['pause', 'resume', 'stop', 'permissions'] as const;
 export type HelperControl = (typeof HELPER_CONTROLS)[number];
 
-/** The commands that the daemon sends for one run: it waits for its person, it goes on, it is over. */
+/**
+ * The commands that the daemon sends for one run: the agent waits for its person, it continues, or the run has ended.
+ */
 export type HelperRunControl = 'wait' | 'go' | 'end';
 
 export type BridgeMessage =
@@ -18,6 +20,6 @@ export interface HelperResult {
   approval?: unknown;
   request?: unknown;
   foreground?: string;
-  /** The helper has lost the image of the agent's figure. */
+  /** Set if the helper no longer has the image of the agent's figure. */
   avatarMissing?: true;
 }

@@ -3,13 +3,15 @@ import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node
 import { dirname } from 'node:path';
 import { fields, parseJson } from '@norv/shared/json';
 
-/** Tells the helper where the bridge listens and how to sign in. */
+/** The port of the bridge and the token that the helper needs to connect. */
 export interface HelperAccess {
   port: number;
   token: string;
 }
 
-/** Replaces the file in one step, so that nobody reads a half-written token or one with wider rights. */
+/**
+ * Writes the file. Replaces it atomically, so that nobody can read a partial token or a file with wider permissions.
+ */
 export function writeTokenFile(file: string, access: HelperAccess): void {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
   const fresh = `${file}.${randomBytes(4).toString('hex')}.tmp`;
@@ -22,11 +24,11 @@ export function writeTokenFile(file: string, access: HelperAccess): void {
   }
 }
 
-/** Removes the file unless another bridge has written it since. */
+/** Removes the file, unless another bridge has overwritten it. */
 export function removeTokenFile(file: string, token: string): void {
   try {
     if (fields(parseJson(readFileSync(file, 'utf8'))).token === token) rmSync(file);
   } catch {
-    // The file is gone or unreadable, so no helper uses it.
+    // The file is missing or unreadable, so no helper can use it.
   }
 }

@@ -3,23 +3,26 @@ import { useRef } from 'react';
 import { api } from '../client/api/index.ts';
 import { useLoaded } from '../client/use-loaded.ts';
 
-/** Everything about an agent except what it is doing right now: another text when its files may have changed. */
+/** The agent's record as text, without its status. The text changes whenever the agent's files may have changed. */
 export function settingsOf({ status, ...settings }: Agent): string {
   return JSON.stringify(settings);
 }
 
 export interface LoadedAgentFiles {
   files: AgentFiles | null;
-  /** Why the last load failed. The files from before stay. */
+  /** The error of the last load. Previously loaded files are kept. */
   error: string | null;
   isLoading: boolean;
-  /** Asks once more, for a button such as "Noch einmal". */
+  /** Loads again after an error, for a button such as "Noch einmal". */
   retry: () => void;
-  /** Loads the files after a save, and resolves when the new ones are there. */
+  /** Loads the files again after a save. Resolves when the new files have arrived. */
   reload: () => Promise<void>;
 }
 
-/** The files that make up an agent. They are loaded again with each other `version`, such as `settingsOf` the agent. */
+/**
+ * Loads the files that define an agent. They load again whenever `version` changes, for which `settingsOf` can be
+ * used.
+ */
 export function useAgentFiles(agentId: string, version: string): LoadedAgentFiles {
   const { data, error, isLoading, reload, replace } = useLoaded(
     `files ${agentId}`,

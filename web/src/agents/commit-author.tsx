@@ -1,10 +1,10 @@
 export interface CommitAuthorProps {
   author: string;
-  /** The person made the change. */
+  /** The current person has made the change. */
   own: boolean;
 }
 
-/** Who wrote a version of a file. */
+/** The author of a version of a file. */
 export function CommitAuthor({ author, own }: CommitAuthorProps) {
   if (own) return <span>Du</span>;
   if (author === 'Editor') return <span>im Editor</span>;

@@ -12,11 +12,11 @@ import { toastError } from '../widgets/toast-error.ts';
 interface AccessOption<Id> {
   id: Id;
   name: string;
-  /** What it allows. */
+  /** Describes what the option allows. */
   text: string;
 }
 
-/** What an agent may do on the person's own computer. The first one stands in for a value that isn't here. */
+/** The levels of an agent's access to the person's own computer. The first one is used for unknown values. */
 export const computerAccessOptions: readonly AccessOption<ComputerUseLevel>[] = [
   { id: 'off', name: 'Aus', text: 'kein Zugriff auf deinen Rechner' },
   {
@@ -28,7 +28,7 @@ export const computerAccessOptions: readonly AccessOption<ComputerUseLevel>[] = 
   { id: 'full', name: 'Voll', text: 'dazu Kurzbefehle, AppleScript und Shell in den Ordnern unten' },
 ];
 
-/** How freely it acts there, beyond its level. */
+/** How much an agent may do on the person's own computer without asking. */
 export const autonomyOptions: readonly AccessOption<ComputerUseAutonomy>[] = [
   {
     id: 'careful',
@@ -47,7 +47,7 @@ export const autonomyOptions: readonly AccessOption<ComputerUseAutonomy>[] = [
   },
 ];
 
-/** The state of the person's own computer, if agents can reach one. Loads again whenever a device changes. */
+/** The state of the person's own computer, or null if agents can't reach one. Loads again whenever a device changes. */
 export function useComputerUseStatus(): ComputerUseStatus | null {
   const devicesVersion = useAppStore((state) => state.devicesVersion);
   const { data, error } = useLoaded('computer-use', api.computerUseStatus, devicesVersion);
@@ -63,7 +63,7 @@ const DONE: Record<ComputerControl, string> = {
   permissions: 'macOS fragt jetzt nach den Rechten',
 };
 
-/** Stops agents on the person's own computer, lets them go on, or asks its system for the rights they need. */
+/** Pauses, resumes or stops agents on the person's own computer, or asks its system for the required permissions. */
 export async function controlOwnComputer(action: ComputerControl): Promise<void> {
   try {
     await api.computerUseControl(action);

@@ -7,7 +7,7 @@ import {
   profileBackLabel,
 } from './profile.ts';
 
-test('the fields of a profile say and store what people mean', () => {
+test('the values of the profile fields are formatted and parsed correctly', () => {
   const all = ['Gmail', 'Google Calendar', 'Google Drive', 'Notion', 'Linear', 'Atlassian', 'HubSpot'];
   const cases: [unknown, unknown][] = [
     [profileBackLabel(undefined), 'Alle Agenten'],

@@ -6,7 +6,7 @@ import { getAppState } from '../client/store.ts';
 import { BookOpenIcon, BrainIcon, HistoryIcon, type Icon, LayoutListIcon, WrenchIcon } from '../ui/icons.ts';
 import type { StatusInfo } from '../widgets/status.tsx';
 
-// What the screens about an agent say and offer.
+// Texts, suggestions and small rules for the screens about an agent.
 
 export const PROFILE_TABS = [
   { id: 'overview', label: 'Übersicht', icon: LayoutListIcon },
@@ -35,12 +35,12 @@ export const PROFILE_BACK_LABELS: Record<Section, string> = {
   kiosk: 'Zurück',
 };
 
-/** Where going back from a profile leads: to the screen before it, else to all agents. */
+/** The label of the profile's back button, which leads to the previous screen, or else to all agents. */
 export function profileBackLabel(previous: Route | undefined): string {
   return PROFILE_BACK_LABELS[previous?.section ?? 'agents'];
 }
 
-/** Stands for a chat model that is always the one for tasks ("wie Aufträge"); stored is none then. */
+/** The value for a chat model that follows the model for tasks ("wie Aufträge"). The stored value is then null. */
 export const SAME_MODEL_VALUE = '__same__';
 
 export const EFFORT_LEVELS: readonly { id: Effort; label: string }[] = [
@@ -60,15 +60,15 @@ export const HEARTBEAT_CHOICES = [
   'werktags 08:00, 14:00',
 ] as const;
 
-/** What is stored of the heartbeat field: emptied, it means "off". */
+/** Converts the text of the heartbeat field to the stored schedule. An empty field means "off". */
 export function heartbeatSchedule(text: string): string {
   return text.trim() || 'off';
 }
 
-/** From this length on the editors of facts warn; nothing is cut. */
+/** Length above which the fact editors show a warning. Nothing is cut. */
 export const FACTS_EDITOR_MAX = 4000;
 
-/** How long a file of facts is for those who read it: comments don't count. */
+/** The length of a memory file without comments, which agents don't read. */
 export function factsLength(text: string): number {
   return text.replace(/<!--[\s\S]*?-->/g, '').trim().length;
 }
@@ -83,14 +83,14 @@ export const CONNECTOR_SUGGESTIONS = [
   'HubSpot',
 ] as const;
 
-/** The connectors that an agent doesn't have yet, or all once it has every one. */
+/** The connectors to suggest: those that the agent doesn't have yet, or all if it has every one. */
 export function connectorSuggestions(connectors: readonly string[]): readonly string[] {
   const own = new Set(connectors.map((name) => name.toLowerCase()));
   const missing = CONNECTOR_SUGGESTIONS.filter((name) => !own.has(name.toLowerCase()));
   return missing.length > 0 ? missing : CONNECTOR_SUGGESTIONS;
 }
 
-/** How the dates of a routine went. */
+/** Labels for the results of a routine's runs. */
 export const ROUTINE_RUN_STATUS: Record<RoutineRunStatus, StatusInfo> = {
   pending: { label: 'wartet', tone: 'waiting' },
   running: { label: 'läuft', tone: 'active' },
@@ -101,12 +101,12 @@ export const ROUTINE_RUN_STATUS: Record<RoutineRunStatus, StatusInfo> = {
   missed: { label: 'verpasst', tone: 'waiting' },
 };
 
-/** "3 von 5" */
+/** Formats a share such as "3 von 5". */
 export function formatOfTotal(count: number, total: number | null | undefined): string {
   return total ? `${count} von ${total}` : '–';
 }
 
-/** How all other agents look, so that a rolled look is one of its own. */
+/** The looks of all other agents, so that a random look differs from them. */
 export function otherAgentLooks(agentId: string): MascotLook[] {
   const agents = getAppState().app?.agents ?? [];
   return agents.filter(({ id }) => id !== agentId).map(mascotLook);

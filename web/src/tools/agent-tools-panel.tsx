@@ -18,9 +18,9 @@ import { SharedBadge } from './apps/badges.tsx';
 
 type PanelAgent = Pick<Agent, 'id' | 'name' | 'level'>;
 
-/** Which apps one agent may use, and which skills it loads. Each change is stored at once. */
+/** Settings for the apps that an agent may use and the skills that it loads. Each change is saved immediately. */
 export function AgentToolsPanel({ agent }: { agent: PanelAgent }) {
-  // With its own state per agent, a late answer never shows at another one.
+  // A new instance for each agent, so that a late answer never appears for another agent.
   return <Panel key={agent.id} agent={agent} />;
 }
 
@@ -47,7 +47,7 @@ function Panel({ agent }: { agent: PanelAgent }) {
 type Patch = (tools: AgentTools) => AgentTools;
 
 interface Changes {
-  /** The state as it will be once the daemon has answered all changes. */
+  /** Applies all changes that the daemon has not answered yet. */
   applyTo: Patch;
   change(patch: Patch, request: () => Promise<AgentTools>): void;
 }
@@ -73,7 +73,7 @@ function useChanges(onAnswer: (tools: AgentTools) => void): Changes {
 
 interface CardProps {
   agent: PanelAgent;
-  /** As the daemon has answered last. */
+  /** The last state from the daemon, without pending changes. */
   tools: AgentTools;
   changes: Changes;
 }
@@ -136,9 +136,9 @@ function AppsCard({ agent, tools, changes, connections }: CardProps & { connecti
 
 interface AppRowProps {
   connection: Connection;
-  /** As the daemon has answered last, for the number of tools. */
+  /** The last state from the daemon, which has the number of tools. */
   access: AgentTools['connections'][number] | undefined;
-  /** As the person has chosen. */
+  /** The access that the person has chosen. */
   scope: AccessScope | null;
   onChange: (scope: AccessScope | null) => void;
 }
@@ -179,7 +179,7 @@ function AppRow({ connection, access, scope, onChange }: AppRowProps) {
   );
 }
 
-/** The account, and how many tools there are or the agent sees. */
+/** The account, and the number of the app's tools or, with access, of those that the agent sees. */
 function appText(connection: Connection, access: AppRowProps['access']): string {
   const { name, appName, oauth, status, toolCount } = connection;
   const visible = access?.scope ? `${access.visible} Werkzeuge sichtbar` : `${toolCount} Werkzeuge`;
@@ -245,7 +245,7 @@ function SkillsCard({ agent, tools, changes, library }: CardProps & { library: S
 
 interface SkillRowProps {
   skill: Skill;
-  /** Of the switch. */
+  /** The accessible name of the switch. */
   label: string;
   checked: boolean;
   isLocked: boolean;

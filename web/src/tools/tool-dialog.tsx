@@ -9,12 +9,12 @@ export interface ToolDialogProps {
   /** Called for every way of closing: the cross, Escape and a click beside the dialog. */
   onClose: () => void;
   wide?: boolean;
-  /** The buttons, the strongest last. */
+  /** The buttons, with the primary one last. */
   footer?: ReactNode;
   children: ReactNode;
 }
 
-/** The frame of all dialogs of the tools screen. The dialog is open for as long as it is rendered. */
+/** The frame of all dialogs on the tools screen. Render it only while the dialog is open. */
 export function ToolDialog({ title, subtitle, onClose, wide, footer, children }: ToolDialogProps) {
   return (
     <Dialog
@@ -33,8 +33,8 @@ export function ToolDialog({ title, subtitle, onClose, wide, footer, children }:
 }
 
 /**
- * Why the last action failed. The note stays in sight wherever the dialog is scrolled to, since the button may be far
- * away from it. Its parent has to be a flex column: in a grid, it could not leave its own row.
+ * Shows why the last action failed. The note stays visible while the dialog scrolls, because the button may be far
+ * away from it. The parent must be a flex column: in a grid the note could not leave its row.
  */
 export function DialogError({ text }: { text: string | null | undefined }) {
   return <ErrorNote text={text} className="sticky top-0 -bottom-2 z-10" />;

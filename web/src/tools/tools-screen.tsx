@@ -19,7 +19,7 @@ export const TOOLS_TABS: readonly { id: ToolsTab; label: string; Icon: Icon; sho
   { id: 'vault', label: 'Tresor', Icon: KeyRoundIcon, show: () => <VaultTab /> },
 ];
 
-/** What agents may use beyond their own computers. `tab` comes from the address, so it may be anything. */
+/** The section for apps, skills and secrets. `tab` comes from the address, so it can be any text. */
 export function ToolsScreen({ tab }: { tab: string | undefined }) {
   const shown = TOOLS_TABS.find(({ id }) => id === tab)?.id ?? 'apps';
   return (

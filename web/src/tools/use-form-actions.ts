@@ -4,12 +4,12 @@ import { toastError } from '../widgets/toast-error.ts';
 import { type Actions, useActions } from '../widgets/use-actions.ts';
 
 export interface FormActions extends Actions {
-  /** Why the last action failed, for an `ErrorNote` in the form. The next action clears it. */
+  /** The error of the last action, for an `ErrorNote` in the form. The next action clears it. */
   error: string | null;
   setError: (error: string | null) => void;
 }
 
-/** `useActions` for a form that shows its failures itself. Once the form is closed, a failure becomes a toast. */
+/** `useActions` for a form that shows errors itself. After the form was closed, an error is shown as a notice. */
 export function useFormActions(): FormActions {
   const [error, setError] = useState<string | null>(null);
   const isOpen = useRef(false);

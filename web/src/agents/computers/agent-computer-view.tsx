@@ -21,8 +21,8 @@ import { ScreenshotStrip } from './screenshots.tsx';
 import { useRequests } from './use-requests.ts';
 
 /**
- * The large screen of one agent: the person watches, takes over, hands back and stops it. The live frame keeps its place
- * in the tree whatever appears around it, because moving it would cut the person's session.
+ * The large view of an agent's computer, in which the person can watch, take over, hand back and stop it. The live
+ * frame must stay at the same position in the component tree: moving it would end the person's session.
  */
 export function AgentComputerView({ agent }: { agent: Agent }) {
   const { id, name } = agent;
@@ -136,7 +136,7 @@ interface ComputerOffProps {
   onStart: () => void;
 }
 
-/** Stands in place of the screen while there is none. */
+/** Shown instead of the screen while the computer is off. */
 function ComputerOff({ name, text, isStarting, available, busy, onStart }: ComputerOffProps) {
   return (
     <div className="flex flex-1 flex-col items-center justify-center gap-3 overflow-auto rounded-card border border-line bg-quiet p-6 text-center">
@@ -163,7 +163,7 @@ function useAgentWork(agentId: string): AgentWork {
   return useMemo(() => workOf(agentId, getAppState()), [agentId, app]);
 }
 
-/** Why the agent asks the person to take over; undefined when it doesn't. */
+/** The reason why the agent asks the person to take over, or undefined. */
 function useTakeoverReason(agentId: string): string | undefined {
   return useAppStore(({ needsYou }) => {
     for (const { card } of needsYou) {
@@ -173,7 +173,7 @@ function useTakeoverReason(agentId: string): string | undefined {
   });
 }
 
-/** Where the way back leads when the person has opened the page right here. */
+/** The target of the back button when the page was opened directly at this view. */
 function routeBack(agentId: string): Route {
   const chat = selectDirectChat(getAppState(), agentId);
   return chat ? { section: 'chats', id: chat.id } : { section: 'agents', id: agentId };

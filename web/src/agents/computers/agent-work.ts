@@ -4,11 +4,11 @@ import { api } from '../../client/api/index.ts';
 import { selectMyUserId } from '../../client/selectors.ts';
 import { type ClientState, emptyList } from '../../client/store.ts';
 
-/** What an agent is doing for the person right now. */
+/** The agent's current work for this person. */
 export interface AgentWork {
-  /** Running or waiting, in the order of the snapshot. */
+  /** Running and waiting tasks, in the order of the state snapshot. */
   tasks: readonly Task[];
-  /** Chats in which it is answering. A round isn't one: others talk there as well. */
+  /** Chats in which the agent is answering. Rounds are excluded, because others take part in them. */
   chats: readonly Chat[];
 }
 
@@ -23,7 +23,8 @@ export function workOf(agentId: string, state: ClientState): AgentWork {
       ({ agentId: worker, status, requestedBy }) =>
         worker === agentId &&
         (status === 'running' || status === 'waiting') &&
-        // A task from a shared round may belong to somebody else, and runs on their computer.
+        // A task from a shared round may have been requested by another person, and then runs on that person's
+        // computer.
         (!requestedBy || requestedBy === me),
     ),
     chats: app.chats.filter(
@@ -32,7 +33,7 @@ export function workOf(agentId: string, state: ClientState): AgentWork {
   };
 }
 
-/** Pauses the tasks and ends the answers. All are tried; then the first failure is thrown. */
+/** Pauses all tasks and stops all answers. Tries each one, and then throws the first error. */
 export async function stopWork({ tasks, chats }: AgentWork): Promise<void> {
   const outcomes = await Promise.allSettled([
     ...tasks.map(({ id }) => api.pause(id)),

@@ -8,16 +8,16 @@ import { useIsVisible } from './use-is-visible.ts';
 
 export interface ComputerFrameProps {
   agentId: string;
-  /** The person operates the computer; otherwise they only watch. */
+  /** The person controls the computer. Otherwise they only watch. */
   control?: boolean;
   className?: string | undefined;
-  /** Lies over the picture. */
+  /** Shown above the picture. */
   children?: ReactNode;
 }
 
 /**
- * The live screen of an agent's computer. Each change of `control` begins a new session in the frame, so its parents must
- * keep it at one place in the tree. While watching, it is connected only as long as a person can see it.
+ * The live screen of an agent's computer. Each change of `control` starts a new session in the frame, so parents must
+ * keep this component at the same position in the tree. While watching, it is connected only while it is visible.
  */
 export function ComputerFrame({ agentId, control = false, className, children }: ComputerFrameProps) {
   const area = useRef<HTMLDivElement>(null);
@@ -25,7 +25,7 @@ export function ComputerFrame({ agentId, control = false, className, children }:
   useEffect(guardPageFromDrops, []);
 
   const refuseDrops = {
-    // Without this the browser would report no drop at all.
+    // Without `preventDefault` the browser fires no `drop` event.
     onDragOver: (event: DragEvent) => hasFiles(event) && event.preventDefault(),
     onDrop(event: DragEvent) {
       if (!hasFiles(event) || event.defaultPrevented) return;
@@ -38,7 +38,7 @@ export function ComputerFrame({ agentId, control = false, className, children }:
     <div
       ref={area}
       {...(!control && refuseDrops)}
-      // As dark as the page in the frame.
+      // The same dark background as the page in the frame.
       className={cx('relative overflow-hidden bg-[rgb(17_17_16)]', className)}
     >
       {control && <ControlledView key="control" agentId={agentId} />}
@@ -56,7 +56,10 @@ export function ComputerFrame({ agentId, control = false, className, children }:
   );
 }
 
-/** The view that takes keys, clipboard and files. The first key after taking over has to arrive, so it takes the focus. */
+/**
+ * The screen with keyboard, clipboard and file transfer. Takes the focus on mounting, so that the first key press
+ * already reaches the computer.
+ */
 function ControlledView({ agentId }: { agentId: string }) {
   const frame = useRef<HTMLIFrameElement>(null);
   useDesktopKeys(frame);

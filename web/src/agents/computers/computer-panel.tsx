@@ -9,7 +9,7 @@ import { type Tone, ToneBadge } from '../../widgets/status.tsx';
 import { ComputerStatusTile } from './status-tile.tsx';
 import { useRequests } from './use-requests.ts';
 
-/** The agent's own Linux desktop in its profile: state, live picture, and what can be deleted from it. */
+/** The profile card for the agent's computer, with its state, a live picture and the actions to delete its data. */
 export function ComputerPanel({ agent }: { agent: Agent }) {
   const { id, name } = agent;
   const { c, available } = useAgentComputer(id);
@@ -21,7 +21,7 @@ export function ComputerPanel({ agent }: { agent: Agent }) {
       title="Computer"
       description={`Eigener Linux-Desktop mit Chromium — getrennt von allen anderen Agenten. Logins bleiben in ${name}s Browser-Profil; startet bei Bedarf, schläft nach Leerlauf.`}
       action={
-        // The tile below gives the reason why there is no computer.
+        // The tile below explains why no computer is available.
         <ToneBadge tone={available ? tone : 'neutral'}>{computerStatusText(c, available, null)}</ToneBadge>
       }
       bodyClassName="grid gap-3"

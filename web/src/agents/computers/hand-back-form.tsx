@@ -7,14 +7,14 @@ import { isEnter } from '../../ui/keys.ts';
 export interface HandBackFormProps {
   agentId: string;
   busy: boolean;
-  /** Resolves to whether the agent has its computer back. Otherwise the note stays. */
+  /** Resolves to whether the computer was handed back. Otherwise the note is kept. */
   onHandBack: (note: string) => Promise<boolean>;
 }
 
-/** Notes that weren't sent yet, by agent: a person may leave the screen while they control the computer. */
+/** Unsent notes by agent id. They are kept because the person may leave this screen while controlling the computer. */
 const drafts = new Map<string, string>();
 
-/** Gives the computer back to its agent, with a note if the person wants. */
+/** Hands the computer back to its agent, with an optional note. */
 export function HandBackForm({ agentId, busy, onHandBack }: HandBackFormProps) {
   const [note, setNote] = useState(drafts.get(agentId) ?? '');
 

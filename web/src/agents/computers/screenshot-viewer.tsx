@@ -8,15 +8,15 @@ import { ChevronLeftIcon, ChevronRightIcon, XIcon } from '../../ui/icons.ts';
 
 export interface ScreenshotViewerProps {
   screens: readonly Screen[];
-  /** The place of the open screenshot in the list. */
+  /** The index of the open screenshot. */
   i: number;
-  /** Null closes the viewer. */
+  /** Shows another screenshot, or closes the viewer when called with null. */
   setI: (index: number | null) => void;
 }
 
 const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1 };
 
-/** Pages through screenshots, one at a time as large as the window allows. */
+/** Shows screenshots one at a time, each as large as the window allows. */
 export function ScreenshotViewer({ screens, i, setI }: ScreenshotViewerProps) {
   const focusReturn = useFocusReturn();
   const screen = screens[i];
@@ -27,7 +27,7 @@ export function ScreenshotViewer({ screens, i, setI }: ScreenshotViewerProps) {
   function onKeyDown(event: KeyboardEvent): void {
     const step = STEPS[event.key];
     if (!step) return;
-    // The slider would take the same key for a second step.
+    // Without this, the slider would also handle the key and move a second step.
     event.preventDefault();
     go(i + step);
   }
@@ -38,7 +38,7 @@ export function ScreenshotViewer({ screens, i, setI }: ScreenshotViewerProps) {
         <Dialog.Content
           {...focusReturn}
           onKeyDown={onKeyDown}
-          // Dark in both themes: nothing beside a picture should be brighter than it.
+          // Dark in both themes, so that the surroundings are never brighter than the picture.
           className="fixed inset-0 z-50 flex flex-col bg-[rgb(10_10_10/0.94)] text-[white] outline-none backdrop-blur-md"
         >
           <header className="flex items-center gap-3 py-2 pr-2 pl-4">

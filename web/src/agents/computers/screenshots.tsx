@@ -12,9 +12,9 @@ export interface ScreenshotStripProps {
   agentId: string;
   /** Shows only the screenshots of this task. */
   taskId?: string | undefined;
-  /** Without the dark background, for a place among other content. */
+  /** Omits the dark background, for use among other content. */
   light?: boolean;
-  /** Stands above the pictures, and is left out with them while there are none. */
+  /** Shown above the pictures, and only if there are any. */
   title?: ReactNode;
 }
 
@@ -36,12 +36,12 @@ function Strip({ target, light = false, title }: StripProps) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the target
   useEffect(() => {
-    // Without an answer there is no strip, which is all that a person needs to know.
+    // After an error the strip is simply not shown.
     loadScreens(target).catch(() => {});
   }, [key]);
 
   if (screens.length === 0) return null;
-  // The store forgets the oldest screenshots. The one that is open stays until the person moves on.
+  // The store removes the oldest screenshots. Keep the open one until the person moves on.
   const kept = chosen && !screens.some(({ id }) => id === chosen.id) ? [chosen, ...screens] : screens;
   return (
     <section
@@ -112,12 +112,12 @@ function Thumbnail({ screen, light, onOpen }: ThumbnailProps) {
   );
 }
 
-/** How far from its end the strip may be scrolled and still follow, in pixels. */
+/** Distance in pixels from the end of the strip within which it still follows new screenshots. */
 const END_TOLERANCE = 24;
 
 /**
- * The properties of a strip that shows the newest screenshot as it arrives. A person who has scrolled back keeps what they
- * look at, also when the oldest screenshot leaves the list. Only the strip itself is scrolled, never the page.
+ * Returns the props of a strip that scrolls to each new screenshot. If the person has scrolled back, the visible
+ * pictures keep their position, also when the oldest screenshot is removed. Only the strip scrolls, never the page.
  */
 function useFollowNewest(screens: readonly Screen[]) {
   const strip = useRef<HTMLDivElement>(null);

@@ -17,7 +17,7 @@ export interface ComputerStatusTileProps {
   className?: string;
 }
 
-/** A small live picture of an agent's computer, or its state with a button that starts it. */
+/** A small live picture of an agent's computer, or its state with a start button. */
 export function ComputerStatusTile({ agent, className }: ComputerStatusTileProps) {
   const { c, available, hint } = useAgentComputer(agent.id);
   const { isRunning, error, run } = useRequests<'start'>();

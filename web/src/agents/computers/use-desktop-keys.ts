@@ -11,20 +11,20 @@ export function useDesktopKeys(frame: RefObject<HTMLIFrameElement | null>): void
     const bridge = desktopBridge();
     const view = frame.current;
     if (!bridge?.keyboardCapture || !view) return;
-    // Without the capture, shortcuts stay with the app.
+    // If this fails, the desktop app simply keeps handling its shortcuts.
     const capture = (on: boolean) => void bridge.keyboardCapture?.(on).catch(() => {});
 
     let timer = 0;
     const update = () => {
       clearTimeout(timer);
-      // The events come before the page knows its new focus.
+      // `document.activeElement` is updated only after these events.
       timer = window.setTimeout(() => capture(document.activeElement === view));
     };
     const unsubscribe = bridge.onCapturedKey?.((shortcut) => {
       view.contentWindow?.postMessage({ ...shortcut, norv: 'key' }, location.origin);
     });
     const onMessage = (event: MessageEvent) => {
-      // Other frames, such as agents' pages, send messages to this window as well.
+      // Other frames, such as artifacts, also send messages to this window.
       if (event.source !== view.contentWindow || event.origin !== location.origin) return;
       void answerClipboard(bridge, event.data, view);
     };
@@ -51,7 +51,10 @@ interface ClipboardRequest {
   image?: unknown;
 }
 
-/** Writes what was copied in the computer, and tells its page whether that worked. */
+/**
+ * Writes the text copied on the agent's computer to the clipboard, and tells the page in the frame whether that
+ * worked.
+ */
 async function answerClipboard(bridge: DesktopBridge, data: unknown, view: HTMLIFrameElement): Promise<void> {
   if (typeof data !== 'object' || data === null) return;
   const { norv, id, text, image }: ClipboardRequest = data;
@@ -66,7 +69,7 @@ async function write(bridge: DesktopBridge, text: unknown, image: unknown): Prom
     if (typeof text === 'string') return (await bridge.clipboardWrite?.(text)) === true;
     if (typeof image === 'string') return (await bridge.clipboardWriteImage?.(image)) === true;
   } catch {
-    // The page then says that the copy has failed.
+    // Ignored: the page in the frame reports that copying has failed.
   }
   return false;
 }

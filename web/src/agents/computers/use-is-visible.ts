@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useState, useSyncExternalStore } from 'react';
 
-/** Whether a person can see the element: the page is in front, and the element within its window. */
+/** Whether the person can see the element: the page is visible, and the element is inside the viewport. */
 export function useIsVisible(ref: RefObject<Element | null>): boolean {
   const [inView, setInView] = useState(false);
   const pageVisible = useSyncExternalStore(subscribe, isPageVisible, isPageVisible);

@@ -4,13 +4,16 @@ import { useState } from 'react';
 export interface Requests<Name extends string> {
   /** Whether this request is still waiting for its answer. */
   isRunning: (name: Name) => boolean;
-  /** Why the last request failed, in the daemon's words. */
+  /** The error message of the last request. */
   error: string | null;
-  /** Resolves to whether the call worked. Each request clears the last error. */
+  /** Runs a request. Resolves to whether it succeeded. Each request clears the last error. */
   run: (name: Name, call: () => Promise<unknown>) => Promise<boolean>;
 }
 
-/** The requests of one view. Different ones may overlap: stopping must not wait for a slow start. */
+/**
+ * The state of a view's requests. Different requests may run at the same time, because stopping must not wait for a
+ * slow start.
+ */
 export function useRequests<Name extends string>(): Requests<Name> {
   const [running, setRunning] = useState<readonly Name[]>([]);
   const [error, setError] = useState<string | null>(null);

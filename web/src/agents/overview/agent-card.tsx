@@ -10,11 +10,11 @@ import { agentStatusLabels } from '../../widgets/status.tsx';
 
 export interface AgentCardProps {
   agent: Agent;
-  /** What the agent has cost this month. */
+  /** The agent's costs of this month. */
   monthEur: number;
 }
 
-/** One agent of the list. The whole card leads to its profile. */
+/** The card of an agent in the list, which opens its profile. */
 export function AgentCard({ agent, monthEur }: AgentCardProps) {
   const { id, name, role, status, level, configError } = agent;
   return (

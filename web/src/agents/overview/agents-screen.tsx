@@ -51,7 +51,7 @@ export function AgentsScreen({ agentId }: { agentId: string | undefined }) {
   const agent = useAppStore(({ app }) => byId(app?.agents, agentId));
   const perAgent = useAppStore(({ app }) => app?.costs.perAgent);
   if (!agent) return <AgentsOverview />;
-  // With its own state for each agent, no draft goes from one to the next.
+  // A separate instance for each agent, so that unsaved input never appears for another one.
   return (
     <ViewBoundary place={agent.id}>
       <Suspense fallback={<Loading />}>

@@ -11,7 +11,10 @@ import { KeyForm } from '../../widgets/key-form.tsx';
 import { useMachineName } from '../../widgets/machine-name.ts';
 import { useActions } from '../../widgets/use-actions.ts';
 
-/** Asks the owner for the login with which agents can work inside their containers. Missing where none is needed. */
+/**
+ * Asks the owner for the token that agents need to work inside their containers. Renders nothing when it is not
+ * needed.
+ */
 export function ContainerTokenBanner() {
   const isOwner = useIsOwner();
   const runtime = useAppStore(({ app }) => app?.runtime);

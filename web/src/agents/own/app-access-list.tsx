@@ -8,20 +8,22 @@ import { appKey, useInstalledApps } from './use-installed-apps.ts';
 
 export interface AppAccessListProps {
   agentName: string;
-  /** App names, and `ALL_APPS` when all are allowed. */
+  /** The names of allowed apps. Includes `ALL_APPS` when all are allowed. */
   values: readonly string[];
   disabled: boolean;
   onChange: (list: string[]) => void;
 }
 
 /**
- * The apps that an agent may operate. Those that run code, such as a terminal, are never part of "Alle Apps". They stay
- * visible beside it, so that a person can choose them and take them back.
+ * The apps that an agent may operate. "Alle Apps" never includes apps that run code, such as a terminal. Those are
+ * listed separately, so that the person can allow and remove them.
  */
 export function AppAccessList({ agentName, values, disabled, onChange }: AppAccessListProps) {
   const all = values.includes(ALL_APPS);
   const chosen = values.filter((name) => name !== ALL_APPS);
-  /** The list before "Alle Apps" was switched on, for as long as the page is open. */
+  /**
+   * The list from before "Alle Apps" was switched on, restored when it is switched off again while the page is open.
+   */
   const before = useRef<readonly string[]>([]);
   const [isPicking, setIsPicking] = useState(false);
   const installed = useInstalledApps(isPicking || values.length > 0);

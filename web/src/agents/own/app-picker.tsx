@@ -9,7 +9,7 @@ import { appKey, type InstalledApps } from './use-installed-apps.ts';
 export interface AppPickerProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
-  /** The names that are chosen. */
+  /** The names of the chosen apps. */
   chosen: readonly string[];
   /** Null while the apps are loading. */
   installed: InstalledApps | null;
@@ -17,7 +17,7 @@ export interface AppPickerProps {
   onChange: (list: string[]) => void;
 }
 
-/** Chooses apps from those on the person's computer, or by any other name. */
+/** A dialog to choose apps from the person's computer, or to add any other name. */
 export function AppPicker({ open, onOpenChange, disabled, ...list }: AppPickerProps) {
   return (
     <Popover

@@ -10,11 +10,11 @@ export interface FolderListProps {
   placeholder: string;
   values: readonly string[];
   disabled: boolean;
-  /** Resolves to whether the list was saved. A refused folder stays in the field, so that the person can correct it. */
+  /** Must resolve to whether the list was saved. A refused folder stays in the field for correction. */
   onChange: (list: string[]) => Promise<boolean>;
 }
 
-/** A list of folder paths to which a person adds and from which they remove. */
+/** An editor for a list of folder paths. */
 export function FolderList({ label, hint, placeholder, values, disabled, onChange }: FolderListProps) {
   const [text, setText] = useState('');
   const input = useRef<HTMLInputElement>(null);
@@ -25,7 +25,7 @@ export function FolderList({ label, hint, placeholder, values, disabled, onChang
     if (!folder || disabled) return;
     const isListed = values.some((value) => value.toLowerCase() === folder.toLowerCase());
     const isSaved = isListed || (await onChange([...values, folder]));
-    // The person may have written on meanwhile.
+    // Keep text that was typed meanwhile.
     if (isSaved) setText((now) => (now.trim() === folder ? '' : now));
     input.current?.focus();
   }

@@ -3,8 +3,8 @@ import { useComputerUseStatus } from '../own-computer.ts';
 import { OwnComputerStatus } from './own-computer-status.tsx';
 
 /**
- * Stands above a chat's composer while the person's own computer is paused or locked, or while this agent operates it.
- * Only for agents that may use that computer.
+ * Shown above a chat's composer while the person's own computer is paused or locked, or while this agent is using it.
+ * Only for agents with access to that computer.
  */
 export function OwnComputerBanner({ agent }: { agent: Agent }) {
   const status = useComputerUseStatus();

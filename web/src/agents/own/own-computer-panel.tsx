@@ -19,7 +19,7 @@ import { lacksRights, OwnComputerStatus } from './own-computer-status.tsx';
 
 type Access = Pick<Agent, 'computerUse' | 'computerUseAutonomy' | 'computerUseApps' | 'computerUseDirs'>;
 
-/** What an agent may do on the person's own Mac or PC. Each person sets this for themselves. */
+/** Settings for an agent's access to the person's own Mac or PC. Each person has their own. */
 export function OwnComputerPanel({ agent }: { agent: Agent }) {
   const { name } = agent;
   const status = useComputerUseStatus();
@@ -28,7 +28,7 @@ export function OwnComputerPanel({ agent }: { agent: Agent }) {
   const level = computerAccessOptions.find((option) => option.id === computerUse) ?? computerAccessOptions[0];
   const autonomy = autonomyOptions.find((option) => option.id === computerUseAutonomy) ?? autonomyOptions[0];
   const operates = computerUse === 'operate' || computerUse === 'full';
-  // On "Autopilot" an agent also sends without asking.
+  // With "Autopilot" an agent also sends messages without asking.
   const approvals =
     computerUseAutonomy === 'autopilot'
       ? 'Löschen und Kaufen brauchen immer eine Freigabe.'
@@ -124,8 +124,9 @@ export function OwnComputerPanel({ agent }: { agent: Agent }) {
 }
 
 /**
- * The agent's access, and how to change it. Lists are sent whole, so a change must build on the one before: only one is
- * saved at a time, and a saved one counts until the store has received the updated agent.
+ * The agent's access settings, with a function to change them. Lists are always sent as a whole, so each change must
+ * be based on the previous one. Therefore only one change is saved at a time, and it applies here until the store has
+ * received the updated agent.
  */
 function useAccess(agent: Agent) {
   const [saved, setSaved] = useState<{ over: Agent; changes: Partial<Access> } | null>(null);

@@ -6,11 +6,11 @@ import { type ComputerControl, controlOwnComputer } from '../own-computer.ts';
 
 export interface OwnComputerStatusProps {
   status: ComputerUseStatus | null;
-  /** For whom a free computer is ready. */
+  /** The agent for which an idle computer is ready. */
   agentName?: string;
 }
 
-/** The state of the person's own computer in one line, with the buttons that stop agents there and let them go on. */
+/** The state of the person's own computer in one line, with buttons to stop and resume agents there. */
 export function OwnComputerStatus({ status, agentName }: OwnComputerStatusProps) {
   const [running, setRunning] = useState<ComputerControl | null>(null);
   const capabilities = status?.capabilities;
@@ -55,7 +55,10 @@ export function OwnComputerStatus({ status, agentName }: OwnComputerStatusProps)
   );
 }
 
-/** Whether the system still has to allow the helper to see and operate the computer. Only a Mac asks about the screen. */
+/**
+ * Whether the helper still lacks permissions to see and operate the computer. Only macOS has a permission for the
+ * screen.
+ */
 export function lacksRights({ platform, permissions }: DeviceCapabilities): boolean {
   return !permissions.accessibility || (platform === 'mac' && !permissions.screenRecording);
 }

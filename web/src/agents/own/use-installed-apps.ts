@@ -3,7 +3,10 @@ import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 
 export interface InstalledApps {
-  /** The helper on `device`, the daemon's own Mac, or nobody: then the person types the names. */
+  /**
+   * Where the list comes from: the helper on `device`, or the daemon's own Mac. With null there is no list, and the
+   * person types the names.
+   */
   source: 'helper' | 'local' | null;
   device?: string | null;
   apps: readonly InstalledApp[];
@@ -11,7 +14,7 @@ export interface InstalledApps {
 
 const NO_APPS: InstalledApps = { source: null, apps: [] };
 
-/** The apps on the person's computer, asked for once when they are first needed. Null until the answer is there. */
+/** Loads the apps on the person's computer when `needed` is first true. Null until they have loaded. */
 export function useInstalledApps(needed: boolean): InstalledApps | null {
   const [installed, setInstalled] = useState<InstalledApps | null>(null);
   const missing = needed && installed === null;
@@ -29,7 +32,7 @@ export function useInstalledApps(needed: boolean): InstalledApps | null {
   return installed;
 }
 
-/** An app's name without regard to case, as lists of apps are compared. */
+/** Normalises an app's name for comparisons, which ignore upper and lower case. */
 export function appKey(name: string): string {
   return name.trim().toLowerCase();
 }

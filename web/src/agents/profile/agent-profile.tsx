@@ -37,15 +37,15 @@ const STATUS_TONES: Record<AgentStatus, Tone> = {
 
 export interface AgentProfileProps {
   agent: Agent;
-  /** What the agent has cost this month. */
+  /** The agent's costs of this month. */
   monthEur: number;
 }
 
-/** The page of one agent: who it is, and all that can be read and changed about it. */
+/** The page of one agent, with all of its information and settings. */
 export function AgentProfile({ agent, monthEur }: AgentProfileProps) {
   const [tab, setTab] = useState<ProfileTab>('overview');
   const suggestions = useSettingSuggestions(agent.id);
-  // Cards and other windows write to the memory, too.
+  // Includes the memory's version, because cards and other windows can also change it.
   const version = `${settingsOf(agent)} ${suggestions.map(({ id }) => id).join()} ${useMemoryVersion()}`;
   const { files, reload, ...load } = useAgentFiles(agent.id, version);
   const failure = <LoadFailure error={load.error} isLoading={load.isLoading} reload={load.retry} />;
@@ -146,7 +146,10 @@ function ChatButtons({ agent }: { agent: Agent }) {
   );
 }
 
-/** The CEO has conversations instead of one direct chat: opens the newest one, or begins the first. */
+/**
+ * Opens the latest conversation with the CEO, or creates the first one. The CEO has conversations instead of a direct
+ * chat.
+ */
 async function openCeoConversation(): Promise<void> {
   const [newest] = (getAppState().app?.chats ?? [])
     .filter((chat) => isCeoChat(chat) && !chat.archived)

@@ -17,17 +17,20 @@ import { cleanFact, factsOf, removeLine } from './texts/facts.ts';
 export interface FactsEditorProps {
   title: string;
   hint: string;
-  /** What the file is called. */
+  /** The displayed name of the file. */
   fileLabel: string;
   file: MemoryFile;
   /** Null while it loads. */
   text: string | null;
   isReadOnly?: boolean;
-  /** Loads the text again, after each save. */
+  /** Loads the text again. Called after each save. */
   reload: () => Promise<void>;
 }
 
-/** A memory file as a list of facts. Each change is made on the newest text of the file, so none undoes another one. */
+/**
+ * An editor that shows a memory file as a list of facts. Each change is applied to the latest text of the file, so
+ * that changes never undo each other.
+ */
 export function FactsEditor(props: FactsEditorProps) {
   const { title, hint, fileLabel, file, text, isReadOnly = false, reload } = props;
   const changes = useQueuedChanges(text ?? '', async (change) => {
@@ -122,7 +125,7 @@ function FactList({ text, onForget }: { text: string; onForget: ((line: string) 
   );
 }
 
-/** A refused fact comes back into the field, or waits behind it while something else stands there. */
+/** A field to add a fact. A refused fact returns to the field, or waits until the field is empty. */
 function NewFact({ onAdd }: { onAdd: (fact: string) => Promise<boolean> }) {
   const [{ text }, setState] = useState<{ text: string; refused: readonly string[] }>({
     text: '',
@@ -160,14 +163,14 @@ function NewFact({ onAdd }: { onAdd: (fact: string) => Promise<boolean> }) {
 interface TextModeProps {
   label: string;
   typed: string;
-  /** The text that the person began with. */
+  /** The text from which the person started. */
   read: string;
   changes: QueuedChanges<string>;
   onType: (text: string) => void;
   onClose: () => void;
 }
 
-/** The whole file as text. Closes only once it is saved; lines that are new in the file meanwhile are kept. */
+/** Edits the whole file as text. Closes only after saving. Lines that were added to the file meanwhile are kept. */
 function TextMode({ label, typed, read, changes, onType, onClose }: TextModeProps) {
   const [isSaving, setIsSaving] = useState(false);
 

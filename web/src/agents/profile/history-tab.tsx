@@ -25,13 +25,13 @@ import { gitDiffLines } from './texts/git-diff.ts';
 
 export interface HistoryTabProps {
   agent: Agent;
-  /** Another text when the files may have changed. */
+  /** Changes whenever the files may have changed. */
   version: string;
-  /** The data folder has a history. */
+  /** Whether the data folder is versioned with git. */
   hasGit: boolean;
 }
 
-/** All changes of the agent's files, with the way back to an earlier version. */
+/** The history of the agent's files, with an action to restore earlier versions. */
 export function HistoryTab({ agent, version, hasGit }: HistoryTabProps) {
   const isOwner = useIsOwner();
   const myUserId = useMyUserId();
@@ -127,13 +127,13 @@ interface HistoryRowProps {
   isNewest: boolean;
   isOpen: boolean;
   onToggle: () => void;
-  /** The button that goes back to this version, where it is offered. */
+  /** The props of the button that restores this version, if it is offered. */
   reset: { busy: boolean; disabled: boolean; onConfirm: () => void } | undefined;
 }
 
 function HistoryRow({ agentId, entry, isNewest, isOpen, onToggle, reset }: HistoryRowProps) {
   const { hash, author, human, time, message } = entry;
-  // A commit never changes: its diff is asked for once, and stays when the row is closed.
+  // Load the diff when the row first opens, and keep it: a commit never changes.
   const [wasOpen, setWasOpen] = useState(isOpen);
   if (isOpen && !wasOpen) setWasOpen(true);
   const diff = useLoaded(wasOpen ? hash : null, () => api.diff(agentId, hash));
@@ -182,10 +182,13 @@ function HistoryRow({ agentId, entry, isNewest, isOpen, onToggle, reset }: Histo
   );
 }
 
-/** A rewritten file may have tens of thousands of lines, which would freeze the page when drawn at once. */
+/**
+ * Number of lines that are rendered at once. A rewritten file may have tens of thousands, which would freeze the
+ * page.
+ */
 const LINES_AT_ONCE = 1000;
 
-/** A diff as git writes it; undefined while it loads. */
+/** Renders a git diff, or a placeholder while `text` is undefined. */
 function DiffView({ text }: { text: string | undefined }) {
   const lines = useMemo(() => gitDiffLines(text ?? ''), [text]);
   const [shown, setShown] = useState(LINES_AT_ONCE);

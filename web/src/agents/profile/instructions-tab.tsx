@@ -14,7 +14,7 @@ export interface InstructionsTabProps {
   reload: () => Promise<void>;
 }
 
-/** What the agent is told: its job description, what holds for all agents, and its whole file. */
+/** The agent's instructions: its job description, the rules for all agents, and the whole file. */
 export function InstructionsTab({ agent, files, reload }: InstructionsTabProps) {
   const { id, name, slug, description, configError } = agent;
   const [isOpen, setIsOpen] = useState(false);
@@ -118,11 +118,11 @@ interface TextFormProps {
   success: string;
   code?: boolean;
   isLocked?: boolean;
-  /** Resolves to the text as it was stored. */
+  /** Saves the text. Resolves to the stored version. */
   save: (text: string) => Promise<string>;
 }
 
-/** One long text with its button. A refusal leaves what was typed. */
+/** A form with one long text. A refused text stays in the field. */
 function TextForm({
   label,
   saved,
@@ -145,7 +145,7 @@ function TextForm({
       <Textarea
         {...(code && { code: true, spellCheck: false })}
         aria-label={label}
-        // The font would turn --> into an arrow.
+        // Without this, the font would display --> as an arrow.
         className="[font-variant-ligatures:none]"
         rows={rows}
         maxRows={40}

@@ -13,7 +13,7 @@ import { useActions } from '../../widgets/use-actions.ts';
 import { useMemoryVersion } from '../../work/memory/use-memory-version.ts';
 import { formatOfTotal } from '../profile.ts';
 
-/** What the agent has learned from corrections of its work, and how often it needs any. */
+/** Shows what the agent has learned from corrections of its work, and how often corrections were needed. */
 export function LearnedCard({ agent: { id, name } }: { agent: Agent }) {
   const { data, ...load } = useLoaded(`learned ${id}`, () => api.learned(id), useMemoryVersion());
   const actions = useActions();

@@ -18,7 +18,7 @@ import { Popover } from '../../ui/popover.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
 import { otherAgentLooks } from '../profile.ts';
 
-/** The agent's picture, and behind it the choice of another figure and colour. Each choice is saved at once. */
+/** The agent's figure. A click opens the choice of figure and colour, which is saved immediately. */
 export function LookPicker({ agent }: { agent: Agent }) {
   const actions = useActions();
   const look = mascotLook(agent);
@@ -103,8 +103,8 @@ interface PictureChoiceProps<Value extends string> {
 const STEPS: Record<string, number> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
 
 /**
- * One of several pictures. Arrow keys only move the focus, because each choice is saved. The pictures are not really
- * `disabled` while one is saved: that would throw the focus out of the popover and close it.
+ * A choice between pictures. Arrow keys only move the focus, because choosing saves immediately. During a request the
+ * buttons are not `disabled`, because the popover would lose the focus and close.
  */
 function PictureChoice<Value extends string>(props: PictureChoiceProps<Value>) {
   const { label, value, onChange, options, isDisabled, className } = props;

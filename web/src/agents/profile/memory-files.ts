@@ -3,12 +3,12 @@ import { api } from '../../client/api/index.ts';
 import { RequestError } from '../../client/http.ts';
 import { addFact } from './texts/facts.ts';
 
-/** A memory file that the profile shows: the agent's own, that of the person, or the one that all agents share. */
+/** Access to a memory file: that of the agent, that of the person, or the shared one of all agents. */
 export interface MemoryFile {
   read(): Promise<string>;
-  /** Answers 412 when the file no longer has the text `read`. */
+  /** Replaces the text. Rejects with status 412 if the file's text is no longer `read`. */
   write(text: string, read: string): Promise<unknown>;
-  /** The text with one more fact in its usual place. */
+  /** Returns the text with one more fact, added at the suitable position. */
   add(text: string, fact: string): string;
 }
 
@@ -31,7 +31,7 @@ export function sharedMemory(agentId: string): MemoryFile {
 export const ownMemory: MemoryFile = {
   read: async () => (await api.myMemory()).text,
   write: (text, read) => api.saveMyMemory(text, read),
-  // This file has sections, and a new fact belongs to the general one.
+  // This file has sections. New facts are added to the general one.
   add: (text, fact) => addToSection(text, fact, null),
 };
 
@@ -39,8 +39,8 @@ const MAX_TRIES = 5;
 const CHANGED_MEANWHILE = 412;
 
 /**
- * Applies a change to the newest text of a file and resolves to the result. Agents' cards and other windows write to the
- * same file: if one of them comes in between, the change is made again on the text that they left.
+ * Applies a change to the latest text of a file, and resolves to the new text. Agents' cards and other windows also
+ * write to the file: if one of them has changed it meanwhile, the change is applied again to their version.
  */
 export async function changeMemory(
   file: Pick<MemoryFile, 'read' | 'write'>,

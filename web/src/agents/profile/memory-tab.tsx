@@ -14,11 +14,11 @@ export interface MemoryTabProps {
   agent: Agent;
   files: AgentFiles | null;
   reload: () => Promise<void>;
-  /** Open cards with which the agent proposes something for its memory or settings. */
+  /** Open cards with the agent's proposals for its memory or settings. */
   suggestions: readonly Message[];
 }
 
-/** What the agent knows: its own memory, what it has learned, and what it shares with all agents. */
+/** The agent's knowledge: its own memory, its lessons, and the shared memory of all agents. */
 export function MemoryTab({ agent, files, reload, suggestions }: MemoryTabProps) {
   const { id, name } = agent;
   const isOwner = useIsOwner();

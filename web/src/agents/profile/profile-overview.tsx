@@ -26,12 +26,12 @@ import { TrustLevelCard } from './cards/trust-level-card.tsx';
 export interface ProfileOverviewProps {
   agent: Agent;
   monthEur: number;
-  /** How many open proposals for its memory or settings the agent has. */
+  /** Number of the agent's open proposals for its memory or settings. */
   suggestions: number;
   showSuggestions: () => void;
 }
 
-/** How the agent works, one card for each subject. Each card loads and saves what it shows by itself. */
+/** The agent's settings, with one card per subject. Each card loads and saves its own data. */
 export function ProfileOverview(props: ProfileOverviewProps) {
   const { agent, monthEur, suggestions, showSuggestions } = props;
   const hasCosts = useCostsVisible();

@@ -10,14 +10,14 @@ export interface SuggestionInputProps {
   onChange: (text: string) => void;
   suggestions: readonly string[];
   placeholder: string;
-  /** The accessible name, where no `Field` stands around it. */
+  /** The accessible name, when there is no `Field` around the input. */
   label?: string;
   onEnter?: () => void;
   mono?: boolean;
   className?: string;
 }
 
-/** A text field that takes anything and offers a few usual values. */
+/** A text field with suggestions, which accepts any text. */
 export function SuggestionInput(props: SuggestionInputProps) {
   const { value, onChange, suggestions, placeholder, label, onEnter, mono, className } = props;
   return (

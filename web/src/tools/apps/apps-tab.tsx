@@ -23,11 +23,11 @@ const ConnectionDetailDialog = lazyView(
   async () => (await import('./connection/connection-detail-dialog.tsx')).ConnectionDetailDialog,
 );
 
-/** The dialog over the tab. An own app has no `app`, and may come with a template. */
+/** The open dialog. A custom app has no `app`, and may have a template. */
 type OpenDialog =
   { kind: 'connect'; app?: CatalogApp; template?: AppTemplate } | { kind: 'detail'; connectionId: string };
 
-/** The apps that are connected, and those that can be. */
+/** The connected apps, and the catalogue of apps that can be connected. */
 export function AppsTab() {
   const isOwner = useIsOwner();
   const { data, error, reload } = useLoaded('apps', api.apps, useConnectionsVersion());
@@ -113,8 +113,9 @@ export function AppsTab() {
 }
 
 /**
- * After a sign-in in the whole page, the provider leads back here with the connection's id in the query. The id becomes
- * part of a request's path, so a link from elsewhere must not be able to put another path there.
+ * Opens a connection's dialog after a sign-in without a popup, when the provider has redirected back with the
+ * connection's id in the query. The id is used in the path of a request, so it is validated: a link from elsewhere
+ * must not insert another path.
  */
 function useReturnFromSignIn(onShow: (connectionId: string) => void): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the address with which the page was opened counts

@@ -35,7 +35,7 @@ function connectionState(connection: Pick<Connection, 'status' | 'health' | 'hea
   }
 }
 
-/** Marks a connection that everybody's agents use. Earlier daemons don't say whose a connection is. */
+/** Marks a connection that is shared with everybody's agents. Earlier daemons don't send the owner of a connection. */
 export function SharedBadge({ connection }: { connection: Pick<Connection, 'userId'> }) {
   const isOwner = useIsOwner();
   if (connection.userId !== null) return null;

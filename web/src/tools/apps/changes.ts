@@ -1,7 +1,7 @@
 import { sharedValue, useSharedValue } from '../../ui/shared-value.ts';
 
-// The daemon sends no event when connections change. A step that ends after its dialog was closed counts here, so that
-// the list of connections is loaded again.
+// Increased when a connection was changed after its dialog was closed, so that the list of connections loads again.
+// The daemon sends no event for such changes.
 const changes = sharedValue(0);
 
 export function noteChangedConnections(): void {

@@ -6,7 +6,7 @@ export interface OutsideLinkProps {
   children: ReactNode;
 }
 
-/** A link in a new tab to an address that somebody else wrote. Without a safe address there is nothing. */
+/** A link to an address from an external source, which opens in a new tab. Renders nothing if the address is unsafe. */
 export function OutsideLink({ href, children }: OutsideLinkProps) {
   if (!isSafeLink(href)) return null;
   return (

@@ -2,7 +2,10 @@ import type { AppTemplate, RegistryHit } from '@norv/shared/records/apps';
 import { api } from '../../client/api/index.ts';
 import { currentMachineName } from '../../widgets/machine-name.ts';
 
-/** What a hit of the public registry fills in for an own app. Asks the server how it lets people in. */
+/**
+ * Creates the template for a custom app from a result of the public registry. Asks the server which kind of
+ * authentication it needs.
+ */
 export async function templateFromHit(hit: RegistryHit): Promise<AppTemplate> {
   const { name, url, command, header } = hit;
   const origin = `Aus dem offiziellen MCP-Registry (${hit.id}).`;
@@ -31,7 +34,7 @@ export async function templateFromHit(hit: RegistryHit): Promise<AppTemplate> {
   return withDetectedMode(template, header?.required);
 }
 
-/** Finds out whether an address wants a token or a sign-in, unless the template says so already. */
+/** Determines whether a server needs a token or a sign-in, unless the template already says so. */
 export async function withDetectedMode(template: AppTemplate, isTokenRequired = false): Promise<AppTemplate> {
   const { kind, url, token, header, mode = 'token', hint } = template;
   if (kind !== 'url' || !url || isTokenRequired || token) {

@@ -19,7 +19,7 @@ const MOST_HITS = 12;
 
 interface Answer {
   q: string;
-  /** Null while they are loaded. */
+  /** Null while loading. */
   hits: readonly SkillsShHit[] | null;
   error: string | null;
 }
@@ -27,11 +27,11 @@ interface Answer {
 const NOTHING: Answer = { q: '', hits: null, error: null };
 
 export interface SkillDirectorySearchProps {
-  /** Gets the id of the new skill in the library. */
+  /** Called with the id of the new skill in the library. */
   onAdded: (skillId: string) => void;
 }
 
-/** Searches the public directory of skills and adds hits to the library. All texts of a hit come from strangers. */
+/** Searches the public skill directory and adds results to the library. All texts in the results are untrusted. */
 export function SkillDirectorySearch({ onAdded }: SkillDirectorySearchProps) {
   const [text, setText] = useState('');
   const [answer, setAnswer] = useState(NOTHING);
@@ -171,7 +171,7 @@ function Hit({ hit, button, onAdd }: HitProps) {
   );
 }
 
-/** "999", "1,2 k", "12 k" */
+/** Formats a number of installations, such as "999", "1,2 k" or "12 k". */
 function installCountText(count: number): string {
   if (count < 1000) return String(count);
   return `${(count / 1000).toFixed(count < 10_000 ? 1 : 0).replace('.', ',')} k`;

@@ -22,18 +22,21 @@ const SkillImportDialog = lazyView(
   async () => (await import('./import/skill-import-dialog.tsx')).SkillImportDialog,
 );
 
-/** The dialog over the tab. */
+/** The open dialog. */
 type OpenDialog =
   { kind: 'skill'; skillId: string } | { kind: 'new' } | { kind: 'import'; from: 'claude' | 'git' };
 
-/** The skills that the person sees, and the places that new ones come from. */
+/** The person's skills, and the ways to add new ones. */
 export function SkillsTab() {
   const isOwner = useIsOwner();
   const { data, error, reload } = useLoaded('skills', api.skills);
   const [dialog, setDialog] = useState<OpenDialog | null>(null);
   if (!data) return error === null ? <LoadingSkeleton /> : <ErrorNote text={error} />;
 
-  /** Ends a dialog. When it was closed while its request was running, another one may be open by now and stays. */
+  /**
+   * Closes a dialog when its request has ended. If the person has closed it and opened another one meanwhile, that
+   * one stays.
+   */
   function finish(ended: OpenDialog, next: OpenDialog | null = null): void {
     setDialog((now) => (now === ended ? next : now));
     reload();
@@ -99,12 +102,12 @@ export function SkillsTab() {
 }
 
 interface SkillCatalogProps {
-  /** Those that the person doesn't have yet. */
+  /** The skills that the person doesn't have yet. */
   skills: readonly CatalogSkill[];
   onInstalled: () => void;
 }
 
-/** The skills that come with norvd. */
+/** The catalogue of skills that are shipped with norvd. */
 function SkillCatalog({ skills, onInstalled }: SkillCatalogProps) {
   const actions = useActions();
   if (skills.length === 0) return null;

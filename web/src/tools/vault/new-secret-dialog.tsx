@@ -9,11 +9,11 @@ import { useFormActions } from '../use-form-actions.ts';
 
 export interface NewSecretDialogProps {
   onClose: () => void;
-  /** Called instead of `onClose` once the secret is stored. */
+  /** Called instead of `onClose` when the secret was stored. */
   onDone: () => void;
 }
 
-/** Adds a secret by hand. The daemon brings its key into the usual form. */
+/** The dialog to add a secret. The daemon normalises its key. */
 export function NewSecretDialog({ onClose, onDone }: NewSecretDialogProps) {
   const form = useId();
   const [key, setKey] = useState('');

@@ -23,7 +23,7 @@ export interface SecretRowProps {
   reload: () => void;
 }
 
-/** A secret in the list, which opens to its log of accesses and to the fields that change it. */
+/** A secret in the list. It unfolds to its access log and the fields to change it. */
 export function SecretRow({ secret, open, onToggle, reload }: SecretRowProps) {
   const { name, key, hint, version, lastUsed, usages } = secret;
   const bodyId = useId();
@@ -64,7 +64,7 @@ export function SecretRow({ secret, open, onToggle, reload }: SecretRowProps) {
   );
 }
 
-/** Is unmounted when the row closes, and with it the typed value. */
+/** The fields to change a secret. They unmount when the row closes, which discards a typed value. */
 function SecretActions({ secret, reload }: Pick<SecretRowProps, 'secret' | 'reload'>) {
   const { id, name } = secret;
   const [value, setValue] = useState('');
@@ -128,7 +128,7 @@ const accessTime = new Intl.DateTimeFormat('de-DE', {
   minute: '2-digit',
 });
 
-/** The newest accesses. A failed load shows nothing new: the log isn't what the row was opened for. */
+/** The latest accesses. Errors are not shown, because the log is only additional information. */
 function Accesses({ secret: { id, version } }: Pick<SecretRowProps, 'secret'>) {
   const { data: accesses = [] } = useLoaded(`accesses ${id}`, () => api.secretAccesses(id), version);
   return (

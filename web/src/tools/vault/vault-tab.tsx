@@ -12,7 +12,7 @@ import { ToolsIntro, ToolsSection } from '../../widgets/tools.tsx';
 import { NewSecretDialog } from './new-secret-dialog.tsx';
 import { SecretRow } from './secret-row.tsx';
 
-/** The secrets of the vault: where each is used and when it was. The owner renews, deletes and adds them. */
+/** The secrets of the vault, with their users and last access. Only the owner can renew, delete and add them. */
 export function VaultTab() {
   const isOwner = useIsOwner();
   const { data, error, reload } = useLoaded('vault', api.vault);
@@ -81,7 +81,7 @@ export function VaultTab() {
   );
 }
 
-/** Tells where the key to all secrets lies, so that the owner backs it up apart from them. */
+/** Shows where the vault's master key is stored, so that the owner can back it up separately. */
 function MasterKeyNote({ masterKey }: { masterKey: VaultListing['key'] }) {
   const { source, path } = masterKey;
   return (

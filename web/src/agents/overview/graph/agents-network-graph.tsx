@@ -13,7 +13,10 @@ import { Painter } from './painter.ts';
 const ZOOM_LIMITS: ZoomLimits = [0.3, 3];
 const MAX_NAMES = 10;
 
-/** Moving so many agents takes longer than a frame. They are moved less often then; only a dragged one follows at once. */
+/**
+ * Above this number of agents, moving all of them takes longer than a frame. They are then moved less often, and only
+ * a dragged agent follows immediately.
+ */
 const LARGE_TEAM = 100;
 const TICKS_PER_DRAWING = 3;
 
@@ -21,7 +24,7 @@ export interface AgentsNetworkGraphProps extends Team {
   onOpenAgent: (agentId: string) => void;
 }
 
-/** Who reports to whom, and who works with whom, as a graph that arranges itself. */
+/** A graph of who reports to whom and who works with whom, which arranges itself. */
 export function AgentsNetworkGraph({ onOpenAgent, ...team }: AgentsNetworkGraphProps) {
   const { agents, departments } = team;
   const network = useTeamNetwork(team);
@@ -60,7 +63,7 @@ export function AgentsNetworkGraph({ onOpenAgent, ...team }: AgentsNetworkGraphP
     };
   }, [network, roots, painter]);
 
-  /** By itself the view is fitted once; later changes of the team leave it where it is. */
+  /** The view is fitted automatically only once. Later changes of the team keep the view. */
   function fit(size: Size, reason: FitReason) {
     if (!layout.current || (reason === 'size' && hasFitted.current)) return null;
     const view = fitPoints([...layout.current.nodes.values()], size);
@@ -149,15 +152,15 @@ function Legend() {
 }
 
 interface ConnectionsCardProps {
-  /** The agent that is pointed at, or that has the keyboard's focus. */
+  /** The agent under the pointer or with the keyboard focus. */
   agent: Agent | undefined;
   agents: readonly Agent[];
   links: ReturnType<typeof linksByAgent> extends ReadonlyMap<string, infer Links> ? Links | undefined : never;
-  /** Any two agents work together. */
+  /** Whether any agents work together. */
   hasWork: boolean;
 }
 
-/** Says in words what the graph shows about one agent. */
+/** Describes the connections of one agent in text. */
 function ConnectionsCard({ agent, agents, links = [], hasWork }: ConnectionsCardProps) {
   if (!agent) {
     return (

@@ -12,7 +12,7 @@ import { drawnLinks, graphLinkText } from './network.ts';
 import { linkKey, type Painter } from './painter.ts';
 
 const DRAG_THRESHOLD_PX = 3;
-/** How lively the others follow an agent that is dragged. */
+/** The energy of the simulation while an agent is dragged, which determines how strongly the others move. */
 const DRAG_ALPHA = 0.25;
 
 export interface GraphDrawingProps {
@@ -26,7 +26,10 @@ export interface GraphDrawingProps {
   onOpenAgent: (agentId: string) => void;
 }
 
-/** The elements of the graph. The painter moves them, so they are only drawn again when the network itself changes. */
+/**
+ * Renders the elements of the graph. The painter moves them without React, so they render again only when the network
+ * changes.
+ */
 export const GraphDrawing = memo(function GraphDrawing(props: GraphDrawingProps) {
   const { network, agents, rootDepartments, painter } = props;
   const hueOf = (dept: string | undefined) => departmentHue(dept, rootDepartments);
@@ -87,7 +90,7 @@ interface GraphNodeProps extends GraphDrawingProps {
   agent: Agent;
 }
 
-/** One agent. Its button stands around the point at which the layout has put the agent. */
+/** One agent. Its button is centred at the agent's position in the layout. */
 function GraphNode({ node, agent, painter, layout, stage, onHover, onOpenAgent }: GraphNodeProps) {
   const { id, ceo, lead } = node;
   const drag = useRef<{ x: number; y: number; isMoved: boolean } | null>(null);
@@ -131,12 +134,12 @@ function GraphNode({ node, agent, painter, layout, stage, onHover, onOpenAgent }
       onPointerUp={release}
       onPointerCancel={release}
       onPointerEnter={() => onHover(id)}
-      // A node can move away below the resting pointer, also while it has the keyboard's focus.
+      // A node can move away from a resting pointer while it has the keyboard focus. It then stays highlighted.
       onPointerLeave={(event) => !event.currentTarget.matches(':focus-visible') && onHover(null)}
       onFocus={(event) => event.currentTarget.matches(':focus-visible') && onHover(id)}
       onBlur={() => onHover(null)}
       onClick={() => {
-        // The release after a drag is no click.
+        // The click event after a drag doesn't open the agent.
         if (!wasDragged.current) onOpenAgent(id);
         wasDragged.current = false;
       }}
@@ -161,7 +164,7 @@ function GraphNode({ node, agent, painter, layout, stage, onHover, onOpenAgent }
   );
 }
 
-/** Puts an element into a map for as long as it is drawn. */
+/** Creates a ref callback that keeps the element in a map while it is mounted. */
 function register<Drawn extends Element>(elements: Map<string, Drawn>, key: string) {
   return (element: Drawn) => {
     elements.set(key, element);

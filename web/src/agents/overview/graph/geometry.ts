@@ -1,7 +1,7 @@
 import type { Department } from '@norv/shared/records/project';
 import { clampZoom, type Point, type Size, type View, type ZoomLimits } from '../stage/view.ts';
 
-/** The hue of each top-level department, in the order of the departments. */
+/** Hues for the top-level departments, in their order. */
 const GRAPH_HUES = [225, 335, 115, 260, 200, 355, 245, 90] as const;
 
 export function departmentHue(id: string | undefined, rootDepartments: readonly Department[]): number {
@@ -13,14 +13,14 @@ export function graphColor(hue: number, alpha: number): string {
   return `oklch(0.62 0.11 ${hue} / ${alpha})`;
 }
 
-/** Tenths of a pixel keep the texts of paths short. */
+/** Rounds to tenths of a pixel, which keeps SVG paths short. */
 export function round(value: number): number {
   return Math.round(value * 10) / 10;
 }
 
 const MAX_BEND = 90;
 
-/** The curved line between two agents who work together. It bends to the same side from either end. */
+/** The curved line between two agents that work together. It is the same curve, whichever agent comes first. */
 export function graphLinkPath(a: Point, b: Point): string {
   const [dx, dy] = [b.x - a.x, b.y - a.y];
   const length = Math.hypot(dx, dy) || 1;
@@ -32,7 +32,7 @@ export function graphLinkPath(a: Point, b: Point): string {
 
 export interface Box extends Point, Size {}
 
-/** The smallest box around some points; null without any. */
+/** The smallest box around the points, or null without points. */
 export function boxAround(points: readonly Point[]): Box | null {
   if (points.length === 0) return null;
   const xs = points.map(({ x }) => x);
@@ -41,12 +41,12 @@ export function boxAround(points: readonly Point[]): Box | null {
   return { x, y, width: Math.max(...xs) - x, height: Math.max(...ys) - y };
 }
 
-/** By itself the view is never fitted smaller or larger than this. */
+/** Limits for the scale when fitting the view automatically. */
 const FIT_LIMITS: ZoomLimits = [0.3, 1.6];
-/** Room around the outermost agents; their names stand below them. */
+/** Margin around the outermost agents. The bottom one is larger, because the names stand below the agents. */
 const MARGIN = { side: 90, top: 80, bottom: 150 };
 
-/** The view that shows all agents. */
+/** Computes the view that shows all points. */
 export function fitPoints(points: readonly Point[], stage: Size): View | null {
   const box = boxAround(points);
   if (!box) return null;

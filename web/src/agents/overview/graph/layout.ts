@@ -14,7 +14,7 @@ import type { NetworkLink, NetworkNode, TeamNetwork } from '../../../client/team
 import { drawnLinks } from './network.ts';
 
 const GRAPH_LEVEL_SPACING = 150;
-/** These steps are computed before anything is shown, so that the first view already shows all agents. */
+/** Number of simulation steps before the first rendering, so that the first view already shows all agents. */
 const FIRST_TICKS = 80;
 
 export interface PlacedNode extends Omit<NetworkNode, 'x'>, SimulationNodeDatum {
@@ -35,15 +35,15 @@ export interface GraphLayout {
 }
 
 /**
- * Places the agents: superiors above, each top-level department as a column. Agents that were there before begin where
- * they stood. The simulation goes on by itself until it is stopped.
+ * Creates the layout: superiors above, and each top-level department as a column. Agents from the previous layout
+ * start at their old position. The simulation then runs by itself until it is stopped.
  */
 export function layOut(
   { nodes: networkNodes, links: networkLinks }: TeamNetwork,
   rootDepartments: readonly Department[],
   previous: GraphLayout | null,
 ): GraphLayout {
-  // The simulation writes into its nodes and links, so it gets copies.
+  // The simulation modifies its nodes and links, so it gets copies.
   const nodes = new Map(
     networkNodes.map((node): [string, PlacedNode] => {
       const { x = 0, y = node.depth * GRAPH_LEVEL_SPACING, vx, vy } = previous?.nodes.get(node.id) ?? {};
@@ -78,7 +78,7 @@ export function layOut(
   return { nodes, links, simulation };
 }
 
-/** Where the column of an agent's department stands; the columns are centred below the CEO. */
+/** Returns a function for the horizontal position of an agent's department. The columns are centred below the CEO. */
 function columns(nodes: readonly NetworkNode[], rootDepartments: readonly Department[]) {
   const place = (dept: string | undefined) => {
     const index = rootDepartments.findIndex(({ id }) => id === dept);

@@ -5,10 +5,13 @@ import { getAppState, subscribeAppState } from '../../../client/store.ts';
 import { type NetworkLink, type TeamNetwork, teamNetwork } from '../../../client/team.ts';
 import { counted } from '../../../widgets/format.ts';
 
-/** All chats and tasks are read for it, and they change all the time. */
+/** Minimum time between computations, which read all chats and tasks. Those change continuously. */
 const MIN_INTERVAL_MS = 1000;
 
-/** Everybody in a large project works with everybody else: the weakest of these links are left out of the picture. */
+/**
+ * Maximum number of displayed work links. In a large project everybody is linked to everybody else, so the weakest
+ * links are omitted.
+ */
 const MAX_WORK_LINKS = 400;
 
 export interface Team {
@@ -17,7 +20,7 @@ export interface Team {
   projects: readonly Project[];
 }
 
-/** Who reports to whom and who works with whom. Stays the same object until something about that has changed. */
+/** Computes who reports to whom and who works with whom. Returns the same object until this has changed. */
 export function useTeamNetwork(team: Team): TeamNetwork {
   const [network, setNetwork] = useState(() => computeNetwork(team));
   const shown = useRef(network);
@@ -58,20 +61,20 @@ function computeNetwork(team: Team): TeamNetwork {
   return teamNetwork({ ...team, chats: app?.chats ?? [], tasks: app?.tasks ?? [] });
 }
 
-/** Equal for networks that look the same. */
+/** A text that is equal for networks that are displayed identically. */
 function shapeOf({ nodes, links }: TeamNetwork): string {
   const nodesText = nodes.map(({ id, dept, depth, lead }) => [id, dept, depth, lead && 'lead'].join(' '));
   const linksText = links.map(({ source, target, kind, weight }) => [source, target, kind, weight].join(' '));
   return `${nodesText.join()}|${linksText.join()}`;
 }
 
-/** The links that are drawn: all lines of reporting, and the heaviest of the others. */
+/** The links to display: all reporting lines, and the strongest work links. */
 export function drawnLinks(links: readonly NetworkLink[]): NetworkLink[] {
   const work = links.filter(({ kind }) => kind === 'work').sort((a, b) => b.weight - a.weight);
   return [...links.filter(({ kind }) => kind === 'reports'), ...work.slice(0, MAX_WORK_LINKS)];
 }
 
-/** The links of each agent, the heaviest first. */
+/** The links of each agent, the strongest first. */
 export function linksByAgent(links: readonly NetworkLink[]): ReadonlyMap<string, readonly NetworkLink[]> {
   const byAgent = new Map<string, NetworkLink[]>();
   for (const link of [...links].sort((a, b) => b.weight - a.weight)) {
@@ -84,7 +87,7 @@ export function linksByAgent(links: readonly NetworkLink[]): ReadonlyMap<string,
   return byAgent;
 }
 
-/** What two agents have in common: "2 Runden, 1 Auftrag" */
+/** Describes the shared work of two agents, such as "2 Runden, 1 Auftrag". */
 export function graphLinkText({ rounds, tasks, projects }: NetworkLink): string {
   return [
     rounds > 0 && counted(rounds, 'Runde', 'Runden'),

@@ -1,7 +1,7 @@
 import { boxAround, graphLinkPath, round } from './geometry.ts';
 import type { GraphLayout, PlacedNode } from './layout.ts';
 
-/** Room around the agents of a department. */
+/** Margin around the agents of a department. */
 const AREA = { x: 48, y: 52, width: 96, height: 112 };
 
 export function linkKey({ kind, source, target }: { kind: string; source: string; target: string }): string {
@@ -9,8 +9,8 @@ export function linkKey({ kind, source, target }: { kind: string; source: string
 }
 
 /**
- * Moves and dims the elements of the graph without React, which would draw hundreds of figures again for each step of the
- * layout. The drawing registers its elements here.
+ * Moves and dims the elements of the graph without React, which would render hundreds of figures for each step of the
+ * layout. The graph's components register their elements here.
  */
 export class Painter {
   readonly nodes = new Map<string, HTMLButtonElement>();
@@ -22,7 +22,7 @@ export class Painter {
     if (element) element.style.transform = `translate(${round(x)}px, ${round(y)}px)`;
   }
 
-  /** Puts everything where the layout has it now. */
+  /** Moves all elements to their positions in the layout. */
   place({ nodes, links }: GraphLayout): void {
     for (const node of nodes.values()) this.placeNode(node);
     for (const { source, target, link } of links) {
@@ -42,7 +42,7 @@ export class Painter {
     }
   }
 
-  /** Dims everything outside of `focused`; null dims nothing. `marked` agents get a stronger ring. */
+  /** Dims all agents except `focused`, or none if it is null. `marked` agents get a stronger ring. */
   focus(focused: ReadonlySet<string> | null, marked: ReadonlySet<string>): void {
     for (const [id, element] of this.nodes) {
       element.toggleAttribute('data-dim', focused !== null && !focused.has(id));

@@ -11,10 +11,13 @@ import { OrgTeamChip } from './org-team-chip.tsx';
 
 const ZOOM_LIMITS: ZoomLimits = [0.25, 2];
 const STAGE_FIT_MARGIN = 16;
-/** On a phone the whole width would be too small to read. There the chart begins with the CEO in the middle. */
+/**
+ * Minimum scale on phones, where the whole chart would be too small to read. The view then starts with the CEO in the
+ * centre.
+ */
 const READABLE_ZOOM = 0.6;
 const PHONE_WIDTH = 640;
-/** Larger teams stand in a grid instead of side by side. */
+/** Larger teams are shown as a grid instead of a row. */
 const MAX_BRANCHES = 4;
 
 export interface OrgChartProps {
@@ -106,7 +109,7 @@ function membersOf({ lead, agents }: TeamUnit): number {
   return agents.length + (lead ? 1 : 0);
 }
 
-/** By itself the chart fills the width and begins at the top. On request all of it is shown. */
+/** Fits the chart into the stage: initially to the width with the top visible, and on request as a whole. */
 function fitChart(chart: HTMLElement | null, stage: Size, reason: FitReason): View | null {
   const [width, height] = [chart?.offsetWidth ?? 0, chart?.offsetHeight ?? 0];
   if (width === 0) return null;
@@ -126,7 +129,7 @@ function Line() {
   return <span aria-hidden className="h-5 w-px flex-none bg-line-strong" />;
 }
 
-/** What stands below somebody, side by side, with the lines that join them. Nothing without children. */
+/** Shows the children side by side, with lines to their parent. Renders nothing without children. */
 function OrgBranches({ children }: { children: ReactNode }) {
   const branches = Children.toArray(children);
   if (branches.length === 0) return null;
@@ -157,7 +160,7 @@ function OrgBranches({ children }: { children: ReactNode }) {
   );
 }
 
-/** Many agents of one team. */
+/** A grid for a team with many agents. */
 function OrgTeamGrid({ children }: { children: ReactNode }) {
   return (
     <div className="grid grid-cols-4 gap-2 rounded-card border border-dashed border-line-strong p-2">

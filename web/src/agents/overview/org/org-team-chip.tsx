@@ -10,11 +10,11 @@ import { toastError } from '../../../widgets/toast-error.ts';
 
 export interface OrgTeamChipProps {
   unit: TeamUnit;
-  /** How many belong to the department and its sub-departments. */
+  /** Number of agents in the department and its subdepartments. */
   count: number;
 }
 
-/** A department of the chart, with the menu that sets its lead. */
+/** A department in the chart, with a menu to choose its lead. */
 export function OrgTeamChip({ unit: { dept, lead, agents }, count }: OrgTeamChipProps) {
   const candidates = lead ? [lead, ...agents] : agents;
   const setLead = (leadId: string | null) => void api.updateDepartment(dept.id, { leadId }).catch(toastError);

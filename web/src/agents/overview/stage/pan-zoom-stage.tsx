@@ -13,19 +13,22 @@ import { cx } from '../../../ui/cx.ts';
 import { Maximize2Icon, MinusIcon, PlusIcon } from '../../../ui/icons.ts';
 import { type Point, type Size, type View, type ZoomLimits, zoomView } from './view.ts';
 
-/** How far a pointer may travel in a click. */
+/** Maximum movement of the pointer during a click. */
 const DRAG_THRESHOLD_PX = 4;
 const ZOOM_STEP = 1.25;
-/** Around something that the keyboard has reached outside of the stage. */
+/** Margin around an element that was moved into view because it has the keyboard focus. */
 const FOCUS_MARGIN_PX = 24;
 
-/** Why the content is to be fitted: by itself while the person has not moved it, or because they asked for it. */
+/**
+ * The reason for fitting the content: automatically after a change of size (`size`), or on request of the person
+ * (`wish`).
+ */
 export type FitReason = 'size' | 'wish';
 
 export interface StageHandle {
-  /** Fits the content by itself, unless the person has moved it. */
+  /** Fits the content automatically, unless the person has moved it. */
   refit(): void;
-  /** A point of the window in the coordinates of the content. */
+  /** Converts window coordinates to the content's coordinates. */
   toContent(point: { clientX: number; clientY: number }): Point;
 }
 
@@ -33,19 +36,20 @@ export interface PanZoomStageProps {
   /** The accessible name of the stage. */
   label: string;
   limits: ZoomLimits;
-  /** The view that shows the content; null while there is none. */
+  /** Returns the view that shows the content, or null while there is none. */
   fit: (stage: Size, reason: FitReason) => View | null;
   hint?: string;
   ref?: Ref<StageHandle>;
-  /** Stand still in front of the content, such as a legend. */
+  /** Elements above the content that don't move with it, such as a legend. */
   overlays?: ReactNode;
   className?: string;
   children: ReactNode;
 }
 
 /**
- * Content that is moved by dragging and zoomed by wheel, buttons or two fingers. Moving it sets a style and draws nothing
- * through React. An element inside that handles a drag itself stops the propagation of its `pointerdown`.
+ * An area whose content can be moved by dragging, and zoomed with the wheel, buttons or two fingers. Moving only sets
+ * a style, without rendering through React. A child element that handles dragging itself must stop the propagation of
+ * `pointerdown`.
  */
 export function PanZoomStage(props: PanZoomStageProps) {
   const { label, limits, fit, hint, ref, overlays, className, children } = props;
@@ -88,7 +92,7 @@ export function PanZoomStage(props: PanZoomStageProps) {
       show({ ...now, x: now.x - deltaX });
       return;
     }
-    // Browsers report a pinch on a trackpad as a wheel with Ctrl, in much smaller steps.
+    // Browsers report pinching on a trackpad as wheel events with Ctrl, in much smaller steps.
     const factor = Math.exp(-deltaY * (ctrlKey ? 0.01 : 0.0015));
     show(zoomView(now, factor, toStage(event), limits));
   });
@@ -99,7 +103,7 @@ export function PanZoomStage(props: PanZoomStageProps) {
     const observer = new ResizeObserver(() => refit());
     observer.observe(element);
     observer.observe(content.current);
-    // React's own wheel listeners can't keep the page from scrolling.
+    // React's wheel listeners are passive and can't prevent the page from scrolling.
     const onWheel = (event: WheelEvent) => zoomByWheel(event);
     element.addEventListener('wheel', onWheel, { passive: false });
     return () => {
@@ -125,7 +129,7 @@ export function PanZoomStage(props: PanZoomStageProps) {
     show(zoomView({ x: x + change.x, y: y + change.y, k }, change.factor, change.around, limits));
   }
 
-  /** The keyboard reaches what lies outside of the stage: moves it into sight. */
+  /** Moves a focused element into view when the keyboard has reached one outside the visible area. */
   function reveal({ target }: FocusEvent<HTMLElement>): void {
     if (!stage.current || !content.current?.contains(target) || !target.matches(':focus-visible')) return;
     const outer = stage.current.getBoundingClientRect();
@@ -146,7 +150,7 @@ export function PanZoomStage(props: PanZoomStageProps) {
         className,
       )}
       onPointerDown={(event) => {
-        // React also passes on what happens in a menu that was opened from here.
+        // React also delivers events from menus that were opened from here.
         const isInside = event.target instanceof Element && event.currentTarget.contains(event.target);
         if (event.button === 0 && isInside && !isControl(event.target as Element)) {
           gesture.begin(event.pointerId, toStage(event));
@@ -156,7 +160,7 @@ export function PanZoomStage(props: PanZoomStageProps) {
       onPointerUp={(event) => gesture.end(event.pointerId)}
       onPointerCancel={(event) => gesture.end(event.pointerId)}
       onClickCapture={(event) => {
-        // The release after a drag is no click on what lies under the pointer.
+        // The click event after a drag must not reach the element below the pointer.
         if (!gesture.takeClick()) return;
         event.preventDefault();
         event.stopPropagation();
@@ -193,11 +197,11 @@ export function PanZoomStage(props: PanZoomStageProps) {
 interface GestureChange extends Point {
   factor: number;
   around: Point;
-  /** The press has just become a drag. */
+  /** This is the first movement of the drag. */
   isFirst: boolean;
 }
 
-/** Follows the pointers that are down: one moves the content, and two also zoom it. */
+/** Tracks the pressed pointers: one moves the content, and two also zoom it. */
 function useGesture() {
   const state = useRef({
     points: new Map<number, Point>(),
@@ -230,7 +234,7 @@ function useGesture() {
       current.wasDrag = current.isDrag;
       current.isDrag = false;
     },
-    /** Whether the click that comes now only ends a drag. */
+    /** Returns whether the current click event only ends a drag, and resets that state. */
     takeClick(): boolean {
       const { wasDrag } = state.current;
       state.current.wasDrag = false;
@@ -248,7 +252,7 @@ function shiftInto(start: number, end: number, from: number, to: number): number
   return end > to ? to - end - FOCUS_MARGIN_PX : 0;
 }
 
-/** A press on what opens a menu or takes text is no drag. */
+/** Whether the element opens a menu or accepts text. Pressing it doesn't start a drag. */
 function isControl(target: Element): boolean {
   return target.closest('[aria-haspopup], input, textarea') !== null;
 }

@@ -1,4 +1,4 @@
-/** Where the content of a stage stands: the place of its origin in pixels, and its scale. */
+/** The position and scale of a stage's content: its origin in pixels, and the scale. */
 export interface View {
   x: number;
   y: number;
@@ -22,7 +22,7 @@ export function clampZoom(k: number, [min, max]: ZoomLimits): number {
   return Math.min(max, Math.max(min, k));
 }
 
-/** The view after zooming by a factor. What lies under `around` stays there. */
+/** Returns the view after zooming by a factor. The point `around` keeps its position. */
 export function zoomView(view: View, factor: number, around: Point, limits: ZoomLimits): View {
   const k = clampZoom(view.k * factor, limits);
   const ratio = k / view.k;

@@ -10,7 +10,7 @@ import { toastError } from '../../../widgets/toast-error.ts';
 
 const LABEL = 'Karten im Chat';
 
-/** How large the agent's cards stand in the person's chats. */
+/** Setting for the size of the agent's cards in the person's chats. */
 export function CardSizeCard({ agent: { id, name } }: { agent: Agent }) {
   const display = useAppStore(({ app }) => app?.cardDisplay);
   const standard = CARD_DENSITY_INFO[display?.default ?? DEFAULT_CARD_DENSITY].label;

@@ -8,7 +8,7 @@ import { SectionCard } from '../../../widgets/page.tsx';
 import { SwitchLine } from '../../../widgets/switch-line.tsx';
 import { useActions } from '../../../widgets/use-actions.ts';
 
-/** Whether the CEO may read the person's own chat with the agent. */
+/** Setting that allows the CEO to read the person's chat with the agent. */
 export function CeoReadsCard({ agent: { id, name, incognito } }: { agent: Agent }) {
   const ceo = useAppStore(({ app }) => app?.agents.find((agent) => isCeo(agent.id))?.name);
   const ceoReads = useAppStore(({ app }) => app?.ceoReads);

@@ -8,7 +8,7 @@ import { useQueuedChanges } from '../../../widgets/use-queued-changes.ts';
 import { connectorSuggestions } from '../../profile.ts';
 import { SuggestionInput } from '../suggestion-input.tsx';
 
-/** Which connectors of the person's account the agent may use in its tasks. */
+/** Settings for the connectors of the person's account that the agent may use in its tasks. */
 export function ConnectorsCard({ agent: { id, name, connectors } }: { agent: Agent }) {
   const list = useQueuedChanges<string[]>(connectors, async (change, newest) => {
     const stored = await api.updateAgent(id, { connectors: change(newest) });
@@ -24,7 +24,7 @@ export function ConnectorsCard({ agent: { id, name, connectors } }: { agent: Age
     const isSaved = await list.change((now) =>
       now.some((connector) => isSame(connector, added)) ? now : [...now, added],
     );
-    // A refused name comes back, unless the person is typing another one.
+    // Return a refused name to the field, unless the person is typing another one.
     if (!isSaved) setText((now) => now || added);
   }
 

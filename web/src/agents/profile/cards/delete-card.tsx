@@ -12,7 +12,7 @@ import { useActions } from '../../../widgets/use-actions.ts';
 
 const ARCHIVE = '~/.norv/archive/';
 
-/** Removes the agent. Its folder goes to the archive, from where it can be brought back. */
+/** Archives the agent. Its folder moves to the archive and can be restored from there. */
 export function DeleteAgentCard({ agent: { id, name } }: { agent: Agent }) {
   const tasks = useAppStore(({ app }) => app?.tasks ?? emptyList);
   const actions = useActions();

@@ -12,7 +12,7 @@ import { useEdits } from '../../../widgets/use-edits.ts';
 import { HEARTBEAT_CHOICES, heartbeatSchedule } from '../../profile.ts';
 import { SuggestionInput } from '../suggestion-input.tsx';
 
-/** When the agent looks for work by itself, and what it has promised to come back to. */
+/** Setting for when the agent looks for work by itself, with its open commitments. */
 export function HeartbeatCard({ agent }: { agent: Agent }) {
   const { id, name, level } = agent;
   const heartbeat = agent.heartbeat || 'off';

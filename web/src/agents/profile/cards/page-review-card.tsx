@@ -7,7 +7,7 @@ import { useActions } from '../../../widgets/use-actions.ts';
 
 const LABEL = 'Sehprüfung: Seiten vor der Abgabe ansehen';
 
-/** Whether the agent looks at its new pages before the person does. */
+/** Setting for whether the agent reviews its new pages before the person sees them. */
 export function PageReviewCard({ agent: { id, name, artifactReview } }: { agent: Agent }) {
   const actions = useActions();
 

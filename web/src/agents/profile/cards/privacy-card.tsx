@@ -8,7 +8,7 @@ import { SectionCard } from '../../../widgets/page.tsx';
 import { SwitchLine } from '../../../widgets/switch-line.tsx';
 import { useActions } from '../../../widgets/use-actions.ts';
 
-/** For whom the agent is there, and whether chats with it leave anything behind. */
+/** Settings for who can use the agent, and whether it remembers its chats. */
 export function PrivacyCard({ agent }: { agent: Agent }) {
   const { id, name, incognito } = agent;
   const isMultiUser = useIsMultiUser();
@@ -62,7 +62,7 @@ export function PrivacyCard({ agent }: { agent: Agent }) {
 interface PrivacyRowProps {
   label: string;
   text: string;
-  /** For whoever can't change it. */
+  /** Shown to people who can't change the setting. */
   note: string;
   isOn: boolean;
   mayDecide: boolean;

@@ -11,7 +11,7 @@ import { TaskStatusBadge } from '../../../widgets/status.tsx';
 
 const SHOWN = 8;
 
-/** What the agent has worked on last. Missing before its first task. */
+/** The agent's latest tasks. Renders nothing before the first one. */
 export function RecentTasksCard({ agent }: { agent: Agent }) {
   const tasks = useAppStore(({ app }) => tasksByAgent(app?.tasks ?? emptyList).get(agent.id));
   const hasTasksView = useTasksView();

@@ -26,11 +26,11 @@ export interface RoutineRowProps {
   routine: Routine;
   isEdited: boolean;
   onEdit: (isOpen: boolean) => void;
-  /** Gets the routine as it is after a change. */
+  /** Called with the changed routine. */
   onChanged: (routine: Routine) => void;
 }
 
-/** One routine with its state, its last dates or calls, and all that can be changed about it. */
+/** One routine with its state, its latest runs or calls, and its settings. */
 export function RoutineRow({ routine, isEdited, onEdit, onChanged }: RoutineRowProps) {
   const { id, title, kind, trigger, text, status, runCount, lastRun, waiting, lastResult } = routine;
   const actions = useActions();
@@ -144,7 +144,7 @@ interface RoutineFormProps {
   onClose: () => void;
 }
 
-/** Closes once the change is saved; a refusal leaves what was typed. */
+/** The form to change a routine. Closes after saving; a refused change stays in the form. */
 function RoutineForm({ routine, onChanged, onClose }: RoutineFormProps) {
   const { id, kind, trigger, schedule, text } = routine;
   const form = useEdits({ schedule, text });

@@ -14,11 +14,11 @@ const SHOWN = 10;
 
 export interface RoutineRunsListProps {
   routineId: string;
-  /** While the list is open it is loaded again with each other text. */
+  /** While the list is open, it loads again whenever this text changes. */
   snapshot: string;
 }
 
-/** How the last dates of a routine went. Closed until somebody asks. */
+/** The latest runs of a routine with their results. Initially closed. */
 export function RoutineRunsList({ routineId, snapshot }: RoutineRunsListProps) {
   const [isOpen, setIsOpen] = useState(false);
   const { data: runs, error } = useLoaded(

@@ -15,7 +15,7 @@ import { SectionCard } from '../../../widgets/page.tsx';
 import { ToneBadge } from '../../../widgets/status.tsx';
 import { RoutineRow } from './routine-row.tsx';
 
-/** What the agent does again and again: its routines, and the schedules of live artifacts that wake it. */
+/** The agent's routines, and the schedules of live artifacts that wake it. */
 export function RoutinesCard({ agent: { id, name } }: { agent: Agent }) {
   const { data: routines, ...load } = useLoaded(
     `routines ${id}`,
@@ -63,7 +63,7 @@ export function RoutinesCard({ agent: { id, name } }: { agent: Agent }) {
   );
 }
 
-/** Another text whenever something about the agent's routines has changed, here or elsewhere. */
+/** A text that changes with every change of the agent's routines, here or elsewhere. */
 function useRoutinesVersion(agentId: string): string {
   return useAppStore(({ routines }) =>
     Object.values(routines)
@@ -77,7 +77,7 @@ function useRoutinesVersion(agentId: string): string {
   );
 }
 
-/** An ended routine is no longer listed. */
+/** Replaces a changed routine in the list, or removes it if it has ended. */
 function withRoutine(routines: readonly Routine[], changed: Routine): Routine[] {
   return routines.flatMap((routine) => {
     if (routine.id !== changed.id) return routine;

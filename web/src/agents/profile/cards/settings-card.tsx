@@ -19,7 +19,7 @@ const LOCATIONS: readonly SelectOption<AgentLocation>[] = [
   { value: 'mac', label: withHint('Nur Mac', 'Aufträge warten auf den Mac') },
 ];
 
-/** The agent's name, role, models and place of work. The department saves by itself. */
+/** Settings for the agent's name, role, models and place of work. The department is saved separately. */
 export function SettingsCard({ agent }: { agent: Agent }) {
   const { id, name, role, model, chatModel, effort, location } = agent;
   const form = useEdits({
@@ -104,7 +104,7 @@ export function SettingsCard({ agent }: { agent: Agent }) {
   );
 }
 
-/** The models of the agent's harness, and the current one if somebody has entered another. */
+/** The models of the agent's harness, and the current one if it is not among them. */
 function modelOptions({ harness }: Agent, current: string | null): SelectOption[] {
   const { models } = HARNESSES[harness];
   const options = models.map(({ id, label, hint }) => ({ value: id, label: withHint(label, hint) }));
@@ -120,7 +120,7 @@ function withHint(label: string, hint: string) {
   );
 }
 
-/** Which program the agent works with, and where that runs. */
+/** Shows which harness the agent uses, and where it runs. */
 function HarnessNote({ agent: { harness } }: { agent: Agent }) {
   const runtime = useAppStore(({ app }) => app?.runtime);
   const machine = useMachineName();

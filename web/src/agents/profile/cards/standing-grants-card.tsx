@@ -11,7 +11,7 @@ import { SectionCard } from '../../../widgets/page.tsx';
 import { useActions } from '../../../widgets/use-actions.ts';
 import { settingsOf } from '../../agent-files.ts';
 
-/** What the agent may do without asking, because the person once chose "Immer erlauben". Missing without any. */
+/** The agent's permanent approvals, which the person has given with "Immer erlauben". Renders nothing without any. */
 export function StandingGrantsCard({ agent }: { agent: Agent }) {
   const { id, name } = agent;
   const { data: grants, ...load } = useLoaded(

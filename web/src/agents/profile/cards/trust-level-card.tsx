@@ -6,7 +6,7 @@ import { SectionCard } from '../../../widgets/page.tsx';
 import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
 import { useQueuedChanges } from '../../../widgets/use-queued-changes.ts';
 
-/** How much the agent may do without asking. A refused choice goes back to the level that holds. */
+/** Setting for the agent's level. After a refused change, the stored level is shown again. */
 export function TrustLevelCard({ agent }: { agent: Agent }) {
   const level = useQueuedChanges<Level>(agent.level, async (change, newest) => {
     const stored = await api.updateAgent(agent.id, { level: change(newest) });

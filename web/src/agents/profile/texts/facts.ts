@@ -1,6 +1,6 @@
 import { singleLine } from '@norv/shared/text';
 
-/** One fact of a memory file. Headings, comments and prose are no facts, and edits of facts leave them alone. */
+/** One fact of a memory file. Headings, comments and prose are not facts, and editing facts doesn't change them. */
 export interface Fact {
   /** The whole line, by which the fact is found in the file again. */
   line: string;
@@ -17,7 +17,10 @@ export function factsOf(text: string): Fact[] {
     .map((line) => ({ line, text: line.replace(FACT, '') }));
 }
 
-/** Turns the typed text of a new fact into its line in the file. Empty when there is nothing to write. */
+/**
+ * Converts the typed text of a new fact to its line in the file. Returns an empty string when there is nothing to
+ * add.
+ */
 export function cleanFact(typed: string): string {
   return singleLine(typed).replace(/^[-*](?: |$)/, '');
 }
@@ -26,7 +29,7 @@ export function addFact(text: string, fact: string): string {
   return `${text.trimEnd()}\n- ${fact}\n`;
 }
 
-/** The text without the line; of several equal ones only the first goes. */
+/** Removes a line from the text. If several lines are equal, only the first is removed. */
 export function removeLine(text: string, line: string): string {
   const lines = text.split('\n');
   const place = lines.indexOf(line);

@@ -8,12 +8,13 @@ export interface GitDiffLine {
 const KINDS: Record<string, DiffLineKind> = { '+': 'plus', '-': 'minus' };
 
 /**
- * The lines of git's diff of one or more files, with the name of each file above its changes. Empty when no text has
- * changed, for example after a file was only moved.
+ * Parses a git diff of one or more files into lines, with the name of each file above its changes. Returns an empty
+ * list when no text has changed, for example when a file was only moved.
  */
 export function gitDiffLines(diff: string): GitDiffLine[] {
   const lines: GitDiffLine[] = [];
-  // Between "diff --git" and the first hunk a line that begins with "---" names a file. Below, it is a removed line.
+  // In a file's header, which ends with the first hunk, a line that starts with "---" names a file. Below it, such a
+  // line is a removed line.
   let isHeader = false;
   for (const line of diff.split('\n')) {
     if (line.startsWith('diff --git')) {
@@ -23,13 +24,13 @@ export function gitDiffLines(diff: string): GitDiffLine[] {
       lines.push({ kind: 'hunk', text: line });
     } else if (isHeader) {
       const name = /^(?:---|\+\+\+) (?!\/dev\/null)(?:[ab]\/)?(.*)$/.exec(line)?.[1];
-      // A file that kept its name has it twice.
+      // A file with an unchanged name is named twice.
       if (name && lines.at(-1)?.text !== name) lines.push({ kind: 'header', text: name });
     } else if (line && !line.startsWith('\\')) {
       const kind = KINDS[line.charAt(0)] ?? 'same';
       const text = line.slice(1);
       const before = lines.at(-1);
-      // Only the line break at the end of the file has changed.
+      // Only the line break at the end of the file has changed, so show the line as unchanged.
       if (kind === 'plus' && before?.kind === 'minus' && before.text === text) before.kind = 'same';
       else lines.push({ kind, text });
     }

@@ -17,7 +17,7 @@ test.each([
   [' - ', ''],
 ])('a typed fact %j is written as %j', (typed, fact) => expect(cleanFact(typed)).toBe(fact));
 
-test('a removed line of dashes is no file name', () => {
+test('a removed line of dashes is not parsed as a file name', () => {
   const diff = [
     'diff --git a/agents/ada/AGENT.md b/agents/ada/AGENT.md',
     'index 1..2 100644',

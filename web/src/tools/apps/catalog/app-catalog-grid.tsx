@@ -27,7 +27,7 @@ export function AppCatalogGrid({ apps, onChoice }: AppCatalogGridProps) {
               <BrandLogo name={app.name} logo={app.logo} />
             </span>
             <div className="grid min-w-0 flex-1">
-              {/* The whole card is the place to click. */}
+              {/* The button's area covers the whole card. */}
               <button
                 type="button"
                 title={badgeOf(app)?.title}

@@ -13,16 +13,16 @@ import { templateFromHit } from '../templates.ts';
 export interface AppSearchHitsProps {
   hits: readonly RegistryHit[];
   catalog: readonly CatalogApp[];
-  /** For a hit that is an app of the catalogue. */
+  /** Called for a result that is an app from the catalogue. */
   onCatalog: (app: CatalogApp) => void;
-  /** For a hit that is connected already. */
+  /** Called for a result that is already connected. */
   onDetail?: (connectionId: string) => void;
-  /** For any other hit, as a template for an own app. */
+  /** Called for any other result, with a template for a custom app. */
   onCustom: (template: AppTemplate) => void;
   compact?: boolean;
 }
 
-/** Hits of the public registry. Their texts and addresses come from strangers. */
+/** Results of the public registry. Their texts and addresses are untrusted. */
 export function AppSearchHits({ hits, ...rest }: AppSearchHitsProps) {
   return (
     <ul className="grid gap-2">

@@ -16,7 +16,7 @@ export interface CatalogSectionProps {
   onCustom: (template: AppTemplate) => void;
 }
 
-/** All apps that can be connected, and what the public registry has beyond them. */
+/** The catalogue of all apps, with further results from the public registry. */
 export function CatalogSection({ catalog, onConnect, onDetail, onCustom }: CatalogSectionProps) {
   const [search, setSearch] = useState('');
   const [filter, setFilter] = useState('');

@@ -1,6 +1,6 @@
 import type { CatalogApp } from '@norv/shared/records/apps';
 
-/** Stands for the featured apps where otherwise a category is chosen. An empty filter shows all. */
+/** The filter value for recommended apps. Other values are categories, and an empty filter shows all apps. */
 export const RECOMMENDED_FILTER = '__recommended';
 
 export interface SearchableApp {
@@ -8,7 +8,7 @@ export interface SearchableApp {
   text: string;
 }
 
-/** The catalogue in the order in which it is shown, with each app's words for the search put together once. */
+/** Sorts the catalogue for display, and prepares the search text of each app once. */
 export function searchableCatalog(catalog: readonly CatalogApp[]): SearchableApp[] {
   return catalog
     .toSorted(

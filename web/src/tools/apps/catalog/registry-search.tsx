@@ -28,12 +28,12 @@ export interface RegistrySearchProps {
 
 interface Answer {
   q: string;
-  /** Missing while they are loaded. */
+  /** Undefined while loading. */
   hits?: readonly RegistryHit[];
   error?: string;
 }
 
-/** What the public registry has for the search text, once the person pauses in typing. */
+/** Searches the public registry after a pause in typing. */
 export function RegistrySearch({ q, ...actions }: RegistrySearchProps) {
   const [answer, setAnswer] = useState<Answer>({ q: '' });
 

@@ -9,7 +9,7 @@ export interface AppFieldsProps extends KindViewProps {
   app: CatalogApp;
 }
 
-/** The name that tells several accounts of one app apart. */
+/** The field for the connection's name, which distinguishes several accounts of an app. */
 export function AppNameField({ app, form, onChange }: AppFieldsProps) {
   const isFurther = app.connectionCount > 0;
   return (
@@ -37,7 +37,7 @@ const PLACES: Record<Exclude<CatalogApp['transport'], 'stdio'>, string> = {
   http: 'Remote',
 };
 
-/** The options of a catalogue app, and where its server runs. */
+/** The options of an app from the catalogue, with a hint about where its server runs. */
 export function AppFields({ app, form, onChange }: AppFieldsProps) {
   const machine = useMachineName();
   const set = (id: string, value: boolean | string) =>

@@ -6,7 +6,7 @@ import { useMachineName } from '../../../widgets/machine-name.ts';
 import { EnvVarEditor } from './env-var-editor.tsx';
 import type { KindViewProps } from './url-view.tsx';
 
-/** A server that the daemon starts on its own machine. */
+/** The form for a server that the daemon starts on its own machine. */
 export function CommandView({ form, onChange, secrets }: KindViewProps & { secrets: readonly SecretInfo[] }) {
   const machine = useMachineName();
   return (

@@ -5,8 +5,8 @@ export interface CommandWords {
 }
 
 /**
- * Splits a command line into words. Quotation marks hold blanks together, and two in a row make an empty word. There
- * are no escape characters and no variables, because no shell reads the line.
+ * Splits a command line into words. Quotation marks group words with spaces, and empty quotation marks are an empty
+ * word. Escape characters and variables are not supported, because no shell reads the line.
  */
 export function splitCommand(text: string): string[] {
   const words: string[] = [];
@@ -33,7 +33,7 @@ export function splitCommand(text: string): string[] {
   return words;
 }
 
-/** One line from which `splitCommand` gets the same words again. */
+/** Joins words to a command line that `splitCommand` splits into the same words. */
 export function quoteCommand({ command, args }: CommandWords): string {
   return [command, ...args].map(quoteWord).join(' ');
 }

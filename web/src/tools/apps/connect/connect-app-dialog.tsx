@@ -36,17 +36,20 @@ import { UrlView } from './url-view.tsx';
 import { type ConnectPhase, useConnect } from './use-connect.ts';
 
 export interface ConnectAppDialogProps {
-  /** Missing for an own app, which `template` may fill in. */
+  /** Undefined for a custom app, whose fields `template` may prefill. */
   app?: CatalogApp | undefined;
   template?: AppTemplate | undefined;
   onClose: () => void;
-  /** Without an id when several apps were connected at once. Never called after the dialog was closed. */
+  /**
+   * Called after connecting, without an id when several apps were connected at once. Never called after the dialog
+   * was closed.
+   */
   onDone: (connectionId?: string) => void;
-  /** Offers to take over the connections of the desktop assistant. */
+  /** Offers to import the connections of the desktop assistant. */
   offerClaude?: boolean;
 }
 
-/** Connects an app of the catalogue or an own one, and tests it at once. */
+/** The dialog that connects an app from the catalogue or a custom one, and tests the connection. */
 export function ConnectAppDialog(props: ConnectAppDialogProps) {
   const { app, template, onClose, onDone, offerClaude = true } = props;
   const isOwner = useIsOwner();
@@ -207,7 +210,7 @@ function ImportButton({ state, onDone }: ImportButtonProps) {
 
   async function run(): Promise<void> {
     const { created: ids, failures } = await state.run();
-    // The person may have closed the dialog meanwhile, or gone on to connect another app in it.
+    // The person may have closed the dialog, or have started to connect another app in it.
     if (!isShown.current) noteChangedConnections();
     if (ids.length === 0 || failures > 0) return;
     toast.success(ids.length === 1 ? 'Verbindung übernommen' : `${ids.length} Verbindungen übernommen`);
@@ -229,7 +232,7 @@ function ImportButton({ state, onDone }: ImportButtonProps) {
   );
 }
 
-/** The secrets to choose from. Without them a person can still type values. */
+/** Loads the secrets to choose from. After an error the person can still type values. */
 function useVaultSecrets(onLoaded: (secrets: readonly SecretInfo[]) => void): readonly SecretInfo[] {
   const [secrets, setSecrets] = useState<readonly SecretInfo[]>([]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: loaded once, when the dialog opens

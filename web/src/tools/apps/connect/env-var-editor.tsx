@@ -12,7 +12,7 @@ export interface EnvVarEditorProps {
   secrets: readonly SecretInfo[];
 }
 
-/** The environment variables of a local server, one row each. */
+/** An editor for the environment variables of a local server, with one row each. */
 export function EnvVarEditor({ variables, onChange, secrets }: EnvVarEditorProps) {
   const change = (rowId: number, values: Partial<EnvVariable>) =>
     onChange(variables.map((variable) => (variable.rowId === rowId ? { ...variable, ...values } : variable)));
@@ -106,7 +106,10 @@ function VariableRow({ variable, secrets, onChange, onRemove }: VariableRowProps
   );
 }
 
-/** The typed name in capitals. Another text than the typed one would put the caret at the end, so it is put back. */
+/**
+ * Converts the typed name to upper case. Changing the field's text moves the cursor to the end, so its position is
+ * restored.
+ */
 function capitalName({ target }: ChangeEvent<HTMLInputElement>): string {
   const { selectionStart, selectionEnd } = target;
   const name = target.value.toUpperCase().replace(/[^A-Z0-9_]/g, '_');

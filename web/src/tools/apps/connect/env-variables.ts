@@ -2,15 +2,15 @@ import type { AppCommand, ConnectionEnvVar } from '@norv/shared/records/apps';
 import type { SecretInfo } from '@norv/shared/records/vault';
 import type { EnvVarInput } from '../../../client/api/apps.ts';
 
-/** A row of the editor for a local server's environment. */
+/** One row of the editor for environment variables. */
 export interface EnvVariable {
-  /** Identifies the row: names change while they are typed, and may be empty. */
+  /** Identifies the row, because names change while typing and may be empty. */
   rowId: number;
   name: string;
   value: string;
-  /** A secret of the vault in place of a value. */
+  /** The id of a secret from the vault that is used as the value. */
   secretId: string | null;
-  /** The value goes into the vault. */
+  /** The value will be stored in the vault. */
   secret: boolean;
   required: boolean;
   description: string | null;
@@ -33,8 +33,8 @@ export function newVariable(values: Partial<Omit<EnvVariable, 'rowId'>> = {}): E
 }
 
 /**
- * The rows for a command that was found somewhere. A secret variable without a value takes the secret of the same name;
- * a value that came with the command is newer and stays.
+ * Creates the rows for a command from a template. A secret variable without a value uses the stored secret of the
+ * same name. A value from the template is newer and takes precedence.
  */
 export function commandVariables(command: AppCommand, secrets: readonly SecretInfo[]): EnvVariable[] {
   return command.env.map(({ value, ...variable }) => {
@@ -43,14 +43,14 @@ export function commandVariables(command: AppCommand, secrets: readonly SecretIn
   });
 }
 
-/** The rows for the variables that a connection has. Values of secret ones are never sent to the page. */
+/** Creates the rows for a connection's stored variables. Secret values are never sent to the page. */
 export function storedVariables(env: readonly ConnectionEnvVar[]): EnvVariable[] {
   return env.map(({ name, value, secretId, secret, required }) =>
     newVariable({ name, value: value ?? '', secretId, secret, required }),
   );
 }
 
-/** What is sent: rows without a name count for nothing. */
+/** The variables for the request, without rows that have no name. */
 export function variablesInput(variables: readonly EnvVariable[]): EnvVarInput[] {
   return namedVariables(variables).map(({ name, value, secretId, secret, required }) => ({
     name: name.trim(),

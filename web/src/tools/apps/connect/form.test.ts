@@ -39,12 +39,12 @@ test.each([
   expect(splitCommand(text)).toEqual(words);
 });
 
-test('quoted words come back as they were', () => {
+test('splitting a quoted command line returns the original words', () => {
   const [command, ...args] = ['npx', '', 'a b', `it's "so"`, '$HOME', 'a\nb'] as const;
   expect(splitCommand(quoteCommand({ command, args }))).toEqual([command, ...args]);
 });
 
-test('secrets of the vault that arrive late replace nothing that was typed', () => {
+test('secrets that load late do not replace typed values', () => {
   const preselect = { type: 'preselect', app: LINEAR, secrets: [SECRET, OTHER] } as const;
   const form = initialForm(LINEAR, undefined);
   expect(isIncomplete(form, LINEAR, false)).toBe(true);
@@ -55,7 +55,7 @@ test('secrets of the vault that arrive late replace nothing that was typed', () 
   expect(connectReducer(typed, preselect).secrets).toEqual({ LINEAR_API_KEY: { value: 'neu' } });
 });
 
-test('a found command takes known secrets only where it brings no value of its own', () => {
+test('variables of a pasted command use stored secrets only if they have no value', () => {
   const variable = { secret: true, required: true, description: null };
   const env = [
     { ...variable, name: 'WETTER_KEY', value: null },

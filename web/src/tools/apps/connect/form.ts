@@ -11,10 +11,10 @@ import {
   variablesInput,
 } from './env-variables.ts';
 
-/** How a person describes an own app. */
+/** The ways to describe a custom app. */
 export type ConnectKind = 'paste' | 'url' | 'command' | 'claude';
 
-/** One secret as it is in the form. Neither is set at first. */
+/** One secret in the form: chosen from the vault or typed. Initially neither is set. */
 export type SecretEntry = { secretId?: string; value?: string };
 
 export interface OAuthClientEntry {
@@ -22,17 +22,17 @@ export interface OAuthClientEntry {
   clientSecret: string;
 }
 
-/** Everything that a person enters to connect an app. */
+/** All input of the form that connects an app. */
 export interface ConnectForm {
-  /** Where the values came from, for its hint. */
+  /** The template that filled the form, whose hint is shown. */
   template: AppTemplate | null;
   kind: ConnectKind;
-  /** The text from a README, and what was found in it when there are several servers. */
+  /** The pasted text from a README, and the servers found in it if there are several. */
   pasted: string;
   found: readonly AppTemplate[];
   name: string;
   url: string;
-  /** How an own address lets people in. */
+  /** The authentication of a custom server. */
   access: 'token' | 'oauth';
   header: { name: string; prefix: string };
   secrets: Record<string, SecretEntry>;
@@ -46,7 +46,7 @@ export interface ConnectForm {
 export type ConnectAction =
   | { type: 'change'; values: Partial<ConnectForm> }
   | { type: 'secret'; key: string; entry: SecretEntry }
-  /** The vault's secrets have arrived. */
+  /** The vault's secrets have been loaded. */
   | { type: 'preselect'; app: CatalogApp; secrets: readonly SecretInfo[] }
   | { type: 'apply'; template: AppTemplate; secrets: readonly SecretInfo[] };
 
@@ -58,7 +58,7 @@ export interface SecretFieldDef {
   optional: boolean;
 }
 
-/** The token of an own address. */
+/** The token field of a custom server. */
 const OWN_TOKEN: SecretFieldDef = {
   key: 'TOKEN',
   label: 'Token',
@@ -97,7 +97,7 @@ export function connectReducer(form: ConnectForm, action: ConnectAction): Connec
       const secrets = { ...form.secrets };
       for (const { key } of action.app.secrets) {
         const known = action.secrets.find((secret) => secret.key === key);
-        // The person may have been faster than the vault.
+        // The person may have typed a value before the vault's secrets were loaded.
         if (known && !Object.hasOwn(secrets, key)) secrets[key] = { secretId: known.id };
       }
       return { ...form, secrets };
@@ -128,7 +128,7 @@ function withTemplate(form: ConnectForm, template: AppTemplate, secrets: readonl
   };
 }
 
-/** The person has to register an app of their own with the provider first. */
+/** Whether the person must first register their own OAuth app with the provider. */
 export function needsOwnClient(app: CatalogApp | undefined): boolean {
   return app?.oauth?.ownApp === 'required';
 }
@@ -141,14 +141,14 @@ export function isLocalCommand(form: ConnectForm, app: CatalogApp | undefined): 
   return !app && form.kind === 'command';
 }
 
-/** The secrets to ask for. */
+/** The secrets that the form must ask for. */
 export function secretFields(form: ConnectForm, app: CatalogApp | undefined): readonly SecretFieldDef[] {
   if (usesOAuth(form, app)) return [];
   if (app) return app.secrets;
   return form.kind === 'url' ? [OWN_TOKEN] : [];
 }
 
-/** Whether something is still missing, so that nothing can be sent yet. */
+/** Whether required input is missing. */
 export function isIncomplete(form: ConnectForm, app: CatalogApp | undefined, isOwner: boolean): boolean {
   const lacksSecret = secretFields(form, app).some(({ key, optional }) => {
     const entry = form.secrets[key];
@@ -174,7 +174,7 @@ export function isIncomplete(form: ConnectForm, app: CatalogApp | undefined, isO
   }
 }
 
-/** The request that makes the connection. */
+/** Converts the form to the request that creates the connection. */
 export function connectionRequest(form: ConnectForm, app: CatalogApp | undefined): NewConnection {
   const name = form.name.trim();
   const named = name ? { name } : {};

@@ -12,7 +12,7 @@ export interface OAuthNoteProps extends KindViewProps {
   noSecret: boolean;
 }
 
-/** What happens at a sign-in, and the fields for an own OAuth app. */
+/** Explains the sign-in, and has the fields for the person's own OAuth app. */
 export function OAuthNote({ app, form, onChange, target, noSecret }: OAuthNoteProps) {
   const isRequired = needsOwnClient(app);
   return (

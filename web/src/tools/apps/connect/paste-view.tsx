@@ -23,12 +23,12 @@ const PASTE_PLACEHOLDER = JSON.stringify(
 );
 
 export interface PasteViewProps extends KindViewProps {
-  /** Fills the form with what was found. */
+  /** Fills the form with a server that was found in the text. */
   onApply: (template: AppTemplate) => Promise<void>;
   onError: (error: string | null) => void;
 }
 
-/** Reads the configuration that a README asks to paste somewhere. */
+/** A field for pasting the configuration from a server's README. */
 export function PasteView({ form, onChange, onApply, onError }: PasteViewProps) {
   const { pasted, found } = form;
   const [isReading, setReading] = useState(false);

@@ -49,7 +49,7 @@ export function SecretField({ field, secrets, entry, onChange }: SecretFieldProp
           <Input
             type="password"
             code
-            // Browsers fill a saved password in despite "off".
+            // Browsers ignore "off" and fill in a saved password.
             autoComplete="new-password"
             spellCheck={false}
             placeholder="Wert einfügen"

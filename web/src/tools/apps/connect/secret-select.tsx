@@ -1,18 +1,18 @@
 import type { SecretInfo } from '@norv/shared/records/vault';
 import { Select, SelectGroup, SelectItem } from '../../../ui/select.tsx';
 
-/** Stands for typing a new value where otherwise a secret is chosen. */
+/** The value for typing a new secret. */
 const NEW_SECRET_VALUE = '__new__';
 
 export interface SecretSelectProps {
-  /** Secrets with this key, or one that continues it after an underscore, come first. */
+  /** Secrets with this key, or whose key continues it after an underscore, are listed first. */
   secretKey: string;
   secrets: readonly SecretInfo[];
   value: string | null | undefined;
   /** Null for a new value. */
   onChange: (secretId: string | null) => void;
   label: string;
-  /** Of the control, where the label of the field around it belongs to another one. */
+  /** The element id, when the surrounding field's label belongs to another control. */
   id?: string | undefined;
   showHints?: boolean;
   className?: string;

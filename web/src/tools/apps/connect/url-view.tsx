@@ -8,7 +8,7 @@ export interface KindViewProps {
   onChange: (values: Partial<ConnectForm>) => void;
 }
 
-/** A remote server by its address. */
+/** The form for a remote server. */
 export function UrlView({ form, onChange }: KindViewProps) {
   const { header } = form;
   return (

@@ -16,13 +16,16 @@ export interface Connecting {
   phase: ConnectPhase;
   error: string | null;
   setError: (error: string | null) => void;
-  /** Makes the connection, signs it in where needed, and tests it. Call it in the click, because it opens a popup. */
+  /**
+   * Creates the connection, signs in if necessary, and tests it. Call this directly in the click handler, because it
+   * opens a popup.
+   */
   connect: (form: ConnectForm) => void;
 }
 
 /**
- * Connects an app. `onDone` is called with the new connection, but never after the dialog has been closed: closing it
- * during a sign-in ends that, and the connection goes.
+ * Connects an app. `onDone` gets the new connection, but is never called after the dialog was closed. Closing the
+ * dialog during a sign-in cancels it and removes the connection.
  */
 export function useConnect(app: CatalogApp | undefined, onDone: (connectionId: string) => void): Connecting {
   const [phase, setPhase] = useState<ConnectPhase>('ready');
@@ -67,7 +70,7 @@ export function useConnect(app: CatalogApp | undefined, onDone: (connectionId: s
       const account = connection.oauth?.account;
       if (app && app.connectionCount > 0 && account) await warnOfSameAccount(app.id, id, account);
     }
-    // After a failed test, the person may have tried again already. Then the new try decides how the dialog ends.
+    // The person may have tried again after a failed test. In that case the newer attempt closes the dialog.
     if (signal.aborted || number !== newestRun.current) noteChangedConnections();
     else onDone(id);
   }
@@ -89,13 +92,13 @@ export function useConnect(app: CatalogApp | undefined, onDone: (connectionId: s
   return { phase, error, setError, connect };
 }
 
-/** A sign-in that was given up leaves no half-made connection, but one that went through at the last moment stays. */
+/** Removes the connection after a cancelled sign-in, unless the sign-in has succeeded at the last moment. */
 async function removeUnlessSignedIn(connectionId: string): Promise<void> {
   try {
     const { connection } = await api.connection(connectionId);
     if (!connection.oauth?.signedIn) await api.removeConnection(connectionId);
   } catch {
-    // The person can still remove it in the list.
+    // The person can still remove the connection in the list.
   }
 }
 

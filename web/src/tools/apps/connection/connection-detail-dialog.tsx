@@ -29,11 +29,11 @@ import { type ConnectionActions, useConnectionActions } from './use-actions.ts';
 export interface ConnectionDetailDialogProps {
   id: string;
   onClose: () => void;
-  /** Connects a further account of a catalogue app. */
+  /** Called to connect another account of an app from the catalogue. */
   onAddAccount?: (appId: string) => void;
 }
 
-/** Everything about one connection. The daemon enforces the rights; here only what is allowed is offered. */
+/** The dialog for one connection. The daemon enforces the rights; this dialog only hides what is not allowed. */
 export function ConnectionDetailDialog({ id, onClose, onAddAccount }: ConnectionDetailDialogProps) {
   const isOwner = useIsOwner();
   const actions = useConnectionActions(id, onClose);
@@ -42,7 +42,7 @@ export function ConnectionDetailDialog({ id, onClose, onAddAccount }: Connection
   useLayoutEffect(() => {
     latestAct.current = act;
   });
-  // Always the same function: hundreds of rows compare it.
+  // Must keep its identity, because hundreds of memoised rows get it.
   const changeTool = useCallback((tool: Tool, changes: ToolChanges) => {
     void latestAct.current(() => api.updateTool(tool.id, changes));
   }, []);
@@ -210,7 +210,7 @@ interface NameProps {
 
 function Name({ connection, act, onAddAccount }: NameProps) {
   const { id, appId, appName, name } = connection;
-  /** Null until something is typed. */
+  /** Null until the person has typed something. */
   const [typed, setTyped] = useState<string | null>(null);
   const wanted = typed?.trim() ?? '';
   const isNew = wanted !== '' && wanted !== name;

@@ -15,7 +15,7 @@ export interface ConnectionEnvSectionProps {
   actions: ConnectionActions;
 }
 
-/** The environment variables of an own local server. Loading the connection again leaves edited ones alone. */
+/** The environment variables of a custom local server. Edited values are kept when the connection loads again. */
 export function ConnectionEnvSection({ id, actions }: ConnectionEnvSectionProps) {
   const [saved, setSaved] = useState<readonly EnvVariable[] | null>(null);
   const [edited, setEdited] = useState<readonly EnvVariable[]>([]);
@@ -37,7 +37,7 @@ export function ConnectionEnvSection({ id, actions }: ConnectionEnvSectionProps)
         if (isCurrent) setError(errorText(error));
       },
     );
-    // Without the list a person can still type values.
+    // After an error the person can still type values.
     api.vault().then(
       (answer) => {
         if (isCurrent) setSecrets(answer.secrets);
@@ -60,7 +60,7 @@ export function ConnectionEnvSection({ id, actions }: ConnectionEnvSectionProps)
     await act(async () => {
       const variables = storedVariables((await api.setConnectionEnv(id, input)).env);
       setSaved(variables);
-      // What was typed during the save stays, to be saved next.
+      // Keep changes that were made while saving.
       setEdited((now) => (now === edited ? variables : now));
     }, 'Variablen gespeichert — „Testen & aktualisieren“ startet den Server mit den neuen Werten.');
     setSaving(false);

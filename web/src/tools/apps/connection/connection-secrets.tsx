@@ -11,7 +11,7 @@ export interface ConnectionSecretsProps {
   act: ConnectionActions['act'];
 }
 
-/** The tokens of a connection, to be replaced by new ones. */
+/** Fields to replace the tokens of a connection. */
 export function ConnectionSecrets({ connection, act }: ConnectionSecretsProps) {
   const [values, setValues] = useState<Record<string, string>>({});
 
@@ -20,7 +20,7 @@ export function ConnectionSecrets({ connection, act }: ConnectionSecretsProps) {
       () => api.updateConnection(connection.id, { secrets: { [key]: { value } } }),
       'Neuer Wert gespeichert — die Verbindung baut sich beim nächsten Aufruf neu auf.',
     );
-    // Another value may have been typed meanwhile.
+    // Keep another value that was typed meanwhile.
     if (isSaved) setValues((now) => (now[key] === value ? { ...now, [key]: '' } : now));
   }
 

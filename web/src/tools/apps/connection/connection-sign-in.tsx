@@ -23,7 +23,7 @@ export interface ConnectionSignInProps {
   secretAllowed: boolean;
 }
 
-/** Who is signed in, signing in and out, and the OAuth app behind it. */
+/** The signed-in account, the buttons to sign in and out, and the OAuth app that is used. */
 export function ConnectionSignIn({ connection, actions, secretAllowed }: ConnectionSignInProps) {
   const { id, name, oauth } = connection;
   const { setError, reload } = actions;
@@ -46,7 +46,7 @@ export function ConnectionSignIn({ connection, actions, secretAllowed }: Connect
     } finally {
       setWaiting(false);
       reload();
-      // The dialog may have been closed meanwhile.
+      // Update the list of connections, because the dialog may have been closed meanwhile.
       noteChangedConnections();
     }
   }
@@ -90,7 +90,7 @@ export function ConnectionSignIn({ connection, actions, secretAllowed }: Connect
             <Button
               variant={isSignedIn ? 'outline' : 'primary'}
               busy={isWaiting}
-              // The popup has to open in the click itself.
+              // Open the popup directly in the click handler, or the browser blocks it.
               onClick={() => void signIn(openOAuthPopup())}
             >
               {!isWaiting && <KeyRoundIcon aria-hidden />}
@@ -124,7 +124,7 @@ interface OAuthAppProps {
 /** The OAuth app that the sign-in uses: registered by the daemon, or the person's own. */
 function OAuthApp({ connectionId, oauth, act, secretAllowed }: OAuthAppProps) {
   const clientId = oauth?.clientId ?? '';
-  /** Null while the fields are closed. */
+  /** Null while the fields are hidden. */
   const [client, setClient] = useState<OAuthClientEntry | null>(null);
 
   async function save({ clientId: id, clientSecret }: OAuthClientEntry): Promise<void> {

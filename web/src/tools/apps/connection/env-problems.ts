@@ -4,7 +4,7 @@ import { type EnvVariable, isVariableName, lacksValue, namedVariables } from '..
 const SECRET_NAME_PATTERN =
   /KEY|TOKEN|SECRET|PASSWORD|PASSWD|PASS|AUTH|CREDENTIAL|PRIVATE|SESSION|COOKIE|BEARER|WEBHOOK|(?:^|_)(?:PAT|DSN)$/i;
 
-/** Why the edited list can't be saved; null when it can. */
+/** The reason why the edited list can't be saved, or null. */
 export function envProblem(edited: readonly EnvVariable[], saved: readonly EnvVariable[]): string | null {
   const variables = namedVariables(edited);
   const names = variables.map(({ name }) => name.trim());
@@ -21,7 +21,7 @@ export function envProblem(edited: readonly EnvVariable[], saved: readonly EnvVa
     : null;
 }
 
-/** A warning about credentials that would be stored in the clear. */
+/** A warning about variables that look like credentials but would be stored unencrypted. */
 export function envWarning(edited: readonly EnvVariable[]): string | null {
   const names = namedVariables(edited)
     .filter(({ name, value, secret }) => !secret && value && SECRET_NAME_PATTERN.test(name.trim()))

@@ -5,17 +5,17 @@ import { Button } from '../../../ui/button.tsx';
 import { TriangleAlertIcon } from '../../../ui/icons.ts';
 import { ReadOnlyToolRow, ToolRow } from './tool-row.tsx';
 
-/** How many rows are added at a time, as the person scrolls: more than a screen full. */
+/** Number of rows that are added while scrolling, which is more than a screen full. */
 const STEP = 24;
 
 export interface ToolListProps {
   tools: readonly Tool[];
   quarantinedCount: number;
-  /** Missing for somebody who may only look. Has to stay the same function. */
+  /** Undefined for people who may not change the tools. Must keep its identity between renders. */
   onChange?: ((tool: Tool, changes: ToolChanges) => void) | undefined;
 }
 
-/** What an app can do, and what of it agents may do unasked. */
+/** The tools of an app, with the rules for using them without asking. */
 export function ToolList({ tools, quarantinedCount, onChange }: ToolListProps) {
   const [onlyQuarantined, setOnlyQuarantined] = useState(false);
   const isFiltered = onlyQuarantined && quarantinedCount > 0;
@@ -70,7 +70,7 @@ export function ToolList({ tools, quarantinedCount, onChange }: ToolListProps) {
   );
 }
 
-/** Covers the last screen of the list without catching clicks, and tells when a part of it comes into sight. */
+/** An invisible element over the last part of the list. Calls `onNear` when it becomes visible. */
 function EndMark({ onNear }: { onNear: () => void }) {
   const mark = useRef<HTMLLIElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each step of the list has a mark of its own

@@ -18,11 +18,11 @@ const FORBIDDING = 'text-blocked';
 
 export interface ToolRowProps {
   tool: Tool;
-  /** Has to stay the same function, so that a change redraws only its own row. */
+  /** Must keep its identity between renders, so that a change renders only its own row. */
   onChange: (tool: Tool, changes: ToolChanges) => void;
 }
 
-/** A tool of a connection, with what it may do unasked. */
+/** A tool of a connection, with the rule for using it without asking. */
 export const ToolRow = memo(function ToolRow({ tool, onChange }: ToolRowProps) {
   const [isOpen, setOpen] = useState(false);
   const { name, title, status, effect, rule, quarantineReason } = tool;
@@ -102,7 +102,7 @@ export const ToolRow = memo(function ToolRow({ tool, onChange }: ToolRowProps) {
   );
 });
 
-/** The same for somebody who can't change it. */
+/** The row for people who may not change the tool. */
 export const ReadOnlyToolRow = memo(function ReadOnlyToolRow({ tool }: { tool: Tool }) {
   const { name, status, effect, rule } = tool;
   return (

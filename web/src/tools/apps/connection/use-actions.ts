@@ -16,16 +16,19 @@ export interface ConnectionActions {
   error: string | null;
   setError: (error: string | null) => void;
   reload: () => void;
-  /** Runs a change: its error stands in the dialog, and after a success the connection is loaded again. */
+  /** Runs a change. An error is shown in the dialog, and after a success the connection is loaded again. */
   act: (action: () => Promise<unknown>, success?: string) => Promise<boolean>;
 }
 
-/** The data of one connection and its changes. `onLost` is called when it can't be loaded, for example after a removal. */
+/**
+ * Loads one connection and runs changes of it. `onLost` is called when it can't be loaded, for example after it was
+ * removed.
+ */
 export function useConnectionActions(id: string, onLost: () => void): ConnectionActions {
   const [kept, setKept] = useState<ConnectionData>();
   const [error, setError] = useState<string | null>(null);
   const { data, error: loadError, reload } = useLoaded(`connection ${id}`, () => api.connection(id));
-  // A connection may have hundreds of tools, and only the rows that have changed are to be drawn again.
+  // Keep the identity of unchanged tools, so that only changed rows render again. A connection may have hundreds.
   const current = data && keepEqual(kept, data);
   if (current !== kept) setKept(current);
 

@@ -28,11 +28,11 @@ const STATES: Record<ImportEntryState, StatusInfo & { setup?: string }> = {
 
 export interface ClaudeImportListProps {
   state: ClaudeImport;
-  /** For a server that needs more than one click: fills the form with its values. */
+  /** Called for a server that needs further input. Fills the form with its values. */
   onSetup: (template: AppTemplate) => void;
 }
 
-/** The servers of the desktop assistant, to be taken over. */
+/** The servers of the desktop assistant, which the person can select for import. */
 export function ClaudeImportList({ state, onSetup }: ClaudeImportListProps) {
   const { config, entries, error } = state;
   return (

@@ -1,7 +1,10 @@
 import type { McpImportEntry } from '@norv/shared/records/apps';
 import { visible } from '@norv/shared/text';
 
-/** `ready` can be taken over as it is; `missing` lacks values, and `review` has something to look at first. */
+/**
+ * `ready` entries can be imported directly, `missing` ones lack values, and `review` ones must be checked by the
+ * person first.
+ */
 export type ImportEntryState = 'remote' | 'blocked' | 'missing' | 'review' | 'ready';
 
 export function importEntryState(entry: McpImportEntry): ImportEntryState {
@@ -17,7 +20,7 @@ export function missingImportValues({ template }: McpImportEntry): string[] {
     .map(({ name }) => name);
 }
 
-/** All variables in one line. Secret values stay out of it. */
+/** All variables in one line, without secret values. */
 export function importVariablesLine({ template }: McpImportEntry): string | null {
   const env = template?.command?.env ?? [];
   if (env.length === 0) return null;

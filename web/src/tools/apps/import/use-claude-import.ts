@@ -14,21 +14,24 @@ export interface ImportResult {
 
 export interface ClaudeImport {
   config: ClaudeMcpConfig | null;
-  /** Missing until they are loaded. */
+  /** Null until the entries have loaded. */
   entries: readonly McpImportEntry[] | null;
   ticked: ReadonlySet<string>;
   toggle: (key: string) => void;
   results: ReadonlyMap<string, ImportResult>;
-  /** The connections of the last run; null before there was one. */
+  /** The ids of the connections created by the last import. Null before the first. */
   created: readonly string[] | null;
   isRunning: boolean;
   error: string | null;
-  /** Takes over what is ticked, one after the other. */
+  /** Imports the selected servers one after the other. */
   run: () => Promise<{ created: string[]; failures: number }>;
   retry: () => void;
 }
 
-/** Takes over the servers of the desktop assistant. They are read from the Mac when `isActive` first becomes true. */
+/**
+ * Imports the servers of the desktop assistant. Their configuration is read from the Mac when `isActive` first
+ * becomes true.
+ */
 export function useClaudeImport(isActive: boolean): ClaudeImport {
   const [config, setConfig] = useState<ClaudeMcpConfig | null>(null);
   const [entries, setEntries] = useState<readonly McpImportEntry[] | null>(null);

@@ -19,7 +19,7 @@ export interface OAuthClientFieldsProps {
   noSecret?: boolean;
 }
 
-/** An OAuth app that the person has registered with the provider. */
+/** Fields for an OAuth app that the person has registered with the provider. */
 export function OAuthClientFields({ app, value, onChange, noSecret }: OAuthClientFieldsProps) {
   const machine = useMachineName();
   const [redirectUri, setRedirectUri] = useState('');

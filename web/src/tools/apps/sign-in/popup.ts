@@ -1,14 +1,17 @@
 import { desktopBridge } from '../../../client/http.ts';
 
 const WINDOW_NAME = 'norv-oauth';
-/** Tells the page after a sign-in that it stands in a popup: the time at which that was opened. It counts for 15 minutes. */
+/**
+ * Storage key with the time at which a popup was opened. The page after the sign-in uses it to recognise that it runs
+ * in a popup. Valid for 15 minutes.
+ */
 const POPUP_MARK = 'norv-oauth-popup';
 /** The design tokens that the popup's own pages use. */
 const TOKENS = ['--ground', '--text', '--text-3', '--strong', '--on-strong'];
 
 /**
- * Opens the window of a sign-in, with a page that asks for a moment of patience. Call this directly in the click,
- * before any `await`: later the browser blocks it, and the answer is null.
+ * Opens the popup for a sign-in with a waiting message. Call this directly in the click handler, before any `await`:
+ * later the browser blocks the popup and the result is null.
  */
 export function openOAuthPopup(): Window | null {
   const desktopName = desktopBridge()?.oauthFrame;
@@ -20,7 +23,8 @@ export function openOAuthPopup(): Window | null {
     return [text];
   });
   if (popup && desktopName) {
-    // The provider's pages must not learn the name by which the shell recognises its own windows.
+    // Remove the window's name, by which the desktop app recognises its own windows. The provider's pages must not
+    // see it.
     ignoringErrors(() => {
       popup.name = '';
     });
@@ -44,8 +48,8 @@ export function clearOAuthPopupMark(): void {
 }
 
 /**
- * Replaces the popup's page. That page has the origin of this one, so its content is built from elements and never
- * from markup. Answers false when the popup shows somebody else's page by now.
+ * Replaces the content of the popup. The popup has the same origin as this page, so its content is built from
+ * elements and never from markup. Returns false when the popup already shows a page of another origin.
  */
 export function writePopupPage(
   popup: Window | null,
@@ -55,7 +59,7 @@ export function writePopupPage(
   return ignoringErrors(() => {
     if (!popup) return false;
     const { document } = popup;
-    // Firefox loads the empty page late and would drop what stands in it by then; opening the document prevents that.
+    // Firefox loads the empty page late, which would remove the new content. Opening the document prevents that.
     document.open();
     document.close();
     document.title = title;

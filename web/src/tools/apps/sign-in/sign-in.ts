@@ -6,15 +6,18 @@ import { clearOAuthPopupMark, closeOAuthPopup, markOAuthPopup, writePopupPage } 
 
 const CHANNEL = 'norv-oauth';
 const POLL_MS = 1500;
-/** A window that the provider has cut off from this page looks closed, too. */
+/**
+ * How long to wait after the popup seems to be closed. It also seems closed when the provider's page has isolated
+ * itself from this page.
+ */
 const PATIENCE_AFTER_CLOSING_MS = 3 * 60_000;
 const MOST_FAILED_CHECKS = 3;
 const NO_ADDRESS = 'Der Anbieter nennt keine gültige Adresse für die Anmeldung.';
 
 /**
- * Leads a person through the sign-in of a connection. Resolves when the daemon has the new sign-in, and rejects with
- * a German sentence; the popup is closed either way. Without a popup the whole page goes to the provider and comes back
- * to the apps tab, so the promise stays open. Aborting ends the wait.
+ * Signs in to a connection. Resolves when the daemon has the new sign-in, and rejects with a German message. The
+ * popup is closed in both cases. Without a popup this page itself goes to the provider and returns to the apps tab,
+ * so the promise stays pending. Aborting `signal` ends the wait.
  */
 export async function signInConnection(
   connectionId: string,
@@ -28,25 +31,26 @@ export async function signInConnection(
     signal?.throwIfAborted();
     if ('device' in started) return await deviceSignIn(connectionId, started.device, popup, signal);
 
-    // The address comes from the provider's own description. A script in it would run with this page's rights.
+    // Allow only web addresses: the address comes from the provider, and a `javascript:` address would run with this
+    // page's rights.
     if (!isWebAddress(started.url)) throw new Error(NO_ADDRESS);
     if (!popup || popup.closed) {
       clearOAuthPopupMark();
       location.assign(started.url);
-      // The browser may bring this very page back, and then the person can still give up.
+      // The browser may restore this page from its cache. The person can then still cancel.
       return await aborted(signal);
     }
     markOAuthPopup();
     popup.location.href = started.url;
     await signedIn(connectionId, before, popup, signal);
   } finally {
-    // The mark stays. A popup that the provider has cut off from this page can only close itself, and its last page
-    // may load after this one has learned of the sign-in.
+    // Don't remove the popup's mark: a popup that the provider has isolated can only close itself, and its last page
+    // may load after this page has already detected the sign-in.
     closeOAuthPopup(popup);
   }
 }
 
-/** Waits for word from the page after the sign-in, and polls in case that page can't reach this one. */
+/** Waits for a message from the page after the sign-in, and polls in case that page can't reach this one. */
 function signedIn(
   connectionId: string,
   before: string | null,
@@ -65,7 +69,7 @@ function signedIn(
       clearInterval(timer);
       settle();
     };
-    // A second sign-in with the same account counts only when the daemon shows a newer one than before.
+    // When the account was signed in before, only a newer sign-in counts.
     const confirm = async () => {
       const oauth = await api.connection(connectionId).then(
         ({ connection }) => connection.oauth,
@@ -107,7 +111,10 @@ function signedIn(
   });
 }
 
-/** The person types a code on the provider's page, and the daemon asks the provider until that has happened. */
+/**
+ * Signs in with a code that the person types on the provider's page. The daemon asks the provider until that has
+ * happened.
+ */
 export async function deviceSignIn(
   connectionId: string,
   device: OAuthDeviceStart,
@@ -157,7 +164,7 @@ function showCode(popup: Window, { userCode, verificationUri }: OAuthDeviceStart
     link.setAttribute('href', verificationUri);
     link.addEventListener('click', (event) => {
       event.preventDefault();
-      // The page may only leave when the copy is made, and does so as well when the browser refuses it.
+      // Leave the page only after copying, also when the browser refuses to copy.
       void copyCode(popup, userCode).finally(() => {
         popup.location.href = verificationUri;
       });
@@ -177,7 +184,7 @@ function showCode(popup: Window, { userCode, verificationUri }: OAuthDeviceStart
   if (!isWritten) popup.location.href = verificationUri;
 }
 
-/** Uses the clipboard of the popup, because only the window with the focus may write to it. */
+/** Copies with the popup's own clipboard, because only the focused window may write to it. */
 async function copyCode(popup: Window, code: string): Promise<void> {
   await popup.navigator.clipboard?.writeText(code).catch(() => {});
 }

@@ -23,11 +23,11 @@ description: Wann soll der Agent diesen Skill nutzen? (ein, zwei Sätze — dana
 
 export interface NewSkillDialogProps {
   onClose: () => void;
-  /** Gets the id of the new skill. */
+  /** Called with the id of the new skill. */
   onDone: (skillId: string) => void;
 }
 
-/** Writes a skill, which then belongs to the person alone. */
+/** The dialog to write a new skill, which then belongs only to this person. */
 export function NewSkillDialog({ onClose, onDone }: NewSkillDialogProps) {
   const [text, setText] = useState(NEW_SKILL_TEMPLATE);
   const actions = useFormActions();

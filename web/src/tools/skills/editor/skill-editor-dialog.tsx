@@ -35,7 +35,10 @@ export interface SkillEditorDialogProps {
   onClose: () => void;
 }
 
-/** One skill of the library: its text, files and revisions. A member only reads those of the whole team. */
+/**
+ * One skill of the library, with its text, files and revisions. Members can only read the skills that are shared with
+ * everybody.
+ */
 export function SkillEditorDialog({ id, onClose }: SkillEditorDialogProps) {
   const isOwner = useIsOwner();
   const me = useMyUserId();
@@ -94,7 +97,7 @@ export function SkillEditorDialog({ id, onClose }: SkillEditorDialogProps) {
           <ShareSwitch
             skill={skill}
             onChanged={(changed) => {
-              // Shown at once. What else may have changed meanwhile is loaded after it.
+              // Show the change immediately, then load everything else that may have changed.
               replace({ ...data, skill: changed });
               reload();
             }}
@@ -211,7 +214,7 @@ interface ShareSwitchProps {
   onChanged: (skill: Skill) => void;
 }
 
-/** Gives a skill of the owner to everybody, or takes it back. */
+/** Shares a skill of the owner with everybody, or makes it private again. */
 function ShareSwitch({ skill: { id, name, userId }, onChanged }: ShareSwitchProps) {
   const actions = useActions();
   const textId = useId();
@@ -246,7 +249,7 @@ function ShareSwitch({ skill: { id, name, userId }, onChanged }: ShareSwitchProp
   );
 }
 
-/** Everything of the skill but its SKILL.md. */
+/** All files of the skill except SKILL.md. */
 function OtherFiles({ files }: { files: SkillVersion['files'] }) {
   if (files.length === 0) return null;
   return (
@@ -273,10 +276,10 @@ type Revision = Omit<SkillVersion, 'files'>;
 interface RevisionsProps {
   versions: readonly Revision[];
   current: number;
-  /** Who wrote the revisions of a person. */
+  /** The name to show for revisions by a person. */
   human: string;
   actions: FormActions;
-  /** Missing when the person may not change the skill. */
+  /** Undefined if the person may not change the skill. */
   onRestore: ((version: Revision) => void) | undefined;
 }
 

@@ -12,16 +12,16 @@ import { shortCommit, shortRepository } from '../commit.ts';
 
 export interface SkillGitSourceProps {
   skill: Skill;
-  /** Called when the daemon knows something new about the skill. */
+  /** Called when the skill's data on the daemon have changed. */
   onNew: () => void;
   locked: boolean;
 }
 
-/** Where a skill from a repository comes from, and whether there is something newer. */
+/** Shows the repository from which a skill was imported, and whether it has a newer version. */
 export function SkillGitSource({ skill, onNew, locked }: SkillGitSourceProps) {
   const { id, sourceLink, sourceBranch, sourceRef, updateCommit } = skill;
   const actions = useActions();
-  /** By the last check in this dialog. */
+  /** The last check in this dialog has found no newer version. */
   const [isCurrent, setIsCurrent] = useState(false);
 
   const check = () =>
@@ -83,7 +83,7 @@ export function SkillGitSource({ skill, onNew, locked }: SkillGitSourceProps) {
   );
 }
 
-/** The repository's address and the folder in it, which are stored with a "#" between them. */
+/** Splits the stored location, which has the form "repository#folder". */
 function placeOf({ sourceLocation }: Skill): { repository: string; folder: string } {
   const location = sourceLocation ?? '';
   const end = location.lastIndexOf('#');
@@ -92,7 +92,7 @@ function placeOf({ sourceLocation }: Skill): { repository: string; folder: strin
     : { repository: location.slice(0, end), folder: location.slice(end + 1) };
 }
 
-/** What the last check found, and when it was. */
+/** Describes the result and the time of the last check. */
 function newsOf({ updateCommit, updateChecked }: Skill, isCurrent: boolean): string {
   if (updateCommit) return ` · neu: ${shortCommit(updateCommit)}`;
   return [isCurrent && ' · aktuell', updateChecked && ` · geprüft ${formatShortDate(updateChecked)}`]

@@ -12,7 +12,7 @@ export interface SkillMdEditorProps {
   readOnly?: boolean;
 }
 
-/** The text of a SKILL.md, to edit or to read. */
+/** An editor for a SKILL.md file, which can also be read-only. */
 export function SkillMdEditor({ value, onChange, readOnly }: SkillMdEditorProps) {
   const [view, setView] = useState<'edit' | 'preview'>('edit');
   return (
@@ -30,7 +30,7 @@ export function SkillMdEditor({ value, onChange, readOnly }: SkillMdEditorProps)
           ]}
         />
       </div>
-      {/* Stays in the page during the preview, so that undoing and the place in the text are kept. */}
+      {/* Stays mounted during the preview, to keep the undo history and the scroll position. */}
       <Textarea
         code
         aria-label="SKILL.md"
@@ -61,7 +61,7 @@ function ViewLabel({ icon: ViewIcon, text }: { icon: Icon; text: string }) {
   );
 }
 
-/** The text after a leading block between two lines of three hyphens. */
+/** The text without its YAML front matter. */
 export function withoutFrontMatter(text: string): string {
   const end = text.startsWith('---') ? text.indexOf('\n---') : -1;
   return end < 0 ? text : text.slice(end + '\n---'.length).replace(/^\n/, '');

@@ -4,20 +4,20 @@ export interface SkillText {
   text: string;
   setText: (text: string) => void;
   isChanged: boolean;
-  /** Drops the person's changes to this text. What was typed since it was read stays. */
+  /** Discards the person's changes if the editor still has this text. Newer changes are kept. */
   discard: (text: string) => void;
 }
 
 /**
- * The text in the editor. It follows the stored text for as long as the person hasn't changed it, so that loading the
- * skill again never takes away what was typed.
+ * The text in the editor. It follows the stored text until the person changes it, so that loading the skill again
+ * never removes typed text.
  */
 export function useSkillText(storedFile: string): SkillText {
-  // Text areas know no other line breaks, and a text with them would always count as changed.
+  // Text areas normalise line breaks. Without this, a text with other line breaks would always count as changed.
   const stored = storedFile.replace(/\r\n?/g, '\n');
-  /** Null without changes. */
+  /** The changed text, or null without changes. */
   const [typed, setTyped] = useState<string | null>(null);
-  // Saved, or typed back to what is stored.
+  // The changes were saved, or the person has restored the stored text.
   if (typed === stored) setTyped(null);
   return {
     text: typed ?? stored,

@@ -17,27 +17,27 @@ export interface FoundSkillsDialogProps {
   list: FoundSkills | null | undefined;
   isLoading?: boolean;
   loadError?: string | null;
-  /** Nothing can be imported at the moment. */
+  /** Disables the import, for example while a check is running. */
   isLocked?: boolean;
   actions: FormActions;
   importSkills: (paths: string[]) => Promise<Skill[]>;
   onClose: () => void;
   onDone: () => void;
-  /** Above the list. */
+  /** Shown above the list. */
   children?: ReactNode;
 }
 
 export interface FoundSkills {
-  /** Names the place where they were found. Another place starts with its own preselection. */
+  /** Identifies the source in which the skills were found. Another source starts with its own preselection. */
   id: string;
   finds: readonly FoundSkill[];
   preselection: readonly string[];
 }
 
-/** Lets a person choose among the skills that were found somewhere. */
+/** A dialog to choose which of the found skills to import. */
 export function FoundSkillsDialog(props: FoundSkillsDialogProps) {
   const { list, actions, importSkills, onClose, onDone } = props;
-  /** Missing until the person changes the preselection. */
+  /** Undefined until the person changes the preselection. */
   const [choice, setChoice] = useState<{ listId: string; paths: readonly string[] }>();
   const wanted = choice && choice.listId === list?.id ? choice.paths : (list?.preselection ?? []);
   const chosen = (list?.finds ?? [])
@@ -106,7 +106,7 @@ interface FoundSkillBoxProps {
   onChange: (checked: boolean) => void;
 }
 
-/** All texts come from the folder, so they may have any length. */
+/** One found skill. Its texts come from an external source and can have any length. */
 function FoundSkillBox({ find, checked, onChange }: FoundSkillBoxProps) {
   const { name, path, description, trust, exists, error } = find;
   const { label, tone, title } = SKILL_TRUST_INFO[trust];

@@ -14,11 +14,11 @@ import { FoundSkillsDialog } from './found-skills-dialog.tsx';
 export interface SkillImportDialogProps {
   kind: 'claude' | 'git';
   onClose: () => void;
-  /** Called instead of `onClose` once the skills are in the library. */
+  /** Called instead of `onClose` when the skills were imported. */
   onDone: () => void;
 }
 
-/** Takes over skills from the assistant's folder on the daemon's machine, or from a git repository. */
+/** The dialog that imports skills from the assistant's folder on the daemon's machine, or from a git repository. */
 export function SkillImportDialog({ kind, ...props }: SkillImportDialogProps) {
   return kind === 'claude' ? <ClaudeImport {...props} /> : <GitImport {...props} />;
 }
@@ -56,7 +56,7 @@ function GitImport(props: ImportProps) {
   const [ref, setRef] = useState('');
   const [answer, setAnswer] = useState<GitSkills | null>(null);
   const [isChecking, setIsChecking] = useState(false);
-  /** Grows with each check and each change of the source. An answer that belongs to an earlier number is dropped. */
+  /** Increased with each check and each change of the source. Answers with an earlier number are ignored. */
   const newest = useRef(0);
   const canCheck = source.trim() !== '' && !isChecking && !actions.isBusy;
 
@@ -143,7 +143,7 @@ function GitImport(props: ImportProps) {
   );
 }
 
-/** The skills that the address names stand first. All others keep the daemon's order. */
+/** Sorts the skills that the address names first. All others keep the daemon's order. */
 function preselectedFirst({ finds, preselection }: GitSkills): GitSkills['finds'] {
   const isNamed = ({ path }: GitSkills['finds'][number]) => preselection.includes(path);
   return [...finds.filter(isNamed), ...finds.filter((find) => !isNamed(find))];

@@ -4,7 +4,7 @@ import { testRound } from '#db/store/testing.ts';
 import { LiveArtifacts } from './index.ts';
 import { wakeScene } from './testing.ts';
 
-test('a page starts six actions a minute, also across a restart', () => {
+test('a page can start six actions per minute, even after a restart', () => {
   const { live, engine, woken, passSeconds } = wakeScene({
     datasets: { n: {} },
     actions: {
@@ -32,7 +32,7 @@ test('a page starts six actions a minute, also across a restart', () => {
   expect(() => start(live, 'los', null, { version: 2 })).toThrow('Das ist Version 2');
 });
 
-test('an action needs a confirmation when another agent built the page or carries it out', () => {
+test('an action needs a confirmation if another agent built the page or runs the action', () => {
   const { live, store, addAgent } = wakeScene({ datasets: { n: {} } });
   const bo = addAgent('Bo');
   live.enable('art_1', {

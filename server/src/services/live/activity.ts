@@ -1,14 +1,14 @@
-/** The agents that are working on live artifacts right now. Kept in memory only, because a restart ends all runs. */
+/** The agents that are currently working on live artifacts. Only in memory, because a restart ends all runs. */
 
 import type { LiveActivity } from '@norv/shared/records/live';
 import type { LiveArtifacts } from './index.ts';
 
-/** A run's report about its work. `idle` ends the agent's entry, and may carry a short answer. */
+/** What a run reports about its work. `idle` removes the agent from the list, and may contain a short answer. */
 export type ReportedActivity = Omit<LiveActivity, 'agentName' | 'at'>;
 
 export class Activities {
   readonly #live: LiveArtifacts;
-  /** By artifact and agent. */
+  /** The current activities by artifact id, and then by agent id. */
   readonly #working = new Map<string, Map<string, LiveActivity>>();
 
   constructor(live: LiveArtifacts) {

@@ -4,12 +4,12 @@ import { cut } from '@norv/shared/text';
 import { pathValue } from './conditions.ts';
 import { jsonText } from './text.ts';
 
-/** Stands in prompts for app data that the agent may not read. */
+/** Replaces app data in prompts of agents that may not read the data. */
 export const APP_HIDDEN = '(App-Daten — für dich nicht freigeschaltet)';
 
 const ERROR_TEXT_MAX_CHARS = 8192;
 
-/** The part of a tool's answer that matters here. */
+/** The parts of a tool's answer that are used here. */
 export interface ToolAnswer {
   structuredContent?: unknown;
   content?: readonly { type: string; text?: unknown }[];
@@ -18,7 +18,7 @@ export interface ToolAnswer {
 export type AppValue =
   { ok: true; value: unknown; raw: unknown } | { ok: false; error: string; raw?: unknown };
 
-/** Picks a dataset's value out of a tool's answer. The caller has dealt with answers that report an error. */
+/** Extracts a dataset's value from a tool's answer. The caller handles answers that report an error. */
 export function appValue(answer: ToolAnswer, pick: string | null | undefined): AppValue {
   const structured = answer.structuredContent ?? undefined;
   const text = structured === undefined ? textParts(answer).join('\n') : jsonText(structured);
@@ -49,7 +49,7 @@ export function appValue(answer: ToolAnswer, pick: string | null | undefined): A
   return { ok: true, value: value ?? null, raw };
 }
 
-/** The texts of an answer, for error messages. */
+/** Returns the texts of an answer, for error messages. */
 export function resultText(answer: ToolAnswer): string {
   return cut(textParts(answer).join(' '), ERROR_TEXT_MAX_CHARS) || '(ohne Text)';
 }

@@ -7,8 +7,8 @@ const MAX_LINES = 40;
 type Entry = Record<string, unknown> & { id: string | number };
 
 /**
- * Says in a few lines how a value changed, so that a woken agent needs no copy of the old one. Null if it is the same,
- * and an empty text if only the order of entries with ids is another one.
+ * Describes in a few lines how a value has changed, so that a woken agent does not need the old value. Returns null if
+ * the value is the same, and an empty text if only the order of entries with ids has changed.
  */
 export function describeChange(before: unknown, after: unknown, maxLines = MAX_LINES): string | null {
   if (jsonText(before) === jsonText(after)) return null;
@@ -25,7 +25,7 @@ function changeLines(before: unknown, after: unknown): string[] {
   return [`${short(before)} → ${short(after)}`];
 }
 
-/** The entries of a list in which each one has an id; a missing list has none. */
+/** Returns the entries of a list if each one has an id, else null. A missing value counts as an empty list. */
 function entriesOf(value: unknown): Entry[] | null {
   const list = value ?? [];
   return Array.isArray(list) && list.every(isEntry) ? list : null;

@@ -4,7 +4,7 @@ import { appValue } from './app-value.ts';
 import { describeChange } from './change.ts';
 import { evaluateCondition, pathValue, triggerKind, triggerWhenText } from './conditions.ts';
 
-test('a path reaches own fields and lengths, and nothing inherited', () => {
+test('a path can read own fields and lengths, but no inherited properties', () => {
   const value = { items: [{ title: 'Eins' }] };
   const at = (path: string) => pathValue(value, path);
   expect([at(''), at('items.length'), at('items.0.title'), at('items.0.title.length')]).toEqual([
@@ -72,7 +72,7 @@ test('describes a change by entries, fields or whole values', () => {
   expect(describeChange({}, many)?.split('\n').slice(39)).toEqual(['f39 null → 39', '… und 5 weitere']);
 });
 
-test('takes a value out of a tool’s answer', () => {
+test('extracts a value from a tool’s answer', () => {
   const text = (...texts: string[]) => ({ content: texts.map((part) => ({ type: 'text', text: part })) });
   expect(appValue(text(' [1,', '2]'), 'length')).toMatchObject({ ok: true, value: 2 });
   expect(appValue(text('1,2'), null)).toMatchObject({ ok: true, value: '1,2' });

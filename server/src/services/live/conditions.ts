@@ -1,5 +1,6 @@
 /**
- * The conditions of triggers and rules, and their texts. Conditions compare JSON values and never run any code.
+ * The conditions of triggers and rules, and the texts that describe them. Conditions compare JSON values and never run
+ * code.
  */
 
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
@@ -13,8 +14,8 @@ import { parseSchedule, scheduleText } from '#base/time/schedule-language.ts';
 import { jsonText } from './text.ts';
 
 /**
- * The value at a dot path such as "items.0.title"; the value itself without a path. Undefined where there is nothing,
- * and for everything inherited.
+ * Returns the value at a dot path such as "items.0.title", or the whole value if there is no path. Returns undefined if
+ * nothing is there, and for inherited properties.
  */
 export function pathValue(value: unknown, path: string | null | undefined): unknown {
   let current = value;
@@ -67,7 +68,7 @@ function contains(value: unknown, part: unknown): boolean {
   return value.some((entry) => JSON.stringify(entry) === text);
 }
 
-/** NaN, with which every comparison is false, for whatever is no finite number. */
+/** Returns NaN for everything that is no finite number, so that every comparison is false. */
 function toNumber(value: unknown): number {
   const number = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
   return typeof number === 'number' && Number.isFinite(number) ? number : Number.NaN;
@@ -81,7 +82,7 @@ export function triggerKind(when: LiveRuleWhen | LivePushWhen): LiveTriggerKind 
   return 'changed' in when ? 'changed' : 'condition';
 }
 
-/** When a rule fires, for people and agents. `nameOf` turns the ids of agents and projects into names. */
+/** Describes when a rule fires, for people and agents. `nameOf` returns the name for the id of an agent or project. */
 export function triggerWhenText(
   when: LiveRuleWhen | LivePushWhen,
   nameOf: (kind: 'agent' | 'project', id: string) => string = (_kind, id) => id,

@@ -3,7 +3,7 @@ import type { LiveSchema } from '@norv/shared/records/live';
 import { expect, test, vi } from 'vitest';
 import { liveScene } from './testing.ts';
 
-test('a write counts up, keeps a history and reaches triggers after the clients', () => {
+test('a write increases the revision, adds to the history, and informs the clients before the triggers', () => {
   const { live, ada, write, eventsOf } = liveScene({ datasets: { a: {} } });
   const order: unknown[] = [];
   live.checkDatasetTriggers = (_artifact, name, value, _writer, previous) => {
@@ -42,7 +42,7 @@ test('a list drops its oldest entries instead of refusing new ones', () => {
   expect(kept.at(-1)?.n).toBe(299);
   expect(kept.length).toBeGreaterThan(95);
   expect(Buffer.byteLength(JSON.stringify(kept))).toBeLessThanOrEqual(1_000_000);
-  // The history of a webhook's list has only what each call brought.
+  // A webhook's list stores only the new entry of each call in its history.
   expect(live.history('art_1', 'calls', 1)).toMatchObject([{ value: entry(299) }]);
 
   expect(() => write('calls', 'x'.repeat(1_000_000), 'append')).toThrow(
@@ -52,7 +52,7 @@ test('a list drops its oldest entries instead of refusing new ones', () => {
   expect(live.values('art_1').calls).toEqual(Array(500).fill(1));
 });
 
-test('values are limited to the byte', () => {
+test('the size limits of values are exact', () => {
   const names = ['a', 'b', 'c', 'd', 'e', 'f'];
   const { write, eventsOf } = liveScene({ datasets: Object.fromEntries(names.map((name) => [name, {}])) });
   const text = (bytes: number) => 'x'.repeat(bytes - 2);
@@ -66,7 +66,7 @@ test('values are limited to the byte', () => {
   expect(large?.dataset).toMatchObject({ value: null, large: true });
 });
 
-test('the history ends after 500 entries, 30 days or 10 MB, but never without the newest', () => {
+test('the history is limited to 500 entries, 30 days and 10 MB, but always keeps the newest entry', () => {
   const { store, write, passSeconds } = liveScene({ datasets: { a: {} } });
   const entries = () => store.db.prepare('SELECT count(*) FROM artifact_data_history').pluck().get();
   for (let n = 0; n < 502; n++) write('a', n);
@@ -78,7 +78,7 @@ test('the history ends after 500 entries, 30 days or 10 MB, but never without th
   expect(entries()).toBe(10);
 });
 
-test('an expected value that stays the same keeps the dataset fresh', () => {
+test('writing an unchanged value keeps a dataset fresh if it expects regular values', () => {
   const { live, write, passSeconds, eventsOf, store } = liveScene({ datasets: { open: { every: 60 } } });
   const triggers = vi.spyOn(live, 'checkDatasetTriggers');
   const summary = () => live.summary(store.artifact('art_1')!);
@@ -101,7 +101,7 @@ test('an expected value that stays the same keeps the dataset fresh', () => {
   expect(live.stateKey(live.artifact('art_1'), ['open'])).not.toBe(key);
 });
 
-test('people and pages write only what is theirs, in the current version', () => {
+test('people and pages can write only the datasets meant for them, in the current version of the page', () => {
   const { live } = liveScene({ datasets: { notes: { writable: 'user', wake: true }, total: {} } });
   const wake = vi.spyOn(live, 'scheduleWake');
   const put = (name: string, value: unknown, more = {}) =>
@@ -124,7 +124,7 @@ const SEALED: LiveSchema = {
   },
 };
 
-test('nobody replaces notes that are hidden while a source is paused', () => {
+test('notes that are hidden while a source is paused cannot be overwritten', () => {
   const { live, store, write } = liveScene();
   store.setArtifactLive('art_1', SEALED);
   const sources = vi.spyOn(live, 'appAllOk').mockReturnValue(true);
@@ -140,7 +140,7 @@ test('nobody replaces notes that are hidden while a source is paused', () => {
   sources.mockReturnValue(true);
   expect(live.values('art_1').notes).toEqual(['Milch']);
 
-  // Emptying always works, and takes the history of app data along.
+  // Clearing a value is always allowed, and also deletes the history of app data.
   sources.mockReturnValue(false);
   put(null);
   store.setArtifactLive('art_1', { datasets: { notes: {} } });

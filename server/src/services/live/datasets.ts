@@ -1,6 +1,6 @@
 /**
- * Reading and writing datasets. Every write checks the value, stores it with its history in one transaction, and then,
- * after the commit, tells the clients before it lets triggers wake agents.
+ * Reads and writes datasets. Every write checks the value and stores it with its history in one transaction. After the
+ * commit it informs the clients first, and then the triggers, which may wake agents.
  */
 
 import { isRecord, parseJson } from '@norv/shared/json';
@@ -21,25 +21,28 @@ import { jsonText } from './text.ts';
 
 interface DataRow {
   name: string;
-  /** JSON. */
+  /** The value as JSON text. */
   value: string;
   rev: number;
   origin: LiveOrigin;
   actor: string | null;
   updated: Timestamp;
-  /** The value was written while the dataset was app data, and counts as such until a person empties it. */
+  /**
+   * Whether the value was written while the dataset contained app data. It is protected as app data until a person
+   * clears it.
+   */
   app_bound: number;
 }
 
 export type WriteOp = 'set' | 'merge' | 'append';
 
 const DAY_MS = 86_400_000;
-/** A little less than a request may have, so that the page can always send back what it was given. */
+/** A little less than requests may have, so that a page can send back every value that it received. */
 const NESTING_MAX = 120;
 
-// Reading.
+// Reading
 
-/** The datasets of a live artifact in the order of its schema; only those of `names` when given. */
+/** Returns the datasets of a live artifact in the order of its schema. With `names`, returns only those. */
 export function readDatasets(
   live: LiveArtifacts,
   artifact: LiveArtifact,
@@ -63,13 +66,16 @@ export function readDataset(live: LiveArtifacts, artifact: LiveArtifact, name: s
   return dataset;
 }
 
-/** The dataset of a row that was just written. */
+/** Converts a row that was just written to a dataset. */
 function datasetOf(live: LiveArtifacts, artifact: LiveArtifact, row: DataRow): LiveDataset {
   const source = sourceRows(live.engine.store, artifact.id, row.name).get(row.name);
   return toDataset(live, artifact, row.name, row, source, () => live.appAllOk(artifact));
 }
 
-/** A dataset's stored value, also while its readers may not see it. Null for a name outside the schema. */
+/**
+ * Returns a dataset's stored value, even if it is currently hidden from readers. Null if the schema does not contain
+ * the dataset.
+ */
 export function storedValue(
   store: Store,
   { id, schema }: LiveArtifact,
@@ -114,7 +120,7 @@ function toDataset(
   };
 }
 
-/** Leaves out app data. A dataset that the schema doesn't name has no history for anybody. */
+/** Returns the history of a dataset without app data. Empty for a dataset that is not in the schema. */
 export function history(
   live: LiveArtifacts,
   artifactId: string,
@@ -140,14 +146,14 @@ export function appDatum(store: Store, artifactId: string, name: string): boolea
   );
 }
 
-/** The datasets of a live artifact that are or hold app data. Reads no value. */
+/** Returns the names of the datasets that contain app data or are fed by an app. Reads no values. */
 export function appDataNames(store: Store, { id, schema }: LiveArtifact): Set<string> {
   const sql = 'SELECT name FROM artifact_data WHERE artifact_id = ? AND app_bound = 1';
   const marked = valueStatement<string>(store.db, sql).all(id);
   return new Set([...marked, ...Object.keys(schema.datasets).filter((name) => appBound(schema, name))]);
 }
 
-// Writing.
+// Writing
 
 export function write(
   live: LiveArtifacts,
@@ -165,7 +171,7 @@ export function write(
     const names = Object.keys(datasets).join(', ');
     throw new HttpError(400, `Datensatz „${name}“ steht nicht im Schema (${names}).`);
   }
-  // Requests and webhooks have such a limit already. Agents and apps also send JSON as text, which has none.
+  // Requests and webhooks are already limited. Agents and apps also send JSON as text, which is not.
   if ((writer.origin === 'agent' || writer.origin === 'app') && deeperThan(value, NESTING_MAX)) {
     throw new HttpError(400, `Zu tief verschachtelt (höchstens ${NESTING_MAX} Ebenen).`);
   }
@@ -200,7 +206,7 @@ export function write(
       const sql = 'DELETE FROM artifact_data_history WHERE artifact_id = ? AND name = ? AND app_bound = 1';
       statement(store.db, sql).run(artifactId, name);
     }
-    // The daemon's own figures change with every event, so a history of them would say nothing.
+    // Keep no history of the daemon's own figures, because they change with every event.
     if (origin === 'norv') return;
     const entry = op === 'append' && origin === 'webhook' ? jsonText(value) : next.text;
     addHistory(store, artifactId, { ...stored, value: entry });
@@ -215,8 +221,8 @@ export function write(
 }
 
 /**
- * Whether readers get null instead of the stored value. That is so for all app data of a page while a source that they
- * depend on waits for a confirmation or fails. Reads no value.
+ * Whether readers get null instead of the stored value. This applies to the app data of a page while one of the sources
+ * that they depend on is unconfirmed or failing. Reads no value.
  */
 export function isWithheld(live: LiveArtifacts, artifact: LiveArtifact, name: string): boolean {
   if (!appBound(artifact.schema, name)) return false;
@@ -226,7 +232,7 @@ export function isWithheld(live: LiveArtifacts, artifact: LiveArtifact, name: st
   return row?.kind !== 'app' || live.appView(artifact, name, row).state !== 'ok';
 }
 
-/** Somebody who sets a value while the stored one is withheld would replace data that they have never seen. */
+/** Refuses a write while the stored value is hidden, because it would replace data that the writer has never seen. */
 function refuseOverwritingHidden(
   live: LiveArtifacts,
   artifact: LiveArtifact,
@@ -251,13 +257,16 @@ function replaced(op: 'set' | 'merge', previous: unknown, value: unknown): NextV
   return { value: merged, text: jsonText(merged) };
 }
 
-/** Drops the oldest entries until the list fits. The new ones stay, so they alone may turn out too large. */
+/**
+ * Appends entries and removes the oldest ones until the list fits. New entries are always kept, so the result can still
+ * be too large.
+ */
 function appended(previous: unknown, value: unknown): NextValue {
   const old = Array.isArray(previous) ? previous : [];
   const added = Array.isArray(value) ? value : [value ?? null];
   const entries = [...old, ...added].slice(-LIVE_LIMITS.history);
   const texts = entries.map(jsonText);
-  // Each entry takes one byte more: a comma, or for the last one a bracket.
+  // Add one byte for the comma after each entry, or the closing bracket after the last one.
   const sizes = texts.map((text) => Buffer.byteLength(text) + 1);
   let bytes = sizes.reduce((sum, size) => sum + size, 1);
   const firstNew = Math.max(0, entries.length - added.length);
@@ -286,7 +295,10 @@ function refuseTooLarge(store: Store, { id, schema }: LiveArtifact, name: string
   }
 }
 
-/** The same value again changes nothing, but where values are expected regularly it proves that somebody looked. */
+/**
+ * Handles a write of the unchanged value. If the dataset expects regular values, updates its time, so that it does not
+ * become overdue. Otherwise does nothing.
+ */
 function keepValue(
   live: LiveArtifacts,
   artifact: LiveArtifact,
@@ -315,7 +327,10 @@ function storeRow(store: Store, artifactId: string, row: DataRow, bytes: number)
   ).run({ ...row, artifactId, bytes });
 }
 
-/** Adds an entry and drops those that are too many, too old or too large together. The newest one always stays. */
+/**
+ * Adds an entry to the history, and deletes entries beyond the limits of number, age and total size. The newest is
+ * always kept.
+ */
 function addHistory(store: Store, artifactId: string, row: DataRow): void {
   const { name, updated } = row;
   statement(
@@ -323,7 +338,7 @@ function addHistory(store: Store, artifactId: string, row: DataRow): void {
     `INSERT INTO artifact_data_history (artifact_id, name, value, origin, actor, updated, app_bound)
      VALUES (@artifactId, @name, @value, @origin, @actor, @updated, @app_bound)`,
   ).run({ ...row, artifactId });
-  // `octet_length` takes the size from the row's header; `length` would read each value.
+  // `octet_length` reads the size from the row's header, while `length` would read each value.
   statement(
     store.db,
     `DELETE FROM artifact_data_history WHERE rowid IN (
@@ -357,13 +372,13 @@ function announce(
     artifactId: artifact.id,
     name: dataset.name,
     dataset: isLarge ? { ...dataset, value: null, large: true } : dataset,
-    // Lists leave out a page whose agents are all archived, and a new value must not bring it back.
+    // Lists hide a page whose agents are all archived, so send no summary that would make the page appear again.
     ...(isActive(live.engine.store, summary.agentId) && { summary }),
     ...(same && { same }),
   });
 }
 
-/** Tells the viewers that a dataset's source, and so perhaps what they may see of the value, is in another state. */
+/** Informs the viewers that the state of a dataset's source has changed, which may also change what they can see. */
 export function announceState(live: LiveArtifacts, artifact: LiveArtifact, name: string): void {
   const dataset = readDataset(live, artifact, name);
   const sql = 'SELECT bytes FROM artifact_data WHERE artifact_id = ? AND name = ?';
@@ -415,7 +430,9 @@ export function remove(live: LiveArtifacts, artifactId: string, name: string): v
   announceRemoval(live, artifactId, name);
 }
 
-/** Tells the viewers that a dataset is gone for them, be it deleted or only left out of the schema. */
+/**
+ * Informs the viewers that they can no longer see a dataset, because it was deleted or is missing in the new schema.
+ */
 export function announceRemoval(live: LiveArtifacts, artifactId: string, name: string): void {
   live.afterCommit(artifactId, () =>
     live.engine.emit({ type: 'artifact.data', artifactId, name, dataset: null }),

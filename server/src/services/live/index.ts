@@ -1,19 +1,19 @@
 /**
- * Live artifacts: pages whose data the daemon keeps, outside the page file.
+ * Live artifacts: pages whose data the daemon stores separately from the page file.
  *
- * The schema of an artifact (`schema.ts`) names its datasets. Agents, people, the page's own script, webhooks and
- * sources all write them through `write`, which stores the value with a revision and a history, tells every open view,
- * and then lets triggers wake agents. The page gets its data through a bridge (`bridge/`) that the daemon puts into it
- * when it is delivered. One agent maintains the artifact, and any number contribute (`members.ts`).
+ * An artifact's schema (`schema.ts`) defines its datasets. Agents, people, the page's own script, webhooks and sources
+ * write them through `write`, which stores the value with a revision and a history, informs every open view, and then
+ * lets triggers wake agents. The page receives its data through a bridge (`bridge/`), which the daemon inserts when it
+ * delivers the page. One agent maintains the artifact, and others can contribute (`members.ts`).
  *
- * Sources (`sources/`) fill datasets without an agent: with the daemon's own figures, or with the answers of a connected
- * app that the person confirmed. A page with an app source is sealed: its data come from a person's connections and may
- * leave the frame nowhere.
+ * Sources (`sources/`) fill datasets without an agent: with the daemon's own figures, or with answers of a connected
+ * app after the person has confirmed the query. A page with an app source is sealed, which means that it cannot send
+ * data out of its frame.
  *
- * Everything here is synchronous. Events and triggers follow after the commit, in the order of the writes.
+ * Rules wake agents (`triggers/`): the triggers of the schema, and the rules that people add (`rules/`). Wake-ups wait
+ * a moment, so that many changes cause only one run. Limits prevent agents from waking each other endlessly.
  *
- * Rules wake agents (`triggers/`): those of the schema, and those that people add (`rules/`). What wakes an agent waits
- * a moment, so that a burst of changes costs one run, and limits keep agents from waking each other without end.
+ * Writes are synchronous. Events and triggers follow after the commit, in the order of the writes.
  */
 
 import type { ServerEvent } from '@norv/shared/events';
@@ -82,18 +82,18 @@ export type LiveArtifact = Artifact & { schema: LiveSchema };
 
 export interface LiveWriter {
   origin: LiveOrigin;
-  /** The agent's id, "human" or "webhook"; null for sources. */
+  /** The agent's id, "human" or "webhook". Null for sources. */
   actor: string | null;
-  /** The revision that the new value was made from. The write is refused if there is a newer one. */
+  /** The revision on which the new value is based. The write is refused if the dataset has a newer one. */
   rev?: number;
-  /** The viewer saw a real input in the page just before the page wrote. */
+  /** The viewer has seen a real user input in the page just before this write. */
   gesture?: boolean;
 }
 
 export interface UserWriteOptions {
   origin: 'user' | 'page';
   rev?: number;
-  /** The version of the page in which the value was entered. */
+  /** The version of the page in which the person entered the value. */
   version?: number;
   gesture?: boolean;
 }
@@ -105,7 +105,7 @@ export interface HistoryRecord {
   updated: string;
 }
 
-/** Names of the app sources that a schema adds, changes or drops. */
+/** Names of the datasets whose app source a schema adds, changes or removes. */
 export interface AppSourceChanges {
   added: string[];
   changed: string[];
@@ -114,7 +114,7 @@ export interface AppSourceChanges {
 
 export class LiveArtifacts {
   readonly engine: LiveEngine;
-  /** The artifacts that are being set up. */
+  /** The ids of artifacts that are being set up, whose writes wake nobody. */
   readonly #quiet = new Set<string>();
   readonly #deliveries = new Deliveries();
   readonly occasions = new Occasions(this);
@@ -129,9 +129,9 @@ export class LiveArtifacts {
     engine.bus.on('event', (event) => this.onEvent(event));
   }
 
-  // The artifact, and who works on it.
+  // The artifact and its agents
 
-  /** The artifact with its schema. Throws 404 if it is missing and 409 if it isn't live. */
+  /** Returns the artifact with its schema. Throws 404 if it does not exist and 409 if it is not live. */
   artifact(artifactId: string): LiveArtifact {
     const artifact = this.engine.store.artifact(artifactId);
     if (!artifact) throw new HttpError(404, 'Artefakt nicht gefunden');
@@ -140,24 +140,24 @@ export class LiveArtifacts {
     return { ...artifact, schema };
   }
 
-  /** The artifact with its schema; null if it is missing or isn't live. */
+  /** Returns the artifact with its schema, or null if it does not exist or is not live. */
   findLive(artifactId: string): LiveArtifact | null {
     const artifact = this.engine.store.artifact(artifactId);
     return artifact?.schema ? { ...artifact, schema: artifact.schema } : null;
   }
 
-  /** The agent that decides about schema and members. */
+  /** Returns the agent that decides about schema and members. */
   maintainer(artifact: Artifact): string {
     return members.maintainerOf(this.engine.store, artifact);
   }
 
-  /** The agent responsible for a dataset: its owner while that is a member, else the maintainer. */
+  /** Returns the agent that is responsible for a dataset: its owner if that is still a member, else the maintainer. */
   effectiveOwner(artifact: LiveArtifact, name: string): string {
     const owner = ownEntry(artifact.schema.datasets, name)?.owner;
     return owner && this.isMember(artifact, owner) ? owner : this.maintainer(artifact);
   }
 
-  /** The maintainer first. No archived agents. */
+  /** Returns the active members, beginning with the maintainer. */
   members(artifact: Artifact): ArtifactMember[] {
     return members.membersOf(this.engine.store, artifact);
   }
@@ -166,12 +166,12 @@ export class LiveArtifacts {
     return this.members(artifact).some((member) => member.agentId === agentId);
   }
 
-  /** The id of an agent that the principal sees, by its id or name. */
+  /** Finds an agent by id or name among those that the principal can see. Returns its id. */
   resolveAgent(reference: string, principal?: Principal): string | null {
     return members.resolveAgent(this.engine.store, reference, principal);
   }
 
-  /** The person or round that the artifact belongs to. */
+  /** Returns the person or round to which the artifact belongs. */
   artifactPrincipal(artifact: Artifact): Principal {
     return this.engine.store.principalOf(artifact.chatId);
   }
@@ -180,7 +180,7 @@ export class LiveArtifacts {
     return this.engine.store.agent(agentId)?.name ?? agentId;
   }
 
-  /** Null when the agent may write the artifact's data, else the refusal. */
+  /** Returns null if the agent may write the artifact's data, else the refusal. */
   mayWrite(artifact: LiveArtifact, agentId: string): string | null {
     if (this.isMember(artifact, agentId)) return null;
     const maintainer = this.agentName(this.maintainer(artifact));
@@ -190,7 +190,7 @@ export class LiveArtifacts {
     );
   }
 
-  /** `by` is "human" or the id of the agent that asked. */
+  /** Adds and removes members. `by` is "human" or the id of the agent that requested it. */
   setMembers(artifactId: string, change: members.MemberChange, by: string): ArtifactMember[] {
     return members.setMembers(this, artifactId, change, by);
   }
@@ -199,7 +199,7 @@ export class LiveArtifacts {
     return members.setMaintainer(this, artifactId, agent, by);
   }
 
-  /** The ten live artifacts with the newest changes on which an agent works, of one principal if given. */
+  /** Returns the ten most recently changed live artifacts on which an agent works, optionally of one principal only. */
   artifactsOf(agentId: string, principal?: Principal): Artifact[] {
     const found: Artifact[] = [];
     for (const artifact of this.engine.store.liveArtifactsFor(agentId, principal)) {
@@ -209,29 +209,29 @@ export class LiveArtifacts {
     return found;
   }
 
-  /** The agent that built the current version of the page. */
+  /** Returns the agent that built the current version of the page. */
   pageAuthor(artifact: Artifact): string {
     return members.pageAuthor(this.engine.store, artifact);
   }
 
-  /** Hands the agent's artifacts on. Call it while the agent is still active; `moveFiles` saves an artifact's files. */
+  /** Transfers the artifacts of an agent that is about to be archived. `moveFiles` must save an artifact's files. */
   agentArchived(agentId: string, moveFiles: (artifactId: string) => void): void {
     members.agentArchived(this, agentId, moveFiles);
   }
 
-  // Switching live on and off.
+  // Switching live on and off
 
-  /** Makes an HTML artifact live, or replaces its schema. Expects what `normalizeSchema` returned. */
+  /** Makes an HTML artifact live, or replaces its schema. The schema must come from `normalizeSchema`. */
   enable(artifactId: string, schema: LiveSchema): Artifact {
     return liveSwitch.enable(this, artifactId, schema);
   }
 
-  /** Keeps schema, data and members, and revokes all read-only links. */
+  /** Ends the live state and revokes all read-only links. Schema, data and members are kept. */
   disable(artifactId: string): Artifact {
     return liveSwitch.disable(this, artifactId);
   }
 
-  /** The person's switch. */
+  /** Switches live on or off for a person. */
   setLive(artifactId: string, on: boolean): Artifact {
     return liveSwitch.setLive(this, artifactId, on);
   }
@@ -240,17 +240,17 @@ export class LiveArtifacts {
     return liveSwitch.setPinned(this, artifactId, pinned);
   }
 
-  /** Stores the person's standing instructions for every run about this artifact. An empty text clears them. */
+  /** Stores a person's instructions for every run about this artifact. An empty text removes them. */
   setInstructions(artifactId: string, text: string): Artifact {
     return liveSwitch.setInstructions(this, artifactId, text);
   }
 
-  /** Whether the artifact is being set up. Writes during that time fire no trigger, wake-up or push rule. */
+  /** Whether the artifact is being set up. Writes during that time cause no triggers, wake-ups or notifications. */
   quietNow(artifactId: string): boolean {
     return this.#quiet.has(artifactId);
   }
 
-  /** Runs `work`, which must be synchronous, while the artifact counts as being set up. */
+  /** Runs synchronous `work` while the artifact counts as being set up. */
   quietly<T>(artifactId: string, work: () => T): T {
     if (this.#quiet.has(artifactId)) return work();
     this.#quiet.add(artifactId);
@@ -261,20 +261,22 @@ export class LiveArtifacts {
     }
   }
 
-  /** Runs `callback` after the commit, and quietly if the artifact is being set up now. */
+  /**
+   * Runs `callback` after the commit. If the artifact is being set up now, it also counts as such during the callback.
+   */
   afterCommit(artifactId: string, callback: () => void): void {
     const quiet = this.quietNow(artifactId);
     this.engine.store.afterCommit(quiet ? () => this.quietly(artifactId, callback) : callback);
   }
 
-  // Data.
+  // Data
 
-  /** Every writer's way to a dataset. Returns it with its whole value. */
+  /** Writes a dataset. All writers use this function. Returns the dataset with its whole value. */
   write(artifactId: string, name: string, op: data.WriteOp, value: unknown, writer: LiveWriter): LiveDataset {
     return data.write(this, artifactId, name, op, value, writer);
   }
 
-  /** A write by a person in the viewer or by the page's script, which only some datasets allow. */
+  /** Writes a dataset for a person in the viewer or for the page's script. Only some datasets allow this. */
   userWrite(artifactId: string, name: string, value: unknown, options: UserWriteOptions): LiveDataset {
     return data.userWrite(this, artifactId, name, value, options);
   }
@@ -284,13 +286,13 @@ export class LiveArtifacts {
     data.remove(this, artifactId, name);
   }
 
-  /** All datasets in the order of the schema; none when the artifact isn't live. */
+  /** Returns all datasets in the order of the schema. Empty if the artifact is not live. */
   datasets(artifactId: string): LiveDataset[] {
     const artifact = this.findLive(artifactId);
     return artifact ? data.readDatasets(this, artifact) : [];
   }
 
-  /** One dataset, without reading the others. Throws 404 if the schema doesn't name it. */
+  /** Returns one dataset without reading the others. Throws 404 if it is not in the schema. */
   dataset(artifactId: string, name: string): LiveDataset {
     return data.readDataset(this, this.artifact(artifactId), name);
   }
@@ -299,12 +301,12 @@ export class LiveArtifacts {
     return Object.fromEntries(this.datasets(artifactId).map(({ name, value }) => [name, value]));
   }
 
-  /** Newest first, without app data. */
+  /** Returns a dataset's history without app data, newest first. */
   history(artifactId: string, name: string, limit = 100): HistoryRecord[] {
     return data.history(this, artifactId, name, limit);
   }
 
-  /** Whether a dataset is or holds app data, which no read-only link may show. */
+  /** Whether a dataset contains app data or is fed by an app. Read-only links must not show such data. */
   appDatum(artifactId: string, name: string): boolean {
     return data.appDatum(this.engine.store, artifactId, name);
   }
@@ -313,44 +315,44 @@ export class LiveArtifacts {
     return summaries.summaryOf(this, artifact);
   }
 
-  /** Those of all live artifacts, except where everybody who worked on one is archived. */
+  /** Returns the summaries of all live artifacts, except those whose agents are all archived. */
   summaries(): LiveSummary[] {
     return summaries.allSummaries(this);
   }
 
-  /** Tells the clients that freshness changed without a new value. */
+  /** Informs the clients that the freshness has changed without a new value. */
   emitSummary(artifactId: string): void {
     const artifact = this.engine.store.artifact(artifactId);
     if (artifact?.live) this.engine.emit({ type: 'artifact.summary', summary: this.summary(artifact) });
   }
 
-  /** A text that changes whenever a reader of these datasets would see something new. Reads no values. */
+  /** Returns a text that changes whenever readers of these datasets would see something new. Reads no values. */
   stateKey(artifact: LiveArtifact, names: readonly string[]): string {
     return summaries.stateKey(this, artifact, names);
   }
 
-  // Delivered pages.
+  // Delivered pages
 
-  /** Remembers how a page went out to a viewer. */
+  /** Records how a page was delivered to a viewer. */
   noteDelivery(nonce: string, artifactId: string, sealed: boolean): void {
     this.#deliveries.note(nonce, artifactId, sealed);
   }
 
-  /** Whether every delivery for this nonce was this artifact's page, sealed. */
+  /** Whether all deliveries with this nonce were this artifact's page in sealed form. */
   deliveredSealed(artifactId: string, nonce: string): boolean {
     return this.#deliveries.wasSealed(artifactId, nonce);
   }
 
-  // Triggers and wake-ups.
+  // Triggers and wake-ups
 
-  /** Runs what is due by the clock. The heartbeat calls this once a minute. */
+  /** Starts everything that is due by the clock. The heartbeat calls this once a minute. */
   tick(now: Date): void {
     attempt('Live-Artefakte: Zeitpläne', () => tickSchedules(this, now));
     attempt('Live-Artefakte: App-Quellen', () => this.tickAppSources(now));
     attempt('Live-Artefakte: Regeln', () => this.engine.rules.tick());
   }
 
-  /** Called after each stored change of a dataset. */
+  /** Call after each stored change of a dataset. */
   checkDatasetTriggers(
     artifact: LiveArtifact,
     name: string,
@@ -366,7 +368,7 @@ export class LiveArtifacts {
     this.#wakeUps.scheduleWake(artifactId, name, origin);
   }
 
-  /** Queues an occasion of a person's rule. */
+  /** Queues an event for which a person's rule should fire. */
   queueEvent(
     artifactId: string,
     rule: string,
@@ -376,12 +378,12 @@ export class LiveArtifacts {
     this.occasions.queue(artifactId, rule, { reason, ...options });
   }
 
-  /** Called after a person's rule was created, changed or removed. `state` is that of its condition. */
+  /** Call after a person's rule was created, changed or removed. `state` is the current state of its condition. */
   ruleChanged(artifactId: string, rule: string, state: boolean | null = null): void {
     approval.ruleChanged(this, artifactId, rule, state);
   }
 
-  /** The last known state of a rule's condition; null when there is none. */
+  /** Returns the last stored state of a rule's condition, or null if there is none. */
   ruleState(artifactId: string, rule: string): boolean | null {
     const sql = 'SELECT state FROM artifact_triggers WHERE artifact_id = ? AND name = ?';
     const state = valueStatement<number | null>(this.engine.store.db, sql).get(artifactId, rule) ?? null;
@@ -400,14 +402,17 @@ export class LiveArtifacts {
     return schema ? triggerStates(this, { ...artifact, schema }) : [];
   }
 
-  /** Tells the viewers how the triggers stand. Who is woken depends on members and schema. */
+  /**
+   * Sends the state of all triggers to the viewers. It also depends on members and schema, so call this when they
+   * change.
+   */
   emitTriggers(artifactId: string): void {
     const artifact = this.engine.store.artifact(artifactId);
     if (!artifact?.live) return;
     this.engine.emit({ type: 'artifact.trigger', artifactId, triggers: this.triggerStates(artifact) });
   }
 
-  /** `rule` is the fingerprint of what the person saw. */
+  /** Pauses or resumes a trigger. `rule` is the fingerprint of the version that the person saw. */
   setTriggerPaused(artifactId: string, name: string, paused: boolean, rule?: string): LiveTriggerState[] {
     return approval.setTriggerPaused(this, artifactId, name, paused, rule);
   }
@@ -416,7 +421,7 @@ export class LiveArtifacts {
     return approval.removeTrigger(this, artifactId, name);
   }
 
-  /** Counts a run that is about to start. Throws 429 when there were too many of its kind. */
+  /** Counts a run that is about to start. Throws 429 if there were too many of this kind. */
   allowTrigger(artifactId: string, kind: StartKind = 'user', agentId?: string): void {
     const refusal = this.starts.take(artifactId, kind, agentId);
     if (refusal) throw new HttpError(429, refusal);
@@ -427,42 +432,44 @@ export class LiveArtifacts {
     this.#wakeUps.deliver(artifactId, agentId, line);
   }
 
-  /** The chat in which the agent works on the artifact. */
+  /** Returns the chat in which the agent works on the artifact. */
   targetChatId(artifact: Artifact, agentId: string, userId: string): string | null {
     return targetChatId(this, artifact, agentId, userId);
   }
 
-  /** Whether the artifact belongs to somebody else than the running chat. */
+  /** Whether the artifact belongs to another person or round than the given chat. */
   foreign(artifact: Artifact, chatId: string | null): boolean {
     return !this.engine.store.sameContext(artifact.chatId, chatId);
   }
 
-  // Texts and tools for agents.
+  // Texts and tools for agents
 
-  /** The block `<live_artifacts>` for the agent's prompt; empty without any. */
+  /** Returns the block `<live_artifacts>` for the agent's prompt. Empty if there are none. */
   promptText(agentId: string, principal: Principal): string {
     return promptText(this, agentId, principal);
   }
 
-  /** The context block for a run about this artifact; empty when it isn't live. Long values are shortened. */
+  /**
+   * Returns the context block for a run about this artifact, with long values cut. Empty if the artifact is not live.
+   */
   contextText(artifactId: string, agentId: string | null = null): string {
     const artifact = this.findLive(artifactId);
     return artifact ? contextText(this, artifact, agentId) : '';
   }
 
-  /** The context, the schema and the whole values, for an agent that is about to change them. */
+  /** Returns context, schema and whole values for an agent that is about to change them. */
   readText(artifactId: string, agentId: string): string {
     const artifact = this.findLive(artifactId);
     return artifact ? readText(this, artifact, agentId) : '';
   }
 
-  /** The prompt of a wake-up about the artifact; null when it is no longer live. */
+  /** Returns the prompt of a wake-up about the artifact, or null if it is no longer live. */
   wakeText(artifactId: string, trigger: string, agentId: string | null = null): string | null {
     const artifact = this.findLive(artifactId);
     return artifact && wakeText(trigger, contextText(this, artifact, agentId));
   }
 
-  /** The live artifacts that the agent maintains, for its heartbeat; empty without any. */
+  /** Returns a text about the live artifacts that the agent maintains, for its check-in. Empty if there are none. */
   heartbeatText(agentId: string, now = this.engine.now()): string {
     return heartbeatText(this, agentId, now);
   }
@@ -472,24 +479,27 @@ export class LiveArtifacts {
     return tools.dataTool(this, { agentId, chatId });
   }
 
-  /** The tool `artifact_team`. `external`: the run was started from outside, and may change no team. */
+  /** The tool `artifact_team`. An external run (`external`) cannot change the members. */
   teamTool(agentId: string, chatId: string | null, external: boolean): McpToolDef {
     return tools.teamTool(this, { agentId, chatId, external });
   }
 
-  /** The tool `artifact_ask`. `external`: the run was started from outside, and may ask nobody. */
+  /** The tool `artifact_ask`. An external run (`external`) cannot ask other agents. */
   askTool(agentId: string, chatId: string | null, external: boolean): McpToolDef {
     return tools.askTool(this, { agentId, chatId, external });
   }
 
-  // Actions and instructions of people and pages.
+  // Actions and instructions from people and pages
 
-  /** Null, or who would carry out the action and why the person has to confirm it first. */
+  /**
+   * Returns why the person has to confirm an action first, with the agent that would run it. Null if no confirmation is
+   * needed.
+   */
   needsConfirm(artifact: LiveArtifact, name: string): actions.Confirmation | null {
     return actions.needsConfirm(this, artifact, name);
   }
 
-  /** Starts an action of the page, or says that the person has to confirm it. */
+  /** Starts an action of the page, or returns that the person has to confirm it. */
   action(
     artifactId: string,
     name: string,
@@ -499,64 +509,68 @@ export class LiveArtifacts {
     return actions.startAction(this, artifactId, name, args, options);
   }
 
-  /** The person asks an agent for something from the viewer; null is the maintainer. */
+  /** Sends a person's instruction from the viewer to an agent. With null, the maintainer gets it. */
   instruct(artifactId: string, text: string, agent: string | null, userId: string): Message {
     return actions.instruct(this, artifactId, text, agent, userId);
   }
 
-  /** Shows what an agent is doing on the artifact; "idle" ends it and may carry a short answer. */
+  /**
+   * Shows the viewers what an agent is doing on the artifact. `idle` removes the entry and may contain a short answer.
+   */
   activity(activity: ReportedActivity): void {
     this.#activities.record(activity);
   }
 
-  /** The agents that are working on the artifact now. */
+  /** Returns the current activities of agents on the artifact. */
   currentActivity(artifactId: string): LiveActivity[] {
     return this.#activities.current(artifactId);
   }
 
-  // Sources.
+  // Sources
 
-  /** Brings the stored sources in line with the schema. Runs inside the transaction of `enable`. */
+  /** Updates the stored sources to match the schema. Call in the transaction of `enable`. */
   syncSources(artifactId: string, schema: LiveSchema): AppSourceChanges {
     return sync.syncSources(this, artifactId, schema);
   }
 
-  /** The difference between the stored app sources and those of a schema. */
+  /** Returns which app sources a schema adds, changes or removes. */
   appSourceChanges(artifactId: string | null, schema: LiveSchema | null): AppSourceChanges {
     return sync.appSourceChanges(this.engine.store, artifactId, schema);
   }
 
-  /** Tells the person that sources wait for a confirmation. */
+  /** Tells the person which sources wait for a confirmation. */
   appSourcesChanged(artifact: LiveArtifact, changes: AppSourceChanges): void {
     sync.appSourcesChanged(this, artifact, changes);
   }
 
-  /** Null when the agent may save these app sources, else the refusal. */
+  /** Returns null if the agent may save these app sources, else the refusal. */
   checkAppSources(agentId: string, chatId: string | null, schema: LiveSchema): string | null {
     return sync.checkAppSources(this, agentId, chatId, schema);
   }
 
-  /** A sample of the answer for the agent that saved the source; empty without one. */
+  /** Returns a sample of the app's answer for the agent that has saved the source. Empty if there is none. */
   probeAppSource(artifactId: string, name: string, agentId: string): Promise<string> {
     return probeAppSource(this, artifactId, name, agentId);
   }
 
-  /** Queries the app now, and returns the dataset afterwards. */
+  /** Queries the app now. Returns the dataset afterwards. */
   refreshSource(artifactId: string, name: string, userId: string): Promise<LiveDataset | null> {
     return this.#appFetches.refresh(artifactId, name, userId);
   }
 
-  /** Lets the source run from now on. `hash` is the fingerprint of what the person saw. */
+  /**
+   * Confirms an app source, which the daemon then queries regularly. `hash` is the fingerprint of what the person saw.
+   */
   approveSource(artifactId: string, name: string, hash: string, userId: string): Promise<LiveDataset | null> {
     return approveSource(this, this.#appFetches, artifactId, name, hash, userId);
   }
 
-  /** Starts the due queries of apps. */
+  /** Starts the app queries that are due. */
   tickAppSources(now: Date): void {
     this.#appFetches.tick(now);
   }
 
-  /** The state of a dataset's app source for the viewer. `row` is its stored state. */
+  /** Returns the state of a dataset's app source for the viewer. `row` is the stored state. */
   appView(artifact: LiveArtifact, name: string, row: SourceRow): LiveAppSourceState {
     return appView(this, artifact, name, row);
   }
@@ -571,17 +585,17 @@ export class LiveArtifacts {
     return appAllOk(this, artifact);
   }
 
-  /** Notes which of the daemon's own figures an event may have changed. */
+  /** Checks whether an event may have changed the daemon's own figures, and updates them later if so. */
   onEvent(event: ServerEvent): void {
     this.#internalSources.onEvent(event);
   }
 
-  /** Computes the daemon's own figures for one dataset. */
+  /** Calculates the daemon's own figures for one dataset. */
   refreshNorvSource(artifactId: string, name: string, kind: NorvSourceKind): void {
     refreshNorvSource(this, artifactId, name, kind);
   }
 
-  /** The daemon's own figures as a person or round sees them. */
+  /** Returns the daemon's own figures as a person or round may see them. */
   norvValue(kind: NorvSourceKind, principal: Principal): unknown {
     return norvValue(this.engine.store, kind, principal);
   }

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { testAgent, testProject } from '#db/store/testing.ts';
 import { liveScene } from './testing.ts';
 
-test('changes members only when all of them are right', () => {
+test('changes members only if all given names are valid', () => {
   const { live, store, ada, addAgent, eventsOf } = liveScene({ datasets: { a: {} } });
   const bo = addAgent('Bo');
   const mia = store.addUser('Mia');
@@ -27,14 +27,14 @@ test('changes members only when all of them are right', () => {
   const updates = eventsOf('artifact.updated').length;
   live.setMaintainer('art_1', 'Bo', 'human');
   expect(eventsOf('artifact.updated')).toHaveLength(updates);
-  // Taking out the creator leaves it a contributor.
+  // The artifact's creator cannot be removed completely and remains a contributor.
   expect(change([], ['Ada'])()).toHaveLength(2);
   expect(live.mayWrite(live.artifact('art_1'), addAgent('Cem'))).toBe(
     'An „Brett“ wirkst du nicht mit — der Pfleger (Bo) oder der Nutzer kann dich dazuholen.',
   );
 });
 
-test('an archived agent hands its pages on, and the files of all of them move', () => {
+test('pages of an archived agent get another maintainer, and their files are moved', () => {
   const { live, store, ada, chat, addAgent } = liveScene({ datasets: { a: {} } });
   const [bo, cem] = [addAgent('Bo'), addAgent('Cem')];
   const values = { id: 'art_2', agentId: ada, chatId: chat.id, title: 'Allein', path: '/2', bytes: 1 };
@@ -56,7 +56,7 @@ test('an archived agent hands its pages on, and the files of all of them move', 
   ]);
   expect(live.artifactsOf(bo)).toHaveLength(1);
 
-  // Without a stored change, the next active agent takes over.
+  // Another active agent becomes the maintainer without any stored change.
   store.archiveAgent(bo);
   expect(live.maintainer(artifact)).toBe(cem);
   expect(live.summaries()).toMatchObject([{ agentId: cem }]);
@@ -64,7 +64,7 @@ test('an archived agent hands its pages on, and the files of all of them move', 
   expect([live.maintainer(artifact), live.members(artifact), live.summaries()]).toEqual([bo, [], []]);
 });
 
-test('the agents of a project work on its pages, the lead first', () => {
+test('the agents of a project are members of its pages, beginning with the lead', () => {
   const { store, live, ada, addAgent } = liveScene();
   const [bo, cem] = [addAgent('Bo'), addAgent('Cem')];
   const projectId = testProject(store, 'prj_1', { lead: cem, members: [bo] });
@@ -77,7 +77,7 @@ test('the agents of a project work on its pages, the lead first', () => {
   ]);
 });
 
-test('a page opens after its only agent is deleted', async () => {
+test('a page can still be opened after its only agent was deleted', async () => {
   const { engine, live, store, ada, chat, eventsOf } = liveScene();
   const input = {
     content: '<!doctype html>Zahlen',

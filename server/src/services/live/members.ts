@@ -1,4 +1,4 @@
-/** Who works on an artifact: one maintainer, and any number of contributors. */
+/** The agents that work on an artifact: one maintainer, and any number of contributors. */
 
 import { OWNER_ID, type Principal } from '@norv/shared/people';
 import type { Artifact, ArtifactMember } from '@norv/shared/records/artifact';
@@ -9,7 +9,7 @@ import type { LiveArtifacts } from './index.ts';
 
 const NO_ARTIFACT = 'Artefakt nicht gefunden';
 
-/** The most artifacts that are handed on when their creator is archived. */
+/** The maximum number of artifacts that are transferred when their creator is archived. */
 const HANDED_ON_MAX = 10_000;
 
 export function isActive(store: Store, agentId: string | null | undefined): agentId is string {
@@ -18,8 +18,8 @@ export function isActive(store: Store, agentId: string | null | undefined): agen
 }
 
 /**
- * The stored maintainer, else the creator, else the first other agent that may work on the artifact. Archived agents
- * are passed over, so another one takes over without any stored change.
+ * Returns the maintainer: the stored one, else the creator, else the first other agent that may work on the artifact.
+ * Archived agents are skipped, so another agent becomes the maintainer without a stored change.
  */
 export function maintainerOf(store: Store, artifact: Artifact): string {
   const { maintainerId, agentId } = artifact;
@@ -57,7 +57,7 @@ function projectAgents(store: Store, { projectId }: Artifact): string[] {
   return projectId ? store.projectAgentIds(projectId) : [];
 }
 
-/** An id counts as written. A name counts in any case, and may begin with "@". */
+/** Finds an agent by its exact id, or by its name in any letter case, optionally with "@" before it. */
 export function resolveAgent(
   store: Store,
   reference: string,
@@ -72,12 +72,15 @@ export function resolveAgent(
 }
 
 export interface MemberChange {
-  /** Names or ids. */
+  /** Names or ids of agents. */
   add: string[];
   remove: string[];
 }
 
-/** Checks every entry before it changes anything. `by` is "human" or the id of the agent that asked. */
+/**
+ * Changes the members. Checks all entries before the first change. `by` is "human" or the id of the agent that
+ * requested it.
+ */
 export function setMembers(
   live: LiveArtifacts,
   artifactId: string,
@@ -89,7 +92,7 @@ export function setMembers(
   const principal = live.artifactPrincipal(artifact);
   const maintainer = live.maintainer(artifact);
   const added = change.add.map((reference) => resolveOrRefuse(store, reference, principal));
-  // Whom the principal no longer sees can still be taken out by id.
+  // An agent that the principal no longer sees can still be removed by its id.
   const removed = change.remove.map((reference) => resolveAgent(store, reference, principal) ?? reference);
   if (removed.includes(maintainer)) {
     throw new HttpError(400, 'Den Pfleger kannst du nicht herausnehmen — häng erst einen anderen ein.');
@@ -106,7 +109,7 @@ export function setMembers(
   return live.members(artifact);
 }
 
-/** The previous maintainer stays as a contributor. */
+/** Changes the maintainer. The previous one remains a contributor. */
 export function setMaintainer(
   live: LiveArtifacts,
   artifactId: string,
@@ -141,7 +144,9 @@ function resolveOrRefuse(store: Store, reference: string, principal: Principal):
   return agentId;
 }
 
-/** Who is woken, and which triggers need an approval, depends on the members. */
+/**
+ * Informs the viewers after a change of members, which also determine who is woken and which triggers need an approval.
+ */
 function announce(live: LiveArtifacts, artifact: Artifact): void {
   live.engine.store.afterCommit(() => {
     live.engine.emit({ type: 'artifact.updated', artifact });
@@ -149,7 +154,7 @@ function announce(live: LiveArtifacts, artifact: Artifact): void {
   });
 }
 
-/** The agent that the newest version of the page is from. */
+/** Returns the agent that created the newest version of the page. */
 export function pageAuthor(store: Store, artifact: Artifact): string {
   const author = valueStatement<string | null>(
     store.db,
@@ -159,8 +164,8 @@ export function pageAuthor(store: Store, artifact: Artifact): string {
 }
 
 /**
- * Hands on what an agent made. Its work folder goes into the archive, so the files of all its artifacts move out first,
- * also of those that nobody else works on: people still open them.
+ * Transfers the artifacts of an agent that is being archived. Its work folder is moved to the archive, so the files of
+ * all its artifacts are saved first. This includes artifacts without another agent, because people can still open them.
  */
 export function agentArchived(
   live: LiveArtifacts,

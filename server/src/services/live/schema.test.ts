@@ -5,7 +5,7 @@ import { appHash, carryWritable, normalizeSchema, sourceConfig } from './schema.
 const resolve = (reference: string) => (reference === 'Ada' ? 'agt_ada' : null);
 const APP = { kind: 'app', tool: 'mcp__apps__gmail__search_mail', input: '{"b":1,"a":2}' };
 
-test('keeps the known fields, cleaned, and drops the rest', () => {
+test('keeps the known fields in their normal form, and drops all others', () => {
   const schema = normalizeSchema(
     {
       extra: 1,
@@ -90,14 +90,14 @@ test.each<[unknown, string]>([
   expect(() => normalizeSchema(schema, resolve)).toThrow(message);
 });
 
-test('a revised schema keeps what people may write unless it says otherwise', () => {
+test('a revised schema keeps the datasets writable for people unless it says otherwise', () => {
   const previous = { datasets: { a: { writable: 'user' }, b: { writable: 'user' }, c: {} } } as const;
   const schema = normalizeSchema({ datasets: { a: {}, b: { writable: 'agent' }, c: {} } });
   expect(carryWritable(schema, previous)).toEqual(['a']);
   expect(schema.datasets).toEqual({ a: { writable: 'user' }, b: { writable: 'agent' }, c: {} });
 });
 
-test('stored texts of sources and approvals keep their form', () => {
+test('the stored forms of sources and fingerprints do not change', () => {
   const source: LiveAppSource = { kind: 'app', tool: 'gmail__search', input: { b: 1, a: 2 } };
   expect(sourceConfig({ kind: 'norv', what: 'tasks' })).toBe('{"what":"tasks"}');
   expect(sourceConfig(source)).toBe('{"input":{"a":2,"b":1},"pick":null,"tool":"gmail__search"}');

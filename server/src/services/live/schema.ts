@@ -1,6 +1,6 @@
 /**
  * The schema of a live artifact: its datasets, the actions of its page, and the triggers that wake agents.
- * `normalizeSchema` reads what an agent wrote and keeps only known fields. Everything else trusts the result.
+ * `normalizeSchema` checks what an agent wrote and keeps only known fields. All other code relies on that check.
  */
 
 import { createHash } from 'node:crypto';
@@ -24,7 +24,7 @@ import { parseSchedule } from '#base/time/schedule-language.ts';
 import { stable } from '#services/approval/policy/text.ts';
 import { clip, jsonText } from './text.ts';
 
-/** Finds the id of an agent by its name or id. */
+/** Returns the id of an agent that is given by name or id. */
 export type AgentResolver = (reference: string) => string | null;
 
 const NAME = /^[a-z][a-z0-9_]{0,39}$/;
@@ -36,8 +36,8 @@ const SCHEDULE_MAX_CHARS = 300;
 const PICK = /^\S{1,200}$/;
 
 /**
- * Checks the schema that an agent sent with a page. Throws 400 with a German sentence for the agent at the first fault.
- * Without a resolver no agent can be named.
+ * Checks the schema that an agent sent with a page. Throws 400 with a German message for the agent at the first invalid
+ * value. Without a resolver, the schema cannot name any agents.
  */
 export function normalizeSchema(raw: unknown, resolveAgent: AgentResolver = () => null): LiveSchema {
   const given = fields(raw);
@@ -52,8 +52,8 @@ export function normalizeSchema(raw: unknown, resolveAgent: AgentResolver = () =
 }
 
 /**
- * Lets a revised schema keep what people may write: an entry that says nothing about it stays as it was. Changes
- * `schema` and returns the names of these datasets, so call it once per save.
+ * Keeps datasets writable for people in a revised schema that does not mention the setting. Changes `schema` and
+ * returns the names of these datasets, so call it only once per save.
  */
 export function carryWritable(schema: LiveSchema, previous: LiveSchema | null | undefined): string[] {
   const carried: string[] = [];
@@ -66,7 +66,7 @@ export function carryWritable(schema: LiveSchema, previous: LiveSchema | null | 
   return carried;
 }
 
-/** The entry of that name, and never something inherited such as `constructor`. */
+/** Returns the entry with this name, but never an inherited property such as `constructor`. */
 export function ownEntry<T>(
   entries: Readonly<Record<string, T>> | null | undefined,
   name: string,
@@ -74,15 +74,18 @@ export function ownEntry<T>(
   return entries && Object.hasOwn(entries, name) ? entries[name] : undefined;
 }
 
-/** The text of a source in its stored row. An equal text means an unchanged source, so its form must never change. */
+/**
+ * Returns the text with which a source is stored. An equal text means that the source is unchanged, so the format must
+ * never change.
+ */
 export function sourceConfig(source: LiveSource): string {
   if (source.kind === 'norv') return JSON.stringify({ what: source.what });
   return stable({ tool: source.tool, input: source.input, pick: source.pick ?? null });
 }
 
 /**
- * The fingerprint of what a person confirms: the query, the connection that answers it, and the page that shows the
- * answer. It is stored with the approval, so its form must never change.
+ * Returns the fingerprint of what a person confirms: the query, the connection that answers it, and the page that shows
+ * the answer. It is stored with the approval, so its calculation must never change.
  */
 export function appHash(
   target: { connectionId: string; toolId: string } | null | undefined,
@@ -102,7 +105,7 @@ export function appHash(
   return createHash('sha256').update(stable(confirmed)).digest('hex').slice(0, 16);
 }
 
-/** The tools of all app sources. */
+/** Returns the names of the tools that the schema's app sources use. */
 export function appTools(schema: LiveSchema | null | undefined): Set<string> {
   const sources = Object.values(schema?.datasets ?? {}).map(({ source }) => source);
   return new Set(sources.flatMap((source) => (source?.kind === 'app' ? [source.tool] : [])));
@@ -112,7 +115,7 @@ function refuse(message: string): never {
   throw new HttpError(400, message);
 }
 
-// Datasets.
+// Datasets
 
 function readDatasets(given: Fields, resolveAgent: AgentResolver): Record<string, LiveDatasetSpec> {
   const names = Object.keys(given);
@@ -162,9 +165,10 @@ function readSource(name: string, given: Fields): LiveSource {
   );
 }
 
-/** The expected seconds between values; for an app source the time between its queries. */
+/** Returns the expected time between two values in seconds. For an app source, this is the time between its queries. */
 function readEvery(name: string, given: Fields, source: LiveSource | undefined): number | undefined {
-  // The daemon's own figures change only when something happens, and would turn overdue on a quiet day.
+  // The daemon's own figures change only when something happens, so with an interval they would be overdue on a quiet
+  // day.
   if (source?.kind === 'norv') return undefined;
   if (source?.kind !== 'app') {
     const { every } = given;
@@ -183,7 +187,7 @@ function readEvery(name: string, given: Fields, source: LiveSource | undefined):
   return Math.round(every);
 }
 
-/** Reads the query of an app. Whether the tool exists and only reads is tested when the page is saved. */
+/** Reads the query of an app source. Whether the tool exists and only reads data is checked when the page is saved. */
 export function appSourceOf(raw: Fields, name: string): LiveAppSource {
   const where = `Quelle von „${name}“`;
   const named = typeof raw.tool === 'string' ? raw.tool.trim() : '';
@@ -213,7 +217,7 @@ export function appSourceOf(raw: Fields, name: string): LiveAppSource {
   return { kind: 'app', tool, input, ...(pick && { pick }) };
 }
 
-// Actions and triggers.
+// Actions and triggers
 
 function readActions(given: Fields, resolveAgent: AgentResolver): Record<string, LiveActionSpec> {
   const names = Object.keys(given);
@@ -269,7 +273,7 @@ function readTriggers(
 const NEEDS_VALUE: ReadonlySet<unknown> = new Set<LiveTriggerOp>(['==', '!=', 'contains']);
 const NEEDS_NUMBER: ReadonlySet<unknown> = new Set<LiveTriggerOp>(['>', '>=', '<', '<=']);
 
-/** Reads when a trigger fires. `where` opens each refusal. */
+/** Reads when a trigger fires. Error messages begin with `where`. */
 function readWhen(where: string, when: Fields, datasets: LiveSchema['datasets']): LiveTriggerWhen {
   if (typeof when.schedule === 'string') {
     const schedule = when.schedule.trim();
@@ -323,7 +327,7 @@ function isNumeric(value: unknown): boolean {
   return typeof value === 'number' && Number.isFinite(value);
 }
 
-/** The trimmed text, cut to its first `max` characters; empty for anything else. */
+/** Returns the trimmed text, cut to `max` characters. Returns an empty text for any other value. */
 function shortText(value: unknown, max: number): string {
   return typeof value === 'string' ? cut(value.trim(), max) : '';
 }

@@ -1,4 +1,6 @@
-/** How fresh the data of a live artifact are. Computed from times and source states only, never from values. */
+/**
+ * Determines how up to date the data of a live artifact are. Uses only times and the states of sources, never values.
+ */
 
 import { freshSince, staleAt } from '@norv/shared/live/rules';
 import type { Artifact } from '@norv/shared/records/artifact';
@@ -9,9 +11,9 @@ import type { Store } from '#db/store/index.ts';
 import type { LiveArtifact, LiveArtifacts } from './index.ts';
 import { isActive } from './members.ts';
 
-/** When a dataset was written, and how its source is. */
+/** When a dataset was written, and the state of its source. */
 interface DatasetState {
-  /** Missing while it was never written. */
+  /** Missing if the dataset was never written. */
   updated?: Timestamp;
   rev?: number;
   source?: { kind: string; status: string; last_ok: Timestamp | null };
@@ -19,9 +21,10 @@ interface DatasetState {
 
 const WORST_LAST: readonly LiveFreshness[] = ['empty', 'fresh', 'overdue', 'error'];
 
-/** The time in milliseconds from which the value counts as overdue; null if it never does. */
+/** Returns the time from which the value is overdue, in epoch milliseconds. Null if it is never overdue. */
 export function overdueFrom(spec: LiveDatasetSpec, { updated, source }: DatasetState): number | null {
-  // The daemon's own figures change only when something happens. Older schemas may still give them an interval.
+  // The daemon's own figures change only when something happens, but older schemas may still contain an interval for
+  // them.
   if (!updated || !spec.every || spec.source?.kind === 'norv') return null;
   const checked = spec.source && source?.kind === 'app' ? source.last_ok : null;
   return staleAt(freshSince({ updated, checked }) || updated, spec.every);
@@ -39,7 +42,7 @@ export function summaryOf(live: LiveArtifacts, artifact: Artifact): LiveSummary 
   return toSummary(live, artifact, states ?? new Map());
 }
 
-/** Those of all live artifacts, except where everybody who worked on one is archived. */
+/** Returns the summaries of all live artifacts, except those whose agents are all archived. */
 export function allSummaries(live: LiveArtifacts): LiveSummary[] {
   const { store } = live.engine;
   const artifacts = store.liveArtifacts();
@@ -59,7 +62,7 @@ function toSummary(
   let worst = 0;
   let firstOverdue = Number.POSITIVE_INFINITY;
   let updated: Timestamp | null = null;
-  // Rows that the schema doesn't name are kept for later and count for nothing.
+  // Ignore stored datasets that the schema does not contain. They are only kept for a later schema.
   for (const [name, spec] of Object.entries(artifact.schema?.datasets ?? {})) {
     const state = states.get(name) ?? {};
     const freshness = freshnessOf(spec, state, now);
@@ -79,7 +82,7 @@ function toSummary(
   };
 }
 
-/** How fresh each dataset of the schema is now. Reads no values. */
+/** Returns how up to date each dataset of the schema is. Reads no values. */
 export function freshnessByDataset(
   live: LiveArtifacts,
   { id, schema }: LiveArtifact,
@@ -108,7 +111,7 @@ export function stateKey(live: LiveArtifacts, artifact: LiveArtifact, names: rea
 const specOf = ({ datasets }: LiveSchema, name: string): LiveDatasetSpec =>
   (Object.hasOwn(datasets, name) ? datasets[name] : undefined) ?? {};
 
-/** By artifact and dataset, for one artifact or all live ones. */
+/** Returns the states by artifact and dataset, for one artifact or for all live ones. */
 function readStates(store: Store, artifactId: string | null): Map<string, Map<string, DatasetState>> {
   const states = new Map<string, Map<string, DatasetState>>();
   const stateAt = (artifact: string, name: string): DatasetState => {

@@ -4,7 +4,7 @@ import { triggerSlotKey } from '#db/store/live-artifact-keys.ts';
 import { normalizeSchema } from './schema.ts';
 import { liveScene } from './testing.ts';
 
-test('what people typed survives schemas that leave it out, unseen', () => {
+test('data that people entered are kept but hidden while the schema does not contain their dataset', () => {
   const { live, store, write, eventsOf } = liveScene({
     datasets: { cards: { writable: 'user' }, total: {} },
   });
@@ -27,7 +27,7 @@ test('what people typed survives schemas that leave it out, unseen', () => {
   expect(live.userWrite('art_1', 'cards', [], { origin: 'user' }).rev).toBe(2);
 });
 
-test('app data go when a schema drops their tool or binds them no longer', () => {
+test('app data are deleted when the schema no longer uses their tool or no longer protects them', () => {
   const { live, store } = liveScene();
   const mail = (tool: string): LiveSchema['datasets'][string] => ({
     source: { kind: 'app', tool, input: {} },
@@ -53,7 +53,7 @@ test('app data go when a schema drops their tool or binds them no longer', () =>
   ).toBe(0);
 });
 
-test('a schema invites the agents it newly names, and never again whom the person removed', () => {
+test('a schema adds the agents that it names for the first time, but not those that a person has removed', () => {
   const { live, store, ada, addAgent } = liveScene();
   const [bo, cem] = [addAgent('Bo'), addAgent('Cem')];
   const members = () => live.members(store.artifact('art_1')!).map(({ agentId }) => agentId);
@@ -68,7 +68,7 @@ test('a schema invites the agents it newly names, and never again whom the perso
   expect(live.effectiveOwner(live.artifact('art_1'), 'a')).toBe(ada);
 });
 
-test('triggers begin with the present state, and a new schedule catches nothing up', () => {
+test('new triggers start with the current state, and a new schedule does not catch up earlier times', () => {
   const { live, store, write } = liveScene({ datasets: { n: {} } });
   write('n', 12);
   const schema = (at: string): LiveSchema => ({
@@ -84,7 +84,7 @@ test('triggers begin with the present state, and a new schedule catches nothing 
   expect([live.ruleState('art_1', 'high'), live.ruleState('art_1', 'none')]).toEqual([true, false]);
   const names = ['same', 'moved', 'gone', '~u:mine', '~push:mine'];
   for (const name of names) store.writeHeartbeat(triggerSlotKey('art_1', name));
-  // An id holds "_", which must not match any character.
+  // Ids contain "_", which must not work as a wildcard.
   store.writeHeartbeat(triggerSlotKey('artX1', 'same'));
   live.setRuleState('art_1', 'gone', true);
   live.setRuleState('art_1', '~u:mine', true);
@@ -95,13 +95,13 @@ test('triggers begin with the present state, and a new schedule catches nothing 
   expect([live.ruleState('art_1', 'gone'), live.ruleState('art_1', '~u:mine')]).toEqual([null, true]);
   live.disable('art_1');
   expect(slots()).toEqual(['artX1:same', 'art_1:~push:mine']);
-  // Only a person lets the notices count afresh.
+  // The counts of notifications are reset only when a person switches live off.
   live.setLive('art_1', true);
   live.setLive('art_1', false);
   expect(slots()).toEqual(['artX1:same']);
 });
 
-test('setting up is quiet until its last event, and leaves nothing behind when it fails', () => {
+test('setting up an artifact fires no triggers until its last event, and changes nothing if it fails', () => {
   const { live, store, engine } = liveScene({ datasets: { a: {} } });
   const quiet: [string, boolean][] = [];
   engine.bus.on('event', ({ type }) => quiet.push([type, live.quietNow('art_1')]));
@@ -129,7 +129,7 @@ test('setting up is quiet until its last event, and leaves nothing behind when i
   expect([quiet.length, live.quietNow('art_1')]).toEqual([4, false]);
 });
 
-test('the person switches live off and on, pins it and leaves instructions', () => {
+test('a person can switch live off and on, pin the page and store instructions', () => {
   const { live, store, chat, ada } = liveScene();
   expect(() => live.setLive('art_1', true)).toThrow('war nie live');
   expect(() => live.setPinned('art_1', true)).toThrow('„Brett“ ist kein Live-Artefakt.');

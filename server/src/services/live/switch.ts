@@ -1,4 +1,4 @@
-/** Making an artifact live, giving it a new schema, and switching it off and on again. */
+/** Makes an artifact live, replaces its schema, and switches live off and on again. */
 
 import { parseJson } from '@norv/shared/json';
 import { PUSH_RULE_PREFIX } from '@norv/shared/live/limits';
@@ -19,8 +19,8 @@ const NO_ARTIFACT = 'Artefakt nicht gefunden';
 const INSTRUCTIONS_MAX_CHARS = 4000;
 
 /**
- * Stores the schema and fits members, data, sources and triggers to it, all or nothing. The artifact is quiet until
- * the last event is out, so nothing that this writes or announces wakes anybody.
+ * Stores the schema and updates members, data, sources and triggers to match it, in one transaction. Until the last
+ * event was emitted, the artifact counts as being set up, so none of these changes wakes an agent.
  */
 export function enable(live: LiveArtifacts, artifactId: string, schema: LiveSchema): Artifact {
   const { store } = live.engine;
@@ -50,8 +50,8 @@ export function enable(live: LiveArtifacts, artifactId: string, schema: LiveSche
 }
 
 /**
- * A dataset that people filled and that an earlier schema left out comes back as theirs. The previous schema no longer
- * says so, but only such data were kept.
+ * Makes a dataset writable for people again if an earlier schema had left it out. The previous schema no longer shows
+ * that people filled it, but only such data are kept while a schema leaves them out.
  */
 function keepPeoplesRight(
   store: Store,
@@ -67,7 +67,10 @@ function keepPeoplesRight(
   }
 }
 
-/** Whom an earlier schema named already was invited then, and may have been removed by the person since. */
+/**
+ * Adds the agents that the schema names for the first time as members. An agent that the previous schema named was
+ * added then, and a person may have removed it since.
+ */
 function inviteNamedAgents(live: LiveArtifacts, artifact: Artifact, previous: LiveSchema | null): void {
   const { store } = live.engine;
   const earlier = namedAgents(previous);
@@ -89,9 +92,9 @@ function namedAgents(schema: LiveSchema | null | undefined): Set<string> {
 }
 
 /**
- * Removes the data that the schema no longer names, except for what people typed: that is kept unlisted until a schema
- * names it again. App data also go when a tool is no longer among the sources, because a value doesn't say which
- * connection it came from.
+ * Deletes the data that the schema no longer contains. Data that people entered are kept, but hidden until a schema
+ * contains their dataset again. All app data are deleted when a tool is no longer used, because a value does not tell
+ * from which connection it came.
  */
 function fitData(
   live: LiveArtifacts,
@@ -120,8 +123,8 @@ function storedRows(store: Store, artifactId: string): { name: string; app_bound
 }
 
 /**
- * Forgets the state of dropped triggers, but not that the person removed one. A trigger with another schedule begins
- * afresh, or it would catch up an appointment that it never had.
+ * Deletes the state of removed triggers, except the note that a person removed one. A trigger with a changed schedule
+ * starts again, because it would otherwise catch up times that were not in its schedule.
  */
 function fitTriggers(
   store: Store,
@@ -146,7 +149,7 @@ function scheduleOf(triggers: LiveSchema['triggers'], name: string): string | un
   return when && 'schedule' in when ? when.schedule : undefined;
 }
 
-/** Deletes the last appointments of the triggers with such a name. */
+/** Deletes the stored last times of the triggers that match. */
 function deleteSlots(store: Store, artifactId: string, which: (name: string) => boolean): void {
   const prefix = triggerSlotKey(artifactId, '');
   for (const key of store.heartbeatKeys(prefix)) {
@@ -154,7 +157,9 @@ function deleteSlots(store: Store, artifactId: string, which: (name: string) => 
   }
 }
 
-/** A condition that already holds must not fire just because its trigger is new. */
+/**
+ * Stores the current state of all conditions, so that a new trigger does not fire for a condition that is already true.
+ */
 function rememberConditions(live: LiveArtifacts, artifactId: string, { triggers = {} }: LiveSchema): void {
   const { store } = live.engine;
   const values = new Map<string, { value: unknown } | null>();
@@ -174,7 +179,9 @@ function rememberConditions(live: LiveArtifacts, artifactId: string, { triggers 
   }
 }
 
-/** Schedules begin afresh when live is switched on again. Data, members, approvals and pauses stay. */
+/**
+ * Ends the live state. Data, members, approvals and pauses are kept. Schedules start again when live is switched on.
+ */
 export function disable(live: LiveArtifacts, artifactId: string): Artifact {
   const { share, store } = live.engine;
   find(store, artifactId);

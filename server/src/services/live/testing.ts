@@ -8,7 +8,7 @@ import { testEngine } from '#engine/testing.ts';
 import type { SaveInput } from '#services/artifacts/types.ts';
 import { normalizeSchema } from './schema.ts';
 
-/** Saves a live page with its file, as an agent of the owner does. Returns the artifact. */
+/** Saves a live page with its file, in the name of an agent of the owner. Returns the artifact. */
 export async function saveLivePage(
   engine: Engine,
   schema: object,
@@ -22,7 +22,7 @@ export async function saveLivePage(
   return saved.artifact;
 }
 
-/** An engine with Ada and her HTML artifact `art_1`, which is live if a schema is given. */
+/** An engine with the agent Ada and her HTML artifact `art_1`. It is live if a schema is given. */
 export function liveScene(schema?: LiveSchema) {
   const test = testEngine();
   const { engine } = test;
@@ -44,7 +44,7 @@ export function liveScene(schema?: LiveSchema) {
   };
 }
 
-/** The same, with the wake-ups of agents noted instead of run. `pass` moves the clock and all timers together. */
+/** Like `liveScene`, but wake-ups of agents are only recorded. `pass` moves the clock and all timers. */
 export function wakeScene(schema: LiveSchema) {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());

@@ -1,11 +1,14 @@
 import { cut } from '@norv/shared/text';
 
-/** The text's first `length` characters, followed by "…" if it is longer. `truncate` counts the "…" as well. */
+/**
+ * Cuts the text to `length` characters and adds "…" to a cut one. Unlike with `truncate`, the "…" is not included in
+ * the length.
+ */
 export function clip(text: string, length: number): string {
   return text.length > length ? `${cut(text, length)}…` : text;
 }
 
-/** The JSON text of a value; that of null for a missing one. */
+/** Converts a value to JSON text. A missing value becomes "null". */
 export function jsonText(value: unknown): string {
   return JSON.stringify(value) ?? 'null';
 }

@@ -1,12 +1,12 @@
 import { attempt } from '#db/attempt.ts';
 import type { Store } from '#db/store/index.ts';
 
-/** While nothing can be stored, what is due is tried again after this time. */
+/** The time until the next attempt while nothing can be stored. */
 export const STORE_RETRY_MS = 60_000;
 
 /**
- * Runs `work` after `ms`. The timer doesn't keep the process alive, and does nothing once the database is closed. An
- * error is logged under the German name `step`, because nothing else catches what a timer throws.
+ * Runs `work` after `ms`. The timer does not keep the process alive, and does nothing after the database was closed.
+ * Errors are logged under the German name `step`, because nothing else catches them.
  */
 export function startTimer(store: Store, step: string, ms: number, work: () => void): NodeJS.Timeout {
   const timer = setTimeout(() => {

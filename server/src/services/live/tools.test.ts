@@ -37,7 +37,7 @@ test('an agent reads a whole board and changes one card of fifty', async () => {
   );
 });
 
-test('the tool takes values as models send them, and never empties a dataset by mistake', async () => {
+test('the tool accepts values in the forms that models send, and never clears a dataset by mistake', async () => {
   const { live, ada, chat, addAgent } = wakeScene({ datasets: { list: {} } });
   const tool = live.tool(ada, chat.id);
   const stored = async (args: object) => {
@@ -59,7 +59,7 @@ test('the tool takes values as models send them, and never empties a dataset by 
   );
 });
 
-test('what is too long for one reading is cut fairly, and says so', () => {
+test('values that are too long in total are cut to the same length and marked', () => {
   const { live, ada, write } = wakeScene({ datasets: { small: {}, big: {}, huge: {} } });
   write('small', 'ganz');
   write('big', '<'.repeat(20_000));
@@ -72,7 +72,7 @@ test('what is too long for one reading is cut fairly, and says so', () => {
   expect(text.isWellFormed()).toBe(true);
 });
 
-test('for a run of somebody else the artifact does not exist', async () => {
+test('an artifact does not exist for a run of another person', async () => {
   const { live, store, ada, chat } = wakeScene({ datasets: { n: {} } });
   const mia = store.addUser('Mia');
   const hers = testAgent(store, { name: 'Zoe', visibility: 'private' }, mia).chat.id;
@@ -92,7 +92,7 @@ test('for a run of somebody else the artifact does not exist', async () => {
   expect(await call(live.tool(ada, chat.id), { name: 'n', value: 1 })).toContain('aktualisiert');
 });
 
-test('members ask each other, and others only the maintainer', async () => {
+test('members can ask each other, and other agents can ask only the maintainer', async () => {
   const { live, engine, chat, ada, woken, addAgent, edit } = wakeScene({
     datasets: { n: { writable: 'user' } },
   });

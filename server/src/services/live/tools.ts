@@ -1,4 +1,4 @@
-/** The tools with which agents work on live artifacts. They answer in German sentences and never throw. */
+/** The tools with which agents work on live artifacts. They answer with German sentences and never throw. */
 
 import { errorText } from '@norv/shared/errors';
 import { parseJson } from '@norv/shared/json';
@@ -12,11 +12,11 @@ import type { LiveArtifacts } from './index.ts';
 import { ownEntry } from './schema.ts';
 import { clip } from './text.ts';
 
-/** The run that has the tools. */
+/** The run in which the tools are used. */
 export interface LiveToolRun {
   agentId: string;
   chatId: string | null;
-  /** The run was started by a webhook or an artifact. */
+  /** Whether the run was triggered by a webhook or an artifact. */
   external?: boolean;
 }
 
@@ -103,7 +103,7 @@ export const askTool = (live: LiveArtifacts, run: LiveToolRun): McpToolDef =>
 export const teamTool = (live: LiveArtifacts, run: LiveToolRun): McpToolDef =>
   define(TEAM_TEXT, 'Nicht geändert: ', changeTeam, live, run);
 
-/** `failed` opens the answer when a step refuses. */
+/** Defines a tool. If its function throws, the answer is the error message after `failed`. */
 function define(
   text: ToolText,
   failed: string,
@@ -125,7 +125,10 @@ function define(
   };
 }
 
-/** Artifacts of other people or rounds than the run's chat don't exist for the run: not even a title is shown. */
+/**
+ * Whether the artifact belongs to another person or round than the run's chat. Such an artifact must appear not to
+ * exist, so not even its title is shown.
+ */
 function isForeign(live: LiveArtifacts, { chatId }: LiveToolRun, { id }: Record<string, unknown>): boolean {
   const artifact = live.engine.store.artifact(asText(id));
   return artifact !== null && live.foreign(artifact, chatId);
@@ -143,7 +146,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   if (ownEntry(artifact.schema.datasets, name)?.source?.kind === 'app') {
     return `Nicht gespeichert: „${name}“ füllt Norvd selbst aus der App-Quelle — ändern nur über das Schema (\`artifact\`).`;
   }
-  // A call without a value would empty the dataset.
+  // Refuse a missing value, because it would clear the dataset.
   if (args.value === undefined) return 'Nicht gespeichert: value fehlt.';
 
   const op = args.op === 'merge' || args.op === 'append' ? args.op : 'set';
@@ -156,7 +159,7 @@ function writeData(live: LiveArtifacts, { agentId }: LiveToolRun, args: Record<s
   return `„${name}“ aktualisiert (${artifact.title}, rev ${newRev}). Der Nutzer sieht es live.`;
 }
 
-/** Some models send a list or an object as text. */
+/** Parses a list or an object that was sent as text, as some models do. */
 function jsonOf(value: unknown): unknown {
   if (typeof value !== 'string' || !/^\s*[[{]/.test(value)) return value;
   return parseJson(value) ?? value;

@@ -4,10 +4,10 @@ import type { Timestamp } from '@norv/shared/records/timestamp';
 
 const NONCE = /^[A-Za-z0-9_-]{8,64}$/;
 
-/** The state in a delivered page, with which it looks right also without a viewer. */
+/** The state that is embedded in a delivered page, so that the page shows data even without a viewer. */
 export interface BridgeBoot {
   artifactId: string;
-  /** Null also for one that no viewer would send. */
+  /** Identifies the load of the page. Null if the page was opened without a viewer or with an invalid nonce. */
   nonce: string | null;
   stamp: Timestamp;
   data: Record<string, unknown>;
@@ -16,7 +16,10 @@ export interface BridgeBoot {
   actions: string[];
 }
 
-/** App data are null here: outside of the viewer nothing would keep the page from carrying them away. */
+/**
+ * Builds the embedded state. App data are null here, because only the viewer prevents the page from sending them
+ * elsewhere.
+ */
 export function bridgeBoot(
   artifactId: string,
   schema: LiveSchema,

@@ -20,7 +20,7 @@ test.each([
   expect(result.slice(0, result.indexOf('<meta http-equiv'))).toBe(before);
 });
 
-test('a page that only looks like head tags is served at once', () => {
+test('a page with very many strings that look like head tags is processed quickly', () => {
   const start = performance.now();
   for (const part of ['<head ', '<!--', '<head><script', '<!doctype ', '<html ']) {
     injectBridge(part.repeat(2_000_000 / part.length), BOOT);
@@ -28,7 +28,7 @@ test('a page that only looks like head tags is served at once', () => {
   expect(performance.now() - start).toBeLessThan(1000);
 });
 
-test('the state in a page holds no app data and no tag', () => {
+test('the state embedded in a page contains no app data and cannot close its tag', () => {
   const schema: LiveSchema = {
     datasets: {
       mails: { source: { kind: 'app', tool: 'x', input: {} } },
@@ -63,7 +63,7 @@ test('the state in a page holds no app data and no tag', () => {
   expect(page).toContain('"total":"A\\u003c/script>$&\\u2028"');
 });
 
-test('a nonce counts as sealed only if its page never went out in another way', () => {
+test('a nonce counts as sealed only if its page was always delivered sealed', () => {
   const deliveries = new Deliveries();
   deliveries.note('a', 'art_1', true);
   deliveries.note('a', 'art_1', true);

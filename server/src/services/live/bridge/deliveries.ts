@@ -1,17 +1,19 @@
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 
-/** No viewer makes a longer one. */
+/** Longer nonces are not from a viewer. */
 const NONCE_MAX_CHARS = 64;
 
 /**
- * How the latest pages went out to viewers, by the nonce of each load. A viewer gives a page its app data only after
- * asking here. Lost with a restart, after which an open page gets none until it is loaded again.
+ * Records whether pages were delivered sealed, by the nonce of each load. Before a viewer gives a page its app data, it
+ * checks this record. The record is lost at a restart, and an open page then gets no app data until it is reloaded.
  */
 export class Deliveries {
-  /** In the order of the last delivery. */
+  /** The deliveries, ordered by their last use. */
   readonly #byNonce = new Map<string, { artifactId: string; sealed: boolean }>();
 
-  /** A nonce that once went out in another way never counts as sealed again. */
+  /**
+   * Records a delivery. A nonce that was once delivered unsealed or for another artifact never counts as sealed again.
+   */
   note(nonce: string, artifactId: string, sealed: boolean): void {
     if (nonce.length > NONCE_MAX_CHARS) return;
     const earlier = this.#byNonce.get(nonce);

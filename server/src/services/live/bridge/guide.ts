@@ -1,4 +1,4 @@
-/** Guide texts about live pages, for agents. Both are part of tool answers, so they name tools and fields exactly. */
+/** Texts for agents about live pages. Both are parts of tool answers, so names of tools and fields must be exact. */
 
 /**
  * Part of the artifact tool's description. Keep it short: the Claude command line cuts a description after 2,048
@@ -11,7 +11,7 @@ export const LIVE_SUMMARY =
   'schreibst mit artifact_data. Ohne live ist die Seite statisch, und localStorage ist kein Ersatz. Lies vor deinem ' +
   'ersten Live-Artefakt artifact_kit mit topic "live" (Schema, Brücke, Aktionen, Trigger, Team).';
 
-/** The answer of the artifact kit tool to the topic "live", up to the notes on the kit itself. */
+/** The answer of the artifact kit tool about the topic "live". The notes on the kit itself follow it. */
 export const LIVE_GUIDE = [
   'Ein Live-Artefakt ist eine HTML-Seite, die du mit live: true und einem schema speicherst. Nimm es für Dashboards und ' +
     'für jede Seite, deren Daten sich ändern oder die der Nutzer bedient. Seite und Daten sind getrennt: Neue Werte ' +

@@ -9,13 +9,13 @@ const SEALED_POLICY = SEALED_CSP_DIRECTIVES.join('; ');
 
 const BRIDGE_JS = `${sourceOf(bridgeScript)}();`;
 
-/** Elements whose content is text, in which a tag is none. */
+/** Elements that contain only text, in which a string that looks like a tag is not one. */
 const TEXT_ELEMENTS = ['script', 'style', 'title', 'textarea'];
 const TEXT_ELEMENT = new RegExp(`<(?:${TEXT_ELEMENTS.join('|')})`, 'i');
 
 /**
- * Puts state and script of the bridge into a page, before any script of its own. The policy stands in the page as well,
- * because a downloaded file and the phone app's view have no header.
+ * Inserts the bridge's state and script into a page, before the page's own scripts. Also inserts the content policy,
+ * because a downloaded file and the phone app's view have no HTTP headers.
  */
 export function injectBridge(page: string, boot: BridgeBoot, { sealed = false } = {}): string {
   const block =
@@ -31,7 +31,10 @@ export function injectBridge(page: string, boot: BridgeBoot, { sealed = false } 
   return insertAt(/^\s*<!doctype[^>]*>/i.exec(page)?.[0].length ?? 0, block);
 }
 
-/** Where the first start tag of that name ends. 0 without one, and when it stands in a script or another text. */
+/**
+ * Returns the position after the first start tag with this name. Returns 0 if there is none, or if it is inside a
+ * script or another text element.
+ */
 function tagEnd(page: string, name: string): number {
   const tag = findOpenTag(page, name);
   if (!tag) return 0;

@@ -5,7 +5,7 @@ type Theme = 'light' | 'dark' | null;
 type Activity = Omit<LiveActivity, 'agentName' | 'reply'> & { agent: string | null };
 type Listener = (...given: unknown[]) => void;
 
-/** A message from the viewer. Only `type` is certain. */
+/** A message from the viewer. Only its type was checked. */
 interface Incoming {
   norv?: unknown;
   type?: unknown;
@@ -23,9 +23,12 @@ interface Incoming {
 }
 
 /**
- * Gives a live page the object `window.norv`. Runs in the page before its own scripts, and reaches nothing outside
- * itself. The page talks to the window around it by messages, first over the window and then over a channel of its own,
- * which ends with the document: what a later document in the same frame sends or receives is never taken for this page's.
+ * Gives a live page the object `window.norv`. This function is inserted into the page as text and runs before the
+ * page's own scripts, so it must not use anything outside itself.
+ *
+ * The page exchanges messages with the window around it, first through `postMessage` and then through its own message
+ * channel. That channel ends with the document, so a later document in the same frame can neither read nor send this
+ * page's messages.
  */
 export function bridgeScript(): void {
   const ANSWER_MS = 30_000;
@@ -56,7 +59,7 @@ export function bridgeScript(): void {
     try {
       boot = JSON.parse(document.getElementById('norv-data')?.textContent ?? '');
     } catch {
-      // The page then begins empty.
+      // Without a readable state, the page starts without data.
     }
     return boot ?? {};
   }
@@ -65,7 +68,7 @@ export function bridgeScript(): void {
     return Object.hasOwn(entries, name) ? entries[name] : undefined;
   }
 
-  /** An error in a callback of the page must not keep the others from being called. */
+  /** Calls a callback of the page. An error in one callback must not prevent the others from being called. */
   function call(fn: Listener, ...given: unknown[]): void {
     try {
       fn(...given);
@@ -85,7 +88,7 @@ export function bridgeScript(): void {
     for (const { fn } of [...activityListeners]) call(fn, activity, [...working.values()]);
   }
 
-  /** Adds a listener and returns the function that removes it again. */
+  /** Adds a listener. Returns a function that removes it. */
   function listen<T>(listeners: Set<T>, listener: T): () => void {
     listeners.add(listener);
     return () => void listeners.delete(listener);
@@ -148,7 +151,7 @@ export function bridgeScript(): void {
     const reqId = lastRequest;
     return new Promise((resolve, reject) => {
       const sent = { ...message, norv: 1, reqId };
-      // Throws, and so rejects, if the page's value can't be sent.
+      // `postMessage` throws if the page's value cannot be sent, which rejects the promise.
       if (port) port.postMessage(sent);
       else window.parent.postMessage(sent, '*');
       pending.set(reqId, { resolve, reject });
@@ -158,7 +161,10 @@ export function bridgeScript(): void {
     });
   }
 
-  /** Only after the page's own load: the viewer takes every later load of the frame for another document. */
+  /**
+   * Tells the viewer that the page is ready. Call it only after the page has loaded, because the viewer treats any
+   * later load of the frame as another document.
+   */
   function announce(): void {
     const message = { norv: 1, type: 'ready', nonce: boot.nonce ?? null };
     if (typeof MessageChannel === 'undefined') {

@@ -1,4 +1,4 @@
-/** Reads the rules that people send. Throws 400 with a German sentence at the first fault. */
+/** Checks the rules that people send. Throws 400 with a German message at the first invalid value. */
 
 import { type Fields, fields, isRecord } from '@norv/shared/json';
 import type { LivePushWhen, LiveRuleSpec, LiveRuleWhen, LiveTriggerWhen } from '@norv/shared/records/live';
@@ -14,7 +14,7 @@ const LABEL_MAX_CHARS = 60;
 const INSTRUCTION_MAX_CHARS = 1000;
 const SHOWN_CHARS = 80;
 
-/** Makes the name under which a new rule is stored from its label: "Tickets zählen" becomes "tickets_zaehlen". */
+/** Creates the name under which a new rule is stored from its label: "Tickets zählen" becomes "tickets_zaehlen". */
 export function newName(label: string, rules: RuleMap): string {
   const letters = label
     .toLowerCase()
@@ -89,9 +89,9 @@ function readRed({ schema }: LiveArtifact, { dataset }: Fields): { dataset: stri
   return { dataset, red: true };
 }
 
-/** Schedules, changes and conditions follow the rules of the schema, and are refused in its words. */
+/** Checks a schedule, change or condition with the function for schemas, so that limits and messages are the same. */
 function readSchemaWhen({ schema }: LiveArtifact, name: string, when: Fields): LiveTriggerWhen {
-  // Without their owners, of whom one may be archived by now.
+  // Leave out the owners, because one of them may be archived by now, and the schema check would refuse it.
   const datasets = Object.entries(schema.datasets).map(([dataset, { source, every }]) => [
     dataset,
     { source, ...(source && { every }) },

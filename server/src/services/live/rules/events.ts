@@ -1,4 +1,6 @@
-/** Looks for occasions of people's rules: finished tasks, datasets that turn red, calls of the webhook, new data. */
+/**
+ * Detects the events for which people's rules fire: finished tasks, datasets that turn red, webhook calls and new data.
+ */
 
 import type { ServerEventOf } from '@norv/shared/events';
 import { fields, parseJson } from '@norv/shared/json';
@@ -22,7 +24,7 @@ const TITLE_MAX_CHARS = 80;
 const DONE_KEY = 'artifact-task-done';
 const DONE_IDS_MAX = 100;
 
-// Tasks.
+// Finished tasks
 
 export function taskUpdated(rules: ArtifactRules, task: Task): void {
   const { engine } = rules;
@@ -34,7 +36,7 @@ export function taskUpdated(rules: ArtifactRules, task: Task): void {
     const matching = [...artifactRules].filter(
       ([, rule]) => isTriggerRule(rule) && watchesTask(rule, task, finished),
     );
-    // An artifact isn't woken by tasks that its own wake-up created.
+    // Tasks that the artifact's own wake-up created must not wake the artifact again.
     if (matching.length === 0 || rules.wokenBy(id) === artifactId) continue;
     const artifact = live.findLive(artifactId);
     if (!artifact || !store.inContext(chatId, live.artifactPrincipal(artifact))) continue;
@@ -47,7 +49,8 @@ export function taskUpdated(rules: ArtifactRules, task: Task): void {
 }
 
 function watchesTask({ when, updated }: LiveRuleSpec, task: Task, finished: Timestamp): boolean {
-  // A rule from a time when the clock was ahead is no newer than the task.
+  // Ignore tasks that ended before the rule was changed. If the clock was ahead at that time, the rule's date is in the
+  // future and does not count.
   const isNewer = updated && updated > finished && updated <= now();
   if (!('task' in when) || isNewer) return false;
   const { agent, project } = when.task;
@@ -55,8 +58,9 @@ function watchesTask({ when, updated }: LiveRuleSpec, task: Task, finished: Time
 }
 
 /**
- * A finished task is reported again whenever anything of it changes. Remembers the newest time and its tasks. After the
- * clock was set back, that time may lie in the future: then it no longer counts, or no task would be new until then.
+ * Whether the task has just finished. A finished task is reported again after every change, so the newest end time and
+ * its tasks are stored. If the clock was set back and that time is in the future, it is ignored, because no task would
+ * count as new until then.
  */
 function isNewlyDone(store: Store, taskId: string, finished: Timestamp): boolean {
   const mark = fields(parseJson(store.readHeartbeat(DONE_KEY)?.value));
@@ -70,7 +74,7 @@ function isNewlyDone(store: Store, taskId: string, finished: Timestamp): boolean
   return true;
 }
 
-// Datasets that turn red.
+// Datasets that turn red
 
 export function tickRedRules(rules: ArtifactRules): void {
   const { live, store } = rules.engine;
@@ -95,9 +99,9 @@ export function tickRedRules(rules: ArtifactRules): void {
   }
 }
 
-// Webhooks.
+// Webhooks
 
-/** `excerpt` is what came, marked as outside data. */
+/** Queues the rules that fire at a webhook call. `excerpt` is the content of the call, marked as outside data. */
 export function webhookCalled({ engine }: ArtifactRules, artifactId: string, excerpt: string): void {
   for (const [name, { when }] of readRules(engine.store, artifactId)) {
     if (!('webhook' in when)) continue;
@@ -106,7 +110,7 @@ export function webhookCalled({ engine }: ArtifactRules, artifactId: string, exc
   }
 }
 
-// Push rules after a write.
+// Push rules after a write
 
 export function dataChanged(rules: ArtifactRules, event: ServerEventOf<'artifact.data'>): void {
   const { live, store } = rules.engine;
@@ -120,7 +124,7 @@ export function dataChanged(rules: ArtifactRules, event: ServerEventOf<'artifact
 
   const isQuiet = live.quietNow(artifactId);
   const origin = event.dataset?.origin;
-  // The event leaves out large values.
+  // The event does not contain large values, so read them from the store.
   const value = event.dataset?.large ? storedValue(store, artifact, dataset)?.value : event.dataset?.value;
   for (const [name, rule] of watching) {
     const { when } = rule;

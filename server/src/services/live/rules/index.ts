@@ -1,11 +1,11 @@
 /**
- * People's own rules on a live artifact: when to wake an agent, and when to be told.
+ * People's own rules for a live artifact: when to wake an agent, and when to send the person a notification.
  *
- * Rules are stored beside the schema, so that the maintainer, who replaces the schema with every revision, can't change
- * them. A rule that wakes an agent goes through the same waiting times, limits and approval as a trigger of the schema.
- * A rule that notifies sends its person a notice, and wakes nobody.
+ * The rules are not part of the schema, because the maintainer replaces the schema with every revision and must not
+ * change them. A rule that wakes an agent has the same delays, limits and approvals as a trigger of the schema. A push
+ * rule only sends its person a notification.
  *
- * The service listens to the events of tasks and data. An error there never reaches the write that caused the event.
+ * The service listens to events of tasks and data. An error in it does not affect the write that caused the event.
  */
 
 import type { ServerEvent } from '@norv/shared/events';
@@ -25,7 +25,7 @@ const WOKEN_TASKS_MAX = 5000;
 
 export class ArtifactRules {
   readonly engine: Pick<Engine, 'bus' | 'emit' | 'live' | 'now' | 'push' | 'store'>;
-  /** The artifact whose wake-up created a task, by task. */
+  /** The artifact whose wake-up created a task, by task id. */
   readonly #wokenTasks = new Map<string, string>();
 
   constructor(engine: ArtifactRules['engine']) {
@@ -33,14 +33,14 @@ export class ArtifactRules {
     engine.bus.on('event', (event) => this.#listen(event));
   }
 
-  // Rules that wake agents. The values of a rule come as they were sent.
+  // Rules that wake agents. Their values are checked here, so pass them as they were sent.
 
-  /** By runtime name, in the order in which they were created. */
+  /** Returns the rules that wake agents, by runtime name and in the order of their creation. */
   entries(artifactId: string): [string, LiveRuleSpec][] {
     return triggerRules(readRules(this.engine.store, artifactId));
   }
 
-  /** The same for all artifacts that have rules, with one query. */
+  /** Like `entries`, for all artifacts with rules in one query. */
   allTriggerRules(): Map<string, [string, LiveRuleSpec][]> {
     const all = [...readAllRules(this.engine.store)];
     return new Map(all.map(([artifactId, rules]) => [artifactId, triggerRules(rules)]));
@@ -63,12 +63,12 @@ export class ArtifactRules {
     return triggers.remove(this, artifactId, name, userId);
   }
 
-  /** The schedules that wake this agent, on artifacts that the person sees. */
+  /** Returns the schedules that wake this agent, on artifacts that the person can see. */
   schedulesFor(agentId: string, userId: string): ArtifactScheduleRef[] {
     return schedulesFor(this, agentId, userId);
   }
 
-  // Rules that notify their person.
+  // Push rules, which notify their person
 
   pushStatesFor(artifactId: string, userId: string): LivePushRuleState[] {
     return push.pushStatesFor(this, artifactId, userId);
@@ -86,24 +86,27 @@ export class ArtifactRules {
     push.removePush(this, artifactId, name, userId);
   }
 
-  /** Lets the limits of the push rules begin afresh, when a person switches live off. */
+  /** Resets the limits of the push rules. Called when a person switches live off. */
   resetPush(artifactId: string): void {
     push.resetPush(this, artifactId);
   }
 
-  // Occasions.
+  // Events for which rules fire
 
-  /** Looks for datasets that have turned red. Called once a minute. */
+  /** Detects datasets that have turned red. Called once a minute. */
   tick(): void {
     events.tickRedRules(this);
   }
 
-  /** Call after a webhook has written. `excerpt` is what came, marked as outside data. */
+  /** Call after a webhook has written data. `excerpt` is the content of the call, marked as outside data. */
   webhookCalled(artifactId: string, excerpt: string): void {
     events.webhookCalled(this, artifactId, excerpt);
   }
 
-  /** The task came from the artifact's own wake-up, so its end doesn't wake the artifact again. */
+  /**
+   * Records that the artifact's own wake-up created a task, so that the end of the task does not wake the artifact
+   * again.
+   */
   noteWakeTask(taskId: string, artifactId: string): void {
     this.#wokenTasks.set(taskId, artifactId);
     if (this.#wokenTasks.size <= WOKEN_TASKS_MAX) return;
@@ -111,12 +114,12 @@ export class ArtifactRules {
     if (oldest) this.#wokenTasks.delete(oldest);
   }
 
-  /** The artifact whose wake-up created the task. */
+  /** Returns the artifact whose wake-up created the task. */
   wokenBy(taskId: string): string | undefined {
     return this.#wokenTasks.get(taskId);
   }
 
-  /** Hears every streamed word, so it looks at the type first. */
+  /** Receives every event, including each streamed word, so it checks the type first. */
   #listen(event: ServerEvent): void {
     if (event.type === 'task.updated') {
       this.#check('Auftrag-fertig-Trigger', () => events.taskUpdated(this, event.task));

@@ -1,4 +1,4 @@
-/** The rules with which people let themselves be notified. They wake no agent. */
+/** Push rules, with which people get notifications about an artifact. They wake no agent. */
 
 import type { Fields } from '@norv/shared/json';
 import { LIVE_LIMITS, PUSH_RULE_PREFIX } from '@norv/shared/live/limits';
@@ -21,10 +21,10 @@ import { bareName, isPushRule, type RuleMap, readRules, saveRules } from './stor
 
 type RulesEngine = ArtifactRules['engine'];
 
-/** The most notices of one rule. */
+/** The limits for the notifications of one rule. */
 const PUSH_LIMITS = { perDay: 20, everyMs: 5 * 60_000 };
 
-/** The key of a rule's count of the day. */
+/** The key-value entry with the number of a rule's notifications today. */
 const countKey = (artifactId: string, name: string): string =>
   triggerSlotKey(artifactId, PUSH_RULE_PREFIX + name);
 
@@ -44,7 +44,7 @@ export function createPush(
   apply(engine, artifact, rules, name, given, userId, 'artifact.push_rule_created');
 }
 
-/** The person who changes a rule gets its notices from then on. Its limits go on counting. */
+/** Changes a push rule. From now on, the person who changed it gets its notifications. Its limits are not reset. */
 export function updatePush(
   { engine }: ArtifactRules,
   artifactId: string,
@@ -120,7 +120,10 @@ export function resetPush({ engine: { store } }: ArtifactRules, artifactId: stri
   });
 }
 
-/** The push rules that a person may see: all of them for whom the artifact belongs to, else their own. */
+/**
+ * Returns the push rules that a person may see: all rules for the person who owns the artifact, and their own for
+ * others.
+ */
 export function pushStatesFor(
   { engine: { live, store, now } }: ArtifactRules,
   artifactId: string,
@@ -154,7 +157,7 @@ export function pushStatesFor(
   });
 }
 
-/** Tells the rule's person, if they still see the artifact and the rule hasn't told them too often. */
+/** Notifies the rule's person, unless they can no longer see the artifact or the rule's limits are reached. */
 export function notify(
   rules: ArtifactRules,
   artifact: LiveArtifact,
@@ -174,7 +177,7 @@ export function notify(
   const row = triggerRows(store, id, runtimeName).get(runtimeName);
   const today = berlinDay(now);
   const count = dayCount(store, countKey(id, name), today);
-  // By the distance, since the clock may have been set back.
+  // Use the absolute difference, because the clock may have been set back.
   const sinceLast = row?.last_fired ? Math.abs(now.getTime() - Date.parse(row.last_fired)) : null;
   if ((sinceLast !== null && sinceLast < PUSH_LIMITS.everyMs) || count >= PUSH_LIMITS.perDay) {
     store.transaction(() => {
@@ -183,7 +186,7 @@ export function notify(
         `INSERT INTO artifact_triggers (artifact_id, name, last_skipped) VALUES (?, ?, ?)
          ON CONFLICT (artifact_id, name) DO UPDATE SET last_skipped = excluded.last_skipped`,
       ).run(id, runtimeName, time);
-      // One entry per blocked stretch: a dataset may change every second.
+      // Log only the first blocked notification in a row, because a dataset may change every second.
       if (!row?.last_skipped) store.audit('norv', 'artifact.push_skipped', id, { name, user: userId }, time);
     });
     return;

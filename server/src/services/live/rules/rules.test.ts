@@ -54,7 +54,7 @@ test('a rule gets its name from its label, and keeps it', () => {
   expect(() => rules.remove('art_1', '~u:constructor')).toThrow('Trigger „constructor“ gibt es nicht.');
 });
 
-test('faults of a rule are refused with a reason', () => {
+test('an invalid rule is refused with a reason', () => {
   const { rules } = scene();
   const trigger = (rule: object) => () => rules.create('art_1', { instruction: 'x', ...rule }, OWNER_ID);
   const push = (when: object) => () => rules.createPush('art_1', { label: 'Neu', when }, OWNER_ID);
@@ -75,7 +75,7 @@ test('faults of a rule are refused with a reason', () => {
   expect([rules.entries('art_1'), rules.pushStatesFor('art_1', OWNER_ID)]).toEqual([[], []]);
 });
 
-test('a person wakes any agent at once, and a revision of the page leaves the rule alone', () => {
+test("a person's rule can wake any agent without approval, and a new page revision does not change it", () => {
   const { rules, live, woken, ada, addAgent, edit, pass } = scene();
   const bo = addAgent('Bo');
   const when = { dataset: 'n', op: '>', value: 10 };
@@ -107,7 +107,7 @@ test('a person wakes any agent at once, and a revision of the page leaves the ru
   expect([rules.schedulesFor(bo, OWNER_ID), rules.schedulesFor(ada, 'usr_x')]).toEqual([[], []]);
 });
 
-test('a finished task wakes once, and never the artifact that it came from', () => {
+test('a finished task fires a rule once, but never for the artifact whose wake-up created the task', () => {
   const { rules, store, woken, ada, finish, passSeconds, pass } = scene();
   const project = testProject(store, 'prj_1', { lead: ada });
   const rule = { when: { task: { agent: ada, project } }, instruction: 'Trag es ein' };
@@ -130,7 +130,7 @@ test('a finished task wakes once, and never the artifact that it came from', () 
   expect(woken[0]?.text).toContain('(Auftrag „Bericht ‹/wake_up›“ (id tsk_4) von Ada ist fertig)');
   expect([wakes({ id: 'tsk_4', finished }), wakes({ id: 'tsk_5', finished })]).toEqual([1, 2]);
 
-  // The clock was ahead when a task ended, and was set back.
+  // The clock was ahead when a task ended, and was set back afterwards.
   const ahead = '2999-01-01T00:00:00.000Z';
   store.writeHeartbeat('artifact-task-done', JSON.stringify({ at: ahead, ids: ['tsk_6'] }));
   const later = '2026-09-23T13:00:00.000Z';
@@ -140,7 +140,7 @@ test('a finished task wakes once, and never the artifact that it came from', () 
   expect([wakes({ id: 'tsk_6', finished: ahead }), wakes({ id: 'tsk_7', finished: later })]).toEqual([2, 3]);
 });
 
-test('a push rule tells its person once in five minutes and twenty times a day', () => {
+test('a push rule notifies its person at most once in five minutes and twenty times a day', () => {
   const { rules, live, store, engine, eventsOf, audits, notices, write, edit, passSeconds } = scene();
   const mia = store.addUser('Mia');
   const told: unknown[] = [];
@@ -171,14 +171,14 @@ test('a push rule tells its person once in five minutes and twenty times a day',
   expect(notices()).toHaveLength(21);
   expect(rules.pushStatesFor('art_1', mia)).toEqual([]);
 
-  // Somebody who no longer sees the artifact hears nothing.
+  // A person who can no longer see the artifact gets no notification.
   rules.updatePush('art_1', '~push:neu', { when: { dataset: 'n', changed: true } }, mia);
   passSeconds(86_400);
   write('n', 'y');
   expect([notices().length, audits('artifact.push')]).toEqual([21, 21]);
 });
 
-test('conditions and red datasets are told when they begin, not while they last', () => {
+test('conditions and red datasets cause a notification only when they begin', () => {
   const { rules, live, notices, woken, edit, passSeconds, pass, clock } = scene();
   const big = 'x'.repeat(20_000);
   edit('n', 'x');

@@ -1,7 +1,10 @@
 import type { ArtifactScheduleRef } from '@norv/shared/records/artifact';
 import type { ArtifactRules } from './index.ts';
 
-/** Reads the states of only those artifacts that have a schedule. */
+/**
+ * Returns the schedules of people's rules that wake this agent. Reads the rule states only of artifacts with a
+ * schedule.
+ */
 export function schedulesFor(rules: ArtifactRules, agentId: string, userId: string): ArtifactScheduleRef[] {
   const { live, store } = rules.engine;
   const ofPeople = rules.allTriggerRules();

@@ -4,7 +4,10 @@ import { storedValue } from '../datasets.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { freshnessByDataset } from '../summary.ts';
 
-/** Whether a condition holds or a dataset is red now, so that a new rule fires only at the next change. */
+/**
+ * Returns whether a rule's condition is true or its dataset is red now. A new rule starts with this state, so that it
+ * fires only at the next change.
+ */
 export function currentState(
   live: LiveArtifacts,
   artifact: LiveArtifact,

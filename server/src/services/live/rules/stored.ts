@@ -1,4 +1,4 @@
-/** How people's rules are stored: all of an artifact in one entry of the key-value table, by name. */
+/** Stores people's rules. All rules of an artifact are in one entry of the key-value table. */
 
 import { isRecord, parseJson } from '@norv/shared/json';
 import { PUSH_RULE_PREFIX, USER_RULE_PREFIX } from '@norv/shared/live/limits';
@@ -8,7 +8,7 @@ import type { Store } from '#db/store/index.ts';
 
 /** A rule that wakes an agent, or one that notifies its person. */
 export type StoredRule = LiveRuleSpec | LivePushRuleSpec;
-/** By name, in the order in which they were created. */
+/** The rules by name, in the order of their creation. */
 export type RuleMap = Map<string, StoredRule>;
 
 const PREFIX = 'artifact-rules:';
@@ -23,7 +23,7 @@ export function readRules(store: Store, artifactId: string): RuleMap {
   return parseRules(store.readHeartbeat(PREFIX + artifactId)?.value);
 }
 
-/** The rules of all artifacts that have any, by artifact. */
+/** Returns the rules of all artifacts that have any, by artifact id. */
 export function readAllRules(store: Store): Map<string, RuleMap> {
   const rows = statement<{ key: string; value: string | null }>(
     store.db,
@@ -40,11 +40,11 @@ export function saveRules(store: Store, artifactId: string, rules: RuleMap, time
 
 function parseRules(json: string | null | undefined): RuleMap {
   const stored = parseJson(json);
-  // Only `saveRules` writes these entries, and only checked rules.
+  // The cast is safe, because only `saveRules` writes these entries, and the rules were checked before.
   return new Map(isRecord(stored) ? (Object.entries(stored) as [string, StoredRule][]) : []);
 }
 
-/** The stored name of a runtime name. */
+/** Returns the stored name for a runtime name, which has a prefix. */
 export function bareName(name: string): string {
   const prefix = [USER_RULE_PREFIX, PUSH_RULE_PREFIX].find((known) => name.startsWith(known));
   return prefix ? name.slice(prefix.length) : name;

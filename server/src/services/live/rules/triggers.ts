@@ -1,4 +1,4 @@
-/** The rules with which people wake agents. They fire like the triggers of the schema (`triggers/`). */
+/** The rules with which people wake agents. They fire in the same way as the schema's triggers (`triggers/`). */
 
 import type { Fields } from '@norv/shared/json';
 import { isUserRule, LIVE_LIMITS, USER_RULE_PREFIX } from '@norv/shared/live/limits';
@@ -60,7 +60,7 @@ function apply(
   const rule: LiveRuleSpec = { ...readTriggerRule(live, artifact, name, given), by: userId, updated };
   const { when, agent, instruction } = rule;
   store.transaction(() => {
-    // Whom a person wakes takes part, like an agent that the schema names.
+    // Make the chosen agent a member, like an agent that the schema names.
     if (agent && !live.isMember(artifact, agent)) live.setMembers(id, { add: [agent], remove: [] }, 'human');
     saveRules(store, id, new Map(rules).set(name, rule), updated);
     live.ruleChanged(id, USER_RULE_PREFIX + name, currentState(live, artifact, when));

@@ -1,18 +1,18 @@
 import { ARTIFACT_LINK_LIMITS } from './types.ts';
 
-/** The data of a link as it is sent. */
+/** The JSON document with the data that a link shows. */
 export interface DataDocument {
-  /** The state from which it was made. */
+  /** Identifies the state of the data in `body`. */
   fingerprint: string;
   body: string;
   etag: string;
   bytes: number;
 }
 
-/** The documents that were sent last. Links that show the same datasets of an artifact share one. */
+/** Caches the documents that were sent last. Links that show the same datasets of an artifact share a document. */
 export class DataDocuments {
   readonly #maxBytes: number;
-  /** The one used last stands last. */
+  /** The documents in the order of their last use, the latest at the end. */
   readonly #documents = new Map<string, DataDocument>();
   #bytes = 0;
 
@@ -20,7 +20,7 @@ export class DataDocuments {
     this.#maxBytes = maxBytes;
   }
 
-  /** The document of these datasets, made anew if their state has changed. */
+  /** Returns the document for these datasets. Creates it again if their state has changed. */
   get(
     artifactId: string,
     names: readonly string[],

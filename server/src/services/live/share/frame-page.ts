@@ -1,4 +1,6 @@
-/** The page that a read-only link opens: the daemon's own frame around the page that an agent built. */
+/**
+ * The page that a read-only link opens. It belongs to the daemon, and shows the page that an agent built in a frame.
+ */
 
 import { ARTIFACT_SANDBOX } from '@norv/shared/sandbox';
 import { escapeHtml } from '@norv/shared/text';
@@ -40,13 +42,13 @@ export interface FramePageValues {
   title: string;
   /** The name of the agent that built the shown page. */
   author: string;
-  /** The address of the agent's page, which works once. */
+  /** The address of the agent's page. It works only once. */
   pagePath: string;
   dataPath: string;
   version: number;
 }
 
-/** Title and author were written by agents. */
+/** Builds the frame page. Escape title and author, because agents wrote them. */
 export function framePage({ nonce, title, author, pagePath, dataPath, version }: FramePageValues): string {
   const settings = scriptValue({ dataPath, version, pollMs: ARTIFACT_LINK_LIMITS.pollMs });
   return `<!doctype html>
@@ -73,9 +75,12 @@ export function framePage({ nonce, title, author, pagePath, dataPath, version }:
 `;
 }
 
-/** The frame may load the agent's page and nothing else, wherever that page wants to go. */
+/**
+ * The content policy of the frame page. The frame can load the agent's page and nothing else, even if that page tries
+ * to open another address.
+ */
 export function framePolicy(nonce: string, host: string, pagePath: string): string {
-  // A policy can't name an IPv6 address.
+  // IPv6 addresses are not allowed in a policy.
   const page = host.startsWith('[') ? "'self'" : host + pagePath;
   return [
     "default-src 'none'",

@@ -2,14 +2,14 @@ import type { LiveDataset } from '@norv/shared/records/live';
 
 export interface FrameSettings {
   dataPath: string;
-  /** The version of the page that the frame was given. */
+  /** The version of the shown page. */
   version: number;
   pollMs: number;
 }
 
 /**
- * Keeps a shared page current, and answers it that it can change nothing. Runs in the frame page, and reaches nothing
- * outside itself.
+ * Updates the data of a shared page regularly, and answers its attempts to change something with an error. This
+ * function is inserted into the frame page as text, so it must not use anything outside itself.
  */
 export function frameScript({ dataPath, version, pollMs }: FrameSettings): void {
   interface SharedData {
@@ -21,7 +21,7 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
   const frame = document.querySelector('iframe');
   const status = document.getElementById('status');
   const darkScheme = window.matchMedia('(prefers-color-scheme: dark)');
-  /** The state of each dataset that the page was sent last, as text. */
+  /** The last state of each dataset that the page received, as text. */
   const sent = new Map<string, string>();
   let etag: string | null = null;
   let newest = '';
@@ -30,7 +30,7 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
   let stopped = false;
 
   function post(message: { type: string; [field: string]: unknown }): void {
-    // The sandboxed page has no origin that could be named.
+    // A sandboxed page has no origin that could be given as the target.
     frame?.contentWindow?.postMessage({ norv: 1, ...message }, '*');
   }
 
@@ -60,7 +60,7 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
 
   function apply(shared: SharedData): void {
     if (shared.version !== version) {
-      // The frame's address holds for one version only.
+      // The address of the agent's page is valid for one version only, so reload the frame page.
       stopped = true;
       location.reload();
       return;
@@ -87,7 +87,7 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
       cache: 'no-store',
       credentials: 'omit',
       headers: etag ? { 'if-none-match': etag } : {},
-      // A connection that hangs would otherwise be the last one.
+      // Without a time limit, one blocked request would stop all further updates.
       signal: AbortSignal.timeout(4 * pollMs),
     });
     if (response.status === 404) end();
@@ -124,7 +124,7 @@ export function frameScript({ dataPath, version, pollMs }: FrameSettings): void 
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'visible' && document.readyState === 'complete') void poll();
   });
-  // This window's load waits for that of the frame. Before it, the page would miss what it is sent.
+  // This window's load event waits for the page in the frame. Messages that are sent before it would be lost.
   if (document.readyState === 'complete') void poll();
   else window.addEventListener('load', () => void poll(), { once: true });
 }

@@ -1,6 +1,8 @@
 export const SHARE_GONE_TEXT = 'Diesen Link gibt es nicht (mehr).';
 
-/** The one answer to every link that doesn't work, so that nobody learns which ones once did. */
+/**
+ * The answer to every link that does not work. It is always the same, so that nobody can find out which links existed.
+ */
 export const SHARE_GONE_HTML = `<!doctype html>
 <html lang="de">
 <head>

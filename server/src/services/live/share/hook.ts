@@ -1,4 +1,4 @@
-/** The webhook of a live artifact: a secret address at which other systems write into one dataset. */
+/** The webhook of a live artifact: a secret address with which other systems can write to one dataset. */
 
 import { fields, parseJson } from '@norv/shared/json';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
@@ -25,24 +25,24 @@ import { ARTIFACT_HOOK_LIMITS } from './types.ts';
 
 export interface HookTarget {
   dataset: string;
-  /** `append` adds to a list instead of replacing the value. */
+  /** `append` adds an entry to a list, and `set` replaces the value. */
   mode: 'set' | 'append';
 }
 
 export interface HookCall {
   headers: Readonly<Record<string, string | string[] | undefined>>;
   body: string;
-  /** The bytes of the body. */
+  /** The size of the body in bytes. */
   size: number;
 }
 
-/** The stored form, which must not change. */
+/** The stored record. Its format must not change. */
 interface HookRecord extends HookSecret, HookTarget {
-  /** The Berlin day that `count` counts the calls of; empty before the first call. */
+  /** The date in Berlin for which `count` counts the calls. Empty before the first call. */
   day: string;
   count: number;
   lastCall: Timestamp | null;
-  /** The person who set it up last. */
+  /** The person who last configured the webhook. */
   by: string;
   created: Timestamp;
 }
@@ -131,7 +131,7 @@ export function path(share: ArtifactShare, artifactId: string): string | null {
   const { store, vault } = share.engine;
   const hook = readHook(store, artifactId);
   if (!hook) return null;
-  // Under another master key the address can't be shown any more, so it gets a new one that works.
+  // If the token cannot be decrypted with the current master key, create a new address.
   const token = openHookToken(vault.key, hook.sealed) ?? rotate(share, artifactId, 'norv');
   return `/hook/${artifactId}/${token}`;
 }
@@ -154,7 +154,7 @@ export function tokenMatches({ engine }: ArtifactShare, artifactId: string, toke
   return hookTokenMatches(readHook(engine.store, artifactId)?.hash, token) && isLive;
 }
 
-/** A call counts as soon as it is accepted, whatever the dataset says to its value. */
+/** Handles a call. An accepted call counts towards the limits even if its value is refused by the dataset. */
 export function receive(
   share: ArtifactShare,
   artifactId: string,
@@ -207,7 +207,7 @@ export function receive(
   return { status: 202, body: { ok: true } };
 }
 
-/** The text about the call for a woken agent. */
+/** Returns the text about the call for the agent that is woken. */
 function wakeText(
   { dataset, mode }: HookTarget,
   { body, size }: HookCall,

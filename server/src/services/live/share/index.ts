@@ -1,11 +1,11 @@
 /**
- * Access to a live artifact from outside: a webhook that writes into one of its datasets (`hook.ts`), and read-only
- * links that show the page to people without access (`links.ts` for the share dialog, `serve.ts` for the visitors).
+ * Access to a live artifact from outside: a webhook that writes to one of its datasets (`hook.ts`), and read-only links
+ * that show the page to people without an account (`links.ts` for the share dialog, `serve.ts` for visitors).
  *
- * Both are secret addresses. Their tokens are stored as a hash, and encrypted to show the address again. Whatever is
- * wrong with an address, it is answered like one that never existed.
+ * Both are secret addresses. Their tokens are stored as a hash for checking, and encrypted so that the address can be
+ * shown again. All invalid addresses get the same answer, so that nobody can find out which ones existed.
  *
- * App data never leave through a link. `shown.ts` alone decides what a link carries.
+ * Links never show app data. Only `shown.ts` decides which data a link shows.
  */
 
 import type { ArtifactHookInfo, ArtifactShareLink } from '@norv/shared/records/artifact';
@@ -18,7 +18,7 @@ import type { ShareReply } from './types.ts';
 
 export class ArtifactShare {
   readonly engine: Pick<Engine, 'artifacts' | 'bus' | 'live' | 'now' | 'rules' | 'store' | 'vault'>;
-  /** When the webhooks were called within the last minute, by artifact. */
+  /** The times of the webhook calls within the last minute, by artifact id. */
   readonly hookCalls = new CallTimes();
   readonly server: ShareServer;
 
@@ -32,14 +32,14 @@ export class ArtifactShare {
     });
   }
 
-  // The webhook.
+  // The webhook
 
-  /** Creates the webhook, or changes where it writes. Its address stays. */
+  /** Creates the webhook, or changes where it writes. An existing address is kept. */
   configure(artifactId: string, target: hook.HookTarget, userId: string): void {
     hook.configure(this, artifactId, target, userId);
   }
 
-  /** Replaces the token and returns the new one. The old address ends at once. */
+  /** Replaces the token and returns the new one. The old address stops working immediately. */
   rotate(artifactId: string, userId: string): string {
     return hook.rotate(this, artifactId, userId);
   }
@@ -48,7 +48,7 @@ export class ArtifactShare {
     hook.remove(this, artifactId, userId);
   }
 
-  /** The webhook's path with its token; null without one. */
+  /** Returns the webhook's path with its token, or null if there is no webhook. */
   path(artifactId: string): string | null {
     return hook.path(this, artifactId);
   }
@@ -64,7 +64,7 @@ export class ArtifactShare {
     return hook.tokenMatches(this, artifactId, token);
   }
 
-  /** Takes a call of the webhook. */
+  /** Handles a call of the webhook. */
   receive(
     artifactId: string,
     token: string,
@@ -74,19 +74,19 @@ export class ArtifactShare {
     return hook.receive(this, artifactId, token, call, now);
   }
 
-  // Links, for the share dialog.
+  // Links in the share dialog
 
-  /** `base` is the address under which the person uses Norvd. */
+  /** Returns the links. `base` is the address under which the person uses Norvd. */
   links(artifactId: string, base: string): ArtifactShareLink[] {
     return links.list(this, artifactId, base);
   }
 
-  /** Returns the link's id. */
+  /** Creates a link and returns its id. */
   createLink(artifactId: string, name: string, userId: string): string {
     return links.create(this, artifactId, name, userId);
   }
 
-  /** Releases datasets that were added later, or whose source has changed since. */
+  /** Allows a link to show datasets that were added after its creation, or whose source has changed since. */
   shareDatasets(artifactId: string, linkId: string, names: string[], userId: string): void {
     links.share(this, artifactId, linkId, names, userId);
   }
@@ -95,24 +95,27 @@ export class ArtifactShare {
     links.revoke(this, artifactId, linkId, userId);
   }
 
-  /** Called whenever live is switched off. */
+  /** Revokes all links. Called whenever live is switched off. */
   revokeAll(artifactId: string): void {
     links.revokeAll(this, artifactId);
   }
 
-  // Links, for their visitors. `visitor` tells one from another, for the limits.
+  // Links for visitors. `visitor` identifies a visitor for the limits.
 
-  /** The page that a link opens. `host` is the host and port of the request, and `head` a request without a body. */
+  /**
+   * Returns the page that a link opens. `host` is the host and port of the request. `head` means a request without a
+   * body.
+   */
   frame(artifactId: string, token: string, visitor: string, host: string, head: boolean): ShareReply {
     return this.server.frame(artifactId, token, visitor, host, head);
   }
 
-  /** The artifact's page inside the frame. A ticket works once. */
+  /** Returns the artifact's page for the frame. Each ticket works only once. */
   page(ticket: string, visitor: string): ShareReply {
     return this.server.page(ticket, visitor);
   }
 
-  /** The shown data, which an open frame page asks for again and again. `etag` is that of its last answer. */
+  /** Returns the data, which an open frame page requests regularly. `etag` is from the last answer. */
   data(artifactId: string, token: string, visitor: string, etag: string | null): ShareReply {
     return this.server.data(artifactId, token, visitor, etag);
   }

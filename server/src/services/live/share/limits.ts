@@ -1,10 +1,10 @@
-/** The limits of requests from outside. They are in memory only, and begin afresh at a restart. */
+/** The limits for requests from outside. They are kept in memory only and are reset by a restart. */
 
 const MINUTE_MS = 60_000;
 const VISITORS_MAX = 2000;
 const LINKS_MAX = 5000;
 
-/** The calls of the last minute, by key. The key that was added to last stands last. */
+/** The times of the calls within the last minute, by key. The map is ordered by the last call. */
 export class CallTimes {
   readonly #times = new Map<string, number[]>();
 
@@ -30,12 +30,14 @@ export class CallTimes {
     for (const key of this.#times.keys()) if (key.startsWith(prefix)) this.#times.delete(key);
   }
 
-  /** Drops the keys without a call in the last minute. */
+  /** Removes the keys without a call within the last minute. */
   prune(now: number): void {
     for (const key of this.#times.keys()) if (this.countLastMinute(key, now) === 0) this.#times.delete(key);
   }
 
-  /** By the distance, since the clock may have been set back. */
+  /**
+   * Returns the times within the last minute. Uses the absolute difference, because the clock may have been set back.
+   */
   #recent(key: string, now: number): number[] {
     return (this.#times.get(key) ?? []).filter((time) => Math.abs(now - time) < MINUTE_MS);
   }
@@ -49,14 +51,14 @@ export interface LinkRequest {
 }
 
 /**
- * Counts the requests of each visitor and of each link. The counters of links are apart from those of visitors, so that
- * somebody who pretends to be many visitors can't displace them.
+ * Counts the requests of each visitor and of each link. The counters of links are separate, so that somebody who
+ * pretends to be many visitors cannot push them out of memory.
  */
 export class LinkLimits {
   readonly #visitors = new CallTimes();
   readonly #links = new CallTimes();
 
-  /** False when there were too many requests: then this one isn't counted. */
+  /** Counts a request. Returns false, and does not count it, if there were too many. */
   take(request: LinkRequest, limits: { visitor: number; link: number }, now: number): boolean {
     const { artifactId, linkId, kind, visitor } = request;
     const linkKey = [artifactId, linkId, kind].join('|');
@@ -66,13 +68,13 @@ export class LinkLimits {
     this.#links.add(linkKey, now);
     this.#visitors.add(visitorKey, now);
     if (this.#visitors.size > VISITORS_MAX) this.#visitors.prune(now);
-    // For this visitor only the limit of the link holds then.
+    // A visitor who is removed here is limited only by the link's own counter for a while.
     if (this.#visitors.size > VISITORS_MAX) this.#visitors.forget(visitorKey);
     if (this.#links.size > LINKS_MAX) this.#links.prune(now);
     return true;
   }
 
-  /** Without a link, those of all links of the artifact. */
+  /** Removes the counters of a link, or those of all links of the artifact. */
   forget(artifactId: string, linkId?: string): void {
     const prefix = `${artifactId}|${linkId === undefined ? '' : `${linkId}|`}`;
     this.#visitors.forgetPrefix(prefix);

@@ -7,7 +7,7 @@ import { saveLivePage } from '../testing.ts';
 import { DataDocuments } from './documents.ts';
 import type { ShareReply } from './types.ts';
 
-/** A live page with its file, and a link to it. */
+/** A live page with its file and functions to create and open links. */
 async function linkScene(datasets: LiveSchema['datasets']) {
   const scene = testEngine();
   const { engine, clock } = scene;
@@ -31,7 +31,7 @@ async function linkScene(datasets: LiveSchema['datasets']) {
       live.write(id, name, 'set', value, { origin: 'agent', actor: null }),
     frame: (token: string, visitor = 'v') => share.frame(id, token, visitor, 'norv.example', false),
     data: (token: string, etag: string | null = null) => share.data(id, token, 'v', etag),
-    /** The data that a visitor receives: in the page itself, and in the data document. */
+    /** Returns the data that a visitor receives, first in the page itself and then in the data document. */
     received(token: string): unknown[] {
       const frame = String(bodyOf(share.frame(id, token, 'v', 'norv.example', false)));
       const [, ticket = ''] = /\/share-page\/([\w-]+)/.exec(frame) ?? [];
@@ -48,7 +48,7 @@ async function linkScene(datasets: LiveSchema['datasets']) {
 
 const MAILS = { source: { kind: 'app', tool: 'gmail__search', input: {} } } as const;
 
-test('a link carries what was released, and never app data', async () => {
+test('a link shows the released datasets, but never app data', async () => {
   const scene = await linkScene({ a: {}, mails: MAILS, notes: { writable: 'user' } });
   const { live, share, id, create, write, received } = scene;
   const { token, linkId } = create();
@@ -70,7 +70,7 @@ test('a link carries what was released, and never app data', async () => {
   expect(received(token)).toEqual([{ later: null }, { later: null }]);
 });
 
-test('of tasks and routines only those of the own chat leave the house', async () => {
+test("a link shows only the tasks and routines of the artifact's own chat", async () => {
   const source = (what: 'tasks' | 'routines') => ({ source: { kind: 'norv', what } }) as const;
   const scene = await linkScene({ tasks: source('tasks'), routines: source('routines') });
   const { engine, live, store, id, chatId, create, received } = scene;
@@ -92,7 +92,7 @@ test('of tasks and routines only those of the own chat leave the house', async (
   expect(JSON.stringify([page, document])).not.toContain('Anderswo');
 });
 
-test('an unchanged page costs no value, and a write to something else changes nothing', async () => {
+test('a request for unchanged data reads no values, and writes to hidden datasets are no change', async () => {
   const { live, store, id, create, write, data } = await linkScene({ a: {}, b: {} });
   const { token } = create();
   live.enable(id, { datasets: { a: {}, b: {}, hidden: {} } });
@@ -101,7 +101,7 @@ test('an unchanged page costs no value, and a write to something else changes no
   const etag = first.status === 200 ? (first.etag ?? '') : '';
   write('hidden', 1);
 
-  // Without the values there would be an error if anything read them.
+  // The renamed column makes every attempt to read the values fail.
   store.db.exec('ALTER TABLE artifact_data RENAME COLUMN value TO away');
   expect(data(token, etag)).toEqual({ status: 304, etag });
   expect(() => write('a', 2)).toThrow('value');
@@ -110,7 +110,7 @@ test('an unchanged page costs no value, and a write to something else changes no
   expect(data(token, etag)).toMatchObject({ status: 200, body: expect.stringContaining('"a":2') });
 });
 
-test('a ticket opens the page once, within a minute and only in its version', async () => {
+test('a ticket opens the page only once, within a minute and in its own version', async () => {
   const scene = await linkScene({ a: {} });
   const { engine, share, id, create, frame, passSeconds } = scene;
   const { token } = create();
@@ -131,7 +131,7 @@ test('a ticket opens the page once, within a minute and only in its version', as
   expect(share.page(revoked, 'v').status).toBe(404);
 });
 
-test('a link ends with its revocation, with live, and with the access of its creator', async () => {
+test('a link ends when it is revoked, when live is switched off, or when its creator loses access', async () => {
   const { engine, live, store, share, id, create, data } = await linkScene({ a: {} });
   const [first, second] = [create(), create()];
   share.revokeLink(id, first.linkId, OWNER_ID);
@@ -153,7 +153,7 @@ test('a link ends with its revocation, with live, and with the access of its cre
   expect(engine.share.links(id, '')).toHaveLength(1);
 });
 
-test('visitors and links have limits of their own, and refused requests do not count', async () => {
+test('visitors and links have separate limits, and refused requests do not count', async () => {
   const { share, id, create, frame, passSeconds } = await linkScene({ a: {} });
   const { token } = create();
   const opened = (visitor: string, times: number) =>
@@ -166,7 +166,7 @@ test('visitors and links have limits of their own, and refused requests do not c
   expect([opened('a', 40), share.links(id, '')[0]?.opens]).toEqual([30, 2]);
 });
 
-test('the data documents in memory stay within their bytes, those used last the longest', () => {
+test('the cached data documents stay within their size limit, and the least recently used are removed first', () => {
   const documents = new DataDocuments(100);
   const made: string[] = [];
   const get = (artifactId: string, fingerprint = '1', bytes = 40) =>

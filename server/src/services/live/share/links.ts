@@ -1,4 +1,4 @@
-/** Read-only links in the share dialog: creating, releasing datasets, revoking. */
+/** Read-only links in the share dialog: creating links, releasing datasets and revoking links. */
 
 import type { ArtifactShareLink } from '@norv/shared/records/artifact';
 import { cut } from '@norv/shared/text';
@@ -37,7 +37,7 @@ export function list(
   );
 }
 
-/** The new link shows all datasets that no app feeds. */
+/** Creates a link that shows all datasets without app data. */
 export function create({ engine }: ArtifactShare, artifactId: string, name: string, userId: string): string {
   const { live, store, vault, now } = engine;
   const artifact = live.artifact(artifactId);
@@ -71,7 +71,7 @@ export function create({ engine }: ArtifactShare, artifactId: string, name: stri
   return link.id;
 }
 
-/** With the source that each has now. */
+/** Releases datasets with the sources that they have now. */
 function releaseOf({ schema }: LiveArtifact, names: readonly string[]): Release {
   return Object.fromEntries(names.map((name) => [name, sourceOfSpec(ownEntry(schema.datasets, name) ?? {})]));
 }
@@ -114,7 +114,7 @@ export function share(
   });
 }
 
-/** Works also while the artifact isn't live. */
+/** Revokes a link. Also possible while the artifact is not live. */
 export function revoke(
   { engine: { store }, server }: ArtifactShare,
   artifactId: string,
@@ -137,7 +137,7 @@ export function revoke(
   server.forgetLinks(artifactId, [linkId]);
 }
 
-/** Switching live on again doesn't bring them back. */
+/** Revokes all links for good. Switching live on again does not restore them. */
 export function revokeAll({ engine: { store }, server }: ArtifactShare, artifactId: string): void {
   const links = readLinks(store, artifactId);
   if (links.length === 0) return;

@@ -1,4 +1,4 @@
-/** The stored links of an artifact: one list in the key-value table, whose form must not change. */
+/** Stores an artifact's links as a list in the key-value table. The format of the records must not change. */
 
 import { fields, isRecord, parseJson } from '@norv/shared/json';
 import { NORV_SOURCE_KINDS } from '@norv/shared/records/live';
@@ -20,7 +20,7 @@ export interface LinkRecord extends HookSecret {
 
 const keyOf = (artifactId: string): string => `artifact-link:${artifactId}`;
 
-/** In the order in which they were created. */
+/** Returns the links in the order of their creation. */
 export function readLinks(store: Store, artifactId: string): LinkRecord[] {
   const stored = parseJson(store.readHeartbeat(keyOf(artifactId))?.value);
   return Array.isArray(stored) ? stored.flatMap(toLink) : [];

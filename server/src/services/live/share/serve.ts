@@ -1,9 +1,9 @@
 /**
  * Serves read-only links to visitors without a login.
  *
- * A link opens a frame page of the daemon's own, which shows the artifact's page in a sandboxed frame and asks for new
- * data. The artifact's page is reached by a ticket that works once, so that the agent's page never learns the link's
- * token. Nothing here waits, and nothing is stored except the count of openings.
+ * A link opens the daemon's frame page, which shows the artifact's page in a sandboxed frame and regularly requests new
+ * data. The frame loads the artifact's page with a ticket that works only once, so that the agent's page never learns
+ * the link's token. Everything here is synchronous, and only the number of openings is stored.
  */
 
 import { createHash, randomBytes } from 'node:crypto';
@@ -31,7 +31,7 @@ interface Ticket {
   artifactId: string;
   linkId: string;
   version: number;
-  /** In milliseconds. */
+  /** The time at which the ticket expires, in epoch milliseconds. */
   expires: number;
 }
 
@@ -42,10 +42,10 @@ interface OpenLink {
 
 export class ShareServer {
   readonly #engine: Pick<Engine, 'artifacts' | 'live' | 'now' | 'store'>;
-  /** The oldest first. */
+  /** The tickets by id, the oldest first. */
   readonly #tickets = new Map<string, Ticket>();
   readonly #limits = new LinkLimits();
-  /** When an open page last asked for data, by link. */
+  /** When an open page last requested data, by link id. */
   readonly #lastData = new Map<string, Timestamp>();
   readonly #documents = new DataDocuments();
 
@@ -109,12 +109,12 @@ export class ShareServer {
     return etag === knownEtag ? { status: 304, etag } : { status: 200, body, etag };
   }
 
-  /** Null when no page has asked since the daemon's start. */
+  /** Returns when a page last requested data. Null if none has since the daemon's start. */
   lastData(linkId: string): Timestamp | null {
     return this.#lastData.get(linkId) ?? null;
   }
 
-  /** For links that were revoked. */
+  /** Removes everything that is stored in memory for revoked links. */
   forgetLinks(artifactId: string, linkIds: readonly string[]): void {
     for (const linkId of linkIds) {
       this.#lastData.delete(linkId);
@@ -132,13 +132,13 @@ export class ShareServer {
 
   #findByToken(artifactId: string, token: string): OpenLink | null {
     return this.#find(artifactId, (links) => {
-      // All are compared, so that the time taken doesn't tell where a token matched.
+      // Compare all tokens, so that the response time does not reveal which one matched.
       const matching = links.filter(({ hash }) => hookTokenMatches(hash, token));
       return matching[0];
     });
   }
 
-  /** A link ends when its creator no longer sees the artifact. */
+  /** Finds a link. Returns null if its creator can no longer see the artifact. */
   #find(
     artifactId: string,
     choose: (links: readonly LinkRecord[]) => LinkRecord | undefined,
@@ -161,7 +161,7 @@ export class ShareServer {
     return this.#limits.take(request, limits, this.#engine.now().getTime());
   }
 
-  /** Screens that reload all the time don't rewrite the list each time. */
+  /** Counts an opening, but only once in a while, because some screens reload the page all the time. */
   #countOpening({ artifact, link }: OpenLink): void {
     const { store, now } = this.#engine;
     const time = now();

@@ -1,4 +1,4 @@
-/** Decides which data a read-only link shows. The page, the data document and the share dialog all ask here. */
+/** Decides which data a read-only link shows. The page, the data document and the share dialog all use this file. */
 
 import { isRecord } from '@norv/shared/json';
 import type { LiveDataset, LiveDatasetSpec, NorvSourceKind } from '@norv/shared/records/live';
@@ -8,10 +8,10 @@ import { appDataNames, readDatasets } from '../datasets.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
 
-/** The datasets that a link may show, each with the source it had when a person released it. */
+/** The datasets that a link may show, each with the source that it had when a person released it. */
 export type Release = Record<string, ReleasedSource>;
 
-/** Null stands for the artifact's own data. */
+/** Null means that the dataset has no source. */
 export type ReleasedSource = NorvSourceKind | 'app' | null;
 
 export function sourceOfSpec({ source }: LiveDatasetSpec): ReleasedSource {
@@ -20,8 +20,9 @@ export function sourceOfSpec({ source }: LiveDatasetSpec): ReleasedSource {
 }
 
 /**
- * The datasets of the schema by what a link does with them. App data are in neither list. A dataset that was added after
- * the link, or whose source has changed since, isn't shown until a person releases it again. Reads no value.
+ * Separates the datasets of the schema into those that a link shows and those that a person would have to release
+ * first. That is necessary for datasets that were added after the link or whose source has changed since. App data are
+ * in neither list. Reads no values.
  */
 export function splitDatasets(
   store: Store,
@@ -39,8 +40,8 @@ export function splitDatasets(
 }
 
 /**
- * The shown datasets with what leaves the house of them. In the viewer, tasks and routines come from everywhere that
- * the page's person looks; a link carries only those of the artifact's own chat.
+ * Returns the shown datasets with the values for visitors. In the viewer, tasks and routines come from all chats that
+ * the page's person can see. A link shows only those of the artifact's own chat.
  */
 export function shownDatasets(
   live: LiveArtifacts,
@@ -57,7 +58,7 @@ export function shownDatasets(
     });
 }
 
-/** Where the chat of an item stands, for the kinds that list items of several chats. */
+/** The table that contains the chat of each item, for figures that list items of several chats. */
 const CHAT_TABLES: Partial<Record<NorvSourceKind, 'tasks' | 'routines'>> = {
   tasks: 'tasks',
   routines: 'routines',

@@ -5,22 +5,24 @@ export type ShareReply =
   | { status: 304; etag: string }
   | { status: 200; body: string; csp?: string; etag?: string };
 
-/** The limits of a webhook: bytes of a body, calls per minute and Berlin day, and levels of nesting. */
+/**
+ * The limits of a webhook: size of a body in bytes, calls per minute, calls per day in Berlin, and levels of nesting.
+ */
 export const ARTIFACT_HOOK_LIMITS = { body: 262_144, perMinute: 60, perDay: 500, depth: 64 } as const;
 
 export const ARTIFACT_LINK_LIMITS = {
   perArtifact: 10,
-  /** How often an open page asks for new data. */
+  /** How often an open page requests new data. */
   pollMs: 30_000,
   ticketMs: 60_000,
-  /** Requests of one visitor of a link per minute. */
+  /** The maximum number of requests per minute from one visitor of a link. */
   pagesPerMinute: 30,
   dataPerMinute: 30,
-  /** Requests of all visitors of a link per minute. */
+  /** The maximum number of requests per minute from all visitors of a link. */
   linkPagesPerMinute: 120,
   linkDataPerMinute: 120,
-  /** An opening is counted and stored at most this often. */
+  /** Openings within this time count as one. */
   openGapMs: 60_000,
-  /** Data documents of all links together that are kept in memory. */
+  /** The maximum total size of the data documents that are cached for all links. */
   cacheBytes: 52_428_800,
 } as const;

@@ -16,7 +16,7 @@ const stock = (more: object = {}) => ({
   ...more,
 });
 
-/** Ben's page `art_1`, fed from the connection "Lager" on a real tool server. */
+/** A page `art_1`, maintained by Ben, whose data come from the connection "Lager" to a real tool server. */
 async function sourceScene(datasets: Record<string, object> = { stock: stock() }, tools = [LIST]) {
   const scene = await appScene(tools);
   const { engine, apps, agent, chat, connectionId, clock, eventsOf } = scene;
@@ -45,7 +45,7 @@ async function sourceScene(datasets: Record<string, object> = { stock: stock() }
     passSeconds(seconds: number) {
       clock.now = new Date(clock.now.getTime() + seconds * 1000);
     },
-    /** The events that viewers got about a dataset: its value, and whether only the state changed. */
+    /** Returns the events about a dataset that viewers received: its value, and whether only the state has changed. */
     told: (dataset: string) =>
       eventsOf('artifact.data')
         .filter(({ name }) => name === dataset)
@@ -53,7 +53,7 @@ async function sourceScene(datasets: Record<string, object> = { stock: stock() }
   };
 }
 
-test('a source runs after its confirmation, stops when the page changes, and gives back what it hid', async () => {
+test('a source runs after its confirmation, and pauses and hides its data when the page changes', async () => {
   const scene = await sourceScene({ stock: stock(), notes: { writable: 'user' } });
   const { live, store, server, agent, approve, app, told, newVersion, passSeconds, audited } = scene;
   const reads = () => [live.values('art_1').stock, live.values('art_1').notes];
@@ -75,7 +75,7 @@ test('a source runs after its confirmation, stops when the page changes, and giv
   expect(live.contextText('art_1', stranger)).not.toMatch(/\[1,2\]|Milch/);
   expect(live.contextText('art_1', stranger)).toContain(APP_HIDDEN);
 
-  // An answer that is under way when the page changes is for a page that nobody confirmed.
+  // A query is running when the page changes. Its answer must be ignored, because nobody has confirmed the new page.
   let release = (_answer: string) => {};
   server.tools = [{ ...LIST, run: () => new Promise<string>((done) => (release = done)) }];
   passSeconds(301);
@@ -88,7 +88,7 @@ test('a source runs after its confirmation, stops when the page changes, and giv
   live.tick(scene.clock.now);
   expect(server.calls).toHaveLength(2);
   expect(reads()).toEqual([null, null]);
-  // A hidden list must not read as an empty one.
+  // A hidden list must not look like an empty one.
   const prompt = live.readText('art_1', agent.id);
   expect(prompt).not.toMatch(/\[1,2\]|Milch/);
   expect(prompt).toContain(
@@ -116,7 +116,7 @@ test('a source runs after its confirmation, stops when the page changes, and giv
   ]);
 });
 
-test('the first value after a confirmation fires nothing, the next one does', async () => {
+test('the first value after a confirmation fires no triggers, but the next one does', async () => {
   const { live, server, approve, refresh, passSeconds } = await sourceScene();
   const changes: unknown[] = [];
   vi.spyOn(live, 'checkDatasetTriggers').mockImplementation((_artifact, _name, value) => {
@@ -133,7 +133,7 @@ test('the first value after a confirmation fires nothing, the next one does', as
   await expect(refresh()).rejects.toThrow('„stock“ wurde eben erst abgerufen — in 30 s wieder.');
 });
 
-test('a failing source turns red, waits longer each time, and hides what the page wrote beside it', async () => {
+test('a failing source turns red, is queried less and less often, and hides the data that the page wrote', async () => {
   const scene = await sourceScene({ stock: stock(), notes: { writable: 'user' } });
   const { live, server, approve, app, told, passSeconds, clock, audited } = scene;
   await approve();
@@ -142,7 +142,7 @@ test('a failing source turns red, waits longer each time, and hides what the pag
     { ...LIST, run: () => ({ content: [{ type: 'text', text: 'Lager\n geschlossen' }], isError: true }) },
   ];
   const calls = () => server.calls.length;
-  /** The number of seconds after which the next query starts, to the minute. */
+  /** Returns after how many seconds the next query starts, in steps of a minute. */
   const nextQuery = async () => {
     const before = calls();
     for (let seconds = 60; ; seconds += 60) {
@@ -174,7 +174,7 @@ test('a failing source turns red, waits longer each time, and hides what the pag
   expect(await nextQuery()).toBe(300);
 });
 
-test('a tick starts the four sources that are overdue longest', async () => {
+test('a tick starts the four sources that have been overdue for the longest time', async () => {
   const names = Array.from({ length: 6 }, (_, index) => `s${index}`);
   const scene = await sourceScene(Object.fromEntries(names.map((name) => [name, stock()])));
   const { live, server, approve, app, passSeconds, clock } = scene;
@@ -188,12 +188,12 @@ test('a tick starts the four sources that are overdue longest', async () => {
   live.tick(clock.now);
   expect(queried()).toEqual(['s0', 's1', 's2', 's3']);
   passSeconds(600);
-  // The four still run, and take no place from the others.
+  // The four queries are still running, but do not block the others.
   live.tick(clock.now);
   expect(queried()).toEqual(['s4', 's5']);
 });
 
-test('all datasets with the same tool share its 288 queries of a Berlin day', async () => {
+test('all datasets with the same tool share a limit of 288 queries per day in Berlin', async () => {
   const scene = await sourceScene({ a: stock(), b: stock({ every: 600 }) });
   const { store, approve, refresh, app, passSeconds, clock } = scene;
   clock.now = new Date('2026-09-23T21:00:00Z');
@@ -212,7 +212,7 @@ test('all datasets with the same tool share its 288 queries of a Berlin day', as
   expect(store.heartbeatKeys('app-day:')).toEqual([]);
 });
 
-test('an answer with a secret of the connection is neither stored nor quoted', async () => {
+test('an answer that contains a secret of the connection is neither stored nor quoted', async () => {
   const secret = 'geheim"es-wort';
   const scene = await sourceScene();
   const { apps, server, live, agent, enable, approve, passSeconds } = scene;
@@ -234,7 +234,7 @@ test('an answer with a secret of the connection is neither stored nor quoted', a
   }
 });
 
-test('only a changed query needs a new confirmation, and the value goes with its source', async () => {
+test('only a changed query needs a new confirmation, and removing a source deletes its value', async () => {
   const { live, store, enable, approve, app } = await sourceScene();
   await approve();
   const changed = (datasets: Record<string, object>) =>
@@ -256,7 +256,7 @@ test('only a changed query needs a new confirmation, and the value goes with its
   expect(store.db.prepare('SELECT count(*) FROM artifact_sources').pluck().get()).toBe(0);
 });
 
-test('another connection behind the same name needs a new confirmation', async () => {
+test('another connection with the same name needs a new confirmation', async () => {
   const { apps, server, agent, connectionId, connect, approve, app, live } = await sourceScene();
   await approve();
   await apps.remove(connectionId);
@@ -271,7 +271,7 @@ test('another connection behind the same name needs a new confirmation', async (
   ]);
 });
 
-test('an agent saves only sources that read and whose input fits, and sees a sample', async () => {
+test('an agent can save only sources with a reading tool and valid input, and gets a sample', async () => {
   const inputSchema = { type: 'object' as const, properties: { q: { type: 'string' } }, required: ['q'] };
   const scene = await sourceScene(undefined, [
     { ...LIST, inputSchema },

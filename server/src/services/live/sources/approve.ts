@@ -1,4 +1,4 @@
-/** The person confirms an app source: from then on the daemon queries it by itself. */
+/** Confirms an app source for a person. The daemon then queries the app regularly without asking again. */
 
 import { isOwner } from '@norv/shared/people';
 import type { LiveDataset } from '@norv/shared/records/live';
@@ -11,7 +11,7 @@ import { type AppFetches, changeSource, currentDataset, secondsToWait } from './
 import { isAppDataset, resolveTool, sourceRows } from './state.ts';
 import { queryRecord } from './sync.ts';
 
-/** `hash` is the fingerprint of what the person saw. Returns the dataset after the first query. */
+/** Confirms the source. `hash` is the fingerprint of what the person saw. Returns the dataset after the first query. */
 export async function approveSource(
   live: LiveArtifacts,
   fetches: AppFetches,
@@ -54,7 +54,7 @@ export async function approveSource(
         ...queryRecord(live, artifact, name),
         ...(!isOwner(userId) && { user: userId }),
       });
-      // The first query announces the dataset.
+      // True, because the first query will emit the dataset.
       return true;
     }),
   );

@@ -1,9 +1,9 @@
 /**
- * The queries of app sources. The daemon runs them itself, without an agent, after the person has confirmed exactly this
- * query for exactly this version of the page.
+ * The queries of app sources. The daemon runs them without an agent, after the person has confirmed exactly this query
+ * for exactly this version of the page.
  *
- * An attempt is checked and counted at once, and only then the tool is called. Its answer counts only if page, query and
- * approval are still the same when it arrives. A failing source is queried less and less often.
+ * Each attempt is checked and counted before the tool is called. Its answer is used only if page, query and approval
+ * are still the same when it arrives. A failing source is queried less and less often.
  */
 
 import { errorText } from '@norv/shared/errors';
@@ -36,31 +36,34 @@ import {
 const ERROR_MAX_CHARS = 300;
 const BACK_OFF_MAX = 16;
 
-/** Why a query did not start. */
+/** Why a query was not started. */
 type Skipped = 'busy' | 'none' | 'pending' | 'paused' | 'cap';
 
 export type FetchStart = { started: true; done: Promise<void> } | { started: false; why: Skipped };
 
-/** The page, source and approval for which a query was started. Its answer is for nothing else. */
+/** The page, source and approval for which a query was started. Its answer must not be used for any others. */
 interface Query {
   artifact: LiveArtifact;
   name: string;
   spec: AppDatasetSpec;
   row: SourceRow;
-  /** The first one after an approval. Its value fires nothing. */
+  /** Whether this is the first query after an approval. Its value fires no triggers. */
   isFirst: boolean;
 }
 
 export class AppFetches {
   readonly #live: LiveArtifacts;
-  /** The sources that are being queried, by artifact and dataset. */
+  /** The sources that are being queried, as keys of artifact and dataset. */
   readonly #running = new Set<string>();
 
   constructor(live: LiveArtifacts) {
     this.#live = live;
   }
 
-  /** Starts a query, or says why not. `done` settles when the answer is stored, and rejects if nothing can be stored. */
+  /**
+   * Starts a query, or returns the reason why not. `done` resolves when the answer is stored, and rejects if it cannot
+   * be stored.
+   */
   start(artifactId: string, name: string, isFirst = false): FetchStart {
     const live = this.#live;
     const { store, now } = live.engine;
@@ -81,14 +84,14 @@ export class AppFetches {
     store.transaction(() => {
       const sql = 'UPDATE artifact_sources SET last_run = ? WHERE artifact_id = ? AND dataset = ?';
       statement(store.db, sql).run(now().toISOString(), artifactId, name);
-      // Counted before the call, so that a restart in between forgives nothing.
+      // Count before the call, so that a restart during the call cannot bypass the limit.
       if (found.ok) countQuery(live, artifactId, tool, found);
     });
     this.#running.add(key);
     const query: Query = { artifact, name, spec, row, isFirst };
     const answer = found.ok ? this.#run(query) : this.#refuse(query, found.reason);
     const done = answer.finally(() => this.#running.delete(key));
-    // A caller that fails before it awaits the answer must not leave a rejection that nobody handles.
+    // A caller may fail before it awaits `done`, which would leave an unhandled rejection.
     done.catch(() => {});
     return { started: true, done };
   }
@@ -116,7 +119,7 @@ export class AppFetches {
     else this.#fail(query, answer.error);
   }
 
-  /** Whether the page, the query and its approval are still those for which the tool was called. */
+  /** Whether page, query and approval are still those for which the tool was called. */
   #isCurrent({ artifact, name, spec, row }: Query, call: SourceCall): boolean {
     const current = this.#live.findLive(artifact.id);
     const currentRow = sourceRows(this.#live.engine.store, artifact.id, name).get(name);
@@ -148,7 +151,7 @@ export class AppFetches {
     const revBefore = live.dataset(id, name).rev;
     changeSource(live, artifact, name, () =>
       store.transaction(() => {
-        // Before the write, whose event tells how the source is.
+        // Update the source's state before writing the value, because the event of that write contains the state.
         const sql = `UPDATE artifact_sources SET status = 'ok', last_error = NULL, failures = 0, last_ok = ?
           WHERE artifact_id = ? AND dataset = ?`;
         statement(store.db, sql).run(now().toISOString(), id, name);
@@ -174,7 +177,7 @@ export class AppFetches {
     );
   }
 
-  /** Starts the queries that are overdue longest. They run on by themselves. */
+  /** Starts the queries that have been overdue for the longest time, without waiting for them. */
   tick(now: Date): void {
     const { store } = this.#live.engine;
     const due = statement<DueRow>(
@@ -201,7 +204,10 @@ export class AppFetches {
     }
   }
 
-  /** The person asks for new data. Returns the dataset after the query; null if it is gone by then. */
+  /**
+   * Queries the app because a person asked for new data. Returns the dataset afterwards, or null if it no longer
+   * exists.
+   */
   async refresh(artifactId: string, name: string, userId: string): Promise<LiveDataset | null> {
     const live = this.#live;
     const { schema } = live.artifact(artifactId);
@@ -247,11 +253,11 @@ function dueAt({ every_sec, failures, since }: DueRow): number {
   return (Date.parse(since ?? '') || 0) + every_sec * 1000 * factor;
 }
 
-/** Seconds until a person may have the source queried again. */
+/** Returns after how many seconds a person may request another query of the source. */
 export function secondsToWait({ engine: { store, now } }: LiveArtifacts, id: string, name: string): number {
   const lastRun = sourceRows(store, id, name).get(name)?.last_run;
   const elapsed = lastRun ? now().getTime() - Date.parse(lastRun) : Number.POSITIVE_INFINITY;
-  // A last run in the future means that the clock was set back.
+  // A last query in the future means that the clock was set back, so do not wait for it.
   return elapsed >= 0 && elapsed < LIVE_LIMITS.appButtonMs
     ? Math.ceil((LIVE_LIMITS.appButtonMs - elapsed) / 1000)
     : 0;
@@ -263,9 +269,9 @@ export function currentDataset(live: LiveArtifacts, artifactId: string, name: st
 }
 
 /**
- * Runs a change of a source's state and tells the viewers. `change` returns whether the dataset itself was announced.
- * Data that the page writes beside app sources are visible only while all sources are in order. When that changes, all
- * app data of the page are sent anew.
+ * Changes the state of a source and informs the viewers. `change` returns whether it has already emitted the dataset
+ * itself. Data that the page writes beside app sources are visible only while all sources work. When that changes, all
+ * app data of the page are emitted again.
  */
 export function changeSource(
   live: LiveArtifacts,
@@ -284,7 +290,7 @@ export function changeSource(
 
 type Answer = { ok: true; value: unknown } | { ok: false; error: string };
 
-/** The value in a tool's answer, or the error to store. No text here may hold a secret of the connection. */
+/** Extracts the value from a tool's answer, or the error to store. Neither may contain a secret of the connection. */
 function readAnswer(call: SourceCall, pick: string | undefined): Answer {
   if (!call.ok) return { ok: false, error: call.reason };
   const { result, target, clean } = call;
@@ -300,12 +306,15 @@ function readAnswer(call: SourceCall, pick: string | undefined): Answer {
     const error = `Die Antwort von ${target.connection} enthält einen Zugangswert der Verbindung — nicht gespeichert.`;
     return { ok: false, error };
   } catch {
-    // Too deeply nested to be written as JSON again.
+    // The answer is nested too deeply to be converted to JSON again.
     return { ok: false, error: `Die Antwort von ${target.connection} ist nicht lesbar.` };
   }
 }
 
-/** Looks into each text as well, because in JSON a secret with quotation marks reads differently. */
+/**
+ * Whether a value contains a secret of the connection. Checks each text separately as well, because JSON escapes
+ * quotation marks in a secret.
+ */
 export function leaksSecret({ leaks }: Extract<SourceCall, { ok: true }>, value: unknown): boolean {
   let hasSecret = leaks(jsonText(value));
   maskTexts(value, (text) => {

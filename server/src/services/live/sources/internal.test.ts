@@ -21,7 +21,7 @@ function sourceScene() {
   return { ...scene, newTask };
 }
 
-test('a page follows the tasks, with one computation for all events and pages of a window', () => {
+test('pages show changes of tasks, with a single calculation for all events within a short time', () => {
   const { live, store, engine, chat, ada, newTask, eventsOf } = sourceScene();
   const values = { id: 'art_2', agentId: ada, chatId: chat.id, title: 'Zwei', path: '/2', bytes: 1 };
   store.createArtifact({ ...values, kind: 'html' });
@@ -51,7 +51,7 @@ test('a page follows the tasks, with one computation for all events and pages of
   expect(live.values('art_2').tasks).toMatchObject([{ title: 'Später' }, { title: 'Angebot' }]);
 });
 
-test('a failing source turns red and back without a new value, and an outage of the disk is made up for', () => {
+test('a failing source turns red and back without a new value, and an update is repeated after a disk outage', () => {
   const { live, store, newTask, eventsOf } = sourceScene();
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const tasks = vi.spyOn(store, 'tasks').mockImplementation(() => {
@@ -74,7 +74,7 @@ test('a failing source turns red and back without a new value, and an outage of 
   log.mockRestore();
 });
 
-test('people and rounds get only what is theirs', () => {
+test('people and rounds get only their own figures', () => {
   const { live, store, engine, ada, newTask } = sourceScene();
   const mia = store.addUser('Mia');
   const round = testRound(store, OWNER_ID, [mia], [ada]);
@@ -110,7 +110,7 @@ test('people and rounds get only what is theirs', () => {
     limitOn: true,
   });
 
-  // That an agent waits for Mia is nobody else's business.
+  // Other people must not learn that an agent waits for Mia.
   store.setAgentStatus(ada, 'waiting');
   store.setAgentActivity(ada, [miasChat.id], false);
   const status = (principal: string) => live.norvValue('agents', principal);

@@ -1,6 +1,6 @@
 /**
- * The daemon's own figures as data of live pages: agents, open tasks, costs and routines of the person or round that the
- * page belongs to. They are computed anew shortly after each event that may change them.
+ * Provides the daemon's own figures as data for live pages: agents, open tasks, costs and routines of the person or
+ * round to which the page belongs. They are calculated again shortly after each event that may change them.
  */
 
 import { errorText } from '@norv/shared/errors';
@@ -19,7 +19,7 @@ import type { LiveArtifacts } from '../index.ts';
 import { STORE_RETRY_MS, startTimer } from '../timer.ts';
 import { sourceRows } from './state.ts';
 
-/** The figures to compute anew after an event. */
+/** The figures that each event may change. */
 const NORV_TRIGGERS: Partial<Record<ServerEventType, readonly NorvSourceKind[]>> = {
   'agent.updated': ['agents', 'tasks'],
   'agent.removed': ['agents', 'tasks', 'costs'],
@@ -42,7 +42,10 @@ export class InternalSources {
     this.#live = live;
   }
 
-  /** Hears every streamed word. The first event opens a window, and later ones only add to it. */
+  /**
+   * Handles every event, including each streamed word. The first relevant event starts a timer, and later ones are
+   * handled together with it.
+   */
   onEvent({ type }: Pick<ServerEvent, 'type'>): void {
     const kinds = NORV_TRIGGERS[type];
     if (kinds) this.#computeIn(LIVE_TIMING.norvDebounceMs, kinds);
@@ -59,7 +62,7 @@ export class InternalSources {
       try {
         this.#compute(due);
       } catch (error) {
-        // No further event may come, so the figures would stay old.
+        // Try again later, because there may be no further event that would update the figures.
         if (error instanceof NotStored) this.#computeIn(STORE_RETRY_MS, due);
         throw error;
       }
@@ -69,7 +72,7 @@ export class InternalSources {
   #compute(kinds: ReadonlySet<NorvSourceKind>): void {
     const live = this.#live;
     const values = new Map<string, unknown>();
-    /** Pages of one person or round share the value. */
+    /** Returns a figure, which all pages of the same person or round share. */
     const compute: Compute = (kind, principal) => {
       const key = `${kind} ${principal}`;
       if (!values.has(key)) values.set(key, norvValue(live.engine.store, kind, principal));
@@ -92,7 +95,7 @@ function liveSources(store: Store) {
   ).all();
 }
 
-/** Computes one source and writes its value. A failure turns the source red; only an outage of the store is thrown. */
+/** Calculates one source and writes its value. A failure turns the source red. Throws only if nothing can be stored. */
 export function refreshNorvSource(
   live: LiveArtifacts,
   artifactId: string,
@@ -114,7 +117,7 @@ export function refreshNorvSource(
   try {
     const value = compute(kind, live.artifactPrincipal(live.artifact(artifactId)));
     store.transaction(() => {
-      // Before the write, whose event tells how the source is.
+      // Update the source's state before writing the value, because the event of that write contains the state.
       mark('ok', null);
       live.write(artifactId, name, 'set', value, { origin: 'norv', actor: null });
     });
@@ -126,7 +129,7 @@ export function refreshNorvSource(
   if (status !== before) live.afterCommit(artifactId, () => live.emitSummary(artifactId));
 }
 
-/** The figures as a page of this person or round shows them. Nothing here is a text that an agent wrote while working. */
+/** Returns a figure as this person or round may see it. Contains no text that an agent wrote during its work. */
 export function norvValue(store: Store, kind: NorvSourceKind, principal: Principal): unknown {
   switch (kind) {
     case 'agents':
@@ -151,7 +154,10 @@ export function norvValue(store: Store, kind: NorvSourceKind, principal: Princip
   }
 }
 
-/** That an agent waits is told only to those who see where it waits, and in a round only if all do. */
+/**
+ * Returns an agent's status. That it is waiting is shown only to people who can see the chat in which it waits. In a
+ * round, all of its people must be able to see it.
+ */
 function statusFor(store: Store, agent: Agent, principal: Principal): AgentStatus {
   const people = isUserId(principal)
     ? [principal]
@@ -172,7 +178,7 @@ function openTasks(store: Store, principal: Principal): unknown {
     }));
 }
 
-/** Without the total of the whole workforce. */
+/** Returns the costs without the total of the whole workforce. */
 function costs(store: Store, principal: Principal): unknown {
   const { monthEur, perAgent } = store.costs(principal);
   const { enabled, monthlyEur } = readBudgetSettings(store);
@@ -186,7 +192,10 @@ function costs(store: Store, principal: Principal): unknown {
   };
 }
 
-/** The names of agents that the principal sees, archived ones included, and null for others. */
+/**
+ * Returns a function for the names of agents. It returns null for agents that the principal cannot see, and includes
+ * archived ones.
+ */
 function agentNames(store: Store, principal: Principal): (agentId: string | null) => string | null {
   const names = new Map<string | null, string | null>(
     store.agentsFor(principal).map(({ id, name }) => [id, name]),

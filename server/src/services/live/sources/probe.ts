@@ -1,4 +1,4 @@
-/** Shows an agent that saved an app source what its page will get. Nothing of it is stored. */
+/** Shows the agent that saved an app source which data its page will get. Stores nothing. */
 
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { cut } from '@norv/shared/text';
@@ -15,7 +15,7 @@ const SAMPLE_MAX_CHARS = 1500;
 const ERROR_MAX_CHARS = 300;
 const AUDIT_ERROR_MAX_CHARS = 200;
 
-/** A text for the agent; empty when there is nothing to try. */
+/** Returns a text for the agent. Empty if there is nothing to test. */
 export async function probeAppSource(
   live: LiveArtifacts,
   artifactId: string,

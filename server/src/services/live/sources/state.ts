@@ -1,6 +1,6 @@
 /**
- * The stored state of sources, and what follows from it for app sources: whether a source may run, and who sees its
- * values. The state of an app source is worked out at each use, because connections and rights change at any time.
+ * The stored state of sources, and whether an app source may run and who can see its values. The state of an app source
+ * is determined at each use, because connections and permissions can change at any time.
  */
 
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
@@ -20,23 +20,23 @@ import { appHash, appTools, ownEntry } from '../schema.ts';
 export interface SourceRow {
   dataset: string;
   kind: 'norv' | 'app';
-  /** The text of the source, as `sourceConfig` writes it. */
+  /** The source as text, in the format of `sourceConfig`. */
   config: string;
   every_sec: number | null;
   status: 'ok' | 'error';
   last_error: string | null;
-  /** Failures since the last success. */
+  /** The number of failures since the last success. */
   failures: number;
   last_run: Timestamp | null;
   /** The last successful query of an app. */
   last_ok: Timestamp | null;
-  /** The fingerprint that the person confirmed. */
+  /** The fingerprint of what the person has confirmed. */
   approved_hash: string | null;
   approved_at: Timestamp | null;
   approved_version: number | null;
 }
 
-/** The sources of an artifact by dataset; only that of `dataset` when given. */
+/** Returns the sources of an artifact by dataset. With `dataset`, returns only that one. */
 export function sourceRows(
   store: Store,
   artifactId: string,
@@ -51,14 +51,14 @@ export function sourceRows(
   return new Map(rows.map((row) => [row.dataset, row]));
 }
 
-/** A dataset that an app feeds. */
+/** A dataset that gets its data from an app. */
 export type AppDatasetSpec = LiveDatasetSpec & { source: LiveAppSource };
 
 export function isAppDataset(spec: LiveDatasetSpec | undefined): spec is AppDatasetSpec {
   return spec?.source?.kind === 'app';
 }
 
-/** The tool behind a source as the maintainer of the page may use it now, or the reason why not. */
+/** Returns the tool of a source if the page's maintainer may use it now, else the reason why not. */
 export function resolveTool(live: LiveArtifacts, artifact: LiveArtifact, tool: string): SourceLookup {
   return toolFor(live, artifact, tool, live.maintainer(artifact));
 }
@@ -72,7 +72,10 @@ function toolFor(
   return engine.apps.sourceTarget(agentId, engine.chatAppsPrincipal(chatId), tool);
 }
 
-/** Another page version, query, connection or tool than the confirmed one needs a new confirmation. */
+/**
+ * Returns the state of an app source. A confirmation is valid only for the confirmed page version, query, connection
+ * and tool.
+ */
 export function appState(
   artifact: LiveArtifact,
   { source, every }: AppDatasetSpec,
@@ -87,7 +90,7 @@ export function appState(
   return row.status;
 }
 
-/** An app source as the viewer shows it. */
+/** Returns the state of an app source for the viewer. */
 export function appView(
   live: LiveArtifacts,
   artifact: LiveArtifact,
@@ -144,8 +147,8 @@ export function appAllOk(live: LiveArtifacts, artifact: LiveArtifact): boolean {
 }
 
 /**
- * Whether an agent may read a dataset's value. App data are for agents that may use the tool themselves, and what the
- * page writes on a page with app sources is for those that may use all of its tools.
+ * Whether an agent may read a dataset's value. App data can be read by agents that may use the tool themselves. What
+ * the page writes beside app sources can be read by agents that may use all tools of the page.
  */
 export function appReadable(
   live: LiveArtifacts,
@@ -154,7 +157,7 @@ export function appReadable(
   agentId: string | null,
 ): boolean {
   const { schema, id } = artifact;
-  // A value from an earlier source doesn't say which connection it came from.
+  // A value that was stored for an earlier source does not tell from which connection it came.
   if (!appBound(schema, name)) return !live.appDatum(id, name);
   if (agentId === null) return false;
   const spec = ownEntry(schema.datasets, name);
@@ -162,7 +165,7 @@ export function appReadable(
   return tools.every((tool) => toolFor(live, artifact, tool, agentId).ok);
 }
 
-// The daily limit, which holds for each tool of a connection, whatever datasets it feeds.
+// The daily limit applies to each tool of a connection, regardless of how many datasets use it.
 
 function queriesKey(artifactId: string, tool: string, found: SourceLookup): string {
   return found.ok

@@ -1,4 +1,4 @@
-/** Fits the stored sources to a schema, and tells the person which of them wait for a confirmation. */
+/** Updates the stored sources to match a schema, and tells the person which of them need a confirmation. */
 
 import { OWNER_ID } from '@norv/shared/people';
 import type { LiveSchema } from '@norv/shared/records/live';
@@ -11,7 +11,7 @@ import type { AppSourceChanges, LiveArtifact, LiveArtifacts } from '../index.ts'
 import { ownEntry, sourceConfig } from '../schema.ts';
 import { isAppDataset, resolveTool, sourceRows } from './state.ts';
 
-/** The difference between the stored app sources and those of a schema. Without a schema none is removed. */
+/** Returns which app sources a schema adds, changes or removes. Without a schema, none counts as removed. */
 export function appSourceChanges(
   store: Store,
   artifactId: string | null,
@@ -35,12 +35,15 @@ export function appSourceChanges(
   return changes;
 }
 
-/** Runs inside the transaction that stores the schema. An unchanged source keeps its approval and its counters. */
+/**
+ * Updates the stored sources. Call in the transaction that stores the schema. An unchanged source keeps its approval
+ * and its counters.
+ */
 export function syncSources(live: LiveArtifacts, artifactId: string, schema: LiveSchema): AppSourceChanges {
   const { store, now } = live.engine;
   const changes = appSourceChanges(store, artifactId, schema);
   for (const name of changes.removed) {
-    // As an ordinary dataset the value could leave the house over a read-only link.
+    // Delete the value, because a read-only link could show it if the dataset no longer counted as app data.
     if (ownEntry(schema.datasets, name)) live.remove(artifactId, name);
   }
 
@@ -70,7 +73,7 @@ export function syncSources(live: LiveArtifacts, artifactId: string, schema: Liv
   return changes;
 }
 
-/** Call after the commit. */
+/** Tells the person which sources need a confirmation. Call after the commit. */
 export function appSourcesChanged(
   live: LiveArtifacts,
   artifact: LiveArtifact,
@@ -86,7 +89,7 @@ export function appSourcesChanged(
   if (added.length + changed.length > 0) announceWaiting(live, artifact, [...added, ...changed]);
 }
 
-/** A query as the audit log keeps it. */
+/** Returns the details of a query for the audit log. */
 export function queryRecord(live: LiveArtifacts, artifact: LiveArtifact, name: string): object {
   const spec = ownEntry(artifact.schema.datasets, name);
   if (!isAppDataset(spec)) return {};
@@ -119,12 +122,12 @@ function announceWaiting(live: LiveArtifacts, { chatId, title }: LiveArtifact, n
   };
   attempt(() => {
     const message = store.addMessage({ chatId, author: 'system', text });
-    // The save that switched the page live announces its own card only after this, and the card comes first.
+    // Wait, because the save that made the page live posts its own card first.
     queueMicrotask(() => attempt(() => emitMessage(engine, message, true)));
   });
 }
 
-/** Null when the agent may save these app sources, else the first refusal. */
+/** Returns null if the agent may save these app sources, else the first refusal. */
 export function checkAppSources(
   { engine }: LiveArtifacts,
   agentId: string,

@@ -16,7 +16,7 @@ const FRESHNESS: Partial<Record<LiveFreshness, string>> = {
   error: 'Quelle mit Fehler',
 };
 
-/** The live artifacts that an agent maintains for the owner, for its regular look at its work. */
+/** Returns a text about the owner's live artifacts that an agent maintains, for its check-in. */
 export function heartbeatText(live: LiveArtifacts, agentId: string, now: Date): string {
   const maintained = live.engine.store
     .liveArtifactsMaintainedBy(agentId, OWNER_ID)

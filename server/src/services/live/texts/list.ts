@@ -6,7 +6,10 @@ import { clip } from '../text.ts';
 
 const DESCRIPTION_MAX_CHARS = 60;
 
-/** The live artifacts of an agent, for every turn of a chat. Reads nothing further for an agent without any. */
+/**
+ * Returns the list of an agent's live artifacts, which is in the prompt of every chat turn. Reads nothing else if there
+ * are none.
+ */
 export function promptText(live: LiveArtifacts, agentId: string, principal: Principal): string {
   const artifacts = live.artifactsOf(agentId, principal);
   if (artifacts.length === 0) return '';

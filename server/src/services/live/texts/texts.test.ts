@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { testRound } from '#db/store/testing.ts';
 import { wakeScene } from '../testing.ts';
 
-test('an agent sees its pages of this person, however many others have', () => {
+test('an agent sees its pages of this person, even if other people have many', () => {
   const { live, store, ada, addAgent } = wakeScene({ datasets: { n: { description: 'Zahl <b>' } } });
   const mia = store.addUser('Mia');
   const round = testRound(store, mia, [], [ada]);
@@ -25,7 +25,7 @@ test('an agent sees its pages of this person, however many others have', () => {
   expect([live.promptText(other, OWNER_ID), prepare.mock.calls]).toEqual(['', []]);
 });
 
-test('a run about a page reads its role, the data and what happens by itself', () => {
+test("the context of a run about a page contains the agent's role, the data and the triggers", () => {
   const { live, store, ada, addAgent, edit } = wakeScene({ datasets: { n: {} } });
   const bo = addAgent('Bo');
   live.enable('art_1', {
@@ -71,7 +71,7 @@ test('a run about a page reads its role, the data and what happens by itself', (
   expect([live.wakeText('art_1', 'Los'), live.contextText('art_1')]).toEqual([null, '']);
 });
 
-test('the heartbeat names the five newest pages, with what is open', () => {
+test('the text for the check-in names the five newest pages with their open issues', () => {
   const { live, store, clock, ada, chat, write } = wakeScene({
     datasets: { n: { every: 60 } },
     triggers: { t: { when: { schedule: 'täglich 07:00' }, instruction: 'x' } },

@@ -3,10 +3,10 @@ import { APP_HIDDEN } from '../app-value.ts';
 import { isWithheld } from '../datasets.ts';
 import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 
-/** Stands in prompts for a value that nobody gets now. Without it, a filled list would read as an empty one. */
+/** Replaces a value in prompts that is currently hidden from everybody. Without it, a filled list would look empty. */
 const APP_WITHHELD = '(verborgen, bis alle Quellen der Seite bestätigt sind und laufen)';
 
-/** Null if the agent may read the dataset now, else the text that stands in place of its value. */
+/** Returns null if the agent may read the dataset now, else the text that replaces its value. */
 export function hiddenText(
   live: LiveArtifacts,
   artifact: LiveArtifact,
@@ -17,7 +17,10 @@ export function hiddenText(
   return isWithheld(live, artifact, name) ? APP_WITHHELD : null;
 }
 
-/** A dataset's value for a prompt. One that was never written is shown as it is, because it hides nothing. */
+/**
+ * Returns a dataset's value for a prompt. The value of a dataset that was never written is not replaced, because it
+ * hides nothing.
+ */
 export function valueText(
   live: LiveArtifacts,
   artifact: LiveArtifact,

@@ -1,4 +1,7 @@
-/** The prompt of a wake-up by a live artifact. `occasion` names the reason and marks outside text as data. */
+/**
+ * Returns the prompt of a wake-up for a live artifact. `occasion` contains the reason, with text from outside already
+ * marked as data.
+ */
 export function wakeText(occasion: string, context: string): string {
   return `<wake_up kind="artifact">
 ${occasion}

@@ -1,6 +1,6 @@
 /**
- * The person's control over triggers: approving, pausing and deleting them. A trigger that wakes somebody else than the
- * maintainer fires only after the person has approved exactly this version of it.
+ * Lets people approve, pause and delete triggers. A trigger that wakes another agent than the maintainer fires only
+ * after the person has approved exactly this version of it.
  */
 
 import { createHash } from 'node:crypto';
@@ -22,7 +22,7 @@ import {
   wokenAgent,
 } from './rules.ts';
 
-/** The fingerprint of what a person approves. It is stored, so its form must never change. */
+/** Returns the fingerprint of what a person approves. It is stored, so its calculation must never change. */
 export function ruleHash(agentId: string, { when, instruction }: LiveRuleSpec): string {
   const approved = JSON.stringify([agentId, when, instruction]);
   return createHash('sha256').update(approved).digest('hex').slice(0, 16);
@@ -33,7 +33,7 @@ export function needsApproval(rule: Rule, row: TriggerRow | undefined, team: Tea
   return agentId !== team.maintainer && row?.approved_rule !== ruleHash(agentId, rule.spec);
 }
 
-/** Resuming approves the version with the fingerprint `seen`. */
+/** Pauses or resumes a trigger. Resuming also approves the version with the fingerprint `seen`. */
 export function setTriggerPaused(
   live: LiveArtifacts,
   artifactId: string,
@@ -80,7 +80,7 @@ export function setTriggerPaused(
   return live.triggerStates(artifact);
 }
 
-/** Remembers that the person deleted the trigger: should the maintainer add it again, it arrives paused. */
+/** Deletes a trigger and stores that a person did so. If the maintainer adds it again, it starts paused. */
 export function removeTrigger(live: LiveArtifacts, artifactId: string, name: string): LiveTriggerState[] {
   const { rules, store } = live.engine;
   if (isUserRule(name)) return rules.remove(artifactId, name);
@@ -107,8 +107,8 @@ export function removeTrigger(live: LiveArtifacts, artifactId: string, name: str
 }
 
 /**
- * Lets a person's rule begin afresh after it was created, changed or removed. What a person wrote is approved at once.
- * Its pause stays.
+ * Resets the state of a person's rule after it was created, changed or removed. The rule is approved immediately,
+ * because a person wrote it. If it was paused, it stays paused.
  */
 export function ruleChanged(
   live: LiveArtifacts,

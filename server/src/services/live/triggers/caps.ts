@@ -1,6 +1,6 @@
 /**
- * The limits of runs that pages, requests between agents, and triggers may start. Each kind is counted by itself, so
- * that agents that wake each other never lock the person out.
+ * Limits how many runs can be started by pages, by requests between agents, and by triggers. Each kind is counted
+ * separately, so that agents that wake each other cannot use up the limit for people.
  */
 
 import { parseJson } from '@norv/shared/json';
@@ -10,7 +10,7 @@ import { dayCount, setDayCount } from '#db/store/core.ts';
 import { triggerDayKey, userWakesKey } from '#db/store/live-artifact-keys.ts';
 import type { LiveArtifacts } from '../index.ts';
 
-/** `user`: the person and the page. `ask`: agents that ask each other. `trigger`: rules, for each woken agent. */
+/** `user`: a person or the page. `ask`: a request between agents. `trigger`: a rule, counted for each woken agent. */
 export type StartKind = 'user' | 'ask' | 'trigger';
 
 const MINUTE = 60_000;
@@ -18,21 +18,24 @@ const HOUR = 60 * MINUTE;
 
 export class StartLimits {
   readonly #live: LiveArtifacts;
-  /** The times of recent starts. Those of the kind `user` are stored, because a restart must not reset them. */
+  /** The times of recent starts. Those of the kind `user` are also stored, so that a restart does not reset them. */
   readonly #recent = new Map<string, number[]>();
 
   constructor(live: LiveArtifacts) {
     this.#live = live;
   }
 
-  /** Counts a run that is about to start. Returns null, or the refusal if there were too many: then it isn't counted. */
+  /**
+   * Counts a run that is about to start. If there were too many, does not count it and returns the refusal. Otherwise
+   * returns null.
+   */
   take(artifactId: string, kind: StartKind, agentId = ''): string | null {
     const { store, now } = this.#live.engine;
     const { triggersPerMinute, triggersPerHour, triggersPerDay } = LIVE_LIMITS;
     const time = now().getTime();
     const key = kind === 'trigger' ? `${kind}:${artifactId}:${agentId}` : `${kind}:${artifactId}`;
     const starts = kind === 'user' ? this.#storedStarts(artifactId) : (this.#recent.get(key) ?? []);
-    // By the distance, since the clock may have been set back.
+    // Use the absolute difference, because the clock may have been set back.
     const within = (ms: number) => starts.filter((start) => Math.abs(time - start) < ms);
 
     if (within(MINUTE).length >= triggersPerMinute) {

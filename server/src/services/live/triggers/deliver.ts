@@ -1,7 +1,8 @@
 /**
- * Wake-ups of agents. Everything that falls due for one agent at one artifact within a moment becomes one run.
+ * Wakes agents. All reasons that arrive for the same agent and artifact within a short time lead to one run.
  *
- * `scheduleWake` collects a person's edits of datasets marked `wake` and waits until the responsible agents are free.
+ * `scheduleWake` collects a person's changes of datasets marked with `wake`, and waits until the responsible agents are
+ * free.
  */
 
 import { LIVE_TIMING } from '@norv/shared/live/limits';
@@ -15,9 +16,9 @@ type EditOrigin = 'user' | 'page';
 
 export class WakeUps {
   readonly #live: LiveArtifacts;
-  /** The lines that wait for the end of their moment, by artifact and agent. */
+  /** The lines for the next wake-up, by artifact and agent. */
   readonly #lines = new Map<string, string[]>();
-  /** By artifact: the edited datasets, each with who changed it last. */
+  /** The edited datasets by artifact, each with the origin of the last change. */
   readonly #edits = new Map<string, Map<string, EditOrigin>>();
 
   constructor(live: LiveArtifacts) {
@@ -81,7 +82,7 @@ export class WakeUps {
     }
     const refusal = this.#live.starts.take(artifactId, 'user');
     this.#edits.delete(artifactId);
-    // The agent reads the changed data at its next run anyway.
+    // If the limit is reached, drop the wake-up. The agent will read the changed data in its next run.
     if (refusal) return;
     for (const [agentId, own] of byAgent) {
       this.deliver(artifactId, agentId, editLines(this.#live, artifact, agentId, own));
@@ -109,8 +110,8 @@ function editLines(
 }
 
 /**
- * The chat in which an agent works on an artifact for a person. What belongs to a round stays in the round, and null
- * means that the agent isn't in it any more.
+ * Returns the chat in which an agent works on an artifact for a person. For an artifact of a round this is only the
+ * round itself, and null if the agent is no longer a member there.
  */
 export function targetChatId(
   { engine }: LiveArtifacts,
@@ -130,7 +131,7 @@ export function targetChatId(
     try {
       return engine.projectChat(projectId, agentId, userId).id;
     } catch (error) {
-      // The person or the agent has no access to the project any more.
+      // The person or the agent no longer has access to the project.
       if (!(error instanceof HttpError)) throw error;
     }
   }

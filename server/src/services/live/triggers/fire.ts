@@ -1,4 +1,4 @@
-/** Firing a rule: checks whether it may, records it, and hands the agent a line that says why it was woken. */
+/** Fires a rule: checks whether it may fire, records it, and gives the agent a line with the reason for its wake-up. */
 
 import { isUserRule } from '@norv/shared/live/limits';
 import { statement, valueStatement } from '#db/statements.ts';
@@ -13,13 +13,13 @@ const CHANGE_MAX_CHARS = 4000;
 
 interface Firing {
   reasons: string;
-  /** The dataset's changes as text; empty when there is nothing to say. */
+  /** A description of the dataset's changes. Empty if there is none. */
   change?: string;
-  /** Further text, already marked as outside data. */
+  /** Additional text, already marked as data from outside. */
   extra?: string;
 }
 
-/** Does nothing, and records nothing, while the rule is paused or waits for the person's approval. */
+/** Fires the rule. Does nothing, and records nothing, if the rule is paused or waits for the person's approval. */
 export function fireTrigger(live: LiveArtifacts, artifact: LiveArtifact, rule: Rule, firing: Firing): void {
   const { store, now } = live.engine;
   const { id } = artifact;
@@ -33,7 +33,7 @@ export function fireTrigger(live: LiveArtifacts, artifact: LiveArtifact, rule: R
   store.transaction(() => {
     const lacks = lacksAgent(rule, team);
     if (lacks || live.starts.take(id, 'trigger', agentId) !== null) {
-      // The next write that meets a skipped condition can fire it again.
+      // Reset the state of a skipped condition, so that the next write for which it is true can fire the rule.
       statement(
         store.db,
         `INSERT INTO artifact_triggers (artifact_id, name, state, last_skipped) VALUES (@id, @name, @state, @time)
@@ -70,7 +70,7 @@ function wakeLine(
   const intro = `Trigger „${inertText(labelOf(rule))}“ hat ausgelöst (${inertText(reasons)}). `;
   const parts = [intro + instructionText(live, rule, team)];
   if (change && 'changed' in when) {
-    // Since the write, the page may have changed, so that its sources wait for a new confirmation.
+    // The page may have changed since the write, and its sources may wait for a new confirmation.
     const hidden = hiddenText(live, artifact, when.dataset, agentId);
     parts.push(
       `Was sich an ${when.dataset} geändert hat (seit dem letzten Auslösen, ohne eigenen Vergleichsstand):`,
@@ -95,7 +95,7 @@ function instructionText(live: LiveArtifacts, rule: Rule, team: Team): string {
   );
 }
 
-/** Names where the dataset got outside data from since the last firing. */
+/** Returns a note about the kinds of outside data that the dataset has received since the rule last fired. */
 function originNote(
   { engine }: LiveArtifacts,
   artifactId: string,

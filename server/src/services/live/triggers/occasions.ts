@@ -1,9 +1,9 @@
 /**
- * Occasions of rules. A write that a rule watches queues one; further ones join it, and when its time is up, the rule
- * fires once for all of them (`fire.ts`).
+ * Occasions: the queued reasons for which a rule will fire. The first relevant write queues an occasion, and further
+ * ones are added to it. When its waiting time is over, the rule fires once for all of them (`fire.ts`).
  *
- * An occasion waits for a few seconds, and for as long as the woken agent works. One that an agent caused also waits
- * until five minutes after the rule's last firing, which slows down agents that answer each other's changes.
+ * An occasion waits for a few seconds, and until the agent that it will wake is free. If an agent caused it, it also
+ * waits until five minutes after the rule last fired. This slows down agents that react to each other's changes.
  */
 
 import { LIVE_TIMING } from '@norv/shared/live/limits';
@@ -18,20 +18,20 @@ import { fireTrigger } from './fire.ts';
 import { findRule, type Rule, rulesOf, type Team, teamOf, triggerRows, wokenAgent } from './rules.ts';
 
 interface Occasion {
-  /** Equal reasons count once. */
+  /** The reasons. Identical ones count once. */
   reasons: Set<string>;
   /** The dataset's value before the first change. */
   base?: unknown;
-  /** Further text for the woken agent, already marked as outside data. */
+  /** Additional text for the woken agent, already marked as data from outside. */
   extra?: string;
   timer?: NodeJS.Timeout;
-  /** Waits longer than usual because the rule has just fired. */
+  /** Whether the occasion waits longer than usual because the rule has just fired. */
   isCooling: boolean;
 }
 
 interface NewOccasion {
   reason: string;
-  /** An agent or a machine caused it, so the cooldown applies. */
+  /** Whether an agent or a machine caused the change, so that the cooldown applies. */
   byAgent: boolean;
   base?: unknown;
   extra?: string;
@@ -65,13 +65,13 @@ export class Occasions {
     this.#pending.delete(keyOf(artifactId, name));
   }
 
-  /** The milliseconds until the rule may fire again for an agent. */
+  /** Returns the milliseconds until the rule may fire again for a change by an agent. */
   #cooldown(artifactId: string, name: string): number {
     const { store, now } = this.#live.engine;
     const lastFired = triggerRows(store, artifactId, name).get(name)?.last_fired;
     if (!lastFired) return 0;
     const { triggerCooldownMs } = LIVE_TIMING;
-    // Never more than the whole time, even if the clock was set back.
+    // Limit the result to the whole cooldown, because the clock may have been set back.
     return Math.min(Date.parse(lastFired) + triggerCooldownMs - now().getTime(), triggerCooldownMs);
   }
 
@@ -111,7 +111,10 @@ export class Occasions {
 
 const keyOf = (artifactId: string, name: string): string => `${artifactId}:${name}`;
 
-/** The text for a rule that watches changes; empty for other rules. Null when the occasion has passed by now. */
+/**
+ * Returns the description of the changes for a rule that watches changes, and an empty text for other rules. Returns
+ * null if the reason for firing no longer exists.
+ */
 function changeSince(
   { engine }: LiveArtifacts,
   artifact: LiveArtifact,
@@ -126,7 +129,9 @@ function changeSince(
   return describeChange(base, storedValue(engine.store, artifact, when.dataset)?.value ?? null);
 }
 
-/** Called after each stored change. Conditions remember their state, and fire only when it turns true. */
+/**
+ * Queues the rules that watch a dataset. Call after each stored change. A condition fires only when it becomes true.
+ */
 export function checkDatasetTriggers(
   live: LiveArtifacts,
   artifact: LiveArtifact,
@@ -148,7 +153,7 @@ export function checkDatasetTriggers(
   }
 }
 
-/** Stores the new state of a condition. Null when the rule doesn't fire. */
+/** Stores the new state of a rule's condition. Returns the reason for firing, or null if the rule does not fire. */
 function reasonFor(
   live: LiveArtifacts,
   { id }: LiveArtifact,
@@ -163,12 +168,14 @@ function reasonFor(
   return isMet && before !== true ? conditionMet(triggerWhenText(when)) : null;
 }
 
-/** Makes "tickets > 10 ist jetzt erfüllt" of "wenn tickets > 10". */
+/** Converts "wenn tickets > 10" to "tickets > 10 ist jetzt erfüllt". */
 export function conditionMet(whenText: string): string {
   return `${whenText.replace(/^wenn /, '')} ist jetzt erfüllt`;
 }
 
-/** An agent isn't woken for what it did itself, which includes what its run changes in the daemon's own figures. */
+/**
+ * Whether the woken agent caused the change itself. This includes changes of the daemon's own figures during its run.
+ */
 function isOwnChange(
   live: LiveArtifacts,
   artifact: LiveArtifact,
@@ -181,7 +188,10 @@ function isOwnChange(
   return actor === null && origin !== 'app' && live.engine.agentBusy(agentId);
 }
 
-/** Whether an agent or a machine caused the change. A page that writes without a person may be answering an agent. */
+/**
+ * Whether an agent or a machine caused the change. This includes a page that writes without a user input after an agent
+ * has changed data, because its script may only be reacting.
+ */
 function isReactive(
   { engine }: LiveArtifacts,
   { id, schema }: LiveArtifact,

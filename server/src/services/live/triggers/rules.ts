@@ -1,6 +1,6 @@
 /**
- * The rules that wake agents: the triggers of the schema, and the rules of people, whose names begin with "~u:". This
- * file finds them, says whom they wake, and reads their stored state.
+ * Finds the rules that wake agents, determines which agent each one wakes, and reads their stored state. These are the
+ * triggers of the schema, and people's own rules, whose names begin with "~u:".
  */
 
 import { isUserRule, USER_RULE_PREFIX } from '@norv/shared/live/limits';
@@ -13,12 +13,12 @@ import type { LiveArtifact, LiveArtifacts } from '../index.ts';
 import { ownEntry } from '../schema.ts';
 
 export interface Rule {
-  /** The runtime name. */
+  /** The name with its prefix, if it is a person's rule. */
   name: string;
   spec: LiveRuleSpec;
 }
 
-/** Those of the schema first, in their stored order. */
+/** Returns all rules in their stored order, first those of the schema. */
 export function rulesOf({ engine }: LiveArtifacts, { id, schema }: LiveArtifact): Rule[] {
   return [...Object.entries(schema.triggers ?? {}), ...engine.rules.entries(id)].map(([name, spec]) => ({
     name,
@@ -35,14 +35,14 @@ export function labelOf({ name, spec }: Rule): string {
   return spec.label || (isUserRule(name) ? name.slice(USER_RULE_PREFIX.length) : name);
 }
 
-/** When the rule fires, with the names of agents and projects. */
+/** Describes when the rule fires, with the names of agents and projects. */
 export function whenText(live: LiveArtifacts, when: LiveRuleWhen | LivePushWhen): string {
   return triggerWhenText(when, (kind, id) =>
     kind === 'agent' ? live.agentName(id) : (live.engine.store.project(id)?.name ?? id),
   );
 }
 
-/** Who works on an artifact, read once for all of its rules. */
+/** The agents of an artifact, read once for all of its rules. */
 export interface Team {
   maintainer: string;
   members: ReadonlySet<string>;
@@ -55,13 +55,16 @@ export function teamOf(live: LiveArtifacts, artifact: LiveArtifact): Team {
   };
 }
 
-/** A trigger of the schema falls back to the maintainer when its agent has left. A person's rule does not. */
+/**
+ * Returns the agent that a rule wakes. If the agent of a schema's trigger is no longer a member, the maintainer is
+ * woken instead. This does not apply to a person's rule.
+ */
 export function wokenAgent({ name, spec: { agent } }: Rule, { maintainer, members }: Team): string {
   if (!agent) return maintainer;
   return isUserRule(name) || members.has(agent) ? agent : maintainer;
 }
 
-/** The person chose an agent that no longer works on the artifact, so the rule wakes nobody. */
+/** Whether the agent that a person chose is no longer a member, so that the rule wakes nobody. */
 export function lacksAgent(rule: Rule, team: Team): boolean {
   return isUserRule(rule.name) && !team.members.has(wokenAgent(rule, team));
 }
@@ -76,7 +79,7 @@ export interface TriggerRow {
   removed: Timestamp | null;
 }
 
-/** The stored states by runtime name, of one rule only when `name` is given. */
+/** Returns the stored states by runtime name. With `name`, returns only that rule's state. */
 export function triggerRows(
   store: Store,
   artifactId: string,

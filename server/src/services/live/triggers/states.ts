@@ -16,7 +16,7 @@ import {
   wokenAgent,
 } from './rules.ts';
 
-/** All rules of an artifact as its viewers show them. */
+/** Returns all rules of an artifact for its viewers. */
 export function triggerStates(live: LiveArtifacts, artifact: LiveArtifact): LiveTriggerState[] {
   const rules = rulesOf(live, artifact);
   if (rules.length === 0) return [];

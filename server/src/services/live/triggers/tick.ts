@@ -1,4 +1,4 @@
-/** The schedules of rules, which the heartbeat looks at once a minute. */
+/** Fires rules with schedules. The heartbeat calls this once a minute. */
 
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import { type LastOccurrence, takeSlot } from '#base/time/due-times.ts';
@@ -14,7 +14,7 @@ import { whenText } from './rules.ts';
 const CACHED_SCHEDULES_MAX = 1000;
 const cachedSchedules = new Map<string, Schedule | null>();
 
-/** Fires what is due. Its slot is used up even when the rule is paused or may not fire. */
+/** Fires all rules that are due. A due time counts as used even if the rule is paused or may not fire. */
 export function tickSchedules(live: LiveArtifacts, now: Date): void {
   const { rules, store } = live.engine;
   const rulesOfPeople = rules.allTriggerRules();
@@ -38,7 +38,7 @@ export function tickSchedules(live: LiveArtifacts, now: Date): void {
   }
 }
 
-/** Null when the schedule is invalid or off. */
+/** Parses a schedule. Returns null if it is invalid or off. */
 function scheduleOf(text: string): Schedule | null {
   const known = cachedSchedules.get(text);
   if (known !== undefined) return known;
@@ -49,7 +49,7 @@ function scheduleOf(text: string): Schedule | null {
   return schedule;
 }
 
-/** The last slots of all triggers, by key. */
+/** Returns the last due time that was used for each trigger, by key. */
 function storedSlots(store: Store): Map<string, LastOccurrence> {
   const rows = statement<{ key: string; value: string | null; time: string }>(
     store.db,

@@ -8,7 +8,7 @@ const board = (trigger: LiveTriggerSpec): LiveSchema => ({
   triggers: { watch: trigger },
 });
 
-test('a condition wakes the agent each time it turns true, and not for the agent itself', () => {
+test("a condition wakes the agent each time it becomes true, except through the agent's own changes", () => {
   const { live, woken, edit, write, pass } = wakeScene(
     board({ when: { dataset: 'n', op: '>', value: 10 }, instruction: 'Bestell nach' }),
   );
@@ -26,7 +26,7 @@ test('a condition wakes the agent each time it turns true, and not for the agent
   write('n', 20);
   edit('n', 21);
   pass(600);
-  // True for a moment only: nobody is woken for what has passed.
+  // The condition is true only for a moment, so nobody is woken.
   edit('n', 1);
   edit('n', 30);
   edit('n', 2);
@@ -34,7 +34,7 @@ test('a condition wakes the agent each time it turns true, and not for the agent
   expect(woken).toHaveLength(2);
 });
 
-test('a burst of changes costs one run, which reads what changed in each entry', () => {
+test('many changes within a short time cause one run, whose prompt describes the changes of each entry', () => {
   const { woken, busy, ada, edit, pass } = wakeScene(
     board({ when: { dataset: 'n', changed: true }, instruction: 'Sieh nach' }),
   );
@@ -62,7 +62,7 @@ test('a burst of changes costs one run, which reads what changed in each entry',
   expect(woken).toHaveLength(1);
 });
 
-test('two agents that answer each other run once in five minutes, and only after the approval', () => {
+test('two agents that react to each other run at most once in five minutes, and only after the approval', () => {
   const { live, engine, store, woken, ada, addAgent, pass, write } = wakeScene({
     datasets: { a: {}, b: {} },
   });
@@ -108,7 +108,7 @@ test('two agents that answer each other run once in five minutes, and only after
   expect(by(bo)).toBeLessThanOrEqual(before + 1);
 });
 
-test('a deleted trigger comes back paused, and the maintainer reads why', () => {
+test('a deleted trigger that is added again starts paused, and the maintainer is told why', () => {
   const schema = board({ when: { dataset: 'n', changed: true }, instruction: 'Los' });
   const { live, ada, woken, edit, pass } = wakeScene(schema);
   edit('n', 1);
@@ -127,11 +127,11 @@ test('a deleted trigger comes back paused, and the maintainer reads why', () => 
   expect(woken).toHaveLength(1);
 });
 
-test('a schedule catches up for two hours, and starts anew when the clock was set back', () => {
+test('a schedule catches up missed times for two hours, and starts again after the clock was set back', () => {
   const { live, clock, woken, pass } = wakeScene(
     board({ when: { schedule: 'täglich 07:00' }, instruction: 'Guten Morgen' }),
   );
-  // Berlin has summer time: 07:00 is 05:00 UTC.
+  // The times are in UTC, which is two hours behind Berlin in summer.
   const tick = (time: string) => {
     clock.now = new Date(time);
     live.tick(clock.now);
@@ -146,7 +146,7 @@ test('a schedule catches up for two hours, and starts anew when the clock was se
   expect([tick('2026-09-20T05:01:00Z'), tick('2026-09-21T05:01:00Z')]).toEqual([1, 2]);
 });
 
-test('the person decides when agents wake each other too often', () => {
+test('a trigger that fires too often is skipped, and the maintainer is told', () => {
   const { live, store, clock, ada, events, woken, edit, pass } = wakeScene(
     board({ when: { dataset: 'n', op: '==', value: 1 }, instruction: 'Los' }),
   );
@@ -161,7 +161,7 @@ test('the person decides when agents wake each other too often', () => {
   expect(live.heartbeatText(ada)).toContain('offen: Trigger „watch“ ausgesetzt (zu viele Läufe)');
   expect(events.at(-1)?.type).toBe('artifact.data');
 
-  // The cap of the day is stored, and another agent has one of its own.
+  // The daily limit is stored and counted separately for each agent.
   clock.now = new Date('2026-09-23T21:00:00Z');
   const key = `live-trigger-day:trigger:art_1:${ada}`;
   store.writeHeartbeat(key, JSON.stringify({ day: '2026-09-23', count: 100 }));
@@ -171,7 +171,7 @@ test('the person decides when agents wake each other too often', () => {
   live.allowTrigger('art_1', 'trigger', ada);
 });
 
-test('edits wake the responsible agents together with what else is due for them', () => {
+test("a person's changes wake the responsible agents, together with other reasons for them", () => {
   const { live, woken, addAgent, edit, ada, pass } = wakeScene({ datasets: { a: {} } });
   const bo = addAgent('Bo');
   live.enable('art_1', {
@@ -196,7 +196,7 @@ test('edits wake the responsible agents together with what else is due for them'
   ]);
 });
 
-test('a full disk in a timer delays a trigger, and ends nothing', () => {
+test('a full disk delays a trigger, and a closed database causes no error', () => {
   const { store, woken, edit, pass } = wakeScene(
     board({ when: { dataset: 'n', changed: true }, instruction: 'Los' }),
   );

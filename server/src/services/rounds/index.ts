@@ -1,14 +1,16 @@
 /**
  * Rounds: chats of several people and agents, and direct messages of two people.
  *
- * A person's message, a topic, a wake-up or a finished task starts a pass (`pass/`). One agent speaks at a time: whoever
- * was mentioned, else whom the moderator picks. After each post the same rules choose the next speaker, until the round
- * rests, waits for a person, or pauses at a limit. Each post is a job in the chat's queue and gets a prompt with what is
- * new to its agent (`post/`) and tools of its own (`tools.ts`). In a work round the lead goes on while nobody writes
- * (`work.ts`), and a long round is summarised whenever it rests (`summaries.ts`).
+ * A person's message, a topic, a wake-up or a finished task starts a pass (`pass/`). Only one agent speaks at a time:
+ * the one that was mentioned, or else the one that the moderator picks. After each post, the same rules choose the
+ * next speaker, until the round rests, waits for a person, or pauses at a limit. Each post is a job in the chat's
+ * queue. Its prompt contains the messages that are new to the agent (`post/`), and it has additional tools
+ * (`tools.ts`). In a work round, the lead continues without people (`work.ts`). A long round is summarised whenever
+ * it rests (`summaries.ts`).
  *
- * Guarantees: a stop, a pause or a new message takes effect at once, and a post that ends later changes no plan that
- * isn't its own. A pass never stays "running" without a queued step. Each wake-up is answered exactly once.
+ * Guarantees: a stop, a pause or a new message takes effect immediately, and a post that ends later does not change
+ * the plan of a newer pass. A pass is never left in the status "running" without a queued step. Each wake-up is
+ * answered exactly once.
  */
 
 import { normalizeMentions } from '@norv/shared/mentions';

@@ -1,14 +1,15 @@
 /**
  * The files area: people browse, open and delete the work folders and the project folders in the data folder.
  *
- * Each request tests visibility (`owner.ts`), then checks the path (`path.ts`), and then tests visibility again on the
- * names as they stand on disk. Nothing is cached between requests.
+ * Each request checks first whether the person may see the path (`owner.ts`), then the path itself (`path.ts`), and
+ * then the visibility again with the names as they are on disk. Nothing is cached between requests.
  *
  * Guarantees:
- * - A person sees only the folders of their own chats, and so does the owner. A foreign path answers like a missing one.
- * - Containers can swap any folder for a link at any moment. Files are therefore opened through `base/safe-fs`, folders
- *   are read between two stability checks, and removal goes through the trash.
- * - The run folder of an unfinished task is not deleted, nor is a folder that holds one (`protect.ts`).
+ * - A person, including the owner, sees only the folders of their own chats. The answer for another person's path is
+ *   the same as for a missing one.
+ * - Containers can replace any folder by a link at any time. Files are therefore opened through `base/safe-fs`,
+ *   folders are read between two checks that they have not moved, and entries are deleted by way of the trash.
+ * - The run folder of an unfinished task cannot be deleted, nor can a folder that contains one (`protect.ts`).
  */
 
 import { closeSync } from 'node:fs';

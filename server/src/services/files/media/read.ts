@@ -10,7 +10,7 @@ import { ATTACHMENT_MAX } from '#base/stored-file.ts';
 import { type MediaEngine, type MediaLocation, type NamedFile, SHOW_MAX_FILES } from './types.ts';
 
 export type Unreadable =
-  /** `foreign`: the file lies in the run folder of somebody else's task, or its place is unknown. */
+  /** `foreign`: the file is in the run folder of another person's task, or its place cannot be determined. */
   { problem: 'no-anchor' | 'gone' | 'foreign' | 'empty' } | { problem: 'too-large'; size: number };
 
 /** Reads a file for the chat from a path without links, such as `resolve` returns. */

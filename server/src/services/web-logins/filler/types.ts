@@ -25,9 +25,12 @@ export interface Credentials {
 
 /** An opened login address. The tab is open only in the state `form`, until `fill` or `close` is called. */
 export interface LoginPage {
-  /** `session` means that no form is visible, which is interpreted as a session that is still valid. */
+  /**
+   * `session`: no form is visible, so the session is probably still valid. `foreign`: the page is not on an allowed
+   * host.
+   */
   state: 'form' | 'session' | 'foreign' | 'failed';
-  /** The reason of a `foreign` or `failed` page. */
+  /** Set only in the states `foreign` and `failed`. */
   failure?: LoginFailure;
   /**
    * Types and submits, and then closes the tab unless a second factor is needed. Calls `credentials` only right

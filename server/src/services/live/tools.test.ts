@@ -59,7 +59,7 @@ test('the tool accepts values in the forms that models send, and never clears a 
   );
 });
 
-test('values that are too long in total are cut to the same length and marked', () => {
+test('the longest values are cut and marked if all values are too long in total', () => {
   const { live, ada, write } = wakeScene({ datasets: { small: {}, big: {}, huge: {} } });
   write('small', 'ganz');
   write('big', '<'.repeat(20_000));

@@ -11,14 +11,14 @@ type CardEngine = Pick<MissionsEngine, 'store' | 'emit' | 'emitMessage'>;
 
 const CARD_GOAL_MAX = 160;
 
-/** A mission as clients see it: without the instructions of its steps. */
+/** Converts a mission to the form for clients, without the instructions of its steps. */
 export function missionView(mission: Mission): MissionView {
   return { ...mission, steps: mission.steps.map(({ brief: _brief, ...step }) => step) };
 }
 
 /**
- * Brings a mission's status in line with its open decisions, stores its card with the present view and emits both.
- * Call after every change of a mission or step. `change` sets fields of the card; an undefined hint removes it.
+ * Updates a mission's status from its open decisions, stores its card with the current view and emits both. Call after
+ * every change of a mission or step. `change` sets fields of the card; `hint: undefined` removes the hint.
  */
 export function refresh(
   engine: CardEngine,
@@ -119,7 +119,7 @@ export function note(engine: CardEngine, chatId: string, text: string, taskId?: 
   store.afterCommit(() => engine.emitMessage(message, false));
 }
 
-/** "Schritt" or "Schritte", with the number before it. */
+/** Returns the number with "Schritt" or "Schritte". */
 export function stepCount(count: number): string {
   return `${count} ${count === 1 ? 'Schritt' : 'Schritte'}`;
 }

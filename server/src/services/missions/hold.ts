@@ -1,6 +1,7 @@
 /**
- * The hold of a mission at the workforce's cost limit. Running tasks are paused, and every prompt that would start a
- * run is kept with its step. A `budget` card asks the person, whose "Weiter" lets the tasks go on with those prompts.
+ * Holds a mission while the cost limit of the whole workforce is reached. Running tasks are paused, and the prompt of
+ * every run that would start is stored with its step. A `budget` card asks the person. After "Weiter", the tasks
+ * continue with those prompts.
  */
 
 import { fmtEur } from '@norv/shared/format';
@@ -48,12 +49,12 @@ export function holdStart(engine: MissionsEngine, taskId: string, prompt: string
   return HELD_HINT;
 }
 
-/** Whether the mission waits for the person's "Weiter", or has to ask for it. */
+/** Whether the mission waits for the person's "Weiter", or the cost limit is reached and the person has to be asked. */
 export function isHeld(engine: MissionsEngine, mission: Mission): boolean {
   return hasBudgetCard(engine, mission) || engine.norvRemaining() <= 0;
 }
 
-/** Pauses the mission's tasks and asks the person. Also pauses what was continued by hand during a hold. */
+/** Pauses the mission's tasks and asks the person. Also pauses tasks that a person continued during a hold. */
 export function budgetStop(engine: MissionsEngine, mission: Mission): void {
   const { store, tasks } = engine;
   for (const { taskId, status } of mission.steps) {
@@ -73,14 +74,14 @@ export function budgetStop(engine: MissionsEngine, mission: Mission): void {
   });
 }
 
-/** Lets all paused and blocked steps go on. Call after the `budget` card was answered with "Weiter". */
+/** Continues all paused and blocked steps. Call after the person answered the `budget` card with "Weiter". */
 export function releaseHold(engine: MissionsEngine, missionId: string): void {
   continueTasks(engine, missionId, ({ status }) => status === 'paused' || status === 'blocked');
 }
 
 /**
- * Continues the tasks that are still paused for a hold that is over: the daemon stopped after "Weiter", or a harness
- * took until then to obey the pause.
+ * Continues tasks that are still paused although the hold is over. This happens if the daemon stopped right after
+ * "Weiter", or if a harness took longer than the hold to pause.
  */
 export function continueHeld(engine: MissionsEngine, missionId: string): void {
   const mission = readActive(engine.store, missionId);

@@ -1,15 +1,16 @@
 /**
  * Missions: larger pieces of work that the CEO plans and the daemon then runs by itself.
  *
- * 1. The CEO proposes a plan on a card (`plan.ts`), and nothing runs before the person accepts it (`decide.ts`).
- * 2. `advance` turns the steps whose predecessors are done into tasks of their agents (`scheduler.ts`, `brief.ts`).
- * 3. When a task ends, a small model run reviews its result (`review.ts`). A failed step has the rest planned anew
- *    (`replan.ts`). A second failure, a checkpoint, the deadline and the cost limit (`hold.ts`) ask the person.
+ * 1. The CEO proposes a plan on a card (`plan.ts`). Nothing runs before the person accepts it (`decide.ts`).
+ * 2. `advance` creates tasks for the steps whose predecessors are done (`scheduler.ts`, `brief.ts`).
+ * 3. When a task ends, a small model run reviews its result (`review.ts`). After a failed step, the remaining steps are
+ *    replanned (`replan.ts`). The person is asked after a second failure, at a checkpoint, at the deadline and at the
+ *    cost limit (`hold.ts`).
  *
  * Guarantees:
- * - A running mission always has a step that can move, a replanning under way or an open card.
- * - A step's status and the card that belongs to it are stored together, so a restart loses neither.
- * - Decisions and starts contain no `await`. An answer of a model counts only if the mission still waits for it.
+ * - A running mission always has a step that can continue, a replanning under way or an open card.
+ * - A step's status and its card are stored together, so a restart loses neither.
+ * - Decisions and starts contain no `await`. A model's answer is used only if the mission still waits for it.
  */
 
 import type { ServerEvent } from '@norv/shared/events';
@@ -64,14 +65,14 @@ export class Missions {
     return readMission(this.#engine.store, missionId);
   }
 
-  /** The step for which the task works, or worked last; null if the task belongs to no mission. */
+  /** Returns the step for which the task works or last worked. Null if the task belongs to no mission. */
   stepOfTask(taskId: string): { missionId: string; stepId: string } | null {
     return stepOfTask(this.#engine.store, taskId);
   }
 
   // Proposing and deciding
 
-  /** The CEO's tool `propose_plan`. `wake` tells at each call whether the CEO runs without a person's request. */
+  /** The CEO's tool `propose_plan`. `wake` returns whether the CEO currently runs without a person's request. */
   proposeTool(
     ceo: Agent,
     chat: Chat,
@@ -81,7 +82,7 @@ export class Missions {
     return proposeTool(this.#engine, ceo, chat, fromMessage, options);
   }
 
-  /** Takes a decision on the card of a plan. */
+  /** Applies a decision on the card of a plan. */
   decidePlan(messageId: string, decision: decide.PlanDecision, userId: string): Message {
     return decide.decidePlan(this.#engine, messageId, decision, userId);
   }
@@ -137,7 +138,7 @@ export class Missions {
     this.track(replan(this.#engine, missionId, request));
   }
 
-  /** Lets `idle` wait for background work, and logs its failure. */
+  /** Logs a failure of background work, and lets `idle` wait for the work. */
   track(work: Promise<void>): void {
     const { pending } = this.state;
     const tracked: Promise<void> = work

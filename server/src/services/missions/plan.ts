@@ -31,11 +31,11 @@ export interface PlannedStep {
 
 /** The agents and steps that the steps of a plan may refer to. */
 interface PlanContext {
-  /** Who sees the agents that may be planned. */
+  /** Only agents that this principal can see may be planned. */
   principal: Principal;
   /** Names of agents that are proposed but not created, in lower case. */
   proposed?: ReadonlySet<string>;
-  /** Keys of earlier steps that stay. */
+  /** Keys of earlier steps that are kept. */
   known?: ReadonlySet<string>;
 }
 
@@ -86,7 +86,7 @@ const PROPOSE_PLAN_TOOL = {
   ),
 };
 
-/** The tool for one run of the CEO in one chat. `wake` tells at each call whether the run has no person's request. */
+/** The tool for one run of the CEO in one chat. `wake` returns whether the run currently has no person's request. */
 export function proposeTool(
   engine: MissionsEngine,
   ceo: Agent,
@@ -154,7 +154,10 @@ function propose(
   );
 }
 
-/** Posts the card with the plan. The mission's view names the card's message, so the card is stored twice. */
+/**
+ * Posts the card with the plan. The card is stored a second time, because the mission's view contains the id of its
+ * message.
+ */
 function postPlan(engine: MissionsEngine, ceo: Agent, missionId: string): void {
   const { store } = engine;
   const planned = readMission(store, missionId);
@@ -264,7 +267,8 @@ function orderProblem(
     }
     if (after.includes(key)) return `Schritt „${key}“ kann nicht nach sich selbst kommen.`;
   }
-  // Steps that never get free of unfinished predecessors lie on a cycle, or behind one.
+  // Repeatedly remove the steps without an unfinished predecessor. Steps that remain belong to a cycle or depend on
+  // one.
   let blocked = steps;
   for (;;) {
     const open = new Set(blocked.map(({ key }) => key));

@@ -136,8 +136,8 @@ export function deadlineNoted(store: Store, missionId: string): boolean {
 // Steps
 
 /**
- * Adds the steps behind the existing ones. `ids` maps the keys that steps may name in `after` to step ids; the new
- * steps are added to it.
+ * Adds steps after the existing ones. `ids` maps the keys that steps may name in `after` to step ids, and the new steps
+ * are added to it.
  */
 export function insertSteps(
   store: Store,
@@ -216,8 +216,8 @@ export function heldPrompts(store: Store, stepId: string): string[] {
 }
 
 /**
- * The task that was created for a step whose start was interrupted before the step could name it, or null. Such a task
- * has the step's agent and title, and is not older than the step's last change.
+ * Returns the task of a step whose start was interrupted before the task's id was stored in the step, or null. Such a
+ * task has the step's agent and title, and was created after the step's last change.
  */
 export function unlinkedTask(store: Store, stepId: string, givenBy: string): string | null {
   return (
@@ -301,7 +301,7 @@ interface StepRow {
   hint: string | null;
 }
 
-/** Reads missions with three queries, however many there are. */
+/** Reads any number of missions with three queries. */
 function select(store: Store, where: string, ...params: SqlParams): Mission[] {
   const rows = statement<MissionRow>(store.db, `SELECT * FROM missions ${where}`).all(...params);
   if (rows.length === 0) return [];

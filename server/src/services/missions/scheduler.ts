@@ -30,8 +30,8 @@ import type { MissionsEngine } from './state.ts';
 const MISSION_PARALLEL = 3;
 
 /**
- * Starts the steps that can start, finishes the mission, or asks the person if nothing can move any more. Safe to call
- * at any time and to repeat after a failure. Contains no `await`, so two calls never start the same step.
+ * Starts the steps that are ready, finishes the mission, or asks the person if no step can continue. Can be called at
+ * any time and repeated after a failure. Contains no `await`, so two calls never start the same step.
  */
 export function advance(engine: MissionsEngine, missionId: string): void {
   const { store, missions } = engine;
@@ -90,7 +90,7 @@ function askIfStuck(engine: MissionsEngine, missionId: string): void {
 
 // Starting a step
 
-/** Turns the step into a task of its agent. Returns false if the step failed instead. */
+/** Creates a task for the step's agent. Returns false if the step failed instead. */
 function startStep(engine: MissionsEngine, mission: Mission, step: MissionStep): boolean {
   const { store, missions, tasks } = engine;
   const fail = (reason: string) => {
@@ -143,7 +143,10 @@ function linkTask({ store }: MissionsEngine, { id }: Mission, step: MissionStep,
   });
 }
 
-/** The CEO works in the mission's own conversation, and every other agent in its chat with the mission's person. */
+/**
+ * Returns the chat for a step's task. The CEO works in the mission's own chat, and every other agent in its chat with
+ * the mission's person.
+ */
 function chatFor({ store }: MissionsEngine, { chatId }: Mission, agent: Agent): Chat | null {
   const own = store.chat(chatId);
   if (agent.id === CEO_ID && own?.type === 'norv') return own;
@@ -152,8 +155,8 @@ function chatFor({ store }: MissionsEngine, { chatId }: Mission, agent: Agent): 
 }
 
 /**
- * Returns the mission if it is active. First completes the starts that were interrupted between marking the step as
- * running and naming its task.
+ * Returns the mission if it is active. Before that, completes starts that were interrupted after the step was marked as
+ * running and before the task's id was stored in it.
  */
 function repairStarts(engine: MissionsEngine, missionId: string): Mission | null {
   const { store } = engine;

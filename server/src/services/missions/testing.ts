@@ -12,7 +12,7 @@ import { Missions } from './index.ts';
 /** Returns the result text of a step's task. With null, the run ends without a result, which blocks the task. */
 type Work = (title: string, run: ScriptRun) => string | null | Promise<string | null>;
 
-/** An engine with the CEO and the agents Ada and Ben. `work` plays the runs of their tasks. */
+/** An engine with the CEO and the agents Ada and Ben. `work` returns the results of their tasks. */
 export async function missionScene(
   work: Work = (title) => `Ergebnis: ${title}`,
   options: TestEngineOptions = {},

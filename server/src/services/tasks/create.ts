@@ -1,4 +1,4 @@
-/** Creates tasks, takes people's messages into them, and says which tasks an agent can reach from a chat. */
+/** Creates tasks, adds people's messages to them, and determines which tasks an agent can reach from a chat. */
 
 import { plainMentions } from '@norv/shared/mentions';
 import { isCeo, OWNER_ID } from '@norv/shared/people';

@@ -29,7 +29,7 @@ export class CardWaits {
     this.#engine = engine;
   }
 
-  /** The wait is registered when this returns. */
+  /** Waits for the card. The wait is registered when this function returns its promise. */
   wait(messageId: string, signal: AbortSignal): Promise<CardOutcome> {
     if (signal.aborted) return Promise.resolve({ kind: 'aborted' });
     return new Promise((resolve) => {

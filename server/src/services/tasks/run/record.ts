@@ -1,4 +1,4 @@
-/** The records that the phases of a work run hand on. Each phase extends the record of the one before. */
+/** The records that the phases of a run pass on. Each phase extends the record of the previous one. */
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { Task, TaskStatus } from '@norv/shared/records/task';
@@ -42,11 +42,11 @@ export interface ClearedRun extends Attempt {
   readonly agent: Agent;
   /** The task comes from an external run. */
   readonly external: boolean;
-  /** The run is the owner's alone, so it may use Codex and Grok. */
+  /** Only the owner sees the run, so it may use Codex and Grok. */
   readonly forOwner: boolean;
-  /** The rest of the monthly limit; infinite while the limit is off. */
+  /** What is left of the monthly limit. Infinite while the limit is off. */
   readonly budgetLeftEur: number;
-  /** The project is in a person's own folder or a mirror of one, which no node has. */
+  /** The project is in a person's own folder or a mirror of one, which is not available on nodes. */
   readonly serverOnly: boolean;
   /** The id of the task's project if its folder is a mirror of another device's. */
   readonly mirroredProjectId: string | null;

@@ -208,7 +208,8 @@ function markDelivered({ store }: Engine, { taskId, supplements }: WorkRun): voi
 function restrictExternalRun(engine: Engine, run: WorkRun, cancel: () => void): void {
   const { store, tasks, publicLinks, cfg } = engine;
   const { agentId, key, context } = run;
-  // Delete the public links to files of the person's project, because this external run could read them there.
+  // Delete the agent's public links, because this external run could find links that are still valid in the person's
+  // project.
   publicLinks.forgetTasks((id) => store.task(id)?.agentId === agentId && tasks.key(agentId, id) === key);
   const limit = setTimeout(() => {
     context.timedOut = true;

@@ -66,7 +66,7 @@ test('spoken words for a task that waits for the Mac are stored, copied into its
   expect(tasks.foreignOrigin(task.id)).toBe(true);
 });
 
-test('words that arrive while the computer is starting are recorded in that run and kept for its first tool result', async () => {
+test('words that arrive while the computer is starting are recorded in that run and kept for its tools', async () => {
   const { engine, store, agent, chat, computers, create, harness } = taskScene();
   const letComputerStart = computers.hold();
   const id = create();

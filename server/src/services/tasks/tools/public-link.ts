@@ -1,4 +1,4 @@
-/** The task's side of the tool `public_link`. */
+/** The tool `public_link` of a task's run. */
 
 import { isOwner } from '@norv/shared/people';
 import type { McpToolDef } from '#base/mcp/tool.ts';

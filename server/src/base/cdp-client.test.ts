@@ -37,7 +37,7 @@ test.each([
   ['x:@example.org/a', null],
   ['/devtools/page/A', null],
   [{ toString: 1 }, null],
-])('of the reported socket address %j only the path counts', (reported, expected) => {
+])('only the path of the reported socket address %j is used', (reported, expected) => {
   expect(cdpSocketUrl({ url: 'http://127.0.0.1:5', headers: {} }, reported)).toBe(expected);
 });
 
@@ -58,7 +58,7 @@ test.each<[string, (socket: WebSocket) => void, number, unknown]>([
     30_000,
     null,
   ],
-])('cdpCall gives %s', async (_name, answer, timeoutMs, expected) => {
+])('cdpCall returns %s', async (_name, answer, timeoutMs, expected) => {
   const { server, endpoint } = await serve();
   new WebSocketServer({ server }).on('connection', (socket) => {
     socket.on('message', () => answer(socket)).on('error', () => {});

@@ -10,7 +10,7 @@ import { fields, parseJson } from '@norv/shared/json';
 import { WebSocket } from 'ws';
 import { parseUrl } from './url.ts';
 
-/** Where a remote control is reached, and the headers that every request to it carries. */
+/** The address of a browser's remote control, and the headers for every request to it. */
 export interface CdpEndpoint {
   /** For example `http://127.0.0.1:49321`. */
   url: string;

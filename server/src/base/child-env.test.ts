@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { childEnv } from './child-env.ts';
 
-/** Files that give their processes only the variables that they name. */
+/** Files whose child processes get only the variables that these files list themselves. */
 const OWN_VARIABLES = [
   'services/artifacts/review/child.ts',
   'services/node/project-folders/device-git.ts',
@@ -13,7 +13,7 @@ const OWN_VARIABLES = [
 
 afterEach(() => vi.unstubAllEnvs());
 
-it('gives a process everything but the master key', () => {
+it('contains all variables except the master key', () => {
   vi.stubEnv('NORV_SECRETS_MASTER_KEY', 'ab'.repeat(32));
   vi.stubEnv('NORV_MODEL', 'sonnet');
   const print = 'console.log(JSON.stringify(process.env))';
@@ -24,7 +24,7 @@ it('gives a process everything but the master key', () => {
   expect(seen).not.toHaveProperty('NORV_SECRETS_MASTER_KEY');
 });
 
-it('is what every file that starts processes uses, by itself or through the one of the Claude CLI', () => {
+it('is used by every file that starts processes, directly or through `claudeEnv`', () => {
   const src = join(import.meta.dirname, '..');
   const sources = readdirSync(src, { recursive: true, encoding: 'utf8' })
     .filter((file) => /\.ts$/.test(file) && !/(\.test|testing)\.ts$/.test(file))

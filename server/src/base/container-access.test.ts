@@ -57,7 +57,7 @@ const FOLDER = ['user:1000:rwx', 'default:user:1000:rwx'];
 const FILE = ['user:1000:rw-'];
 
 describe.runIf(needsContainerAccess() && hasPrograms('setfacl'))('grants', () => {
-  test('a root gets one pass, which follows no link and which later folders inherit', async () => {
+  test('a root is granted once, without following links, and later folders inherit the access', async () => {
     const { grantContainerAccess, root, acl, calls, log } = await setUp('a/file');
     symlinkSync('../secret', join(root, 'link'));
     void grantContainerAccess([root], log);
@@ -76,7 +76,7 @@ describe.runIf(needsContainerAccess() && hasPrograms('setfacl'))('grants', () =>
     expect([acl('../root2'), log.mock.calls]).toEqual([FOLDER, []]);
   });
 
-  test('a tree is granted each time, and a failure is only logged', async () => {
+  test('a tree is granted at each call, and a failure is only logged', async () => {
     const { grantTree, grantTreeSync, root, acl, log } = await setUp('a/file', 'b/file');
     await grantTree(join(root, 'a'), log);
     grantTreeSync(join(root, 'b'), log);

@@ -21,12 +21,15 @@ export const CONTAINER_UID = 1000;
 type Log = (line: string) => void;
 
 const PASS_LIMITS = { timeout: 10 * 60_000, maxBuffer: 1024 * 1024 };
-/** Each handle is an open descriptor in the setfacl process. */
+/** The number of files per setfacl call. Each file is an open descriptor in the setfacl process. */
 const HANDLES_PER_CALL = 200;
 
 const FILES_NOT_GRANTED = 'Schreibrechte für vom Mac geholte Dateien nicht gesetzt: ';
 
-/** By root folder, its setfacl pass. A pass is not repeated before the next start, even if it failed. */
+/**
+ * The running or completed setfacl pass of each root folder. A pass is not repeated before the next start, even if it
+ * failed.
+ */
 const granted = new Map<string, Promise<void>>();
 let missingTool = false;
 
@@ -134,7 +137,7 @@ async function grantInFolder(root: string, folder: string, names: string[], log:
   try {
     handle = openDirSafely(root, folder === '' ? [] : folder.split('/'));
   } catch {
-    // The folder has vanished, or a link lies on the way.
+    // The folder has vanished, or there is a link in its path.
     return;
   }
   try {
@@ -198,7 +201,7 @@ function canGrant(): boolean {
   return needsContainerAccess() && !missingTool;
 }
 
-/** An entry for what exists, and a default entry that everything created later inherits. */
+/** The ACL of a folder: one entry for what exists, and a default entry that everything created later inherits. */
 function folderAcl(uid: number): string {
   return `u:${uid}:rwX,d:u:${uid}:rwX`;
 }

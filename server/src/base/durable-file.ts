@@ -2,8 +2,8 @@ import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } fro
 import { dirname } from 'node:path';
 
 /**
- * Replaces a private file at once. `unfinished` is the name under which it is written. Its content reaches the disk before
- * the rename: after a power cut, a renamed file could otherwise be empty.
+ * Replaces a private file atomically. It is first written as `unfinished`. The content is flushed to the disk before
+ * the rename, because the renamed file could otherwise be empty after a power cut.
  */
 export function replaceDurably(path: string, unfinished: string, text: string): void {
   writePrivate(unfinished, text);
@@ -11,9 +11,9 @@ export function replaceDurably(path: string, unfinished: string, text: string): 
   flushFolder(dirname(path));
 }
 
-/** Writes a file that only its owner may read, with its content on the disk. An earlier file of that name goes. */
+/** Writes a file that only its owner may read, and flushes it to the disk. Replaces an existing file. */
 export function writePrivate(path: string, text: string): void {
-  // A file that a killed process left there may have another mode.
+  // A killed process may have left a file with another mode.
   rmSync(path, { force: true });
   const file = openSync(path, 'wx', 0o600);
   try {
@@ -24,7 +24,7 @@ export function writePrivate(path: string, text: string): void {
   }
 }
 
-/** Makes sure that the content of a file is on the disk. */
+/** Flushes the content of a file to the disk. */
 export function flushFile(path: string): void {
   const file = openSync(path, 'r+');
   try {
@@ -34,7 +34,7 @@ export function flushFile(path: string): void {
   }
 }
 
-/** Makes sure that the names in a folder are on the disk, where the system can do that. */
+/** Flushes the names in a folder to the disk, if the file system supports it. */
 export function flushFolder(folder: string): void {
   try {
     const handle = openSync(folder, 'r');

@@ -2,11 +2,11 @@
 
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
 
-/** One encrypted value, as it stands in the database in JSON. */
+/** An encrypted value, which is stored in the database as JSON. */
 export interface Material {
   v: 1;
   alg: typeof ALGORITHM;
-  /** Which master key sealed it. */
+  /** Identifies the master key that encrypted the value. */
   keyId: string;
   iv: string;
   tag: string;
@@ -31,7 +31,7 @@ export function encrypt(key: Buffer, value: string): Material {
   };
 }
 
-/** Throws for what another key sealed and for what was changed; it never returns a wrong text. */
+/** Decrypts a value. Throws if it was encrypted with another key or has been changed. */
 export function decrypt(key: Buffer, material: Material): string {
   if (material.keyId !== keyId(key)) {
     throw new Error('Secret wurde mit einem anderen Master-Key verschlüsselt.');
@@ -43,12 +43,12 @@ export function decrypt(key: Buffer, material: Material): string {
   return Buffer.concat([decipher.update(material.ct, 'base64'), decipher.final()]).toString('utf8');
 }
 
-/** Tokens are stored only in this form. */
+/** The SHA-256 of a token. Tokens are only stored in this form. */
 export function tokenHash(token: string): string {
   return createHash('sha256').update(token).digest('hex');
 }
 
-/** Tells which master key sealed a value, without revealing it. */
+/** Identifies a master key without revealing it. */
 export function keyId(key: Buffer): string {
   return createHash('sha256').update(key).digest('hex').slice(0, 12);
 }

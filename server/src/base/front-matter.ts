@@ -159,7 +159,7 @@ export function readYaml(header: string): { fields: unknown } | string {
   try {
     return { fields: document.toJS() };
   } catch {
-    // Found only now: an alias to nothing, or one that would grow beyond measure.
+    // Thrown for an alias without an anchor, and for one that would expand too far.
     return `Zeile 1: ${BAD_YAML_ALIAS}`;
   }
 }
@@ -188,7 +188,10 @@ const YAML_FAULTS: Partial<Record<ErrorCode, string>> = {
   UNEXPECTED_TOKEN: 'Hier passt etwas nicht — vielleicht die Einrückung.',
 };
 
-/** Long lines stay whole and lists look as people write them. A lost anchor shows when the result is parsed. */
+/**
+ * Options for writing YAML: long lines are not wrapped, and lists look as people write them. Missing anchors are found
+ * when the result is parsed.
+ */
 export const YAML_OUTPUT = { lineWidth: 0, flowCollectionPadding: false, verifyAliasOrder: false };
 
 /** The message for a field whose schema gives none. */
@@ -214,15 +217,15 @@ function lineOf(header: string, field: string): string {
 
 type Change = [field: string, value: unknown];
 
-/** One field with all its lines, or what stands between two of them. */
+/** A field with all its lines, or the text between two fields. */
 interface Section {
   field: string | null;
   text: string;
 }
 
 /**
- * Splits a header into sections, beginning with the comments above the first field. Null when the fields don't have
- * lines of their own, as in braces.
+ * Splits a header into sections, beginning with the comments above the first field. Null if the fields are not on
+ * separate lines, as in braces.
  */
 function sectionsOf(header: string): Section[] | null {
   const { contents } = parseYaml(header);
@@ -235,7 +238,7 @@ function sectionsOf(header: string): Section[] | null {
     const ownLine = start !== undefined && (start === 0 || header[start - 1] === '\n');
     if (contents.flow || !ownLine || end === undefined) return null;
     sections.push({ field: null, text: header.slice(from, start) });
-    // The end of some values is the beginning of the next line.
+    // The end of some values is already the beginning of the next line.
     from = header.indexOf('\n', end - 1) + 1;
     sections.push({ field: String(isScalar(key) && key.value), text: header.slice(start, from) });
   }
@@ -270,7 +273,7 @@ function replaceField(document: Document, field: string, value: unknown, format:
     return;
   }
   const old = document.get(field, true);
-  // A comment behind the colon of a list stands before its first item.
+  // The YAML parser attaches a comment after a list's colon to the list's first item.
   const comment = isNode(old)
     ? (old.comment ?? (isCollection(old) ? old.commentBefore : undefined))
     : undefined;

@@ -1,4 +1,4 @@
-/** A refusal or failure that a person should read: the HTTP status and a German message. */
+/** An error whose German message is shown to people, with the HTTP status of the response. */
 export class HttpError extends Error {
   override readonly name = 'HttpError';
   readonly status: number;

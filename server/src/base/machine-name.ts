@@ -3,7 +3,7 @@ import { isServer } from './mode.ts';
 
 const IS_MAC = process.platform === 'darwin';
 
-/** The word for this machine in texts. */
+/** The German word for this machine. */
 export function machineName(): MachineName {
   if (IS_MAC) return 'Mac';
   return isServer() ? 'Server' : 'Rechner';
@@ -12,5 +12,5 @@ export function machineName(): MachineName {
 /** The program that people start so that Docker runs. */
 export const DOCKER_APP = IS_MAC ? 'OrbStack' : 'Docker';
 
-/** The name of Docker in texts. On a Mac, many people know it by the program that brings it along. */
+/** The name of Docker in texts for people. On a Mac, many people know it only through OrbStack. */
 export const DOCKER_NAME = IS_MAC ? 'Docker/OrbStack' : 'Docker';

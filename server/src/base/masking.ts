@@ -59,9 +59,9 @@ export function maskResult<Result extends { content: Record<string, unknown>[] }
 }
 
 /**
- * Returns a JSON value with each text in it changed. Names of members, numbers and the order stay, so that a secret
- * that looks like a number or a name leaves a value that can still be read and run. `path` names the members on the
- * way to the text; lists add nothing to it.
+ * Returns a JSON value with `change` applied to each text in it. Field names, numbers and the order stay unchanged, so
+ * that the value remains valid even if a secret looks like a number or a field name. `path` contains the field names
+ * that lead to the text; lists add nothing to it.
  */
 export function mapTexts(
   value: unknown,

@@ -13,7 +13,7 @@ test.each([
   expect(visibility(env)).toBe(reach);
 });
 
-test('a server asks everybody who they are, whatever the switches say', () => {
+test('a server always requires authentication, whatever the environment says', () => {
   const env = { NORV_MODE: 'server', NORV_AUTH: 'off', NORV_PAIRING_CONFIRM: 'yes' };
   expect([loopbackAllowed(env), authOff(env), confirmationRequired(env)]).toEqual([false, false, true]);
 });
@@ -22,6 +22,6 @@ test.each([
   [{}, false],
   [{ NORV_PAIRING_CONFIRM: 'on' }, true],
   [{ NORV_MODE: 'server', NORV_PAIRING_CONFIRM: 'off' }, false],
-])('%o asks for a confirmation of new devices: %s', (env, asks) => {
+])('%o requires a confirmation of new devices: %s', (env, asks) => {
   expect(confirmationRequired(env)).toBe(asks);
 });

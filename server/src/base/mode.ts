@@ -1,4 +1,4 @@
-/** On a person's own machine, on a server, or as a node that lends its computer to a server. */
+/** How the daemon runs: on a person's own machine, on a server, or as a node that lends its computer to a server. */
 export const MODES = ['local', 'server', 'node'] as const;
 export type Mode = (typeof MODES)[number];
 
@@ -22,7 +22,10 @@ export function visibility(env: Env = process.env): Visibility {
   return VISIBILITIES.find((known) => known === wished) ?? (isServer(env) ? 'hidden' : 'open');
 }
 
-/** Whether only the relay reaches this server. Read-only links and other people's machines need a direct way. */
+/**
+ * Whether this server can only be reached through the relay. Read-only links and other people's machines need a direct
+ * connection.
+ */
 export function isRelayOnly(env: Env = process.env): boolean {
   return isServer(env) && visibility(env) === 'invisible';
 }
@@ -32,12 +35,14 @@ export function loopbackAllowed(env: Env = process.env): boolean {
   return !isServer(env);
 }
 
-/** The emergency switch that lets everybody in as the owner. A server ignores it. */
+/**
+ * Whether authentication is disabled and everybody counts as the owner, for emergencies. A server ignores this setting.
+ */
 export function authOff(env: Env = process.env): boolean {
   return env.NORV_AUTH === 'off' && !isServer(env);
 }
 
-/** Whether a new device has to be let in on one that is already paired. */
+/** Whether a new device must be confirmed on one that is already paired. */
 export function confirmationRequired(env: Env = process.env): boolean {
   if (env.NORV_PAIRING_CONFIRM === 'off') return false;
   return env.NORV_PAIRING_CONFIRM === 'on' || isServer(env);

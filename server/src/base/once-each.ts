@@ -1,4 +1,6 @@
-/** Looks each key up once, however often it is asked for. For one list or answer: nothing is ever forgotten. */
+/**
+ * Caches the results of `look` by key. Nothing is ever evicted, so use it only for the duration of one list or answer.
+ */
 export function onceEach<T>(look: (key: string) => T): (key: string) => T {
   const known = new Map<string, { found: T }>();
   return (key) => {

@@ -1,15 +1,15 @@
-/** Scripts for pages that the daemon serves. They aren't built for browsers: each is one function. */
+/** Scripts for pages that the daemon serves. They are not bundled for browsers: each one is a single function. */
 
 /**
- * The source of a function that runs in a page. Such a function may reach nothing outside itself, neither imports nor
- * constants of its file.
+ * Returns the source code of a function that runs in a page. The function must not use anything outside itself, neither
+ * imports nor constants of its file.
  */
 export function sourceOf(script: (...given: never[]) => unknown): string {
-  // Tools that run the sources without a build wrap functions in this helper, to keep their names.
+  // Tools that run the sources without a build add calls of the helper `__name` to functions.
   return `((__name) => (${script}))((named) => named)`;
 }
 
-/** A value as it may stand in a script of a page, whatever texts are in it. */
+/** Formats a value for a page's script, so that no text in it can end the script. */
 export function scriptValue(value: unknown): string {
   return JSON.stringify(value)
     .replaceAll('<', '\\u003c')

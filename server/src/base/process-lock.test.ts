@@ -38,7 +38,7 @@ function lockFile(content?: object | string): string {
   return file;
 }
 
-test('belongs to its living holder alone, who takes away nothing but it', () => {
+test("a lock belongs to one living process, whose release never removes another one's lock", () => {
   const file = lockFile();
   const release = acquireLock(file, REFUSALS);
   expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({
@@ -48,7 +48,7 @@ test('belongs to its living holder alone, who takes away nothing but it', () => 
   expect(statSync(file).mode & 0o777).toBe(0o600);
   expect(readdirSync(join(file, '..'))).toEqual(['norvd.lock']);
 
-  // The parent lives as long as this test.
+  // The parent process lives at least as long as this test.
   writeFileSync(`${file}.other`, JSON.stringify({ pid: process.ppid, boot: bootTime() + 30 }));
   renameSync(`${file}.other`, file);
   release();
@@ -66,13 +66,13 @@ test.each([
   ],
   ['without content', () => ''],
   ['without a process', () => ({ pid: 0, boot: bootTime() })],
-])('a lock %s holds nobody off', (_name, content) => {
+])('a lock %s can be taken over', (_name, content) => {
   const file = lockFile(content());
   acquireLock(file, REFUSALS)();
   expect(readdirSync(join(file, '..'))).toEqual([]);
 });
 
-test.runIf(process.platform === 'linux')('a later process with the id of its holder holds nobody off', () => {
+test.runIf(process.platform === 'linux')('a lock whose process id was reused can be taken over', () => {
   const start = () => JSON.parse(readFileSync(file, 'utf8')).start;
   const file = lockFile();
   const release = acquireLock(file, REFUSALS);
@@ -82,7 +82,7 @@ test.runIf(process.platform === 'linux')('a later process with the id of its hol
   release();
 });
 
-test('one of several that take over at once gets it', async () => {
+test('only one of several simultaneous takers gets the lock', async () => {
   const takers = Array.from({ length: 4 }, () =>
     fork(TAKER, { execArgv: ['--conditions=norv-source', '--import', 'tsx'] }),
   );

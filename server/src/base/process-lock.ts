@@ -6,16 +6,18 @@ import { markOf, mayRun, type ProcessMark } from './process-mark.ts';
 const ATTEMPTS = 5;
 
 export interface LockRefusals {
-  /** Somebody else has it. */
+  /** The error message if another process has the lock. */
   held(pid: number): string;
-  /** Somebody else is taking it right now. */
+  /** The error message if another process is taking the lock at this moment. */
   contested: string;
 }
 
 /**
- * Takes a lock that only one living process can have, or throws. What a killed process left behind counts for nothing.
- * `clearUp` gets the id of such a process before its lock goes, so that a kill in between only has it done again.
- * Returns the release, which never takes away somebody else's lock.
+ * Takes a lock that only one living process can have, or throws. Returns the function that releases it, which never
+ * removes another process's lock.
+ *
+ * The lock of a killed process is replaced. `clearUp` is called with that process's id before its lock is removed, so
+ * if this process is killed meanwhile, the next one repeats the cleanup.
  */
 export function acquireLock(
   file: string,
@@ -27,7 +29,7 @@ export function acquireLock(
     writeFileSync(mine, JSON.stringify(markOf(process.pid)), { mode: 0o600, flag: 'wx' });
     const { ino } = lstatSync(mine);
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
-      // A link makes name and content appear at once: nobody ever reads a lock that is half written.
+      // Creating a link makes name and content appear at once, so nobody can read an incomplete lock.
       if (succeeds(() => linkSync(mine, file), 'EEXIST')) return () => release(file, ino);
       const holder = holderOf(file);
       if (holder?.lives) throw new Error(refusals.held(holder.pid));
@@ -39,12 +41,12 @@ export function acquireLock(
   }
 }
 
-/** Whether a living process has the lock. This process itself doesn't count. */
+/** Whether another living process has the lock. */
 export function isLockHeld(file: string): boolean {
   return lockHolder(file) !== null;
 }
 
-/** The living process that has the lock, or null. This process itself doesn't count. */
+/** The other living process that has the lock, or null. */
 export function lockHolder(file: string): number | null {
   const holder = holderOf(file);
   return holder?.lives ? holder.pid : null;
@@ -57,8 +59,8 @@ function release(file: string, ino: number): void {
 }
 
 /**
- * Needs a lock of its own, under which the file is judged once more: between a look and the removal, others could
- * have removed it and taken the lock already.
+ * Removes the lock of an ended process. This needs a lock of its own, under which the file is checked again: others may
+ * already have removed the file and taken the lock.
  */
 function removeStale(file: string, contested: string, clearUp?: (pid: number) => void): void {
   const done = acquireLock(`${file}.takeover`, { held: () => contested, contested });
@@ -72,7 +74,7 @@ function removeStale(file: string, contested: string, clearUp?: (pid: number) =>
   }
 }
 
-/** Null without a lock. One that can't be read has the id 0. */
+/** Reads the holder of the lock. Null if there is no lock. An unreadable lock has the process id 0. */
 function holderOf(file: string): { pid: number; lives: boolean } | null {
   let content = '';
   const found = succeeds(() => {
@@ -83,13 +85,13 @@ function holderOf(file: string): { pid: number; lives: boolean } | null {
     const holder: ProcessMark = JSON.parse(content);
     const { pid, boot } = holder;
     const valid = Number.isInteger(pid) && pid > 0 && Number.isFinite(boot);
-    // A process that had this very id is gone: the id is ours now.
+    // A holder with this process's own id has ended, and its id was reused.
     if (valid) return { pid, lives: pid !== process.pid && mayRun(holder) };
   } catch {}
   return { pid: 0, lives: false };
 }
 
-/** False when it failed for the one expected reason; any other is thrown. */
+/** Returns false if `work` failed with the expected error code. Other errors are thrown. */
 function succeeds(work: () => void, expected: string): boolean {
   try {
     work();

@@ -1,17 +1,20 @@
-/** Tells a process from every other one that has had its id or will get it. */
+/** Identifies a process beyond its id, which the system reuses. */
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { uptime } from 'node:os';
 import { errorCode } from '@norv/shared/errors';
 import { childEnv } from './child-env.ts';
 
-/** The boot time is computed anew by each process, and clocks get corrected. */
+/**
+ * The tolerance when comparing boot times. Each process computes the boot time from the clock, which may have been
+ * corrected.
+ */
 const SAME_BOOT_SEC = 60;
 
 export interface ProcessMark {
   pid: number;
   boot: number;
-  /** Both are missing where the system doesn't tell. */
+  /** Undefined if the system doesn't provide them. */
   bootId?: string | undefined;
   start?: string | undefined;
 }
@@ -20,22 +23,22 @@ export function markOf(pid: number): ProcessMark {
   return { pid, boot: bootTime(), bootId: bootId(), start: startOf(pid) };
 }
 
-/** Like `markOf`, and also asks `ps`, which takes some milliseconds, where the system has no `/proc`. */
+/** Like `markOf`, but on systems without `/proc` it also asks `ps`, which takes some milliseconds. */
 export function certainMarkOf(pid: number): ProcessMark {
   const mark = markOf(pid);
   return { ...mark, start: mark.start ?? startByPs(pid) };
 }
 
-/** Whether the process still runs. In doubt it does. */
+/** Whether the process may still be running. True in case of doubt. */
 export function mayRun(mark: ProcessMark): boolean {
   const { pid, start } = mark;
   if (!sameBoot(mark) || !exists(pid)) return false;
-  // In a container the same few ids are given out again at each start.
+  // Compare the start times, because containers reuse the same few process ids at each start.
   const now = startOf(pid);
   return start === undefined || now === undefined || now === start;
 }
 
-/** Whether the process still runs, without any doubt that it is the same one. For marks of `certainMarkOf`. */
+/** Whether the process is certainly still running. Only for marks from `certainMarkOf`. */
 export function surelyRuns(mark: ProcessMark): boolean {
   const { pid, start } = mark;
   return Boolean(start) && sameBoot(mark) && exists(pid) && (startOf(pid) ?? startByPs(pid)) === start;
@@ -46,7 +49,10 @@ export function bootTime(): number {
   return Math.round(Date.now() / 1000 - uptime());
 }
 
-/** The boot time is only the last resort: it moves with the clock, and a living process would count as dead. */
+/**
+ * Compares boot ids if possible. The boot time changes when the clock is set, so a living process could then count as
+ * ended.
+ */
 function sameBoot(mark: ProcessMark): boolean {
   const now = bootId();
   return mark.bootId && now ? mark.bootId === now : Math.abs(mark.boot - bootTime()) <= SAME_BOOT_SEC;
@@ -64,16 +70,16 @@ function exists(pid: number): boolean {
   try {
     return process.kill(pid, 0);
   } catch (error) {
-    // Somebody else's process exists, too.
+    // A process of another user exists, too.
     return errorCode(error) === 'EPERM';
   }
 }
 
-/** A process that has ended and only isn't cleared away has an empty one. */
+/** The start time of a process. Empty for a zombie, which has ended but was not yet reaped by its parent. */
 function startOf(pid: number): string | undefined {
   try {
     const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
-    // The second field is the program's name in brackets, with whatever it holds.
+    // The second field is the program's name in brackets, and may contain any characters.
     const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
     return fields[0] === 'Z' ? '' : fields[19];
   } catch {
@@ -81,7 +87,7 @@ function startOf(pid: number): string | undefined {
   }
 }
 
-/** The second in which the process began. */
+/** The start time of a process in seconds, as `ps` prints it. */
 function startByPs(pid: number): string | undefined {
   try {
     return execFileSync('ps', ['-o', 'lstart=', '-p', String(pid)], {

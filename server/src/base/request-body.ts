@@ -1,16 +1,19 @@
 import type { IncomingMessage } from 'node:http';
 import { HttpError } from './http-error.ts';
 
-/** The deepest JSON body. Some thousand levels overflow the stack of whoever walks them, `JSON.stringify` included. */
+/**
+ * The maximal nesting depth of a JSON body. A few thousand levels would overflow the stack of recursive functions,
+ * including `JSON.stringify`.
+ */
 const DEPTH_MAX = 128;
 
 export const INCOMPLETE = 'Die Anfrage kam nicht vollständig an.';
 
-/** Reads at most `max` UTF-16 code units. */
+/** Reads a request's body as text. Throws if it is longer than `max` UTF-16 code units. */
 export function readText(request: IncomingMessage, max: number): Promise<string> {
   return new Promise((resolve, reject) => {
     let text = '';
-    // As a stream of text: a letter may be split between two pieces.
+    // Let the stream decode the text, because a character may be split between two chunks.
     request.setEncoding('utf8');
     request.on('data', function add(piece: string) {
       text += piece;
@@ -25,7 +28,7 @@ export function readText(request: IncomingMessage, max: number): Promise<string>
   });
 }
 
-/** Any value that is flat enough to be walked, stored and sent on. */
+/** Parses JSON. Throws for a value that is too deeply nested to be processed safely. */
 export function parseJson(text: string): unknown {
   if (nestsDeeper(text, DEPTH_MAX)) {
     throw new HttpError(400, `Zu tief verschachtelt (höchstens ${DEPTH_MAX} Ebenen).`);
@@ -37,7 +40,7 @@ export function parseJson(text: string): unknown {
   }
 }
 
-/** Counted in the text: building a million levels takes long, too. */
+/** Measures the depth in the text, because even parsing a million levels takes long. */
 function nestsDeeper(json: string, max: number): boolean {
   let depth = 0;
   let inText = false;
@@ -51,7 +54,7 @@ function nestsDeeper(json: string, max: number): boolean {
   return depth > max;
 }
 
-/** A sender who goes away is no failure of the daemon: anybody could fill the log with them. */
+/** Converts a broken connection to a client error. Otherwise anybody could fill the log with errors of the daemon. */
 export function brokenOff(error: Error): HttpError {
   return error instanceof HttpError ? error : new HttpError(400, INCOMPLETE);
 }

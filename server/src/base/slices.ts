@@ -6,7 +6,7 @@ const SLICE_MS = 4;
 export class Slices {
   #sliceStart = performance.now();
 
-  /** Lets the event loop turn if the current slice is used up. */
+  /** Lets the event loop run if the current slice is used up. */
   async pause(): Promise<void> {
     if (performance.now() - this.#sliceStart < SLICE_MS) return;
     await setImmediate();

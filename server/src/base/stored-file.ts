@@ -1,17 +1,20 @@
 import { closeSync, fstatSync, openSync } from 'node:fs';
 import { openFileInside, readAll } from '#base/safe-fs/index.ts';
 
-/** The largest attachment, and the largest of all files that go into a chat or out of one. */
+/** The maximal size of an attachment, and of any other file that enters or leaves a chat. */
 export const ATTACHMENT_MAX = 25 * 1024 * 1024;
 
-/** Where an attachment lies. */
+/** The place of an attachment. */
 export interface StoredFile {
   path: string;
-  /** The work folder above it, which no container can replace; null where no container writes. */
+  /** The work folder above the file, which no container can replace. Null if no container can write there. */
   anchor: string | null;
 }
 
-/** For reading; null when the file is gone, or something else lies there. The caller closes the descriptor. */
+/**
+ * Opens an attachment for reading. Null if the file no longer exists or was replaced by something else. The caller
+ * closes the descriptor.
+ */
 export function openStored({ path, anchor }: StoredFile): number | null {
   if (anchor !== null) return openFileInside(path, anchor, anchor);
   try {
@@ -21,12 +24,12 @@ export function openStored({ path, anchor }: StoredFile): number | null {
   }
 }
 
-/** The size of the file as it is now; null when it is gone. */
+/** The file's current size. Null if it no longer exists. */
 export function storedSize(file: StoredFile): number | null {
   return withStored(file, (fd) => fstatSync(fd).size);
 }
 
-/** The first `max` bytes; null for a file that can't be read or has grown beyond any attachment. */
+/** Reads the first `max` bytes. Null if the file is unreadable or has become larger than any attachment may be. */
 export function readStored(file: StoredFile, max = ATTACHMENT_MAX): Buffer | null {
   return withStored(file, (fd) => {
     const { size } = fstatSync(fd);

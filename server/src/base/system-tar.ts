@@ -4,7 +4,7 @@ import { childEnv } from './child-env.ts';
 export type TarVariant = 'bsd' | 'gnu';
 
 const VERSION_MS = 5_000;
-/** Keep attributes, access lists, Mac metadata and records of sparse files out of an archive. */
+/** Options that exclude attributes, access lists, Mac metadata and records of sparse files from an archive. */
 const BSD_CREATE_FLAGS = [
   '--no-xattrs',
   '--no-acls',
@@ -15,7 +15,7 @@ const BSD_CREATE_FLAGS = [
 
 let variant: Promise<TarVariant> | undefined;
 
-/** Which tar this machine has. Asked once; a tar that does not answer counts as GNU's. */
+/** Determines which `tar` this machine has, and caches the answer. If `tar` does not answer, GNU tar is assumed. */
 export function systemTarVariant(): Promise<TarVariant> {
   variant ??= new Promise((resolve) => {
     execFile('tar', ['--version'], { timeout: VERSION_MS, env: childEnv() }, (error, output) =>
@@ -25,7 +25,7 @@ export function systemTarVariant(): Promise<TarVariant> {
   return variant;
 }
 
-/** Further arguments for creating an archive that holds nothing but plain files. GNU tar needs none. */
+/** Additional arguments for creating an archive that contains only plain files. GNU tar needs none. */
 export async function tarCreateFlags(): Promise<readonly string[]> {
   return (await systemTarVariant()) === 'bsd' ? BSD_CREATE_FLAGS : [];
 }

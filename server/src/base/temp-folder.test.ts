@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { makeTempFolder, removeTempFoldersOf } from './temp-folder.ts';
 
-test('the next start removes a killed daemon’s keys, and nobody else’s', () => {
+test('the next start removes the folders of a killed daemon, and no others', () => {
   const own = makeTempFolder('ssh');
-  // No process has this id.
+  // No process has such a high id.
   const killed = own.replace(`-${process.pid}-`, '-99999999-');
   writeFileSync(join(own, 'key'), 'private');
   renameSync(own, killed);

@@ -7,9 +7,9 @@ import { commandDir, trustedCommand, trustedPath } from './trusted-path.ts';
 const uid = process.getuid?.() ?? 0;
 const isRoot = uid === 0;
 
-/** `bin/run`, a link to the program in `cellar`, as package managers install it. */
+/** Creates `bin/run`, a link to the program in `cellar`, as package managers install it. */
 function start() {
-  // The temporary folder itself is writable for everybody, and sticky.
+  // The temporary folder itself is writable for everybody, with the sticky bit set.
   const base = mkdtempSync(join(tmpdir(), 'norv-command-'));
   onTestFinished(() => rmSync(base, { recursive: true }));
   const at = (...names: string[]) => join(base, ...names);
@@ -19,7 +19,7 @@ function start() {
   return { at, base, run: at('bin/run') };
 }
 
-test('a command counts with the folder it was named in, without links', () => {
+test("a command's folder is the one in its configured path, with links resolved", () => {
   const { at, base, run } = start();
   expect(commandDir(run, uid)).toBe(at('bin'));
   symlinkSync(base, at('current'));
@@ -28,7 +28,7 @@ test('a command counts with the folder it was named in, without links', () => {
   expect(commandDir(at('bin/none'), uid)).toBeNull();
 });
 
-describe('nothing counts that others can change', () => {
+describe('a command is refused if others can change it', () => {
   test.each([
     ['the folder', 'bin', 0o777],
     ['the folder, sticky or not', 'bin', 0o1777],
@@ -41,7 +41,7 @@ describe('nothing counts that others can change', () => {
     expect(commandDir(run, uid)).toBeNull();
   });
 
-  test('a link on the way, although it leads to a trusted folder', () => {
+  test('through a link in its path, even to a trusted folder', () => {
     const { at } = start();
     mkdirSync(at('open'));
     symlinkSync(at('bin'), at('open/bin'));
@@ -50,7 +50,7 @@ describe('nothing counts that others can change', () => {
     expect(commandDir(at('open/bin/run'), uid)).toBeNull();
   });
 
-  test.runIf(isRoot)('through a group, unless its members can do everything anyway', () => {
+  test.runIf(isRoot)('through a group, unless the group has full rights anyway', () => {
     const { at, run } = start();
     const trusted = (gid: number, platform: NodeJS.Platform) => {
       chownSync(at('bin'), uid, gid);
@@ -71,7 +71,7 @@ describe('nothing counts that others can change', () => {
   });
 });
 
-test('forty links are followed, no more', () => {
+test('at most forty links are followed', () => {
   const { at } = start();
   for (let i = 1; i <= 40; i++) symlinkSync(i === 1 ? 'cellar' : `link${i - 1}`, at(`link${i}`));
   expect(commandDir(at('link40/run'), uid)).toBe(at('cellar'));
@@ -79,7 +79,7 @@ test('forty links are followed, no more', () => {
   expect(commandDir(at('link41/run'), uid)).toBeNull();
 });
 
-test('a folder that would count as two entries of the search path is refused', () => {
+test('a folder whose name contains the separator of the search path is refused', () => {
   const { at } = start();
   mkdirSync(at('a:b'));
   writeFileSync(at('a:b/run'), '', { mode: 0o755 });

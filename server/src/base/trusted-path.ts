@@ -1,10 +1,10 @@
 import { lstatSync, readlinkSync, type Stats, statSync } from 'node:fs';
 import { basename, delimiter, dirname, join } from 'node:path';
 
-/*
- * Commands that a configuration names by their full path run with their folder in front of the search path. That is
- * safe only when nobody but the user and root can change what lies there. The desktop shell loads this file too: it
- * imports nothing of the daemon.
+/**
+ * Checks commands that a configuration names by their full path. Their folder is put at the start of the search path,
+ * which is safe only if nobody but the user and root can change the files there. The desktop shell loads this file,
+ * too, so it must not import other files of the daemon.
  */
 
 const GROUP_WRITES = 0o020;
@@ -12,7 +12,7 @@ const ALL_WRITE = 0o002;
 const STICKY = 0o1000;
 const MOST_LINKS = 40;
 
-/** The real folder of a command when the folder, the file and every link on the way are trusted; null otherwise. */
+/** The real folder of a command. Null unless the folder, the file and every link in the path are trusted. */
 export function commandDir(
   path: string,
   uid: number,
@@ -20,7 +20,7 @@ export function commandDir(
 ): string | null {
   try {
     const folder = resolveTrusted(dirname(path), uid, platform);
-    // With a separator in it, the folder would count as two.
+    // A folder whose name contains the separator would count as two entries of the search path.
     if (folder === null || folder.includes(delimiter) || !trustedDir(folder, uid, platform)) return null;
     const file = resolveTrusted(join(folder, basename(path)), uid, platform);
     if (file === null || !trustedPath(file, uid, platform)) return null;
@@ -30,12 +30,12 @@ export function commandDir(
   }
 }
 
-/** Whether a command may run with its folder in front of the search path. */
+/** Whether a command may run with its folder at the start of the search path. */
 export function trustedCommand(path: string, uid: number): boolean {
   return commandDir(path, uid) !== null;
 }
 
-/** Whether only the user, root and groups that may do everything anyway can write to what lies at the path. */
+/** Whether only the user, root and groups with full rights can write to this path. */
 export function trustedPath(
   path: string,
   uid: number,
@@ -54,7 +54,10 @@ function othersWrite(status: Stats, platform: NodeJS.Platform): boolean {
   return (status.mode & GROUP_WRITES) !== 0 && !trustedGroup(status.gid, platform);
 }
 
-/** Root's group, and on a Mac the administrators, whose Homebrew makes its folders writable for them. */
+/**
+ * Whether a group has full rights: that of root, and on a Mac the administrators, for whom Homebrew makes its folders
+ * writable.
+ */
 function trustedGroup(gid: number, platform: NodeJS.Platform): boolean {
   return gid === 0 || (platform === 'darwin' && gid === 80);
 }
@@ -63,17 +66,17 @@ function trustedDir(folder: string, uid: number, platform: NodeJS.Platform): boo
   return trustedPath(folder, uid, platform) && parentsHold(folder, platform);
 }
 
-/** Whoever can write to a folder above could put another folder in place of this one. */
+/** Checks all parent folders. Anybody who can write to one of them could replace the folder. */
 function parentsHold(folder: string, platform: NodeJS.Platform): boolean {
   for (let above = dirname(folder); ; above = dirname(above)) {
     const status = statSync(above);
-    // In a sticky folder only the owner of an entry can rename it.
+    // In a folder with the sticky bit, only the owner of an entry can rename it.
     if ((status.mode & STICKY) === 0 && othersWrite(status, platform)) return false;
     if (above === '/') return true;
   }
 }
 
-/** The real path, or null when a link on the way lies where somebody else could change it. */
+/** The real path. Null if it contains a link that somebody else could change. */
 function resolveTrusted(path: string, uid: number, platform: NodeJS.Platform): string | null {
   const waiting = path.split('/');
   let reached = '/';

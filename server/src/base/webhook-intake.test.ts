@@ -12,7 +12,7 @@ import {
 
 const DEEP = '['.repeat(100_000) + ']'.repeat(100_000);
 
-test('a token opens its own webhook, and shows itself only with the key that sealed it', () => {
+test('a token matches its own webhook, and can be decrypted only with the key that encrypted it', () => {
   const key = randomBytes(32);
   const [one, other] = [newHookToken(key), newHookToken(key)];
   expect(one.token).toMatch(/^[\w-]{32}$/);
@@ -30,7 +30,7 @@ test('a token opens its own webhook, and shows itself only with the key that sea
   expect(openHookToken(randomBytes(32), one.sealed)).toBeNull();
 });
 
-test('a body is read as what it is, whatever its sender calls it', () => {
+test('a body is parsed by its content, whatever its content type says', () => {
   const form = 'application/x-www-form-urlencoded';
   const cases: [string, string | undefined, unknown][] = [
     [' \n', 'application/json', null],
@@ -45,7 +45,7 @@ test('a body is read as what it is, whatever its sender calls it', () => {
     ['payload=kaputt', form, { payload: 'kaputt' }],
   ];
   for (const [text, type, value] of cases) expect([text, readBody(text, type)]).toEqual([text, value]);
-  // No field disappears, and none changes what all objects have.
+  // Field names such as `__proto__` must neither disappear nor change the object's prototype.
   const hostile = readBody('__proto__=x&payload=', form);
   expect(Object.entries(hostile as object)).toEqual([
     ['__proto__', 'x'],
@@ -53,7 +53,7 @@ test('a body is read as what it is, whatever its sender calls it', () => {
   ]);
 });
 
-test('depth is measured and quoted without following it', () => {
+test('a very deep body can be measured and quoted without recursion', () => {
   expect([deeperThan({}, 0), deeperThan({}, 1), deeperThan('x', 0), deeperThan(null, 0)]).toEqual([
     true,
     false,
@@ -67,17 +67,17 @@ test('depth is measured and quoted without following it', () => {
   expect(excerpt(deep, DEEP, 3, 200_000)).toBe('[[[\n… (gekürzt, 200000 Bytes insgesamt)');
 });
 
-test('a quoted body is compact, and cut with a note of its size', () => {
+test('a quoted body is compact, and a shortened one mentions its size', () => {
   expect(excerpt({ a: [1, 2] }, '{ "a": [1, 2] }', 100, 15)).toBe('{"a":[1,2]}');
   expect(excerpt('Hallo', ' Hallo ', 100, 7)).toBe(' Hallo ');
   expect(excerpt('x', 'x'.repeat(5000), 2000, 5000)).toBe(
     `${'x'.repeat(2000)}\n… (gekürzt, 5000 Bytes insgesamt)`,
   );
-  // Never half a character.
+  // The text is never cut in the middle of a surrogate pair.
   expect(excerpt('x', 'ab😀', 3, 6)).toBe('ab\n… (gekürzt, 6 Bytes insgesamt)');
 });
 
-test('only a bare media type is taken from a header', () => {
+test('the media type is taken from a header without its parameters', () => {
   const types = ['application/json; charset=utf-8', 'text/plain">', ' text/plain', '', undefined];
   expect(types.map(mimeOf)).toEqual(['application/json', 'text/plain', null, null, null]);
 });

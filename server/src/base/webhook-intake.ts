@@ -1,4 +1,7 @@
-/** The keys of webhooks, and what outside services send to them: made safe to measure, to store and to quote. */
+/**
+ * The tokens of webhooks, and the bodies that outside services send to them. Bodies are checked and shortened, so that
+ * they can safely be stored and quoted.
+ */
 
 import { randomBytes } from 'node:crypto';
 import { parseJson } from '@norv/shared/json';
@@ -8,19 +11,22 @@ import { safeEqual } from './safe-equal.ts';
 
 /** The stored forms of a webhook's token. */
 export interface HookSecret {
-  /** To check it. */
+  /** The token's hash, with which calls are checked. */
   hash: string;
-  /** To show the address again: sealed with the vault's key, as JSON. */
+  /** The token encrypted with the vault's key, as JSON, so that the address can be shown again. */
   sealed: string;
 }
 
-/** Storing the result in place of an earlier token ends the old address. */
+/** Creates a new token. Storing it in place of an earlier one makes the old address invalid. */
 export function newHookToken(key: Buffer): HookSecret & { token: string } {
   const token = randomBytes(24).toString('base64url');
   return { token, hash: tokenHash(token), sealed: JSON.stringify(encrypt(key, token)) };
 }
 
-/** Null when it can't be shown any more, for example under another key. Then the address needs a new token. */
+/**
+ * Decrypts a token. Null if that is impossible, for example after the key has changed. The webhook then needs a new
+ * token.
+ */
 export function openHookToken(key: Buffer, sealed: string | null | undefined): string | null {
   if (!sealed) return null;
   try {
@@ -37,7 +43,7 @@ export function hookTokenMatches(
   return Boolean(expectedHash && token) && safeEqual(tokenHash(token ?? ''), expectedHash ?? '');
 }
 
-/** A body as JSON, as the fields of a form, or as its trimmed text; null when it is empty. */
+/** Parses a body as JSON or as the fields of a form, and otherwise returns its trimmed text. Null if it is empty. */
 export function readBody(text: string, contentType: string | null | undefined): unknown {
   const body = text.trim();
   if (!body) return null;
@@ -47,12 +53,15 @@ export function readBody(text: string, contentType: string | null | undefined): 
   if (!type.includes('x-www-form-urlencoded')) return body;
 
   const form = Object.fromEntries(new URLSearchParams(body));
-  // Some services send their event as the one field of a form.
+  // Some services send their event as JSON in a single form field.
   const event = Object.hasOwn(form, 'payload') ? parseJson(form.payload ?? '') : undefined;
   return event === undefined ? form : event;
 }
 
-/** Whether lists and objects lie in each other on more than `max` levels. Not by recursion: depth is the sender's. */
+/**
+ * Whether lists and objects are nested more than `max` levels deep. Not recursive, because the sender determines the
+ * depth.
+ */
 export function deeperThan(value: unknown, max: number): boolean {
   const open: { nested: object; level: number }[] = isNested(value) ? [{ nested: value, level: 1 }] : [];
   for (let next = open.pop(); next; next = open.pop()) {
@@ -69,24 +78,26 @@ function isNested(value: unknown): value is object {
   return typeof value === 'object' && value !== null;
 }
 
-/** The media type without its parameters: the only part of the header that may go into a prompt's attribute. */
+/** The media type without its parameters. Only this part of the header is safe in a prompt's attribute. */
 export function mimeOf(contentType: string | null | undefined): string | null {
   return /^[\w.+-]+\/[\w.+-]+/.exec(contentType ?? '')?.[0] ?? null;
 }
 
-/** The beginning of a body for a prompt. `value` is what `readBody` made of it, and `size` counts its bytes. */
+/**
+ * The beginning of a body for a prompt. `value` is the result of `readBody`, and `size` is the body's length in bytes.
+ */
 export function excerpt(value: unknown, raw: string, max: number, size: number): string {
   const readable = value === null || typeof value === 'string' ? raw : compact(value, raw);
   if (readable.length <= max) return readable;
   return `${cut(readable, max)}\n… (gekürzt, ${size} Bytes insgesamt)`;
 }
 
-/** Without indentation, which would multiply deep values before they are cut. */
+/** Formats JSON without indentation, which would make deep values much longer before they are cut. */
 function compact(value: unknown, raw: string): string {
   try {
     return JSON.stringify(value) ?? raw;
   } catch {
-    // `JSON.parse` reads values that are too deep to be written again.
+    // `JSON.parse` can read values that are too deep for `JSON.stringify`.
     return raw;
   }
 }

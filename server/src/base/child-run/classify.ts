@@ -5,21 +5,24 @@ import { cut } from '@norv/shared/text';
 export type ChildEnd =
   /** The shape of `message` has not been checked. */
   | { kind: 'answer'; message: unknown }
-  /** The run's time limit or the kernel's CPU limit. */
+  /** The run's time limit or the kernel's CPU limit was reached. */
   | { kind: 'timeout' }
-  /** No "ready" within `startMs`. */
+  /** The child did not send "ready" within `startMs`. */
   | { kind: 'start-timeout' }
-  /** The abort signal, or `stopChildren`. */
+  /** The run was ended by its abort signal or by `stopChildren`. */
   | { kind: 'aborted' }
-  /** A crash signal, or a fatal line of the runtime. */
+  /** The child ended with a crash signal, or printed a fatal error of the JavaScript runtime. */
   | { kind: 'memory'; why: string }
-  /** A SIGKILL from outside, usually the kernel's OOM killer. The cause may be load rather than the input. */
+  /**
+   * The child got a SIGKILL from outside, usually from the kernel's OOM killer. The cause may be the machine's load
+   * rather than the input.
+   */
   | { kind: 'killed' }
-  /** Any other exit without an answer after "ready". */
+  /** The child exited in any other way, after "ready" and without an answer. */
   | { kind: 'ended'; why: string }
-  /** The frame was too large, too long, cut short or not deserialisable. */
+  /** The answer was too large, cut short or not deserialisable. */
   | { kind: 'unreadable'; why: string }
-  /** No process, an input that cannot be serialised, or an exit before "ready". */
+  /** The process could not be started, the input could not be serialised, or the child exited before "ready". */
   | { kind: 'start'; why: string };
 
 export interface ChildExit {

@@ -1,4 +1,4 @@
-/** Who made a commit. All addresses are of a domain that leads nowhere. */
+/** The author of a commit. All addresses use a domain that does not exist. */
 export interface Identity {
   name: string;
   address: string;
@@ -9,27 +9,30 @@ export const SYSTEM: Identity = { name: 'Norvd', address: 'norvd@norv.invalid' }
 const HUMAN: Identity = { name: 'Du', address: 'human@norv.invalid' };
 const EDITOR: Identity = { name: 'Editor', address: 'editor@norv.invalid' };
 
-/** Older histories carry this one. */
+/** The address of people in older histories. */
 const FORMER_HUMAN_ADDRESS = 'pelko@norv.invalid';
 
 const FIXED: ReadonlyMap<string, Identity> = new Map([
   ['human', HUMAN],
-  // The value of a person in earlier versions.
+  // The name of people in older versions.
   ['pelko', HUMAN],
   ['editor', EDITOR],
   ['norv', SYSTEM],
 ]);
 
-/** Anybody but the fixed authors is an agent, by its name. Its address keeps it apart from people of that name. */
+/**
+ * Returns the identity for an author. Any name except the fixed ones belongs to an agent. An agent's address
+ * distinguishes it from a person with the same name.
+ */
 export function identityOf(author: string): Identity {
   const fixed = FIXED.get(author);
   if (fixed) return fixed;
-  // Git refuses a name of which its own clean-up leaves nothing.
+  // Git refuses names of which nothing remains after its clean-up.
   const name = /[^\p{Cc}\s.,:;<>"\\']/u.test(author) ? author : 'Agent';
   return { name, address: `${author.toLowerCase().replace(/[^a-z0-9]+/g, '-')}@agents.norv.invalid` };
 }
 
-/** Whether this author value stands for somebody who is no agent. */
+/** Whether this author is a fixed one, and not an agent. */
 export function isFixedAuthor(author: string): boolean {
   return FIXED.has(author);
 }

@@ -36,7 +36,7 @@ function opened(root: string): Git {
   return git;
 }
 
-test('only configuration is versioned, under the name of whoever changed it', () => {
+test('only configuration is versioned, with the author of each change', () => {
   const root = folder({
     '.gitignore': GITIGNORE,
     'NORV.md': 'a',
@@ -78,7 +78,7 @@ test('changing the effort of a hand-written agent file changes one line', () => 
   expect(git.run(['diff', '--numstat'])).toBe(`1\t1\t${file}\n`);
 });
 
-test('a commit of some files leaves others out, even staged ones', () => {
+test('a commit of some files does not include others, even staged ones', () => {
   const root = folder({ a: '1', b: '1', ':c*': '1', c2: '1' });
   const git = opened(root);
   git.run(['add', 'b']);
@@ -89,7 +89,7 @@ test('a commit of some files leaves others out, even staged ones', () => {
   expect(git.commit('human', 'nichts', [])).toBeNull();
 });
 
-test('neither the person’s nor the folder’s settings start anything', () => {
+test("neither the person's nor the folder's git settings can start a program", () => {
   const marker = join(folder(), 'ran');
   const home = folder({
     '.gitconfig': `[core]\n\thooksPath = ${tmpdir()}\n[commit]\n\tgpgsign = true\n[gpg]\n\tprogram = touch ${marker}\n`,
@@ -119,7 +119,7 @@ test('neither the person’s nor the folder’s settings start anything', () => 
   expect(existsSync(marker)).toBe(false);
 });
 
-test('a missing object makes nobody fetch it', async () => {
+test('a missing object is not fetched', async () => {
   const marker = join(folder(), 'ran');
   const root = folder({ a: '1' });
   const hash = opened(root).commit('norv', 'Anfang') ?? '';
@@ -131,7 +131,7 @@ test('a missing object makes nobody fetch it', async () => {
   expect(existsSync(marker)).toBe(false);
 });
 
-test('a folder has only a history of its own, wherever an agent lets its repository lead', async () => {
+test("a folder's history is only read from its own repository, even if an agent links another one", async () => {
   const other = folder({ a: '1' });
   opened(other).commit('norv', 'Geheim');
   const root = folder({ a: '1' });
@@ -179,7 +179,7 @@ test.each(['index.lock', 'refs/heads/main.lock'])(
   },
 );
 
-test('paths that the rules exclude are told by their names, whatever they are', () => {
+test('ignored paths are found, whatever their names are', () => {
   const root = folder({
     '.gitignore': '/:odd\n/weg/\n*.log\n',
     ':odd': '1',
@@ -193,14 +193,14 @@ test('paths that the rules exclude are told by their names, whatever they are', 
   expect(git.ignored('.').sort()).toEqual([':odd', 'da/b.log', 'weg/']);
 });
 
-test.each(['ABCDEF1', 'abcdef', '--help', ''])('„%s“ is no commit', (hash) => {
+test.each(['ABCDEF1', 'abcdef', '--help', ''])('„%s“ is not accepted as a commit', (hash) => {
   const git = opened(folder());
   expect(() => git.show(hash, ['a'])).toThrow('Ungültiger Commit');
   expect(() => git.restore(hash, 'a')).toThrow('Ungültiger Commit');
   expect(git.existsIn(hash, 'a')).toBe(false);
 });
 
-test('the warning of a project names what is refused, without its secrets', () => {
+test('the warning about a project lists the refused settings without their secrets', () => {
   expect(maskedGitKey('url.https://ida:token@host/.insteadof')).toBe('url.….insteadof');
   expect(maskedGitKey('branch.main.remote')).toBe('branch.main.remote');
   const keys = ['core.editor', 'filter.lfs.clean', 'a.b', 'c.d', 'submodule: lib', 'submodule: .gitmodules'];

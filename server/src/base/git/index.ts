@@ -50,15 +50,18 @@ export {
 } from './texts.ts';
 export { GitFailed, type ProjectRepository };
 
-/** The whole process waits for each command of `Git`, so `commit` reads the hash from the output instead of asking. */
+/**
+ * Makes `git commit` print the full hash, so that `commit` need not start a second command. The whole process waits for
+ * each command of `Git`.
+ */
 const FULL_HASHES: Setting = ['core.abbrev', '40'];
 
 /** The first line after a commit, such as "[main 1234…] Message" or "[main (root-commit) 1234…] Message". */
 const COMMIT_SUMMARY = /^\[[^\n\]]* ([0-9a-f]{40})\] /;
 
 /**
- * The versions of a folder that only the daemon and the person at this machine write, such as the data folder.
- * Everything happens at once, so that a change and its commit are one step.
+ * Versions a folder that only the daemon and the person at this machine write, such as the data folder. All operations
+ * are synchronous, so a change and its commit are one step.
  */
 export class Git {
   private readonly repository: Repository;
@@ -68,9 +71,11 @@ export class Git {
   }
 
   /**
-   * The repository of the folder, created when there is none; null where git is not installed. Where agents write,
-   * as in projects, it takes `strictConfig` and a folder of the daemon's own for each, and works beside everything
-   * else. Containers may then replace `root`, but not the folder it stands in.
+   * Opens the folder's repository and creates it if necessary. Returns null if git is not installed.
+   *
+   * For a folder that agents can write, such as a project, pass `strictConfig` and a `gitFolder` that belongs to the
+   * daemon and is used for this folder only. The returned repository is asynchronous. Containers may then replace
+   * `root`, but not the folder that contains it.
    */
   static open(root: string): Git | null;
   static open(root: string, options: { strictConfig: true; gitFolder: string }): ProjectRepository | null;
@@ -82,11 +87,11 @@ export class Git {
     try {
       if (!hasRepository(root) || isHalfMade(root))
         gitSync({ folder: root }, { args: ['init', '-q', '-b', 'main'] });
-      // A restored data folder may bring a configuration that names programs.
+      // A restored data folder may contain a git configuration that starts programs.
       const keys = fields(new Git(root).git({ args: ['config', '--null', '--name-only', '--list'] }));
       return new Git(root, withoutPrograms(keys));
     } catch (error) {
-      // Asked only now: the daemon's start waits for every process.
+      // Check this only after a failure, because each process delays the daemon's start.
       if (gitInstalled()) throw error;
       return null;
     }
@@ -99,9 +104,9 @@ export class Git {
   }
 
   /**
-   * The history of a folder that has one; null when there is none. Nothing is created and no work file read, so
-   * agents may write the folder and its configuration at the same moment. A repository that borrows from another
-   * folder has no history here.
+   * Reads the history of a folder. Null if the folder has no repository. Creates nothing and reads no work files, so
+   * agents may change the folder and its git configuration at the same time. The history is empty if the repository
+   * uses files of another folder.
    */
   static exists(root: string): GitHistory | null {
     if (!hasRepository(root) || !gitInstalled()) return null;
@@ -114,20 +119,20 @@ export class Git {
     };
   }
 
-  /** One command of git, with what it wrote. */
+  /** Runs a git command and returns its output. */
   run(args: readonly string[], author?: string, input?: string): string {
     return this.git({ args, author: author === undefined ? undefined : identityOf(author), input });
   }
 
-  /** Uncommitted paths that the ignore rules let through. */
+  /** The uncommitted paths that are not ignored. */
   changed(paths: readonly string[] = []): string[] {
     const args = [LITERAL, 'status', '--porcelain', '-z', '--no-renames', '--untracked-files=all'];
     return fields(this.git({ args: [...args, '--', ...paths] })).map((field) => field.slice(3));
   }
 
   /**
-   * The nested repositories below the paths into which `restore` of this commit would write. Git records only
-   * their commit, so their files have no version here and `changed` does not list them.
+   * The nested repositories below these paths that `restore` of this commit would overwrite. Git records only their
+   * commit, so their files have no version here and `changed` does not list them.
    */
   nestedOverwrittenBy(hash: string, paths: readonly string[]): string[] {
     const list = (...args: string[]) => fields(this.git({ args: [LITERAL, ...args] }));
@@ -137,12 +142,12 @@ export class Git {
     return nested.filter((folder) => files.some((file) => file.startsWith(`${folder}/`)));
   }
 
-  /** Untracked paths below a folder that the ignore rules exclude; a folder ends in "/". */
+  /** The untracked paths below a folder that are ignored. A folder's path ends in "/". */
   ignored(path: string): string[] {
     return this.all(ignored(path));
   }
 
-  /** Which of the paths the ignore rules themselves exclude. */
+  /** The paths among the given ones that are ignored. */
   excluded(paths: readonly string[]): string[] {
     return this.all(excluded(paths));
   }
@@ -156,7 +161,7 @@ export class Git {
     const only = ['--', ...(paths ?? ['.'])];
     this.stage(only);
     try {
-      // With paths, what else is staged stays out: a commit that failed may have left it there.
+      // With paths, other staged changes are not committed. A failed commit may have left some.
       const args = [LITERAL, 'commit', '-m', message, ...(paths ? only : [])];
       const { settings = [] } = this.repository;
       const repository = { ...this.repository, settings: [...settings, FULL_HASHES] };
@@ -174,7 +179,7 @@ export class Git {
     return this.all(log(paths, n));
   }
 
-  /** A file as it was in each of the commits; null where there is none. */
+  /** The content of a file in each of the commits; null where it does not exist. */
   versions(hashes: readonly string[], path: string): (string | null)[] {
     return this.all(versions(hashes, path));
   }
@@ -184,7 +189,7 @@ export class Git {
     return this.all(show(hash, paths));
   }
 
-  /** Puts a path back to its state in a commit, without committing that. Files that came later stay. */
+  /** Restores a path from a commit without committing the change. Files that were added since then stay. */
   restore(hash: string, path: string): void {
     checkedHash(hash);
     this.git({ args: [LITERAL, 'rm', '-r', '-q', '--cached', '--ignore-unmatch', '--', path] });
@@ -224,12 +229,12 @@ export class Git {
   }
 }
 
-/** What was committed, asked beside everything else. */
+/** Reads the commits of a repository asynchronously. */
 export type GitHistory = Pick<ProjectRepository, 'log'>;
 
 /**
- * Whether all that tells a repository's history lies in its own folder. Through a link, or a file that names another
- * folder, an agent could have any repository of this machine read out.
+ * Whether all files of the repository lie in its own folder. Through a link, or a file that names another folder, an
+ * agent could otherwise make the daemon read any repository on this machine.
  */
 async function standsAlone(gitDir: string): Promise<boolean> {
   const statusOf = (name: string) => lstatSync(join(gitDir, name), { throwIfNoEntry: false });
@@ -246,7 +251,7 @@ async function standsAlone(gitDir: string): Promise<boolean> {
   }
 }
 
-/** Everybody gets the same one, so that commits wait for each other. */
+/** Returns the same object for the same folder, so that its commits wait for each other. */
 function projectRepository(root: string, gitFolder: string): ProjectRepository {
   const known = projects.get(gitFolder);
   if (known?.root === root) return known;
@@ -257,7 +262,10 @@ function projectRepository(root: string, gitFolder: string): ProjectRepository {
 
 const projects = new Map<string, ProjectRepository>();
 
-/** A kill or a full disk has ended `git init`, which makes the objects' folder last. Another one finishes its work. */
+/**
+ * Whether a kill or a full disk interrupted `git init`, which creates the folder `objects` last. Running `git init`
+ * again completes the repository.
+ */
 function isHalfMade(root: string): boolean {
   const gitDir = join(root, '.git');
   return lstatSync(gitDir).isDirectory() && !existsSync(join(gitDir, 'objects'));

@@ -2,14 +2,14 @@ import type { HistoryEntry } from '@norv/shared/records/agent';
 import { isHumanAddress } from './authors.ts';
 import { type GitCommand, GitFailed } from './run.ts';
 
-/*
- * What can be asked of a repository, as steps: each one asks for a git command and goes on with what it wrote. The
- * data folder runs them at once, projects beside everything else.
+/**
+ * Operations on a repository as generators. Each step yields a git command and continues with the command's output. The
+ * same operations therefore run synchronously for the data folder and asynchronously for projects.
  */
 
 export type Steps<T> = Generator<GitCommand, T, string>;
 
-/** Goes through the steps while the whole process waits. */
+/** Runs the steps synchronously. */
 export function runSync<T>(steps: Steps<T>, run: (command: GitCommand) => string): T {
   let step = steps.next();
   while (!step.done) {
@@ -40,10 +40,10 @@ export async function run<T>(steps: Steps<T>, start: (command: GitCommand) => Pr
   return step.value;
 }
 
-/** Paths are names, never patterns: a file may be called `*` or begin with a colon. */
+/** Makes git treat paths as names and not as patterns: a file may be called `*` or begin with a colon. */
 export const LITERAL = '--literal-pathspecs';
 
-/** The newest commits that touch the paths, back from `start`; none when there is no history yet. */
+/** The newest commits that touch the paths, going back from `start`. Empty if there is no history yet. */
 export function* log(paths: readonly string[], n: number, start = 'HEAD'): Steps<HistoryEntry[]> {
   let output: string;
   try {
@@ -70,7 +70,7 @@ export function* log(paths: readonly string[], n: number, start = 'HEAD'): Steps
 
 function readEntry(block: string): HistoryEntry[] {
   const [first = '', ...lines] = block.split('\n');
-  // Whoever commits from a container writes what it likes into these fields.
+  // An agent that commits in a container can write anything into these fields.
   const [hash = '', author = '', time = '', address = '', ...message] = first.split('\x1f');
   if (!/^[0-9a-f]{40,64}$/.test(hash)) return [];
   return [
@@ -101,12 +101,12 @@ export function* existsIn(hash: string, path: string): Steps<boolean> {
   }
 }
 
-/** A file as it was in each of the commits; null where there is none. */
+/** The content of a file in each of the commits; null where it does not exist. */
 export function* versions(hashes: readonly string[], path: string): Steps<(string | null)[]> {
-  // One line asks for one version.
+  // The input has one line per version, so a path can't contain a line break.
   if (hashes.length === 0 || path.includes('\n')) return hashes.map(() => null);
   const input = hashes.map((hash) => `${checkedHash(hash)}:${path}\n`).join('');
-  // Sizes count bytes, so each byte has to stay one character.
+  // Git reports sizes in bytes, so `latin1` keeps one character per byte.
   const output = yield {
     args: ['cat-file', '--batch'],
     input: Buffer.from(input).toString('latin1'),
@@ -116,24 +116,24 @@ export function* versions(hashes: readonly string[], path: string): Steps<(strin
   return hashes.map(() => {
     const start = output.indexOf('\n', from) + 1;
     const [, type, size] = / (\w+) (\d+)$/.exec(output.slice(from, start - 1)) ?? [];
-    // "… missing" has no content behind it.
+    // An entry "… missing" is not followed by content.
     const end = start + Number(size ?? 0);
     from = size === undefined ? end : end + 1;
     return type === 'blob' ? Buffer.from(output.slice(start, end), 'latin1').toString() : null;
   });
 }
 
-/** Untracked paths below a folder that the ignore rules exclude. */
+/** The untracked paths below a folder that are ignored. */
 export function* ignored(path: string): Steps<string[]> {
   const what = ['--others', '--ignored', '--exclude-standard', '--directory'];
   return fields(yield { args: [LITERAL, 'ls-files', '-z', ...what, '--', path] });
 }
 
-/** Which of the paths the ignore rules themselves exclude. */
+/** The paths among the given ones that are ignored. */
 export function* excluded(paths: readonly string[]): Steps<string[]> {
   if (paths.length === 0) return [];
   try {
-    // This command takes no literal paths, and "./" keeps a leading colon a name.
+    // This command doesn't support literal paths, and "./" keeps a leading colon from being special.
     const input = paths.map((path) => `./${path}\0`).join('');
     return fields(yield { args: ['check-ignore', '--stdin', '-z'], input }).map((path) => path.slice(2));
   } catch (error) {
@@ -142,7 +142,7 @@ export function* excluded(paths: readonly string[]): Steps<string[]> {
   }
 }
 
-/** The parts of an output that are ended by NUL characters. */
+/** Splits an output at its NUL characters. */
 export function fields(output: string): string[] {
   return output.split('\0').filter((field) => field !== '');
 }
@@ -154,7 +154,7 @@ export function nestedRepositories(entries: readonly string[]): string[] {
     .map((entry) => entry.slice(entry.indexOf('\t') + 1));
 }
 
-/** A commit as somebody from outside may name it. */
+/** The format of commit hashes that are accepted from outside. */
 export const COMMIT_HASH = /^[0-9a-f]{7,40}$/;
 
 export function checkedHash(hash: string): string {

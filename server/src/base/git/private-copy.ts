@@ -25,7 +25,7 @@ import {
 import { GitConfigRefused, GitRepositoryBroken, SUBMODULE_KEY } from './texts.ts';
 import { removeTree } from './work-files.ts';
 
-/** What `git init` writes: formats, which start nothing. */
+/** The settings that `git init` writes. They only describe the repository's format and can't start a program. */
 const ALLOWED_SETTINGS = new Set([
   'core.repositoryformatversion',
   'core.filemode',
@@ -38,29 +38,29 @@ const ALLOWED_SETTINGS = new Set([
   'extensions.refstorage',
 ]);
 
-/** Files of `.git` besides the settings that change what git sees. */
+/** Other files in `.git` that affect how git reads the repository. */
 const SMALL_FILES = [['info', 'exclude'], ['info', 'attributes'], ['shallow']];
 
-/** Up to this many new objects go back one by one, more of them as one pack. */
+/** Up to this many new objects are copied back as single files, and more of them as one pack. */
 const MAX_LOOSE = 500;
 const HASH_LENGTH = 40;
 
-/** The name of the copy of the project's own index. A larger index than the limit counts as damaged. */
+/** The copy of the project's own index. An index above the limit counts as damaged. */
 const SHARED_INDEX = 'shared-index';
 const MAX_INDEX_BYTES = 256 * 1024 * 1024;
 
 /**
- * The folder in which git works for a project: no container reaches it, and it holds checked settings. Commits made
- * in containers are taken over from the project's own `.git` before a command, and new ones are handed back after
- * it, so that everybody sees one history.
+ * The daemon's private copy of a project's repository, in which git works. No container can reach it, and its settings
+ * have been checked. Before a command, commits made in containers are copied from the project's own `.git`. Afterwards,
+ * new commits are copied back, so that the daemon and the agents share one history.
  */
 export class PrivateCopy {
   readonly shared: SharedRepository;
   private readonly repository: Required<Pick<Repository, 'folder' | 'gitDir'>>;
   private readonly preparing = queue();
-  /** The settings that were checked last. */
+  /** The result of the last check of the project's settings. */
   private checked: { text: string; listed: string; refused: string[] } | null = null;
-  /** The newest commit of which everything is here. */
+  /** The newest commit whose objects have all been copied here. */
   private known: string | null = null;
 
   constructor(root: string, folder: string) {
@@ -68,17 +68,20 @@ export class PrivateCopy {
     this.repository = { folder: root, gitDir: folder };
   }
 
-  /** Runs git with the project's files, or with those of another folder. */
+  /** Runs git with the project's work files, or with those of another folder. */
   git(command: GitCommand, workTree?: string): Promise<string> {
     return git({ ...this.repository, ...(workTree && { folder: workTree }) }, command);
   }
 
-  /** A path in the folder. */
+  /** The path of a file in the private copy. */
   at(...names: string[]): string {
     return join(this.repository.gitDir, ...names);
   }
 
-  /** Brings everything up to date, and tells where the project stands. Refuses settings that could start programs. */
+  /**
+   * Updates the private copy, and returns the project's branch and commit. Throws for settings that could start
+   * programs.
+   */
   prepared(): Promise<Tip> {
     return this.preparing(async () => {
       if (!this.shared.has(['.git', 'HEAD'])) await this.create();
@@ -87,7 +90,7 @@ export class PrivateCopy {
       await this.checkSettings().catch(rethrowAsBroken);
       for (const path of SMALL_FILES) this.put(path, this.shared.read(path));
       const tip = this.shared.tip();
-      // After a start, HEAD still names the commit that was taken over last.
+      // After a restart, HEAD contains the last commit that was copied.
       this.known ??= HASH.exec(readFileSync(this.at('HEAD'), 'utf8').trim())?.[0] ?? null;
       if (tip.commit !== null && tip.commit !== this.known) {
         await this.takeOver([tip.commit]).catch(rethrowAsBroken);
@@ -114,7 +117,10 @@ export class PrivateCopy {
     return existsSync(this.at(SHARED_INDEX)) ? this.at(SHARED_INDEX) : null;
   }
 
-  /** Gives everybody the index and the new commit, if there is one. False when agents have used git since `from`. */
+  /**
+   * Copies the index and the new commit, if there is one, to the project's own repository. Returns false if agents have
+   * used git since `from`.
+   */
   async handBack(from: CommitBase, commit: string | null): Promise<boolean> {
     if (commit !== null) await this.handBackObjects(from, commit);
     await this.shared.add([NEW_INDEX], this.at('index'), true);
@@ -127,12 +133,12 @@ export class PrivateCopy {
     throw new Error('Das Git-Repo des Projekts ist gesperrt');
   }
 
-  /** Begins again with nothing: all that is here stands in the project, too. */
+  /** Deletes the private copy. Everything in it also exists in the project's own repository. */
   forget(): Promise<void> {
     return this.preparing(() => this.empty());
   }
 
-  /** What git compares the index with. No branch stands here. */
+  /** Sets the commit with which git compares the index. The private copy has no branches. */
   setHead(commit: string | null): void {
     this.put(['HEAD'], `${commit ?? 'ref: refs/heads/main'}\n`);
   }
@@ -150,7 +156,7 @@ export class PrivateCopy {
     } else {
       const args = ['pack-objects', '-q', this.at('objects', 'pack', 'pack')];
       const name = (await this.git({ args, input: list, bulk: true })).trim();
-      // Without its index a pack is not there yet.
+      // Copy the index file last, because git ignores a pack without it.
       for (const ending of ['pack', 'idx']) {
         const path = ['objects', 'pack', `pack-${name}.${ending}`];
         await this.shared.add(path, this.at(...path));
@@ -159,7 +165,7 @@ export class PrivateCopy {
     }
   }
 
-  /** A new repository for the project. Its HEAD comes last: without one there is none. */
+  /** Creates the project's own repository. HEAD is written last, because it makes the repository valid. */
   private async create(): Promise<void> {
     await this.empty();
     const made = this.at('new');
@@ -178,7 +184,10 @@ export class PrivateCopy {
     this.known = null;
   }
 
-  /** The settings that git uses here are a copy of the project's own, made before they were checked. */
+  /**
+   * Checks a copy of the project's settings and then uses exactly this copy, so that agents can't change them in
+   * between.
+   */
   private async checkSettings(): Promise<void> {
     const text = this.shared.read(['config']);
     if (text === null) throw new GitRepositoryBroken();
@@ -195,9 +204,9 @@ export class PrivateCopy {
     if (all.length > 0) throw new GitConfigRefused(all, shortHash(listed + all.join('\0')));
   }
 
-  /** Copies what containers added to the history. */
+  /** Copies the objects that containers have added to the project's repository. */
   private async takeOver(commits: readonly string[]): Promise<void> {
-    // Single objects come first: one that is packed meanwhile lies in a pack that is listed after it.
+    // Copy single objects first. If git packs one of them meanwhile, it is in a pack that is listed afterwards.
     for (const folder of this.shared.names(['objects']).filter((name) => /^[0-9a-f]{2}$/.test(name))) {
       const here = new Set(
         existsSync(this.at('objects', folder)) ? readdirSync(this.at('objects', folder)) : [],
@@ -212,7 +221,7 @@ export class PrivateCopy {
       const pack = /^(pack-[0-9a-f]{40,64})\.pack$/.exec(name)?.[1];
       if (pack === undefined || existsSync(this.at('objects', 'pack', `${pack}.idx`))) continue;
       await this.take(['objects', 'pack', name]);
-      // Its index is made anew, which tests every object.
+      // Create the pack's index anew, which also verifies every object.
       await this.git({ args: ['index-pack', this.at('objects', 'pack', name)], bulk: true });
     }
     const before = this.known === null ? [] : [`^${this.known}`];
@@ -229,7 +238,7 @@ export class PrivateCopy {
     renameSync(part, this.at(...path));
   }
 
-  /** Writes a small file, or removes it. Git may be reading it at this moment. */
+  /** Writes or deletes a small file. The file is replaced atomically, because git may be reading it. */
   private put(path: readonly string[], text: string | null): void {
     const target = this.at(...path);
     if (text === null) {
@@ -241,17 +250,20 @@ export class PrivateCopy {
   }
 }
 
-/** Git refused data that came from the project. A git that was stopped or could not start says nothing about it. */
+/**
+ * Reports that the project's repository is damaged, if git refused its data. A git command that was stopped or could
+ * not start says nothing about the repository.
+ */
 function rethrowAsBroken(error: unknown): never {
   throw error instanceof GitFailed && error.status !== null ? new GitRepositoryBroken(error) : error;
 }
 
-/** Sixteen digits that name a state, so that it is told once. */
+/** A short hash that identifies a state, so that people are told about it only once. */
 export function shortHash(text: string): string {
   return createHash('sha256').update(text).digest('hex').slice(0, 16);
 }
 
-/** Runs what it is given one after another. */
+/** Creates a queue that runs asynchronous functions one after another. */
 export function queue(): <T>(work: () => Promise<T>) => Promise<T> {
   let last: Promise<unknown> = Promise.resolve();
   return (work) => {

@@ -21,7 +21,7 @@ import { Git } from './index.ts';
 
 const BROKEN = /^Das Git-Repo des Projekts lässt sich nicht lesen: „.git“/;
 
-/** A data folder with one project, as the daemon and as a container see it. */
+/** Creates a data folder with one project, as the daemon and a container see it. */
 function project() {
   const data = mkdtempSync(join(tmpdir(), 'norv-project-'));
   onTestFinished(() => rmSync(data, { recursive: true, force: true }));
@@ -39,7 +39,7 @@ function project() {
         writeFileSync(join(root, name), text);
       }
     },
-    /** Git as an agent runs it in the project. */
+    /** Runs git in the project as an agent does. */
     agent: (...args: string[]) =>
       execFileSync('git', ['-c', 'user.name=Ida', '-c', 'user.email=ida@x', ...args], {
         cwd: root,
@@ -49,7 +49,7 @@ function project() {
   };
 }
 
-test('commits are seen in the container, and those made there are gone on from', async () => {
+test("the container sees the daemon's commits, and the daemon continues from those made there", async () => {
   const { git, write, agent, root } = project();
   write({ 'a.txt': '1', 'sub/b.txt': '1', '.gitignore': 'weg/\n', 'weg/x': '1', run: '#!' });
   execFileSync('chmod', ['+x', join(root, 'run')]);
@@ -81,7 +81,7 @@ test('commits are seen in the container, and those made there are gone on from',
   expect(existsSync(join(root, '.git/norvd-index'))).toBe(false);
 });
 
-test('what agents do in git stays a history to go on from', async () => {
+test('the daemon can continue after any git command of an agent', async () => {
   const { git, write, agent, root, data } = project();
   write({ 'a.txt': '1', 'weg.txt': '1' });
   await git.commit('Ida', 'Anfang');
@@ -90,7 +90,7 @@ test('what agents do in git stays a history to go on from', async () => {
   const packed = await git.commit('Ida', 'Nach dem Packen');
   expect(agent('log', '--format=%s')).toBe('Nach dem Packen\nAnfang\n');
 
-  // Another branch, then none at all, and a commit that only a pack holds.
+  // Switch to another branch, then to none, and leave a commit that exists only in a pack.
   agent('checkout', '-q', '-b', 'neu/zweig');
   agent('commit', '-q', '--allow-empty', '-m', 'Leer');
   agent('gc', '-q', '--prune=now');
@@ -105,7 +105,7 @@ test('what agents do in git stays a history to go on from', async () => {
   expect(agent('status', '--porcelain')).toBe('');
   expect(agent('fsck', '--strict')).toBe('');
 
-  // The daemon's own folder may be damaged, or the whole repository gone.
+  // The private copy may be damaged, or the whole repository deleted.
   writeFileSync(join(data, 'project-git/buch/index'), 'kaputt');
   write({ 'e.txt': '1' });
   expect(await git.commit('Ida', 'Trotzdem')).not.toBeNull();
@@ -140,7 +140,7 @@ test('a commit of some files leaves others and unfinished work alone', async () 
 
 type Project = ReturnType<typeof project>;
 
-/** A project whose branches `main` and `side` have both changed `a.txt`. */
+/** Creates a project whose branches `main` and `side` have both changed `a.txt`. */
 function diverged(): Project {
   const world = project();
   const { write, agent } = world;
@@ -208,7 +208,7 @@ test.each<[string, (world: Project) => void]>([
       agent('add', '-f', 'alt.log');
     },
   ],
-])('after %s, the commit is the one that git makes', async (_, begin) => {
+])("after %s, the commit is the same as git's own", async (_, begin) => {
   const world = diverged();
   const { git, agent, root, data } = world;
   begin(world);
@@ -240,7 +240,7 @@ test('a commit of one file is refused during a merge, and keeps other conflicts'
   expect(agent('ls-files', '--unmerged')).toBe(conflicts);
 });
 
-test('a staged change that was undone in the file makes no commit and leaves the index', async () => {
+test('a staged change that was undone in the file is not committed, and disappears from the index', async () => {
   const { git, agent, write } = diverged();
   write({ 'b.txt': '1' });
   agent('add', 'b.txt');
@@ -271,7 +271,7 @@ test.each<[string, string, (path: string, moved: string) => void]>([
   ['a file', '.git', (path, moved) => writeFileSync(path, `gitdir: ${moved}\n`)],
   ['a link', '.git/objects', (path, moved) => symlinkSync(moved, path)],
   ['an empty folder', '.git/objects', (path) => mkdirSync(path)],
-])('%s in place of %s is refused with a sentence', async (_, name, replace) => {
+])('%s in place of %s is refused with an explanation', async (_, name, replace) => {
   const { git, root, data } = diverged();
   renameSync(join(root, name), join(data, 'moved'));
   replace(join(root, name), join(data, 'moved'));
@@ -281,7 +281,7 @@ test.each<[string, string, (path: string, moved: string) => void]>([
   expect(await git.log(['.'])).toEqual([]);
 });
 
-test('files are found whatever their names are, and stored as their rules say', async () => {
+test('files with any name are committed, according to the rules in `.gitattributes`', async () => {
   const { git, write, agent, root } = project();
   const umlaut = Buffer.concat([Buffer.from(`${root}/gr`), Buffer.from([0xf6]), Buffer.from('sse.txt')]);
   writeFileSync(umlaut, '1');
@@ -366,7 +366,7 @@ test.each([
   ['refs/heads/main', '--output=x\n'],
   ['packed-refs', '--output=x refs/heads/main\n'],
   ['config', '[kaputt'],
-])('a damaged %s is no history, and nothing is committed: %j', async (name, text) => {
+])('with a damaged %s there is no history, and nothing is committed: %j', async (name, text) => {
   const { git, write, root, data } = project();
   write({ 'a.txt': '1' });
   await git.commit('Ida', 'Anfang');
@@ -378,7 +378,7 @@ test.each([
   expect(readdirSync(data).sort()).toEqual(['project-git', 'projects']);
 });
 
-test('commits of agents and of the daemon at the same moment all stay', async () => {
+test('simultaneous commits of agents and of the daemon are all kept', async () => {
   const { git, write, agent, root } = project();
   write({ start: '1' });
   await git.commit('Ida', 'Anfang');
@@ -392,7 +392,7 @@ test('commits of agents and of the daemon at the same moment all stay', async ()
           () => true,
           () => false,
         );
-      // Git gives up at once when something is locked.
+      // Git fails at once if something is locked, so try again.
       for (let i = 0; i < 100 && !(await attempt()); i++);
     }
   }
@@ -410,7 +410,7 @@ test('commits of agents and of the daemon at the same moment all stay', async ()
   expect(agent('status', '--porcelain')).toBe('');
 });
 
-/** For a longer look: NORV_GIT_COMMITS=200. */
+/** The number of commits. Set NORV_GIT_COMMITS=200 for a thorough run. */
 const COMMITS = Number(process.env.NORV_GIT_COMMITS ?? 12);
 
 test('no link or filter of a container reaches the host', { timeout: COMMITS * 5_000 }, async () => {

@@ -23,7 +23,7 @@ import { copyWorkFiles, refusePipes, removeTree } from './work-files.ts';
 
 interface Change {
   path: Buffer;
-  /** `rules` decide how git stores the other files. */
+  /** `rules` are files that determine how git stores the other files. */
   kind: 'removed' | 'rules' | 'file';
 }
 
@@ -32,26 +32,26 @@ const RULES = Buffer.from('.gitattributes');
 const EVERYTHING: readonly string[] = ['.'];
 
 /**
- * The versions of a project whose folder, with its `.git`, agents write from their containers. Git works in a
- * private copy of the repository, and the contents of files reach it through held folders, never by a path that a
- * container could lead elsewhere.
+ * Versions a project whose folder and `.git` agents can write from their containers. Git works in a private copy of the
+ * repository. The contents of files are read through open folder handles and never by path, because a container could
+ * replace a folder by a link.
  */
 export class ProjectRepository {
   readonly root: string;
   private readonly copy: PrivateCopy;
-  /** Commands that use the index, one after another. */
+  /** Queues the commands that use the index. */
   private readonly inTurn = queue();
   /** The commit whose files were last searched for nested repositories. */
   private searched: string | null = null;
   private startedAnew = false;
 
-  /** `folder` is the daemon's own, outside of all that containers mount. */
+  /** `folder` is where the private copy lies. No container may mount it. */
   constructor(root: string, folder: string) {
     this.root = root;
     this.copy = new PrivateCopy(root, folder);
   }
 
-  /** Uncommitted paths that the ignore rules let through. */
+  /** The uncommitted paths that are not ignored. */
   changed(): Promise<string[]> {
     return this.withIndex(async () => {
       const changes = await this.changes(EVERYTHING);
@@ -59,12 +59,12 @@ export class ProjectRepository {
     });
   }
 
-  /** Untracked paths below a folder that the ignore rules exclude; a folder ends in "/". */
+  /** The untracked paths below a folder that are ignored. A folder's path ends in "/". */
   ignored(path: string): Promise<string[]> {
     return this.withIndex(() => this.all(ignored(path)));
   }
 
-  /** Which of the paths the ignore rules themselves exclude. */
+  /** The paths among the given ones that are ignored. */
   async excluded(paths: readonly string[]): Promise<string[]> {
     return paths.length === 0 ? [] : this.withIndex(() => this.all(excluded(paths)));
   }
@@ -103,7 +103,7 @@ export class ProjectRepository {
         const commit = await this.commitIndex(base, author, message);
         if (isPartial) await restageOthers(this.copy, await this.treeOf(base), paths);
         if (await this.copy.handBack(base, commit)) {
-          // A commit holds no nested repository, because `matchIndex` and `changes` refuse them.
+          // The new commit contains no nested repository, because `matchIndex` and `changes` refuse them.
           this.searched = commit ?? this.searched;
           return commit;
         }
@@ -120,7 +120,7 @@ export class ProjectRepository {
     );
   }
 
-  /** Writes a commit of the index, which no branch points to yet. Null if it would record nothing. */
+  /** Creates a commit from the index without moving a branch to it. Null if there is nothing to commit. */
   private async commitIndex(base: CommitBase, author: string, message: string): Promise<string | null> {
     const tree = await this.line({ args: ['write-tree'] });
     if (base.mergeHeads.length === 0 && tree === (await this.treeOf(base))) return null;
@@ -144,7 +144,10 @@ export class ProjectRepository {
     return this.line({ args: commit ? ['rev-parse', `${commit}^{tree}`] : ['mktree'] });
   }
 
-  /** Null when agents left no repository that can be read. Refused settings are raised, so that people are told. */
+  /**
+   * The newest commit, or null if the agents left no readable repository. Throws for refused settings, so that people
+   * are told about them.
+   */
   private async readable(): Promise<Tip | null> {
     try {
       return await this.copy.prepared();
@@ -154,7 +157,9 @@ export class ProjectRepository {
     }
   }
 
-  /** Runs `work` while the index holds the newest commit and what agents have staged below `paths`. */
+  /**
+   * Runs `work` with an index that contains the newest commit and the changes that agents have staged below `paths`.
+   */
   private withIndex<T>(work: (base: CommitBase) => Promise<T>, paths = EVERYTHING): Promise<T> {
     return this.inTurn(async () => {
       try {
@@ -162,7 +167,7 @@ export class ProjectRepository {
         this.startedAnew = false;
         return result;
       } catch (error) {
-        // The own folder only repeats what the shared one holds, so damage to it is mended by beginning again.
+        // The private copy contains nothing that the project's repository lacks, so if it is damaged, create it anew.
         const failure = error instanceof GitRepositoryBroken ? error.cause : error;
         if (!(failure instanceof GitFailed) || failure.status === null || this.startedAnew) throw error;
         this.startedAnew = true;
@@ -202,7 +207,7 @@ export class ProjectRepository {
     for (let at = 0; at < output.length; ) {
       const end = output.indexOf('\0', at);
       const path = Buffer.from(output.slice(at + 3, end), 'latin1');
-      // Of a repository inside the project, git only tells the folder.
+      // For a nested repository, git reports only its folder.
       if (output[end - 1] === '/') nested.push(path.subarray(0, -1).toString());
       const isRules = path.subarray(path.lastIndexOf('/') + 1).equals(RULES);
       // After `git rm --cached`, a file that is not ignored is listed a second time, as new.
@@ -215,7 +220,7 @@ export class ProjectRepository {
     return changes;
   }
 
-  /** Brings the changes into the index. */
+  /** Adds the changes to the index. */
   private async stage(changes: readonly Change[]): Promise<void> {
     const of = (kind: Change['kind']) =>
       changes.filter((change) => change.kind === kind).map(({ path }) => path);
@@ -234,19 +239,21 @@ export class ProjectRepository {
       if (existsSync(folder)) await removeTree(folder);
       mkdirSync(folder);
       next = await copyWorkFiles(this.copy.shared, paths, next, folder);
-      // Ignored files were left out already; those rules don't count here.
+      // `-f` is needed because ignored files were already left out, and the ignore rules must not apply again.
       await this.copy.git({ args: ['add', '-f', '--ignore-removal', '.'], bulk: true }, folder);
     }
     if (existsSync(folder)) await removeTree(folder);
     await this.refresh();
   }
 
-  /** Notes in the index how the project's files look now, so that nobody has to compare their contents again. */
+  /**
+   * Stores the files' current sizes and times in the index, so that later commands need not compare the contents again.
+   */
   private async refresh(): Promise<void> {
     try {
       await this.copy.git({ args: ['update-index', '-q', '--refresh'], bulk: true });
     } catch (error) {
-      // Some file differs again.
+      // Exit code 1 means that a file has changed again.
       if (!(error instanceof GitFailed) || error.status !== 1) throw error;
     }
   }

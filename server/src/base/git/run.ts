@@ -5,22 +5,25 @@ import { childEnv } from '#base/child-env.ts';
 import { type Identity, SYSTEM } from './authors.ts';
 import { removeOldLocks } from './locks.ts';
 
-/*
- * Every git process of the daemon starts here. Git can start other programs from its configuration, from the
- * environment and from nested repositories; none of that may happen in folders that others write.
+/**
+ * Starts every git process of the daemon. Git can start other programs from its configuration, its environment and
+ * nested repositories. The options here prevent that in folders that others can write.
  */
 
-/** What a command works on. */
+/** The repository on which a command works. */
 export interface Repository {
   /** The folder with the work files, where the command also runs. */
   folder: string;
-  /** Naming it keeps git from looking for a repository, and from asking whose it is. Missing while there is none. */
+  /**
+   * The repository's folder. Passing it keeps git from searching for a repository and from checking its owner. Missing
+   * while the repository does not exist yet.
+   */
   gitDir?: string;
-  /** `gitDir` is all there is: the folder holds no work files. */
+  /** Whether `gitDir` is a bare repository without work files. */
   bare?: boolean;
-  /** Commands get no variables of the daemon but PATH and HOME. */
+  /** Whether commands get only the daemon's variables PATH and HOME. */
   minimalEnv?: boolean;
-  /** Holds whatever the local configuration says; see `withoutPrograms`. */
+  /** Settings that override the repository's own configuration; see `withoutPrograms`. */
   settings?: readonly Setting[];
 }
 
@@ -28,25 +31,31 @@ export type Setting = readonly [key: string, value: string];
 
 export interface GitCommand {
   args: readonly string[];
-  /** The system itself when missing. */
+  /** Missing: the system itself. */
   author?: Identity;
   input?: string;
-  /** Another index file than the repository's own. */
+  /** The index file to use instead of the repository's own. */
   index?: string;
   /** `latin1` keeps file names that are no valid text: one character per byte. */
   encoding?: 'utf8' | 'latin1';
-  /** For a fetch or push. Nothing else opens a connection, not even for missing objects. */
+  /**
+   * Whether the command may open network connections, for a fetch or a push. Other commands open none, not even for
+   * missing objects.
+   */
   network?: boolean;
   /** The command line with which a fetch or push starts `ssh`. */
   ssh?: string;
-  /** For cloning a repository that only the daemon writes. */
+  /** Whether the command may read another local repository. For cloning one that only the daemon writes. */
   fromFolder?: boolean;
-  /** The work grows with the repository, and nobody waits for it. */
+  /**
+   * Whether the command takes longer in a larger repository. It gets higher limits, because nothing blocks while it
+   * runs.
+   */
   bulk?: boolean;
   timeout?: number;
 }
 
-/** A command that failed, with what git said. */
+/** Thrown when a git command fails, with git's error output. */
 export class GitFailed extends Error {
   override readonly name = 'GitFailed';
   /** The exit code; null when git was stopped or could not be started. */
@@ -78,7 +87,9 @@ const OPTIONS: readonly Setting[] = [
   ['user.email', SYSTEM.address],
 ];
 
-/** Without them git reads files of the daemon's user, even though no configuration names them. */
+/**
+ * Without these settings, git reads files in the home folder of the daemon's user, even if no configuration names them.
+ */
 const NO_USER_FILES: readonly Setting[] = [
   ['core.excludesFile', '/dev/null'],
   ['core.attributesFile', '/dev/null'],
@@ -92,7 +103,7 @@ const NO_CLEARING_UP: Setting[] = [
 const LIMITS = { timeout: 30_000, maxBuffer: 20 * 1024 * 1024 };
 const BULK_LIMITS = { timeout: 10 * 60_000, maxBuffer: 400 * 1024 * 1024 };
 
-/** Runs a command in a folder of the daemon's own while the whole process waits, and returns what it wrote. */
+/** Runs a command synchronously and returns its output. Only for folders that belong to the daemon. */
 export function gitSync(repository: Repository, command: GitCommand): string {
   const { file, args, options, input, encoding } = prepared(repository, command);
   const { gitDir } = repository;
@@ -114,7 +125,7 @@ export function gitSync(repository: Repository, command: GitCommand): string {
   }
 }
 
-/** Runs a command beside everything else. */
+/** Runs a command asynchronously and returns its output. */
 export function git(repository: Repository, command: GitCommand): Promise<string> {
   const { file, args, options, input, encoding } = prepared(repository, command);
   return new Promise((resolve, reject) => {
@@ -124,20 +135,20 @@ export function git(repository: Repository, command: GitCommand): Promise<string
       const reason = error.killed && !errorCode(error) ? 'Zeitüberschreitung' : error.message;
       reject(new GitFailed(command.args, status, stderr || reason));
     });
-    // Git may end before it has read everything.
+    // Git may exit before it has read all of its input.
     child.stdin?.on('error', () => {});
     child.stdin?.end(input);
   });
 }
 
-/** Whether git can be started at all. */
+/** Whether git is installed. */
 export function gitInstalled(): boolean {
   if (installed) return true;
   try {
     gitSync({ folder: '/' }, { args: ['--version'], timeout: 10_000 });
     installed = true;
   } catch {
-    // It may be installed while the daemon runs.
+    // Check again next time: git may be installed while the daemon runs.
   }
   return installed;
 }
@@ -145,13 +156,14 @@ export function gitInstalled(): boolean {
 let installed = false;
 
 /**
- * Settings that switch off whatever program the keys of a configuration name for reading work files or for
- * clearing up. The forced options can't, since such keys carry names of their own.
+ * Returns settings that disable the programs that a configuration names for reading work files or for cleaning up.
+ * `keys` are the keys of that configuration. A fixed list can't cover them, because such keys contain freely chosen
+ * names.
  */
 export function withoutPrograms(keys: readonly string[]): Setting[] {
   return keys.flatMap((key): Setting[] => {
     if (/^filter\..*\.(clean|smudge|process)$/is.test(key)) return [[key, '']];
-    // Else an empty filter counts as a failed one.
+    // Otherwise git would fail because of the disabled filter.
     if (/^filter\..*\.required$/is.test(key)) return [[key, 'false']];
     return key.toLowerCase() === 'gc.recentobjectshook' ? NO_CLEARING_UP : [];
   });
@@ -167,13 +179,13 @@ function prepared(repository: Repository, command: GitCommand) {
     GIT_CONFIG_NOSYSTEM: '1',
     GIT_CONFIG_GLOBAL: '/dev/null',
     GIT_CEILING_DIRECTORIES: dirname(folder),
-    // A command that only looks must not get in the way of one that writes.
+    // Keeps commands that only read from locking the repository for those that write.
     GIT_OPTIONAL_LOCKS: '0',
     GIT_AUTHOR_NAME: author.name,
     GIT_AUTHOR_EMAIL: author.address,
     GIT_COMMITTER_NAME: SYSTEM.name,
     GIT_COMMITTER_EMAIL: SYSTEM.address,
-    // New repositories look the same whatever the version of git.
+    // Create new repositories in the same format with every version of git.
     GIT_DEFAULT_HASH: 'sha1',
     GIT_DEFAULT_REF_FORMAT: 'files',
   };

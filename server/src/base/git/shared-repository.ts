@@ -21,32 +21,33 @@ import { GitRepositoryBroken } from './texts.ts';
 
 const { O_WRONLY, O_CREAT, O_EXCL, O_NOFOLLOW } = constants;
 
-/** A regular file, opened for reading; whoever gets it closes the handle. */
+/** A regular file that was opened for reading. The receiver has to close the handle. */
 export interface OpenFile {
   handle: number;
   size: number;
   mode: number;
 }
 
-/** Where a repository stands. */
+/** The branch that is checked out, and its newest commit. */
 export interface Tip {
-  /** The branch's file below `.git`; `HEAD` itself when no branch is checked out. */
+  /** The path of the branch's file below `.git`. If no branch is checked out, it is `HEAD`. */
   ref: readonly string[];
   /** Null before the first commit. */
   commit: string | null;
 }
 
-/** The state of the repository on which a commit builds. */
+/** The state of the repository from which a commit starts. */
 export interface CommitBase extends Tip {
-  /** The commits that an unfinished merge joins; empty without one. */
+  /** The other parents of an unfinished merge; empty if there is none. */
   mergeHeads: readonly string[];
-  /** Changes whenever an agent's git rewrites the index. */
+  /** A value that changes whenever an agent's git writes the index. */
   indexVersion: string;
 }
 
 /**
- * A project's folder with its `.git`, as agents have it in their containers. They can put a link or something else
- * in place of anything there at any moment, so all of it is reached by held folders, and git never gets a path here.
+ * A project's folder and its `.git`, which agents can change from their containers at any moment. They could put a link
+ * in place of anything there, so all files are accessed through open folder handles, and git never gets a path in this
+ * folder.
  */
 export class SharedRepository {
   private readonly trusted: string;
@@ -57,7 +58,7 @@ export class SharedRepository {
     this.name = basename(root);
   }
 
-  /** Whether anything stands at this path below the project's folder. */
+  /** Whether anything exists at this path below the project's folder. */
   has(path: readonly string[]): boolean {
     try {
       const [name = ''] = path.slice(-1);
@@ -69,7 +70,7 @@ export class SharedRepository {
     }
   }
 
-  /** A work file, or the text of a link; null when neither is there any more. */
+  /** Opens a work file, or returns the target of a link. Null if neither exists any more. */
   openWorkFile(path: Buffer): OpenFile | { link: Buffer } | null {
     const slash = path.lastIndexOf('/');
     const name = path.subarray(slash + 1);
@@ -86,12 +87,12 @@ export class SharedRepository {
       );
       return found ?? null;
     } catch {
-      // A link on the way, or the file was swapped at this moment.
+      // There is a link in the path, or the file was replaced at this moment.
       return null;
     }
   }
 
-  /** A file of `.git`; null when there is no regular file. */
+  /** Opens a file in `.git`. Null if it is not a regular file. */
   open(path: readonly string[]): OpenFile | null {
     try {
       const file = this.in(path, false, (folder, name) =>
@@ -104,7 +105,7 @@ export class SharedRepository {
     }
   }
 
-  /** The text of a small file of `.git`. */
+  /** Reads a small file in `.git`. */
   read(path: readonly string[], max = 1024 * 1024): string | null {
     const file = this.open(path);
     if (!file) return null;
@@ -125,10 +126,7 @@ export class SharedRepository {
     this.hold(path, true, () => {});
   }
 
-  /**
-   * Copies a file into `.git`, where it appears complete or not at all. False when there is one of that name
-   * already, unless it is to be replaced.
-   */
+  /** Copies a file into `.git` atomically. Returns false if the file already exists and `replace` is not set. */
   async add(path: readonly string[], source: string, replace = false): Promise<boolean> {
     const target = this.in(path, true, (folder, name) => {
       if (!replace && folder.entry(name, () => true)) return null;
@@ -146,11 +144,11 @@ export class SharedRepository {
     return true;
   }
 
-  /** Raises when `.git` is no repository that can be read. */
+  /** Reads the current branch and commit. Throws if `.git` is not a readable repository. */
   tip(): Tip {
     const head = this.read(['HEAD'], 4096)?.trim() ?? '';
     if (HASH.test(head)) return { ref: ['HEAD'], commit: head };
-    // In other formats of branches than files, git writes a name here that no branch can have.
+    // If branches are not stored as files, git writes an invalid branch name here.
     const branch = /^ref: (refs\/heads\/[^.].*)$/.exec(head)?.[1];
     if (branch === undefined) throw new GitRepositoryBroken();
     const ref = branch.split('/');
@@ -161,15 +159,15 @@ export class SharedRepository {
     const commit = this.read(ref, 4096) ?? packed();
     if (commit === undefined) return { ref, commit: null };
     const hash = commit.trim().split(' ')[0] ?? '';
-    // It goes into commands, where other texts could be options.
+    // The hash is passed to git commands, where another text could be an option.
     if (!HASH.test(hash)) throw new GitRepositoryBroken();
     return { ref, commit: hash };
   }
 
-  /** The tip together with what agents have begun on it. */
+  /** Adds the state of unfinished work, such as a merge, to the tip. */
   commitBase(tip: Tip): CommitBase {
     const mergeHeads = this.read(['MERGE_HEAD'], 4096)?.match(/\S+/g) ?? [];
-    // They go into commands, where other texts could be options.
+    // The hashes are passed to git commands, where another text could be an option.
     if (!mergeHeads.every((head) => HASH.test(head))) throw new GitRepositoryBroken();
     const indexVersion = this.in(['index'], false, (folder, name) =>
       folder.entry(name, ({ status }) => `${status.ino} ${status.mtimeNs} ${status.size}`),
@@ -178,9 +176,9 @@ export class SharedRepository {
   }
 
   /**
-   * Moves the branch on to a commit and puts the index that was added as `NEW_INDEX` in place; without a commit
-   * only the index changes. Both are locked the way git does it, so that a command in a container comes before or
-   * after, never between. Answers `moved` if an agent has committed, staged or merged since `from`.
+   * Moves the branch to a commit and replaces the index by the one that was added as `NEW_INDEX`. Without a commit,
+   * only the index is replaced. Both are locked in git's own way, so that a git command in a container runs before or
+   * after, but never in between. Returns `moved` if an agent has committed, staged or merged since `from`.
    */
   publish(from: CommitBase, commit: string | null): 'done' | 'moved' | 'locked' {
     const index = ['index'];
@@ -190,7 +188,8 @@ export class SharedRepository {
       const here = this.isAt(from);
       this.unlock(from.ref, here && commit !== null);
       if (!here) return 'moved';
-      // With the branch the commit is made, whatever a container does to its index.
+      // The commit is complete once the branch has moved. Errors in the remaining steps, which a container can cause,
+      // are ignored.
       tryTo(() => this.in(index, false, (folder, name) => renameSync(folder.at(NEW_INDEX), folder.at(name))));
       if (commit !== null) tryTo(() => this.endOperation());
       return 'done';
@@ -199,13 +198,13 @@ export class SharedRepository {
     }
   }
 
-  /** Clears the state of the merge, cherry-pick or revert that a commit has concluded. */
+  /** Removes the state of the merge, cherry-pick or revert that the commit has completed. */
   private endOperation(): void {
     const isPick = this.has(['.git', 'CHERRY_PICK_HEAD']) || this.has(['.git', 'REVERT_HEAD']);
     this.hold([], false, (folder) => {
       for (const name of OPERATION_FILES) tryTo(() => unlinkSync(folder.at(name)));
     });
-    // A series of picks ends with its last one; before that the agent continues it.
+    // Remove the state of a series of picks only after its last one. Before that, the agent continues it.
     const todo = isPick ? this.read(['sequencer', 'todo']) : null;
     if (todo !== null && !todo.trim().includes('\n'))
       removeSafely(this.trusted, [this.name, '.git', 'sequencer']);
@@ -219,7 +218,10 @@ export class SharedRepository {
     }
   }
 
-  /** Makes the lock, with the text that is to stand in the file. False while a git command in a container holds it. */
+  /**
+   * Creates git's lock for a file, with the file's new content. Returns false while a git command in a container holds
+   * the lock.
+   */
   private lock(path: readonly string[], text: string): boolean {
     return this.in(path, true, (folder, name) => {
       const lock = `${name}.lock`;
@@ -244,14 +246,14 @@ export class SharedRepository {
     });
   }
 
-  /** Holds the folder of `.git` in which the last name of the path stands. */
+  /** Opens the folder in `.git` that contains the last name of the path. */
   private in<T>(path: readonly string[], make: boolean, work: (folder: HeldFolder, name: string) => T): T {
     return this.hold(path.slice(0, -1), make, (folder) => work(folder, path.at(-1) ?? ''));
   }
 
   private hold<T>(path: readonly string[], make: boolean, work: (folder: HeldFolder) => T): T {
     try {
-      // Throws when the project's folder has been moved away, which must not be created again.
+      // Throws if the project's folder has been moved away. It must not be created again.
       if (make) WAY.hold(this.trusted, [this.name], false, () => {});
       return WAY.hold(this.trusted, [this.name, '.git', ...path], make, work);
     } catch (error) {
@@ -271,17 +273,20 @@ const OPERATION_FILES = [
   'REVERT_HEAD',
 ];
 
-/** Replaces the system's error for a link, file or folder that is in the wrong place. Other errors pass. */
+/**
+ * Converts the system's error for a misplaced link, file or folder into `GitRepositoryBroken`. Other errors stay
+ * unchanged.
+ */
 function explained(error: unknown): unknown {
   const isMisplaced =
     error instanceof Misplaced || ['ENOTDIR', 'ELOOP', 'EISDIR'].includes(errorCode(error) ?? '');
   return isMisplaced ? new GitRepositoryBroken(error) : error;
 }
 
-/** The name in `.git` of an index that is about to take the place of the present one. */
+/** The name in `.git` under which a new index is written before it replaces the current one. */
 export const NEW_INDEX = 'norvd-index';
 
-/** A file that is being written; git itself clears away what is left of such names. */
+/** The name of a file that is being written. Git itself deletes abandoned files whose names begin like this. */
 const PART = 'tmp_obj_norvd';
 
 const NEW_FILE = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW;
@@ -290,7 +295,7 @@ export const HASH = /^[0-9a-f]{40}(?:[0-9a-f]{24})?$/;
 const BLOCK = 1024 * 1024;
 const SLICE_MS = 8;
 
-/** Copies as much as the file held when it was opened, and closes it. */
+/** Copies a file up to the size that it had when it was opened, and closes it. */
 export async function copy({ handle, size }: OpenFile, target: number): Promise<void> {
   try {
     const block = Buffer.allocUnsafe(Math.min(size, BLOCK));
@@ -306,7 +311,7 @@ export async function copy({ handle, size }: OpenFile, target: number): Promise<
   }
 }
 
-/** Copies it to a new file of the daemon's, unless there is something of that name. */
+/** Copies a file to a new one of the daemon's. Does nothing if the path already exists. */
 export async function writeCopy(source: OpenFile, path: PathLike): Promise<void> {
   let target: number;
   try {
@@ -325,14 +330,14 @@ export async function writeCopy(source: OpenFile, path: PathLike): Promise<void>
 
 let sliceEnd = 0;
 
-/** Lets everything else of the process go on when the present piece of work has lasted long enough. */
+/** Lets the event loop run if the current piece of work has taken long enough. */
 export async function pause(): Promise<void> {
   if (performance.now() < sliceEnd) return;
   await setImmediate();
   sliceEnd = performance.now() + SLICE_MS;
 }
 
-/** Holds a folder below another one. */
+/** Opens a folder below another open one. */
 function inside<T>(folder: HeldFolder, path: Buffer, work: (folder: HeldFolder) => T): T | undefined {
   if (path.length === 0) return work(folder);
   const slash = path.indexOf('/');

@@ -32,7 +32,7 @@ export async function restageOthers(copy: Copy, base: string, paths: readonly st
   await apply(copy, await stagedEntries(copy, (args) => [...args, '--', ...others], options));
 }
 
-/** The differences as lines for `update-index --index-info`. A missing or damaged index has none. */
+/** The differences as lines for `update-index --index-info`. Empty if the index is missing or damaged. */
 async function stagedEntries(
   copy: Copy,
   limited: (args: string[]) => string[],

@@ -1,9 +1,12 @@
 import { cut } from '@norv/shared/text';
 
-/** The marker of a refusal that is about a nested repository; its path follows. */
+/** The prefix of a refused key that stands for a nested repository. Its path follows. */
 export const SUBMODULE_KEY = 'submodule:';
 
-/** What is versioned of the data folder: configuration that people and agents write, and nothing secret. */
+/**
+ * The `.gitignore` of the data folder. Only configuration that people and agents write is versioned, and nothing
+ * secret.
+ */
 export const GITIGNORE = `# Von Norv verwaltet: nur Konfiguration wird versioniert.
 /*
 !/.gitignore
@@ -26,11 +29,11 @@ secrets.env
 master.key
 `;
 
-/** A project's repository holds settings or nested repositories that could start other programs. */
+/** Thrown for a project's repository whose settings or nested repositories could start other programs. */
 export class GitConfigRefused extends Error {
   override readonly name = 'GitConfigRefused';
   readonly keys: readonly string[];
-  /** Names the state that was refused, so that it is told once. */
+  /** Identifies the refused state, so that people are told about it only once. */
   readonly hash: string;
 
   constructor(keys: readonly string[], hash: string) {
@@ -40,7 +43,7 @@ export class GitConfigRefused extends Error {
   }
 }
 
-/** A project's `.git` is a link, a file or damaged. The technical reason is the error's `cause`. */
+/** Thrown if a project's `.git` is a link, a file or damaged. The technical reason is the error's `cause`. */
 export class GitRepositoryBroken extends Error {
   override readonly name = 'GitRepositoryBroken';
 
@@ -52,13 +55,16 @@ export class GitRepositoryBroken extends Error {
   }
 }
 
-/** A key that everybody in a project may see: the address in one such as `url.<address>.insteadof` may hold a login. */
+/**
+ * Hides the address in keys such as `url.<address>.insteadof`, because it may contain a login. All people in a project
+ * may see the result.
+ */
 export function maskedGitKey(key: string): string {
   const [, section, subsection = '', name] = /^([^.]+)\.(.+)\.([^.]+)$/s.exec(key) ?? [];
   return /[@:/\\]/.test(subsection) ? `${section}.….${name}` : key;
 }
 
-/** Why a project is no longer committed, and what helps. */
+/** Explains to people why a project is no longer committed, and how to fix it. */
 export function gitConfigWarning(keys: readonly string[]): string {
   const settings = keys.filter((key) => !key.startsWith(SUBMODULE_KEY));
   const nested = keys

@@ -4,12 +4,12 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { copyWorkFiles } from './work-files.ts';
 
-test('a file is never written through a link that was a folder a moment ago', async () => {
+test('a file is never written through a link that has just replaced a folder', async () => {
   const base = mkdtempSync(join(tmpdir(), 'norv-work-'));
   onTestFinished(() => rmSync(base, { recursive: true }));
   for (const name of ['host', 'copy']) mkdirSync(join(base, name));
   writeFileSync(join(base, 'file'), 'gepflanzt');
-  // A container swaps `way` between the two looks.
+  // A container replaces `way` between the two accesses.
   const openWorkFile = (path: Buffer) =>
     path.toString() === 'way'
       ? { link: Buffer.from(join(base, 'host')) }

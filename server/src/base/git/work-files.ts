@@ -8,17 +8,20 @@ import { closing, type HeldEntry, type HeldFolder, tryTo, under, WAY } from '#ba
 import { readAll } from '#base/safe-fs/open.ts';
 import { type OpenFile, pause, type SharedRepository, writeCopy } from './shared-repository.ts';
 
-/** How many files, and how many bytes of them, are handed to git at once. */
+/** The maximal number and total size of files that are passed to git at once. */
 const BATCH = { files: 5_000, bytes: 64 * 1024 * 1024 };
 
-/** Larger files are copied in slices. */
+/** Larger files are copied in several slices. */
 const SMALL_FILE = 256 * 1024;
-/** For how long a folder is held and everything else waits. */
+/** How long a folder is kept open. The event loop is blocked for that time. */
 const HOLD_MS = 5;
-/** Holding a folder keeps each level above it open. */
+/** The maximal depth of a folder. Each level above it stays open, too. */
 const MAX_DEPTH = 200;
 
-/** Copies the next files of a list into an empty folder where git may read them, and tells where to go on. */
+/**
+ * Copies the next files of a list into an empty folder in which git can read them safely. Returns the index at which to
+ * continue.
+ */
 export async function copyWorkFiles(
   project: Pick<SharedRepository, 'openWorkFile'>,
   paths: readonly Buffer[],
@@ -35,11 +38,11 @@ export async function copyWorkFiles(
     const target = under(folder, path);
     const parent = path.subarray(0, path.lastIndexOf('/') + 1);
     if (!made.has(parent.toString('latin1'))) {
-      // Git looked at different moments: what was a file then may be a folder now.
+      // Git listed the files at different moments, so a path that was a file may be a folder now.
       if (!tryTo(() => mkdirSync(under(folder, parent), { recursive: true }))) continue;
       made.add(parent.toString('latin1'));
     }
-    // Nothing there any more, or something else: the next commit sees what came of it.
+    // If the file has vanished or changed its type, the next commit records the result.
     const source = project.openWorkFile(path);
     if (source && 'link' in source) links.push({ text: source.link, target });
     if (source && 'handle' in source) {
@@ -48,15 +51,15 @@ export async function copyWorkFiles(
     }
     await pause();
   }
-  // Last of all, so that no other file is written through them.
+  // Create the links last, so that no other file is written through them.
   for (const { text, target } of links) tryTo(() => symlinkSync(text, target));
   return next;
 }
 
 /**
- * Copies the folder `trusted/rel`, in which agents may work at the same time, to a new folder of the daemon's. Links are
- * copied and never followed; pipes and the like are left out, and so is what `skip` names, at every depth. Throws when
- * anything but a vanished entry cannot be copied.
+ * Copies the folder `trusted/rel`, in which agents may be working, to a new folder of the daemon's. Links are copied
+ * and never followed. Pipes and similar entries are left out, and so are names for which `skip` returns true, at every
+ * depth. Throws if an entry can't be copied, unless it has vanished.
  */
 export async function copyWorkTree(
   trusted: string,
@@ -74,7 +77,8 @@ export async function copyWorkTree(
     const names = open(path, (held) => held.names().filter((name) => !skip(name.toString()))) ?? [];
     let next = 0;
     while (next < names.length) {
-      // Small files are copied while the folder is held. A large one ends that, and is then copied in slices.
+      // Copy small files while the folder is open. At a large file, close the folder first and then copy the file in
+      // slices.
       const large = open(path, (held) => {
         const end = performance.now() + HOLD_MS;
         while (next < names.length && performance.now() < end) {
@@ -97,7 +101,7 @@ export async function copyWorkTree(
   }
 }
 
-/** Returns a large file opened instead of copied, and only creates a folder. */
+/** Copies an entry. A large file is only opened and returned, and a folder is only created. */
 function copyEntry({ status, open }: HeldEntry, to: Buffer): OpenFile | 'folder' | null {
   if (status.isDirectory()) {
     mkdirSync(to);
@@ -113,7 +117,7 @@ function copyEntry({ status, open }: HeldEntry, to: Buffer): OpenFile | 'folder'
   return null;
 }
 
-/** Holds a folder some levels further down; undefined when it has vanished. */
+/** Opens a folder several levels further down. Undefined if it has vanished. */
 function below<T>(
   folder: HeldFolder,
   [name, ...rest]: readonly Buffer[],
@@ -124,20 +128,23 @@ function below<T>(
 }
 
 /**
- * Refuses a project in which a pipe stands in place of a file that git reads by itself, such as `.gitignore`: git
- * would wait for somebody to write into it.
+ * Throws if a project contains a pipe in place of a file that git reads, such as `.gitignore`. Git would wait for ever
+ * for data.
  */
 export async function refusePipes(root: string): Promise<void> {
   const options = { env: childEnv(), timeout: 60_000 };
   const pipes = await new Promise<string>((resolve) => {
-    // Folders that can't be read make it fail, and git passes over them as well.
+    // `find` fails if it can't read some folders. Ignore that, because git skips them, too.
     execFile('find', [root, '-name', '.git*', '-type', 'p'], options, (_error, found) => resolve(found));
   });
   const [pipe] = pipes.split('\n');
   if (pipe) throw new Error(`„${relative(root, pipe)}“ ist keine gewöhnliche Datei`);
 }
 
-/** Removes a folder that only the daemon writes. Thousands of files would hold up everything else in this process. */
+/**
+ * Deletes a folder that only the daemon writes. It runs in another process, because deleting thousands of files would
+ * block this one.
+ */
 export async function removeTree(folder: string): Promise<void> {
   await promisify(execFile)('rm', ['-rf', '--', folder], { env: childEnv() });
 }

@@ -5,7 +5,7 @@ import { parseJson } from '@norv/shared/json';
 import { MASK } from '@norv/shared/mask';
 import { headText } from './response-body.ts';
 
-/** Enough for the list of a provider with many thousand voices. */
+/** The maximal size of a JSON answer. It is enough for a provider's list of many thousand voices. */
 const JSON_MAX_BYTES = 16_000_000;
 
 /**
@@ -17,12 +17,12 @@ export function withoutKey(message: string, key: string | null | undefined): str
   return message.replaceAll(key, MASK).replaceAll(encodeURIComponent(key.toWellFormed()), MASK);
 }
 
-/** Sends a request. A failure has a German message that quotes neither the address nor a header. */
+/** Sends a request. If it fails, the German error message contains neither the address nor a header. */
 export function request(url: string, init: RequestInit): Promise<Response> {
   return fetch(url, init).catch(failWithReason);
 }
 
-/** The answer as JSON, undefined if it is none. Throws only if the connection breaks. */
+/** Parses the answer as JSON; undefined if it is invalid. Throws only if the connection breaks. */
 export async function jsonAnswer(response: Response): Promise<unknown> {
   return parseJson(await headText(response, JSON_MAX_BYTES).catch(failWithReason));
 }
@@ -51,6 +51,6 @@ function reasonOf(error: unknown): string {
  */
 export function urlPart(value: string): string {
   if (value === '.' || value === '..') throw new Error(`„${value}“ ist hier nicht möglich`);
-  // Encoding throws on half a surrogate pair.
+  // `encodeURIComponent` throws for half a surrogate pair.
   return encodeURIComponent(value.toWellFormed());
 }

@@ -39,7 +39,7 @@ function toolCall(id: number, name: string, args: object = {}, meta = {}) {
   return { jsonrpc: '2.0', id, method: 'tools/call', params: { name, arguments: args, _meta: meta } };
 }
 
-test('introduces itself and its tools', async () => {
+test('reports its name, instructions and tools', async () => {
   const { post } = await start({ eins: async () => '', zwei: async () => '' });
   const ask = async (method: string, params = {}) =>
     (await post({ jsonrpc: '2.0', id: 'a', method, params })).json();
@@ -71,7 +71,7 @@ test('introduces itself and its tools', async () => {
   });
 });
 
-test('answers a batch in its order, and notifications with nothing', async () => {
+test('answers a batch in order, and sends no answer to notifications', async () => {
   let finish = (_text: string) => {};
   const { post } = await start({
     langsam: () => new Promise((resolve) => (finish = resolve)),
@@ -91,7 +91,7 @@ test('answers a batch in its order, and notifications with nothing', async () =>
   }
 });
 
-test('refuses what is no message of a running run', async () => {
+test('refuses invalid messages and those without a valid token', async () => {
   const { url, run, post } = await start({});
   const get = await fetch(url);
   expect([get.status, get.headers.get('allow'), await get.text()]).toEqual([405, 'POST', '']);
@@ -121,7 +121,7 @@ test('refuses what is no message of a running run', async () => {
   }
 });
 
-test('masks what goes to the tools and what comes from them', async () => {
+test('masks the input and the output of tools', async () => {
   const seen: unknown[] = [];
   const { call } = await start({
     zeigt: async (args) => {
@@ -152,7 +152,7 @@ test('masks what goes to the tools and what comes from them', async () => {
   });
 });
 
-test('only the data of an image block in a result is spared', async () => {
+test('masks a whole result, except for the data of image blocks', async () => {
   const picture = { type: 'image', data: SECRET, alt: SECRET };
   const seen: unknown[] = [];
   const { call } = await start({
@@ -174,7 +174,7 @@ test.each([
   ['Read', SECRET],
   ['Bash', '•••'],
   [`mcp__${SECRET}__query`, '•••'],
-])('the gate judges the same input of %s that then runs', async (tool_name, value) => {
+])('the gate checks exactly the input of %s that then runs', async (tool_name, value) => {
   const judged: unknown[] = [];
   const { call } = await start({
     request_approval: async (args) => {
@@ -228,7 +228,7 @@ test('a cancellation ends the call that it names, except while the daemon stops'
   expect(signals.map(({ aborted }) => aborted)).toEqual([true, false]);
 });
 
-test('a call that takes long tells that it still runs, if the harness listens', async () => {
+test('a long call sends progress notifications if the harness supports them', async () => {
   let finish = (_text: string) => {};
   const { post } = await start(
     {
@@ -268,7 +268,7 @@ test('a call that takes long tells that it still runs, if the harness listens', 
   }
 });
 
-test('a harness that goes away, and a run that ends, end the waiting calls', async () => {
+test('waiting calls are aborted when the harness disconnects or the run ends', async () => {
   const waiting: AbortSignal[] = [];
   let arrived = () => {};
   const { url, run, post } = await start({
@@ -298,7 +298,7 @@ test('a harness that goes away, and a run that ends, end the waiting calls', asy
   expect((await (await answer).json()).result.content[0].text).toBe('abgebrochen');
 });
 
-test('a stop of the daemon leaves waiting calls alone', async () => {
+test('waiting calls are not aborted when the daemon stops', async () => {
   let signal: AbortSignal | undefined;
   const { endpoint, url, run } = await start({
     wartet: (_args, meta) => {
@@ -314,12 +314,12 @@ test('a stop of the daemon leaves waiting calls alone', async () => {
   harness.end(JSON.stringify(toolCall(1, 'wartet')));
   await closed;
   run.signOut();
-  // Another request goes through the same server after the lost connection.
+  // Send another request, to be sure that the server has handled the lost connection.
   expect((await fetch(url)).status).toBe(404);
   expect(signal?.aborted).toBe(false);
 });
 
-test('reads letters that are split between two pieces of the body', async () => {
+test('decodes characters that are split between two chunks of the body', async () => {
   const { url } = await start({ echo: async ({ wort }) => String(wort) });
   const body = Buffer.from(JSON.stringify(toolCall(1, 'echo', { wort: 'Grüße' })));
   const middle = body.indexOf('ü') + 1;

@@ -19,7 +19,7 @@ import type { McpToolDef } from './tool.ts';
 export { WAITS_FOR_PEOPLE } from './progress.ts';
 export type { RegisterInfo } from './rpc.ts';
 
-/** As many characters of a tool's description reach an agent: the Claude CLI cuts longer ones. */
+/** The maximal length of a tool's description, because the Claude CLI cuts longer ones. */
 export const MAX_TOOL_DESCRIPTION = 2048;
 
 /** The longest body, in UTF-16 code units. */
@@ -33,12 +33,12 @@ const BATCH_MAX = 50;
  * so one endpoint serves all runs without sessions. Texts to and from the tools pass `redact`.
  */
 export class McpEndpoint {
-  /** Null: nothing is masked. */
+  /** Null if nothing is masked. */
   redact: Redact | null = null;
   readonly #registrations = new Map<string, Registration>();
   #stopped = false;
 
-  /** Offers the tools under a fresh token. Signing out ends every call that still waits. */
+  /** Registers a run's tools under a new token. `signOut` removes them and aborts all calls that still wait. */
   register(tools: McpToolDef[], info: RegisterInfo = {}): { token: string; signOut(): void } {
     const token = randomBytes(18).toString('base64url');
     const ended = new AbortController();
@@ -53,8 +53,8 @@ export class McpEndpoint {
   }
 
   /**
-   * The daemon stops, and its runs with it. No call is told, since that would close the card on which it waits:
-   * a person can still decide it after the next start.
+   * Call this when the daemon stops. Calls that wait for a person are then not aborted, because that would close their
+   * cards. The person can still decide after the next start.
    */
   stop(): void {
     this.#stopped = true;
@@ -76,12 +76,13 @@ export class McpEndpoint {
       return answer(response, 400, failure(null, -32600, `Höchstens ${BATCH_MAX} Nachrichten auf einmal`));
     }
 
-    // The request itself closes as soon as its body is read; only the response tells that the harness went away.
+    // The request closes as soon as its body has been read, so only the response shows that the harness has
+    // disconnected.
     const gone = new AbortController();
     const leave = () => {
       if (!this.#stopped) gone.abort();
     };
-    // A signal that stops daemon and harness at once is handled before that.
+    // Wait a moment, so that a signal that stops both the daemon and the harness is handled first.
     response.once('close', () => setImmediate(leave));
     if (response.destroyed) leave();
     const surroundings = { redact: this.redact, gone: gone.signal, isStopping: () => this.#stopped };
@@ -99,7 +100,7 @@ export class McpEndpoint {
   }
 }
 
-/** The timer of a call that may become a stream. */
+/** Creates the progress notifications for a tool call that may take long. */
 function progressOf(
   message: unknown,
   { info }: Registration,
@@ -118,20 +119,23 @@ function unknownRun(response: ServerResponse): void {
   answer(response, 404, failure(null, -32001, 'Lauf unbekannt oder beendet'));
 }
 
-/** There is no stream to open and no session to end. */
+/** Answers other methods than POST. There is no stream to open (GET) and no session to end (DELETE). */
 function refuseMethod({ method }: IncomingMessage, response: ServerResponse): void {
   if (method === 'DELETE') response.writeHead(200).end();
   else response.writeHead(405, method === 'GET' ? { allow: 'POST' } : {}).end();
 }
 
-/** Without a reply the body is empty: there were only notifications and cancelled calls. */
+/** Sends the reply. The body is empty if there were only notifications and cancelled calls. */
 function answer(response: ServerResponse, status: number, reply: Reply | Reply[] | null): void {
   if (response.destroyed) return;
   if (reply) response.writeHead(status, { 'content-type': 'application/json' }).end(toJson(reply));
   else response.writeHead(202).end();
 }
 
-/** Half a character in what a tool says would make the model's interface refuse the whole conversation. */
+/**
+ * Replaces incomplete surrogate pairs in tool results. With one of them, the model's API would refuse the whole
+ * conversation.
+ */
 function toJson(reply: Reply | Reply[]): string {
   return JSON.stringify(reply, (_name, value) => (typeof value === 'string' ? value.toWellFormed() : value));
 }

@@ -1,20 +1,20 @@
 import type { ServerResponse } from 'node:http';
 
-/** When a tool call that takes long tells the harness that it still runs. */
+/** When a long tool call sends progress notifications to the harness. */
 export interface ProgressSetting {
   afterMs: number;
   everyMs: number;
   message?: string;
 }
 
-/** For tools that wait for people: the Claude CLI gives up a call after five minutes without a sign of life. */
+/** For tools that wait for people. The Claude CLI aborts a call after five minutes without a notification. */
 export const WAITS_FOR_PEOPLE: ProgressSetting = {
   afterMs: 10_000,
   everyMs: 30_000,
   message: 'wartet auf deinen Menschen (Freigabe oder Pause)',
 };
 
-/** The answer to one tool call, which becomes a stream of events once the call takes long. */
+/** The answer to a tool call. It becomes an event stream with progress notifications if the call takes long. */
 export class ProgressStream {
   readonly #response: ServerResponse;
   readonly #token: string | number;
@@ -29,7 +29,7 @@ export class ProgressStream {
     this.#timer = setTimeout(() => this.#tick(), setting.afterMs);
   }
 
-  /** The reply has to be the last event. */
+  /** Whether the event stream has begun. If so, the reply must be sent as its last event. */
   get begun(): boolean {
     return this.#count > 0;
   }

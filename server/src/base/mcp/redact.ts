@@ -4,10 +4,10 @@ import { type Fields, fields, parseJson } from '@norv/shared/json';
 import { inputToRun, type Mask, maskResult, maskTexts } from '#base/masking.ts';
 import type { McpResult } from './tool.ts';
 
-/** Takes vault values out of a text; null: only those of the whole workforce. */
+/** Masks vault values in a text. With `userId` null, only those of the whole workforce. */
 export type Redact = (text: string, userId: string | null) => string;
 
-/** The harness asks with this tool whether another tool may run, and runs the input that comes back. */
+/** The harness calls this tool to ask whether another tool may run. It then runs the input that this tool returns. */
 export const APPROVAL_TOOL = 'request_approval';
 
 /** The arguments that a tool's handler receives. */
@@ -23,7 +23,7 @@ export function maskAnswer(tool: string, answer: string | McpResult, mask: Mask)
   const decision = tool === APPROVAL_TOOL ? fields(parseJson(answer)) : {};
   switch (decision.behavior) {
     case 'allow':
-      // The gate has judged exactly this input, or a person has typed it.
+      // Don't mask this input: the gate has checked exactly this, or a person has typed it.
       return textResult(answer);
     case 'deny':
       return textResult(JSON.stringify({ behavior: 'deny', message: maskTexts(decision.message, mask) }));

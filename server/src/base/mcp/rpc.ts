@@ -7,7 +7,7 @@ import type { ProgressSetting } from './progress.ts';
 import { maskAnswer, maskArguments, type Redact, textResult } from './redact.ts';
 import type { McpToolDef } from './tool.ts';
 
-/** What a run reaches under its token. */
+/** The tools and settings of one run, which are reached with its token. */
 export interface Registration {
   tools: McpToolDef[];
   info: RegisterInfo;
@@ -23,12 +23,12 @@ interface RunningCall {
 }
 
 export interface RegisterInfo {
-  /** The server's name; the harness lists it under the same one. */
+  /** The server's name, under which the harness also lists it. */
   name?: string;
   instructions?: string;
-  /** Only for tools that wait for people; without it every answer is plain JSON. */
+  /** Only for tools that wait for people. Without it, every answer is plain JSON. */
   progress?: ProgressSetting;
-  /** Whose vault values are masked besides those of the whole workforce. */
+  /** The person whose vault values are masked, in addition to those of the whole workforce. */
   userId?: string | null;
 }
 
@@ -37,10 +37,10 @@ export type Reply = { jsonrpc: '2.0'; id: unknown } & (
   | { error: { code: number; message: string } }
 );
 
-/** What a message brings along for the tool that it calls. */
+/** The context of a tool call. */
 export interface CallSurroundings {
   redact: Redact | null;
-  /** Aborts when the harness goes away. */
+  /** Aborts when the harness disconnects. */
   gone: AbortSignal;
   /** While the daemon shuts down, cancellations are ignored, so that open cards outlive it. */
   isStopping(): boolean;
@@ -52,7 +52,7 @@ export function failure(id: unknown, code: number, message: string): Reply {
   return { jsonrpc: '2.0', id, error: { code, message } };
 }
 
-/** The reply to one message; null for a notification and for a call that the client has cancelled. */
+/** Returns the reply to one message. Null for a notification and for a call that the client has cancelled. */
 export async function replyTo(
   message: unknown,
   registration: Registration,
@@ -107,7 +107,7 @@ async function callTool(
   const call = new AbortController();
   const abort = () => call.abort();
   const ends = [ended.signal, gone];
-  // Each running call listens, and a run may have more of them than Node allows without a warning.
+  // Each running call adds listeners, and a run may have more calls than Node allows without a warning.
   setMaxListeners(0, ...ends);
   for (const end of ends) end.addEventListener('abort', abort);
   if (ends.some((end) => end.aborted)) abort();

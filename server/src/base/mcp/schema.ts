@@ -3,7 +3,7 @@ import type { McpToolDef } from './tool.ts';
 /** A tool's name, description and input schema: the part that the model reads. */
 export type ToolText = Omit<McpToolDef, 'handler'>;
 
-/** All are required unless some are named. */
+/** The JSON Schema of an object. All properties are required unless `required` lists some. */
 export function schema(
   properties: Record<string, object>,
   required: string[] = Object.keys(properties),
@@ -15,7 +15,7 @@ export function text(description: string): object {
   return { type: 'string', description };
 }
 
-/** No value twice: a schema with doubled ones is refused. */
+/** The JSON Schema of an enumeration. Duplicates are removed, because a schema with duplicate values is invalid. */
 export function oneOf(values: readonly string[], description: string): object {
   return { type: 'string', enum: [...new Set(values)], description };
 }

@@ -1,12 +1,15 @@
 /** One tool that a run is offered on the daemon's MCP endpoint. */
 export interface McpToolDef {
-  /** As the harness lists it, without the server's prefix. */
+  /** The tool's name without the server's prefix. */
   name: string;
-  /** For the agent, in German. What matters stands at the beginning: harnesses cut long descriptions. */
+  /** The German description for the agent. Put the essential part first, because harnesses cut long descriptions. */
   description: string;
   /** A JSON Schema object, passed on unchanged. */
   inputSchema: Record<string, unknown>;
-  /** May take as long as a person needs. What it throws reaches the agent as "Fehler: " and the message. */
+  /**
+   * Runs the tool. It may take as long as a person needs to decide. If it throws, the agent gets "Fehler: " and the
+   * message.
+   */
   handler(args: Record<string, unknown>, meta: McpCallMeta): Promise<string | McpResult>;
 }
 
@@ -24,7 +27,7 @@ export interface McpResult {
   structuredContent?: unknown;
 }
 
-/** "text", "image", "audio", "resource" and whatever other servers answer. */
+/** A block of content: "text", "image", "audio", "resource", or another type that a server returns. */
 export interface McpContent {
   type: string;
   [field: string]: unknown;

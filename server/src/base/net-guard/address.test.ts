@@ -16,13 +16,13 @@ describe('addresses', () => {
     ...['::', '::1', '::7f00:1', 'fd00::1', 'fe80::1%eth0', 'fec0::1', 'ff02::1', '64:ff9b:1::a00:1'],
     ...['::ffff:10.0.0.1', '::ffff:7f00:1', '64:ff9b::a00:1', '64:ff9b::10.0.0.1', '2002:a00:1::'],
     ...['2001:0:4136:e378:8000:63bf:3fff:fdd2', '2001::1'],
-  ])('%s lies inside', (ip) => expect(isPrivateAddress(ip)).toBe(true));
+  ])('%s is private', (ip) => expect(isPrivateAddress(ip)).toBe(true));
 
   it.each([
     ...['8.8.8.8', '100.63.0.1', '100.128.0.1', '172.15.0.1', '172.32.0.1', '192.0.3.1', '198.51.100.1'],
     ...['198.20.0.1', '203.0.113.9', '2606:4700::1111', '2001:db8::1', '::ffff:8.8.8.8', '2002:808:808::1'],
     ...['64:ff9b::808:808', '2a00:1:2:3:4:5:6:7', 'example.com', ''],
-  ])('%s does not', (ip) => expect(isPrivateAddress(ip)).toBe(false));
+  ])('%s is not private', (ip) => expect(isPrivateAddress(ip)).toBe(false));
 });
 
 describe('targets', () => {
@@ -46,5 +46,5 @@ describe('targets', () => {
     'http://notlocal/',
     'https://local.example.com/',
     'http://[2606:4700::1111]:8080/',
-  ])('%s may be tried', (url) => expect(localTarget(url)).toBeNull());
+  ])('%s is not refused by its address alone', (url) => expect(localTarget(url)).toBeNull());
 });

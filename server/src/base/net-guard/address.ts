@@ -2,10 +2,10 @@ import { isIP } from 'node:net';
 import { trimTrailing } from '@norv/shared/text';
 import { parseUrl } from '../url.ts';
 
-/** Names that never lead to the open internet. */
+/** Host names that never belong to the public internet. */
 export const LOCAL_NAME = /(?:^|\.)(?:localhost|local|internal|lan|home\.arpa)$/i;
 
-/** Whether an IP address lies outside the open internet. False for what is no IP address at all. */
+/** Whether an IP address is outside the public internet. False for a text that is no IP address. */
 export function isPrivateAddress(ip: string): boolean {
   switch (isIP(ip)) {
     case 4:
@@ -44,14 +44,14 @@ function isPrivateV6(ip: string): boolean {
   const [first = 0, second = 0, third = 0, , , sixth, seventh = 0, eighth = 0] = groups;
   const startsWith = (...start: number[]) => start.every((group, i) => groups[i] === group);
 
-  // ::ffff:0:0/96 and 64:ff9b::/96 stand for the IPv4 address in their last groups.
+  // Addresses in ::ffff:0:0/96 and 64:ff9b::/96 contain an IPv4 address in their last two groups.
   if (startsWith(0, 0, 0, 0, 0) && sixth === 0xffff) return isPrivateV4(octets(seventh, eighth));
   if (startsWith(0x64, 0xff9b, 0, 0, 0, 0)) return isPrivateV4(octets(seventh, eighth));
-  // All that is assigned to the internet lies in 2000::/3.
+  // All public addresses are in 2000::/3.
   if (first >> 13 !== 1) return true;
-  // 6to4 stands for an IPv4 address as well.
+  // A 6to4 address contains an IPv4 address, too.
   if (first === 0x2002) return isPrivateV4(octets(second, third));
-  // Where a Teredo address really leads can't be seen.
+  // Refuse Teredo addresses, because their actual destination can't be determined.
   return first === 0x2001 && second === 0;
 }
 
@@ -59,7 +59,7 @@ function octets(high: number, low: number): number[] {
   return [high >> 8, high & 0xff, low >> 8, low & 0xff];
 }
 
-/** The eight groups of an IPv6 address, which the URL parser writes in hexadecimal with "::" as the only gap. */
+/** The eight groups of an IPv6 address. The URL parser normalises it to hexadecimal with at most one "::". */
 function groupsOf(ip: string): number[] | null {
   const [address] = ip.split('%');
   const text = `http://[${address}]/`;
@@ -73,8 +73,8 @@ function groupsOf(ip: string): number[] | null {
 }
 
 /**
- * Why an address is refused before anything is looked up, or null when it may be tried. The URL parser brings
- * every way to write an IP address into one form, so that none slips through.
+ * Returns why an address is refused without a DNS lookup, or null if it may be tried. The URL parser normalises all
+ * notations of IP addresses, so none can bypass the check.
  */
 export function localTarget(target: string | URL): string | null {
   const url = parseUrl(String(target));
@@ -86,7 +86,10 @@ export function localTarget(target: string | URL): string | null {
   return null;
 }
 
-/** The host without the brackets of an IPv6 address and without trailing dots: "localhost." is the same name. */
+/**
+ * The host without the brackets of an IPv6 address and without trailing dots, because "localhost." is the same name as
+ * "localhost".
+ */
 export function hostOf(url: URL): string {
   return trimTrailing(url.hostname.replace(/^\[|\]$/g, ''), '.');
 }

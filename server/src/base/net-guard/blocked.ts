@@ -1,12 +1,15 @@
 const CODE = 'ENORVBLOCKED';
 
-/** What the guard refused. The message may be shown: it never holds an address of the inner network. */
+/**
+ * Thrown when the guard refuses a request. The message may be shown to people: it never contains an address of the
+ * local network.
+ */
 export class BlockedTarget extends Error {
   override readonly name = 'BlockedTarget';
   readonly code = CODE;
 }
 
-/** Whether the guard refused, also when its error is the cause of another one. */
+/** Whether the guard refused a request. Also recognises its error as the cause of another one. */
 export function isBlocked(error: unknown): boolean {
   return hasCode(error) || (error instanceof Error && hasCode(error.cause));
 }

@@ -7,7 +7,7 @@ import { deferred, resolvesTo, testInternet } from './testing.ts';
 
 const PUBLIC = resolvesTo('198.51.100.7');
 
-/** Fetches "tools.example" on a server that answers like this. */
+/** Fetches "tools.example" from a server with this listener. */
 async function internet(listener: RequestListener, options: Parameters<typeof guardedFetchWith>[0] = {}) {
   const { port, connections } = await testInternet(listener);
   const fetch = guardedFetchWith({ resolve: PUBLIC, ...options });
@@ -27,7 +27,7 @@ function* zeros(): Generator<Buffer> {
 }
 
 describe('what is reached', () => {
-  it('never connects to a name that leads inside, and names the address in the log only', async () => {
+  it('never connects to a name with a private address, and mentions the address only in the log', async () => {
     const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const { get, connections } = await internet((_, response) => response.end('innen'), {
       resolve: resolvesTo('198.51.100.7', '127.0.0.1'),
@@ -40,7 +40,7 @@ describe('what is reached', () => {
     log.mockRestore();
   });
 
-  it('looks up anew for each request, so that a name can not change sides in between', async () => {
+  it('checks the addresses anew for each request', async () => {
     const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
     let address = '198.51.100.7';
     const { get, connections } = await internet((_, response) => response.end('außen'), {
@@ -53,7 +53,7 @@ describe('what is reached', () => {
     log.mockRestore();
   });
 
-  it('refuses local targets and prepared requests before anything is looked up', async () => {
+  it('refuses local targets and `Request` objects without a DNS lookup', async () => {
     const resolve = vi.fn();
     const fetch = guardedFetchWith({ resolve });
     expect((await failure(fetch('http://127.0.0.1:1/'))).message).toBe(
@@ -137,13 +137,13 @@ describe('what comes back', () => {
     expect(await answer.text()).toBe('weg');
   });
 
-  it.each([204, 205, 304])('has no body with status %i', async (status) => {
+  it.each([204, 205, 304])('has no body for the status %i', async (status) => {
     const { get } = await internet((_, response) => response.writeHead(status).end());
     const answer = await get();
     expect([answer.status, answer.body]).toEqual([status, null]);
   });
 
-  it('fails for a status that no answer can have', async () => {
+  it('fails for an invalid status', async () => {
     const { get } = await internet((_, response) => response.writeHead(799).end());
     expect(await failure(get())).toBeInstanceOf(RangeError);
   });
@@ -171,7 +171,7 @@ describe('what comes back', () => {
     expect(size).toBeLessThanOrEqual(GUARD_MAX_BYTES);
   });
 
-  it('takes a body of just the limit, and refuses a longer one before it is sent', async () => {
+  it('accepts a body of exactly the maximal size, and refuses a longer one by its announced length', async () => {
     let size = GUARD_MAX_BYTES;
     const { get } = await internet((_, response) => {
       response.writeHead(200, { 'content-length': size }).flushHeaders();
@@ -182,7 +182,7 @@ describe('what comes back', () => {
     expect((await failure(get())).message).toBe('Antwort zu groß');
   });
 
-  it("ends with the caller's signal, before the answer and in the middle of it", async () => {
+  it("is aborted by the caller's signal, before and during the answer", async () => {
     const { get } = await internet((request, response) => {
       if (request.method === 'POST') response.write('Anfang');
     });
@@ -204,7 +204,7 @@ describe('what comes back', () => {
     await closed.promise;
   });
 
-  it('gives up on a connection that falls silent, before the answer or in the middle of it', async () => {
+  it('times out when no data arrives, before and during the answer', async () => {
     const { get } = await internet(
       (request, response) => {
         if (request.method === 'POST') response.write('Anfang');

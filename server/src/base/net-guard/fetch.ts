@@ -5,13 +5,16 @@ import { localTarget } from './address.ts';
 import { BlockedTarget } from './blocked.ts';
 import { guardedLookupWith, type Resolver, systemResolver } from './lookup.ts';
 
-/** For connection, answer and the whole body, where the caller sets no deadline. */
+/** The time limit for the connection, the answer and the whole body, unless the caller sets one. */
 export const GUARD_DEFAULT_MS = 60_000;
-/** How long a connection may stand without a single byte. */
+/** How long a connection may stay open without receiving a byte. */
 export const GUARD_IDLE_MS = 300_000;
 export const GUARD_MAX_BYTES = 16 * 1024 * 1024;
 
-/** `fetch` with an address in place of a request, and without what would need a pool, a cache or cookies. */
+/**
+ * Like `fetch`, but takes only an address and no `Request`, and only options that need no connection pool, cache or
+ * cookies.
+ */
 export type GuardedFetch = (
   url: string | URL,
   options?: Pick<RequestInit, 'method' | 'headers' | 'body' | 'signal'>,
@@ -20,7 +23,7 @@ export type GuardedFetch = (
 const TOO_LARGE = 'Antwort zu groß';
 const WITHOUT_BODY: ReadonlySet<number> = new Set([204, 205, 304]);
 
-/** Fetches from the open internet and nowhere else. */
+/** Creates a `fetch` that reaches only the public internet. */
 export function guardedFetchWith({
   resolve: resolver = systemResolver,
   idleMs = GUARD_IDLE_MS,
@@ -53,7 +56,7 @@ export function guardedFetchWith({
         headers: Object.fromEntries(headers),
         lookup,
         timeout: idleMs,
-        // A connection of its own: a shared one was checked for somebody else, and a proxy would look up itself.
+        // Use a new connection. A pooled one was checked for another request, and a proxy would do its own DNS lookup.
         agent: false,
       });
       let response: IncomingMessage | undefined;
@@ -84,7 +87,7 @@ export function guardedFetchWith({
 
 export const guardedFetch = guardedFetchWith();
 
-/** The body as it is sent; notes its type where the caller gave none. */
+/** Converts a body to bytes, and sets the content type if the caller has not. */
 function bytesOf(body: RequestInit['body'], headers: Headers): Uint8Array | undefined {
   const typed = (type: string, text: string) => {
     if (!headers.has('content-type')) headers.set('content-type', `${type};charset=UTF-8`);
@@ -98,10 +101,10 @@ function bytesOf(body: RequestInit['body'], headers: Headers): Uint8Array | unde
   throw new TypeError('Dieser Anfrage-Körper geht über den Wächter nicht (nur Text, Formular oder Bytes).');
 }
 
-/** The answer for the caller, its body still on the way. Throws for answers that the guard refuses. */
+/** Creates the response, whose body may still be arriving. Throws for answers that the guard refuses. */
 function responseOf(answer: IncomingMessage, method: string): Response {
   const status = answer.statusCode ?? 0;
-  // 304 answers a question about the caller's own copy and leads nowhere.
+  // 304 is no redirect: it says that the caller's cached copy is still valid.
   if (status >= 300 && status < 400 && status !== 304) {
     const to = answer.headers.location ? ` nach ${cut(answer.headers.location, 200)}` : '';
     throw new BlockedTarget(`Weiterleitung${to} — der folgt Norvd bei dieser Verbindung nicht.`);
@@ -117,7 +120,7 @@ function responseOf(answer: IncomingMessage, method: string): Response {
   return new Response(empty ? null : bodyOf(answer), { status, statusText: answer.statusMessage, headers });
 }
 
-/** Passes the bytes on as they come and counts them; no more than a little is ever held. */
+/** Streams the body and counts its bytes. Only a small part is held in memory. */
 function bodyOf(answer: IncomingMessage): ReadableStream<Uint8Array> {
   let size = 0;
   return new ReadableStream<Uint8Array>(

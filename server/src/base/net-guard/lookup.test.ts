@@ -10,7 +10,7 @@ describe('names in a connection', () => {
       guardedLookupWith(resolvesTo(...addresses))('tools.example', { all }, (...answer) => resolve(answer));
     });
 
-  it('answers with all addresses or the first, as the connection asks', async () => {
+  it('returns all addresses or only the first, as the connection requests', async () => {
     const [first, second] = ['198.51.100.7', '2606:4700::1111'];
     expect(await ask(false, first!, second!)).toEqual([null, first, 4]);
     expect(await ask(true, first!, second!)).toEqual([
@@ -47,7 +47,7 @@ describe('targets that others fetch', () => {
     expect(await publicTarget(url, async () => found)).toEqual({ kind: 'ok', host, port, addresses, pin });
   });
 
-  it('tells blocked names from those that can not be found', async () => {
+  it('distinguishes blocked names from unknown ones', async () => {
     const at = (...found: string[]) => publicTarget('https://git.example/', async () => found);
     expect(await at('8.8.8.8', '10.0.0.1')).toEqual({ kind: 'blocked' });
     expect(await at()).toEqual({ kind: 'unresolved', host: 'git.example' });
@@ -56,14 +56,14 @@ describe('targets that others fetch', () => {
   });
 });
 
-it('knows its own errors, also as the cause of others', () => {
+it('recognises its own errors, even as the cause of others', () => {
   const blocked = new BlockedTarget('nein');
   expect(isBlocked(blocked)).toBe(true);
   expect(isBlocked(new TypeError('fetch failed', { cause: blocked }))).toBe(true);
   expect(isBlocked(Object.assign(new Error(), { code: 'ECONNREFUSED' }))).toBe(false);
 });
 
-it('limits the fetches of a member, and only those', async () => {
+it("limits the simultaneous fetches of each member, but not the owner's", async () => {
   const slots = new MemberSlots(2);
   const first = deferred<string>();
   const failing = deferred<never>();

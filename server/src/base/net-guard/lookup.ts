@@ -3,7 +3,7 @@ import { isIP, type LookupFunction } from 'node:net';
 import { hostOf, isPrivateAddress, localTarget } from './address.ts';
 import { BlockedTarget } from './blocked.ts';
 
-/** Asks for all addresses of a name. */
+/** Looks up all addresses of a host name. */
 export type Resolver = (
   host: string,
   options: LookupAllOptions,
@@ -13,8 +13,9 @@ export type Resolver = (
 export const systemResolver: Resolver = lookup;
 
 /**
- * Looks names up for a connection that is being made, and refuses those that lead inside. Check and connection
- * use the same answer: a name that is public for the one and 127.0.0.1 for the other gets nowhere.
+ * Creates a lookup function for connections that refuses names with private addresses. The connection uses exactly the
+ * addresses that were checked, so a DNS server can't give a public address for the check and 127.0.0.1 for the
+ * connection.
  */
 export function guardedLookupWith(resolver: Resolver): LookupFunction {
   return (host, options, answer) => {
@@ -37,8 +38,8 @@ export function guardedLookupWith(resolver: Resolver): LookupFunction {
 export const guardedLookup = guardedLookupWith(systemResolver);
 
 /**
- * Whether an address leads inside, for requests that somebody else makes. A name that can't be found doesn't: the
- * request fails by itself. With the same `memo` each name is looked up once.
+ * Whether an address leads to a private one, for requests that another program makes. False for an unknown name,
+ * because the request fails anyway. Calls with the same `memo` look up each name only once.
  */
 export async function blockedUrl(
   url: string | URL,
@@ -61,15 +62,15 @@ export type PublicTarget =
   | { kind: 'unresolved'; host: string }
   | {
       kind: 'ok';
-      /** As written, so that a pin holds for the name the tool connects to. */
+      /** The host as it was written, so that a pin applies to the name to which the tool connects. */
       host: string;
       port: number;
       addresses: string[];
-      /** The tool would look the name up again: it has to be given these addresses. */
+      /** Whether the tool has to be given these addresses, because it would otherwise look up the name again. */
       pin: boolean;
     };
 
-/** Where an address leads, for tools that look names up themselves, such as git. */
+/** Resolves and checks an address for tools that do their own DNS lookups, such as git. */
 export async function publicTarget(
   target: string | URL,
   resolveAll: (host: string) => Promise<string[]> = (host) => addressesOf(host, systemResolver),
@@ -87,7 +88,7 @@ export async function publicTarget(
   return { kind: 'ok', host, port, addresses, pin: true };
 }
 
-/** None for a name that can't be found. */
+/** Returns an empty list for an unknown name. */
 function addressesOf(host: string, resolver: Resolver): Promise<string[]> {
   return new Promise((resolve) => {
     resolver(host, { all: true }, (error, addresses) => {

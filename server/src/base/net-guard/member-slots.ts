@@ -1,6 +1,6 @@
 import { HttpError } from '#base/http-error.ts';
 
-/** Limits how many fetches each member has under way. */
+/** Limits the number of simultaneous fetches of each member. */
 export class MemberSlots {
   readonly #max: number;
   readonly #running = new Map<string, number>();
@@ -9,7 +9,10 @@ export class MemberSlots {
     this.#max = max;
   }
 
-  /** Runs the job, or refuses it when the member has too many. No member is the owner or the system: no limit. */
+  /**
+   * Runs the job, or throws if the member has too many running. Without a member, the job belongs to the owner or the
+   * system and is not limited.
+   */
   async run<T>(member: string | null | undefined, job: () => Promise<T>): Promise<T> {
     if (!member) return job();
     const running = this.running(member);
@@ -31,5 +34,5 @@ export class MemberSlots {
   }
 }
 
-/** Shared by all that members let the daemon fetch. */
+/** The limit that all fetches caused by members share. */
 export const memberSlots = new MemberSlots(8);

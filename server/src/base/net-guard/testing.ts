@@ -3,15 +3,15 @@ import { type AddressInfo, createConnection, type TcpNetConnectOpts } from 'node
 import { onTestFinished, vi } from 'vitest';
 import type { Resolver } from './lookup.ts';
 
-/** Finds every name at these addresses. */
+/** Creates a resolver that returns these addresses for every name. */
 export function resolvesTo(...addresses: string[]): Resolver {
   const found = addresses.map((address) => ({ address, family: address.includes(':') ? 6 : 4 }));
   return (_host, _options, answer) => setImmediate(answer, null, found);
 }
 
 /**
- * An internet of one server: every address that a connection looks up leads to it. What a lookup refuses is not
- * connected, as ever.
+ * Simulates an internet with a single server: every address to which a connection resolves leads to it. Refused lookups
+ * are still refused.
  */
 export async function testInternet(
   listener: RequestListener,

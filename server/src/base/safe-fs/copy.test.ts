@@ -23,7 +23,10 @@ describe.each([
   ['by handle', byHandle],
   ['by working folder', byWorkingFolder],
 ])('%s', (_, way) => {
-  /** A tree with one of everything, and a link and a file on the way to none. */
+  /**
+   * Creates a tree with every kind of entry. Next to it are a link to a folder outside and a file, through which no
+   * path may lead.
+   */
   function start() {
     const world = hostileFolder();
     const { at } = world;
@@ -39,7 +42,7 @@ describe.each([
     return world;
   }
 
-  test('a snapshot takes files and links, not what the links lead to', () => {
+  test('a snapshot copies files and links, but not the targets of links', () => {
     const { at, mount } = start();
     snapshot(mount, ['tree'], at('copy'), (name) => name === '.git', way);
     expect(readdirSync(at('copy')).sort()).toEqual(['link', 'run', 'sub']);
@@ -50,7 +53,7 @@ describe.each([
     expect(statSync(at('copy/run')).mode & 0o100).toBe(0o100);
   });
 
-  test('a walk lists everything and copies folders and files', () => {
+  test('`copyTreeSafely` lists all entries and copies folders and files', () => {
     const { at, mount } = start();
     const skipped = (path: string) => path === 'sub/.git';
     const entries = copyTreeSafely(mount, ['tree'], skipped, { dest: at('copy') }, way);
@@ -69,21 +72,21 @@ describe.each([
     ['a way through a link', ['out', 'sub']],
     ['a file', ['a']],
     ['nothing', ['none']],
-  ])('%s is no tree', (_name, rel) => {
+  ])('%s can not be copied as a tree', (_name, rel) => {
     const { at, mount } = start();
     expect(() => snapshot(mount, rel, at('copy'), nothing, way)).toThrow();
     expect(() => copyTreeSafely(mount, rel, nothing, {}, way)).toThrow();
     expect(existsSync(at('copy'))).toBe(false);
   });
 
-  test('a taken destination stays as it is', () => {
+  test('an existing destination is not changed', () => {
     const { at, mount } = start();
     expect(() => snapshot(mount, ['tree'], at('trash'), nothing, way)).toThrow('Ziel gibt es schon');
     expect(() => copyTreeSafely(mount, ['tree'], nothing, { dest: at('trash') }, way)).toThrow('EEXIST');
     expect(readdirSync(at('trash'))).toEqual([]);
   });
 
-  test('limits hold to the entry and to the byte', () => {
+  test('the limits are exact to the entry and the byte', () => {
     const { mount } = start();
     const walk = (options: object) => copyTreeSafely(mount, ['tree'], nothing, options, way);
     expect(walk({ maxEntries: 6, maxBytes: 6 })).toHaveLength(6);
@@ -96,7 +99,7 @@ describe.each([
   test.each([
     ['grows', (file: string) => appendFileSync(file, 'mehr')],
     ['shrinks', (file: string) => writeFileSync(file, '1')],
-  ])('a file that %s meanwhile ends the copy', (_name, change) => {
+  ])('a file that %s during the copy makes it fail', (_name, change) => {
     const { at, mount } = start();
     const onFile = (path: string) => path === 'sub/ö' && change(at('mount/tree/sub/ö'));
     expect(() => copyTreeSafely(mount, ['tree'], nothing, { dest: at('copy'), onFile }, way)).toThrow(
@@ -105,7 +108,7 @@ describe.each([
     expect(statSync(at('copy/sub/ö')).size).toBeLessThanOrEqual(5);
   });
 
-  test('folders and files swapped for links during the walk bring nothing from behind them', () => {
+  test('nothing is copied through links that replace folders and files during the copy', () => {
     const { at, mount } = start();
     writeFileSync(at('mount/tree/sub/a'), 'gehört dem Agenten');
     const onFile = (path: string) => {
@@ -118,7 +121,7 @@ describe.each([
     try {
       copyTreeSafely(mount, ['tree'], nothing, { dest: at('copy'), onFile }, way);
     } catch (error) {
-      // Only a folder that was left by its name can tell that it was moved.
+      // Only leaving a folder by its name can reveal that the folder was moved.
       expect(String(error)).toContain('Ordner liegt nicht, wo er soll');
     }
     const copied = readdirSync(at('copy'), { recursive: true, withFileTypes: true });
@@ -127,7 +130,7 @@ describe.each([
     }
   });
 
-  test('a removal takes the tree with its links and nothing behind them', () => {
+  test('a removal deletes the tree with its links, but not their targets', () => {
     const { at, mount } = start();
     expect(removeSafely(mount, ['tree'], way)).toBe(true);
     expect(removeSafely(mount, ['tree'], way)).toBe(true);
@@ -140,7 +143,7 @@ describe.each([
 
   test('a tree that is 3,000 folders deep is refused by the copies, and removed', () => {
     const { at, mount } = start();
-    // Built from the inside out, because its path is longer than the system allows.
+    // Create the tree from the innermost folder outwards, because its path exceeds the system's limit.
     const chain = Array<string>(500).fill('d').join('/');
     for (let i = 0; i < 6; i++) {
       mkdirSync(at(`mount/next/${chain}`), { recursive: true });
@@ -154,7 +157,7 @@ describe.each([
     expect(existsSync(at('mount/tree'))).toBe(false);
   });
 
-  test('a removal tells when a process inside created something meanwhile', () => {
+  test('a removal reports when another process creates something in the tree meanwhile', () => {
     const { at, mount } = start();
     const busy: Way = {
       ...way,

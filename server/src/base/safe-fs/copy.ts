@@ -27,12 +27,15 @@ import {
   type Way,
 } from './handles.ts';
 
-/*
- * Whole trees in places that containers can write, addressed as in safe-fs. Copies go to a new folder of the
- * daemon outside every mount.
+/**
+ * Copies and removes whole trees in folders that containers can write. Paths are given as in the other functions of
+ * `safe-fs`. Copies go to a new folder of the daemon that no container mounts.
  */
 
-/** An entry of a walked tree; `path` starts below the top of the tree, `size` is 0 unless it is a file. */
+/**
+ * An entry of a copied or listed tree. `path` is relative to the top of the tree, and `size` is 0 unless the entry is a
+ * file.
+ */
 export interface TreeEntry {
   path: string;
   kind: 'dir' | 'file' | 'link';
@@ -40,30 +43,36 @@ export interface TreeEntry {
 }
 
 export interface CopyOptions {
-  /** Folders and files are copied here while they are counted, links are not. Must not exist yet. */
+  /** The folder to which folders and files are copied; links are not copied. It must not exist yet. */
   dest?: string;
   maxEntries?: number;
-  /** The most that all files together may hold. */
+  /** The maximal total size of all files. */
   maxBytes?: number;
-  /** With each file, between counting and copying it. */
+  /** Called for each file, after it was counted and before it is copied. */
   onFile?(path: string): void;
 }
 
-/** The tree holds more than was allowed. */
+/** Thrown if the tree exceeds a limit. */
 export class TreeTooLarge extends Error {}
 
-/** A file did not stay as it was while it was copied, or could not be written. */
+/** Thrown if a file changed while it was copied, or could not be written. */
 export class TreeChanged extends Error {}
 
-/** The walks are recursive and keep each level open, so a deeper tree could exhaust the stack or the descriptors. */
+/**
+ * The maximal depth. The functions are recursive and keep each level open, so a deeper tree could exhaust the stack or
+ * the file descriptors.
+ */
 const MAX_DEPTH = 200;
 
-/** Bounds a removal against a process that keeps adding levels. Each pass removes up to `MAX_DEPTH` of them. */
+/**
+ * The maximal number of passes of a removal, in case another process keeps adding levels. Each pass removes up to
+ * `MAX_DEPTH` levels.
+ */
 const MAX_REMOVE_PASSES = 100;
 
 /**
- * Copies a folder with the links in it as they are. `skip` decides by the name alone, at every depth. Raises, and
- * leaves an incomplete copy, when anything but a vanished entry cannot be copied.
+ * Copies a folder, with links copied as links. `skip` gets only the name of an entry, at every depth. Throws if an
+ * entry can't be copied, unless it has vanished. The incomplete copy then remains.
  */
 export function snapshot(
   trusted: string,
@@ -103,8 +112,8 @@ export function snapshot(
 }
 
 /**
- * Lists a tree, links included but never followed, and copies it on request. `skip` decides by the path below the
- * top. When it raises, nothing of the copy counts.
+ * Lists a tree and copies it if `dest` is given. Links are listed but never followed. `skip` gets the path below the
+ * top of the tree. If this throws, the copy is unusable.
  */
 export function copyTreeSafely(
   trusted: string,
@@ -159,14 +168,15 @@ export function copyTreeSafely(
 }
 
 /**
- * Deletes an entry with everything in it; true when it is gone or never was there. False when something remained,
- * such as what a process inside goes on creating, and when a link lies on the way: then nothing is touched.
+ * Deletes an entry with everything in it. Returns true if it no longer exists. Returns false if something remains, for
+ * example because another process keeps creating files in it, or if there is a link in the path. In that case nothing
+ * is deleted.
  */
 export function removeSafely(trusted: string, rel: readonly string[], way: Way = WAY): boolean {
   let hasMovedUp = true;
 
   function remove(folder: HeldFolder, name: Name, depth: number): boolean {
-    // An unlink follows no link and takes no folder.
+    // `unlink` neither follows links nor removes folders.
     if (tryTo(() => unlinkSync(folder.at(name)))) return true;
     try {
       if (depth > MAX_DEPTH) {
@@ -203,20 +213,20 @@ function assertDepth(depth: number): void {
   if (depth > MAX_DEPTH) throw new TreeTooLarge(`mehr als ${MAX_DEPTH} Ordnerebenen`);
 }
 
-/** Copies a link as it is, unless it has vanished. */
+/** Copies a link as a link, unless it has vanished. */
 export function copyLink(folder: HeldFolder, name: Name, to: Name): void {
   let text: Buffer;
   try {
     text = readlinkSync(folder.at(name), { encoding: 'buffer' });
   } catch (error) {
-    // Gone, or no link any more.
+    // The link has vanished or was replaced by something else.
     if (['ENOENT', 'EINVAL'].includes(errorCode(error) ?? '')) return;
     throw error;
   }
   symlinkSync(text, to);
 }
 
-/** Copies at most `size` bytes, however much the file grows meanwhile, and answers how many there were. */
+/** Copies at most `size` bytes, even if the file grows meanwhile. Returns the number of copied bytes. */
 function copyFile(source: number, to: Name, size: number, mode: number): number {
   const { O_WRONLY, O_CREAT, O_EXCL, O_NOFOLLOW } = constants;
   return closing(openSync(to, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW, mode & 0o777), (target) => {

@@ -46,7 +46,7 @@ describe.each([
     return world;
   }
 
-  test.each([['out'], ['dangling'], ['a'], ['..']])('nothing goes through %s', (name) => {
+  test.each([['out'], ['dangling'], ['a'], ['..']])('no operation follows %s', (name) => {
     const { at, mount } = start();
     const rel = [name, 'a'];
     expect(mkdirSafely(mount, rel, way)).toBe(false);
@@ -61,7 +61,7 @@ describe.each([
     expect(existsSync(at('ready'))).toBe(true);
   });
 
-  test('a link at the last name is treated as the link', () => {
+  test('a link at the end of the path is treated as a link', () => {
     const { at, mount } = start();
     for (const name of ['1', '2', '3', '4']) symlinkSync(at('host/a'), at('mount', name));
     expect(readFileSafely(mount, ['1'], way)).toBeNull();
@@ -101,7 +101,7 @@ describe.each([
     expect(readDirSafely(mount, ['none'], way)).toBeNull();
   });
 
-  test('removes what is there and agrees with what is not', () => {
+  test('removes existing entries, and succeeds for missing ones', () => {
     const { at, mount } = start();
     expect(rmdirSafely(mount, ['sub'], way)).toBe(false);
     expect(unlinkSafely(mount, ['sub'], way)).toBe(false);
@@ -126,7 +126,7 @@ describe.each([
   });
 });
 
-test('a held folder stays the same one when a link takes its place', () => {
+test('an open folder stays the same when a link replaces it', () => {
   for (const way of [byHandle, byWorkingFolder]) {
     const { at, mount } = hostileFolder();
     way.hold(mount, ['sub'], false, (folder) => {
@@ -139,7 +139,7 @@ test('a held folder stays the same one when a link takes its place', () => {
   }
 });
 
-test('the working folder comes back, or the root when it is gone', () => {
+test('the working folder is restored, or the root if it no longer exists', () => {
   const { at, mount } = hostileFolder();
   const cwd = process.cwd();
   onTestFinished(() => process.chdir(cwd));
@@ -152,7 +152,7 @@ test('the working folder comes back, or the root when it is gone', () => {
   expect(process.cwd()).toBe('/');
 });
 
-test('handles name exactly the file that was opened', () => {
+test("a handle's path leads to exactly the opened file", () => {
   const { at, mount } = hostileFolder();
   symlinkSync(at('host/a'), at('mount/sub/link'));
   const folder = openDirSafely(mount, ['sub']);

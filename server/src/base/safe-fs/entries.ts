@@ -16,12 +16,13 @@ import { type Content, readAll, writeAll } from './open.ts';
 
 const { O_WRONLY, O_CREAT, O_EXCL, O_NOFOLLOW } = constants;
 
-/*
- * Every operation is addressed by a folder that no container can replace and the names below it, none of them
- * empty, `.` or `..`. Paths of the daemon itself (`src`, `dest`) lie outside every mount, on the same file system.
+/**
+ * Operations on single entries. Each takes `trusted`, a folder that no container can replace, and `rel`, the names
+ * below it, none of which may be empty, `.` or `..`. Paths of the daemon itself (`src`, `dest`) must be outside all
+ * mounts and on the same file system.
  */
 
-/** What `createInSafely` creates. */
+/** The content of an entry to create. */
 export type SafeEntry = { data: Content; mode: number } | { link: string };
 
 export type SafeDirEntry =
@@ -31,8 +32,8 @@ export type SafeDirEntry =
   | { name: string; kind: 'other' };
 
 /**
- * A handle on a regular file in an open folder, which the caller closes; null for anything else. It reads nothing
- * itself: `/proc/self/fd/<handle>` names exactly that file. Only where `anchoredCopy` is true.
+ * Opens a regular file in an open folder. Null for any other entry. The caller closes the handle. The handle can't be
+ * read, but the path `/proc/self/fd/<handle>` leads to exactly that file. Only available if `anchoredCopy` is true.
  */
 export function openFileSafely(folder: number, name: string): number | null {
   try {
@@ -45,12 +46,12 @@ export function openFileSafely(folder: number, name: string): number | null {
   }
 }
 
-/** Makes sure that a folder exists; false when a link or a file is in the way. */
+/** Creates a folder if it is missing. Returns false if there is a link or a file in its path. */
 export function mkdirSafely(trusted: string, rel: readonly string[], way: Way = WAY): boolean {
   return rel.length === 0 || tryTo(() => way.hold(trusted, rel, true, () => {}));
 }
 
-/** The entries of a folder; null when it cannot be reached without a link. */
+/** Lists a folder. Null if it can't be reached without following a link. */
 export function readDirSafely(
   trusted: string,
   rel: readonly string[],
@@ -65,7 +66,7 @@ export function readDirSafely(
   }
 }
 
-/** The whole content of a regular file; null for anything else. */
+/** Reads a regular file. Null for any other entry. */
 export function readFileSafely(trusted: string, rel: readonly string[], way: Way = WAY): Buffer | null {
   try {
     const content = inParent(trusted, rel, false, way, (folder, name) =>
@@ -80,8 +81,8 @@ export function readFileSafely(trusted: string, rel: readonly string[], way: Way
 }
 
 /**
- * Creates a file or link, with missing folders. A file or link of that name gives way, never its target. Raises
- * when something else is in the way.
+ * Creates a file or a link, and missing folders. An existing file or link is replaced, but a link's target never
+ * changes. Throws if the path is blocked by something else.
  */
 export function createInSafely(
   trusted: string,
@@ -101,7 +102,7 @@ export function createInSafely(
   });
 }
 
-/** Removes a file or link; true when it is gone or never was there. */
+/** Deletes a file or a link. Returns true if it no longer exists. */
 export function unlinkSafely(trusted: string, rel: readonly string[], way: Way = WAY): boolean {
   try {
     inParent(trusted, rel, false, way, (folder, name) => unlinkSync(folder.at(name)));
@@ -116,7 +117,7 @@ export function rmdirSafely(trusted: string, rel: readonly string[], way: Way = 
   return tryTo(() => inParent(trusted, rel, false, way, (folder, name) => rmdirSync(folder.at(name))));
 }
 
-/** Moves a prepared entry in, with missing folders; it replaces a file or link of that name. */
+/** Moves a prepared entry to this place and creates missing folders. Replaces an existing file or link. */
 export function moveIntoSafely(
   src: string,
   trusted: string,
@@ -126,7 +127,7 @@ export function moveIntoSafely(
   return tryTo(() => place(resolve(src), trusted, rel, true, way));
 }
 
-/** Moves an entry out; a link comes out as the link itself. */
+/** Moves an entry to a path outside the tree. A link is moved as a link. */
 export function moveOutSafely(
   trusted: string,
   rel: readonly string[],
@@ -139,7 +140,7 @@ export function moveOutSafely(
   );
 }
 
-/** Moves a prepared entry into an existing folder; raises when that fails. */
+/** Moves a prepared entry into an existing folder. Throws if that fails. */
 export function placeSafely(src: string, trusted: string, rel: readonly string[], way: Way = WAY): void {
   place(resolve(src), trusted, rel, false, way);
 }
@@ -148,7 +149,7 @@ function place(src: string, trusted: string, rel: readonly string[], make: boole
   inParent(trusted, rel, make, way, (folder, name) => renameSync(src, folder.at(name)));
 }
 
-/** Holds the folder of the last name of `rel`. */
+/** Opens the folder that contains the last name of `rel`. */
 export function inParent<T>(
   trusted: string,
   rel: readonly string[],

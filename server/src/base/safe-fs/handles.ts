@@ -17,13 +17,16 @@ import { errorCode } from '@norv/shared/errors';
 
 const { O_RDONLY, O_NONBLOCK, O_DIRECTORY, O_NOFOLLOW } = constants;
 
-/** Opens nothing, only points at an object: no read access is needed and no driver runs. Linux only. */
+/**
+ * An open flag that only creates a reference to an entry. It needs no permission to read and activates no device. Linux
+ * only.
+ */
 export const O_PATH = 0o10000000;
 
-/** Mode of folders in places that containers mount: it sets the mask of a default access list there. */
+/** The mode of folders that containers mount. It determines the mask of a default access list there. */
 export const FOLDER_MODE = 0o775;
 
-/** Whether entries can be named relative to an open folder, through `/proc/self/fd`. */
+/** Whether entries can be addressed relative to an open folder, through `/proc/self/fd`. */
 export const anchoredCopy =
   process.platform === 'linux' &&
   statSync('/proc/self/fd', { throwIfNoEntry: false })?.isDirectory() === true;
@@ -31,43 +34,46 @@ export const anchoredCopy =
 /** One component of a path: text, or the raw bytes that are stored on disk. */
 export type Name = string | Buffer;
 
-/** A folder that stays the same one while it is held, whatever is put in its place meanwhile. */
+/** An open folder. It stays the same one while it is open, even if its path is replaced. */
 export interface HeldFolder {
-  /** The path that leads to this name in exactly this folder. Use it at once, and follow no link at its end. */
+  /** Returns a path to the name in exactly this folder. Use it immediately, and don't follow a link at its end. */
   at(name: Name): PathLike;
   names(): Buffer[];
-  /** Runs `work` on what stands at the name, a link being the link itself; undefined when nothing does. */
+  /** Calls `work` with the entry of this name. Returns undefined if there is none. A link is not followed. */
   entry<T>(name: Name, work: (entry: HeldEntry) => T): T | undefined;
 }
 
-/** What stood at a name when it was looked at. */
+/** An entry at the moment when it was examined. */
 export interface HeldEntry {
   readonly status: BigIntStats;
-  /** Holds it as a folder; raises when it is none. */
+  /** Opens the entry as a folder. Throws if it is none. */
   folder<T>(work: (folder: HeldFolder) => T): T;
-  /** Opens it for reading, when `status` says that it is a regular file; the caller closes the handle. */
+  /** Opens the entry for reading. Call it only if `status` is that of a regular file. The caller closes the handle. */
   open(): number;
 }
 
 /**
- * A way to work inside a tree in which a container can swap every folder for a link at any moment.
- * `trusted` is a folder that no container can replace, `rel` the names of the folders below it.
+ * A method for working in a tree in which a container can replace any folder by a link at any moment. `trusted` is a
+ * folder that no container can replace, and `rel` contains the names of the folders below it.
  */
 export interface Way {
-  /** Holds `trusted/rel` while `work` runs, creating missing levels on request. Raises at a link on the way. */
+  /**
+   * Opens `trusted/rel` while `work` runs, and creates missing folders if `make` is set. Throws if there is a link in
+   * the path.
+   */
   hold<T>(trusted: string, rel: readonly string[], make: boolean, work: (folder: HeldFolder) => T): T;
-  /** Names entries of a second folder while a first one is held. */
+  /** Addresses entries of a second folder while the first one is open. */
   beside<T>(trusted: string, rel: readonly string[], work: (at: HeldFolder['at']) => T): T;
 }
 
-/** A folder on the way is not the real folder at the expected place. */
+/** Thrown if a folder in the path is not the real folder at the expected place. */
 export class Misplaced extends Error {
   constructor() {
     super('Ordner liegt nicht, wo er soll');
   }
 }
 
-/** Each level is opened through the handle of the level above, so no name is resolved twice. */
+/** Opens each level through the handle of the level above, so no name is resolved twice. */
 export const byHandle: Way = {
   hold(trusted, rel, make, work) {
     return closing(openDirSafely(trusted, rel, make), (handle) => work(folderBehind(handle)));
@@ -78,8 +84,8 @@ export const byHandle: Way = {
 };
 
 /**
- * The folder becomes the working folder of the process, entered level by level, and entries go by their bare
- * names. For systems without `/proc`. Nothing else runs meanwhile, and the old working folder comes back.
+ * For systems without `/proc`. Makes the folder the process's working folder, entering it level by level, and addresses
+ * entries by their names alone. Nothing else can run meanwhile, and the previous working folder is restored.
  */
 export const byWorkingFolder: Way = {
   hold(trusted, rel, make, work) {
@@ -95,23 +101,23 @@ export const byWorkingFolder: Way = {
       }
       return work(folderHere());
     } finally {
-      // Left there, a command started later would run with whatever configuration lies there.
+      // If the process stayed in this folder, a command started later would use any configuration that lies there.
       leaveTo(before);
     }
   },
   beside(trusted, rel, work) {
-    // There is only one working folder: here a test right before the use has to do.
+    // There is only one working folder, so for the second folder a check immediately before its use must suffice.
     if (!plainFolders(trusted, rel)) throw new Misplaced();
     return work((name) => under(join(trusted, ...rel), plain(name)));
   },
 };
 
-/** The way of this system. */
+/** The method that this system supports. */
 export const WAY: Way = anchoredCopy ? byHandle : byWorkingFolder;
 
 /**
- * A handle on the folder `trusted/rel`, which the caller closes. Raises when a link or something else is on the
- * way. Only where `anchoredCopy` is true.
+ * Opens the folder `trusted/rel`. Throws if there is a link or anything but a folder in the path. The caller closes the
+ * handle. Only available if `anchoredCopy` is true.
  */
 export function openDirSafely(trusted: string, rel: readonly string[], make = false): number {
   let handle = openSync(trusted, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
@@ -121,7 +127,7 @@ export function openDirSafely(trusted: string, rel: readonly string[], make = fa
       closeSync(handle);
       handle = next;
     }
-    // A level may have been moved elsewhere after it was opened.
+    // A folder may have been moved elsewhere after it was opened.
     if (readlinkSync(behind(handle)) !== join(realPath(trusted), ...rel)) throw new Misplaced();
     return handle;
   } catch (error) {
@@ -130,12 +136,12 @@ export function openDirSafely(trusted: string, rel: readonly string[], make = fa
   }
 }
 
-/** The path that names exactly the object behind a handle. Linux only. */
+/** A path that leads to exactly the object behind a handle. Linux only. */
 export function behind(handle: number): string {
   return `/proc/self/fd/${handle}`;
 }
 
-/** Runs `work` and closes the handle on every way out. */
+/** Calls `work` and closes the handle in any case. */
 export function closing<T>(handle: number, work: (handle: number) => T): T {
   try {
     return work(handle);
@@ -144,17 +150,17 @@ export function closing<T>(handle: number, work: (handle: number) => T): T {
   }
 }
 
-/** Joins bytes, not texts: two names on disk may read the same as text. */
+/** Joins bytes and not texts, because two different names may be equal when decoded. */
 export function under(folder: Name, name: Name): Buffer {
   return Buffer.concat([Buffer.from(folder), Buffer.from('/'), Buffer.from(name)]);
 }
 
-/** The real path, with every name in the form stored on disk. */
+/** The real path, with every name as it is stored on the disk. */
 export function realPath(path: string): string {
   return realpathSync.native(path);
 }
 
-/** The status of an entry, a link being the link itself; undefined when there is nothing. */
+/** The status of an entry without following a link. Undefined if there is none. */
 export function statusOf(path: PathLike): BigIntStats | undefined {
   try {
     return lstatSync(path, { bigint: true, throwIfNoEntry: false });
@@ -168,7 +174,7 @@ export function sameObject(one: BigIntStats, other: BigIntStats): boolean {
   return one.dev === other.dev && one.ino === other.ino;
 }
 
-/** Whether `work` went through; for steps that may fail without harm. */
+/** Whether `work` succeeded. For steps whose failure is harmless. */
 export function tryTo(work: () => void): boolean {
   try {
     work();
@@ -257,7 +263,10 @@ function folderHere(): HeldFolder {
   };
 }
 
-/** A name swapped before the step into it leads elsewhere, and so does `..` of a folder that was moved. */
+/**
+ * Checks that the working folder is the expected one. If a name was replaced before the step into it, or the folder was
+ * moved before a step to `..`, the process is elsewhere.
+ */
 function mustBeHere(folder: BigIntStats): void {
   if (!sameObject(statSync('.', { bigint: true }), folder)) throw new Misplaced();
 }
@@ -278,14 +287,14 @@ function leaveTo(folder: string): void {
   }
 }
 
-/** Whether each folder of `rel` is a real one at the moment. */
+/** Whether each folder of `rel` is currently a real folder and no link. */
 function plainFolders(trusted: string, rel: readonly string[]): boolean {
   return rel.every((_, i) =>
     lstatSync(join(trusted, ...rel.slice(0, i + 1)), { throwIfNoEntry: false })?.isDirectory(),
   );
 }
 
-/** Refuses whatever is not a single name: it would lead out of the held folder. */
+/** Throws unless the text is a single name, because others could lead out of the open folder. */
 export function plain<N extends Name>(name: N): N {
   if (name.includes('/') || ['', '.', '..'].includes(name.toString())) throw new Misplaced();
   return name;

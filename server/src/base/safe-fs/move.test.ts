@@ -17,7 +17,7 @@ import { hostileFolder } from '../../../../test/fakes/hostile-folder.ts';
 import { byHandle, byWorkingFolder } from './handles.ts';
 import { moveInside, purge, removeInside } from './move.ts';
 
-/** Puts a link to another folder in the place of a folder. */
+/** Replaces a folder by a link to another folder. */
 function swap(folder: string, target: string): void {
   renameSync(folder, `${folder}.away`);
   symlinkSync(target, folder);
@@ -39,7 +39,7 @@ describe.each([
     };
   }
 
-  test('brings files, folders and links themselves to a new place', () => {
+  test('moves files, folders and links', () => {
     const { at, move } = start();
     symlinkSync(at('host'), at('mount/link'));
     expect(move('mount/a', 'mount/new/deep/a')).toEqual({ status: 'moved' });
@@ -64,7 +64,7 @@ describe.each([
     expect(existsSync(at('mount/a'))).toBe(true);
   });
 
-  test('tells a source that is missing, or goes right before', () => {
+  test('reports a source that is missing or vanishes just before the move', () => {
     const { at, move } = start();
     expect(move('mount/none', 'mount/new')).toEqual({ status: 'missing' });
     expect(move('mount/a', 'mount/new', { beforeMove: () => rmSync(at('mount/a')) })).toEqual({
@@ -72,14 +72,14 @@ describe.each([
     });
   });
 
-  test('takes the entry it saw although its folder is swapped right before', () => {
+  test('moves the examined entry even if its folder is replaced just before the move', () => {
     const { at, move } = start();
     const beforeMove = () => swap(at('mount/sub'), at('host/sub'));
     expect(move('mount/sub/a', 'mount/new', { beforeMove })).toEqual({ status: 'moved' });
     expect(readFileSync(at('mount/new'), 'utf8')).toBe('gehört dem Agenten');
   });
 
-  test('keeps what was put in place of the entry', () => {
+  test('keeps an entry that was put in place of the examined one in the trash', () => {
     const { at, move, trash } = start();
     const beforeMove = () => {
       renameSync(at('mount/a'), at('mount/b'));
@@ -92,7 +92,7 @@ describe.each([
     expect(readFileSync(result.kept, 'utf8')).toBe('untergeschoben');
   });
 
-  test('refuses a destination swapped before and reports one swapped after', () => {
+  test('refuses a destination that was replaced before the move, and reports one replaced after it', () => {
     const { at, move } = start();
     const swapped = () => swap(at('mount/new'), at('host'));
     expect(move('mount/a', 'mount/new/x', { beforeMove: swapped })).toEqual({
@@ -105,7 +105,7 @@ describe.each([
 });
 
 describe('removing', () => {
-  test('deletes a tree and the links in it, not what they lead to', () => {
+  test('deletes a tree and the links in it, but not their targets', () => {
     const { at, mount, trash } = hostileFolder();
     symlinkSync(at('host'), at('mount/sub/link'));
     execFileSync('mkfifo', [at('mount/sub/fifo')]);
@@ -116,7 +116,7 @@ describe('removing', () => {
     expect(readdirSync(trash)).toEqual([]);
   });
 
-  test('deletes nothing that arrives in place of the entry', () => {
+  test('does not delete an entry that was put in place of the examined one', () => {
     const { at, mount, trash } = hostileFolder();
     const result = removeInside(at('mount/sub'), mount, trash, {
       beforeMove() {
@@ -129,7 +129,7 @@ describe('removing', () => {
     expect(readdirSync(at('mount/away'))).toEqual(['a']);
   });
 
-  test('lets a large tree go in slices, between other work', async () => {
+  test('deletes a large tree in slices, without blocking the event loop', async () => {
     const { at, mount, trash } = hostileFolder();
     for (let i = 0; i < 2_500; i++) writeFileSync(at(`mount/sub/${i}`), '');
     expect(removeInside(at('mount/sub'), mount, trash)).toEqual({ status: 'removed' });
@@ -137,13 +137,13 @@ describe('removing', () => {
     await vi.waitFor(() => expect(readdirSync(trash)).toEqual([]), { timeout: 20_000 });
   });
 
-  test('follows no link that a process inside plants while the trash is emptied', () => {
+  test('follows no link that another process creates while the trash is emptied', () => {
     const { at, trash } = hostileFolder();
     mkdirSync(at('trash/entry/sub/a'), { recursive: true });
     mkdirSync(at('trash/entry/other'));
     let reads = 0;
     const beforeRead = (folder: string) => {
-      // What a shell in this folder could do at that moment.
+      // Simulates a shell that works in this folder at that moment.
       if (existsSync(join(folder, 'sub'))) swap(join(folder, 'sub'), at('host'));
       reads++;
     };
@@ -152,7 +152,7 @@ describe('removing', () => {
     expect(readdirSync(trash)).toEqual([]);
   });
 
-  test('stops at its budget and leaves the rest in the trash', () => {
+  test('stops after `budget` entries and leaves the rest in the trash', () => {
     const { at, trash } = hostileFolder();
     for (const entry of ['entry', 'again']) {
       for (let i = 0; i < 10; i++) mkdirSync(at('trash', entry, `${i}`), { recursive: true });
@@ -163,7 +163,7 @@ describe('removing', () => {
   });
 });
 
-test('another file system is told apart from a link', () => {
+test('the refusal distinguishes another file system from a link', () => {
   const { at, mount } = hostileFolder();
   const trash = mkdtempSync('/dev/shm/norv-trash-');
   onTestFinished(() => rmSync(trash, { recursive: true }));

@@ -15,7 +15,7 @@ import { errorCode } from '@norv/shared/errors';
 import { Misplaced, realPath, sameObject, statusOf, tryTo, under, WAY, type Way } from './handles.ts';
 import { liesInside, mkdirInside, NO_SYMLINKS, names, symlinkOnPath } from './open.ts';
 
-/** The daemon's trash, directly under the data folder: no container mounts it. */
+/** The daemon's trash folder, directly below the data folder. No container mounts it. */
 export const TRASH = '.trash';
 
 type Refused = { status: 'refused'; reason: 'link' | 'device' };
@@ -24,33 +24,33 @@ export type MoveResult =
   | { status: 'moved' }
   | { status: 'missing' }
   | Refused
-  /** Something else than the seen entry arrived; it now lies in the trash, at `kept`. */
+  /** Another entry than the examined one was moved. It is now in the trash, at `kept`. */
   | { status: 'swapped'; kept: string }
-  /** The way to the destination was swapped; the entry lies somewhere else. */
+  /** The destination's path was replaced, so the entry is now somewhere else. */
   | { status: 'lost' };
 
 export type RemoveResult =
   | { status: 'removed' | 'missing' | 'lost' }
   | Refused
-  /** Something else arrived in the trash; it was not deleted and lies at `kept`. */
+  /** Another entry than the examined one was moved to the trash. It was not deleted and is at `kept`. */
   | { status: 'kept'; kept: string };
 
-/** Fixed points of a move, where a test can put what a container would do at that moment. */
+/** Called at fixed points of a move, so that tests can simulate a container's changes at that moment. */
 export interface MoveCallbacks {
   beforeMove?(): void;
   afterMove?(): void;
-  /** In place of the rename itself. */
+  /** Replaces the rename itself. */
   rename?(from: PathLike, to: PathLike): void;
 }
 
 export interface RemoveCallbacks extends MoveCallbacks {
-  /** With each folder in the trash before it is listed. */
+  /** Called with each folder in the trash before it is listed. */
   beforeRead?(folder: string): void;
 }
 
 const LINK: Refused = { status: 'refused', reason: 'link' };
 
-/** What a failed rename, or a way that cannot be held, means for the caller. Everything else is raised. */
+/** The refusals by error code of a failed rename or of a path that can't be opened. Other errors are thrown. */
 const REFUSALS: Partial<Record<string, Refused>> = {
   EXDEV: { status: 'refused', reason: 'device' },
   EEXIST: LINK,
@@ -61,8 +61,8 @@ const REFUSALS: Partial<Record<string, Refused>> = {
 };
 
 /**
- * Moves an entry from a place below one anchor to a free place below another, never through a link. What arrives
- * is compared with what was there before: containers may swap entries and folders at any moment.
+ * Moves an entry below one anchor to an unused place below another, without following links. Afterwards, the moved
+ * entry is compared with the examined one, because containers may replace entries and folders at any moment.
  */
 export function moveInside(
   from: string,
@@ -76,7 +76,7 @@ export function moveInside(
   const status = statusOf(from);
   if (!status) return { status: 'missing' };
   if (!liesInside(relative(fromAnchor, from)) || symlinkOnPath(dirname(from), fromAnchor)) return LINK;
-  // Where no open can refuse links, the link itself is all that is safe to touch.
+  // If this system can't refuse links when opening files, only links themselves can be moved safely.
   if (NO_SYMLINKS === null && !status.isSymbolicLink()) return LINK;
   if (!liesInside(relative(toAnchor, to)) || statusOf(to)) return LINK;
 
@@ -104,8 +104,8 @@ export function moveInside(
 }
 
 /**
- * Removes an entry below the anchor by way of the trash, and deletes only what was seen at its place. A large
- * tree counts as removed as soon as it lies there; the rest of it goes between the other work of the process.
+ * Removes an entry below the anchor by moving it to the trash, and deletes it only if it is the examined one. A large
+ * tree counts as removed as soon as it is in the trash; the rest of it is deleted in the background.
  */
 export function removeInside(
   path: string,
@@ -127,8 +127,8 @@ export function removeInside(
 }
 
 /**
- * Deletes an entry of the trash with everything in it, also while a process works inside. False when there are
- * more than `budget` entries: the rest stays in the trash for the next time.
+ * Deletes an entry of the trash with everything in it, even while another process works inside. Returns false if it
+ * contains more than `budget` entries. The rest then stays in the trash for the next time.
  */
 export function purge(
   trash: string,
@@ -142,12 +142,12 @@ export function purge(
   return done;
 }
 
-/** A removal in progress. It rests before each entry and tells how many it has come to. */
+/** A removal in progress. It yields before each entry, with the number of entries so far. */
 type Emptying = Generator<number, void>;
 
 /**
- * Folders are brought directly under the trash before they are read. Nobody else can replace anything there, so
- * their paths lead nowhere else, though a process inside may go on changing what they hold.
+ * Deletes an entry of the trash. Each folder is moved directly below the trash before it is read. Nobody else can
+ * replace entries there, so the folder's path is safe, even if another process still changes its content.
  */
 function* emptying(trash: string, first: string, callbacks: Pick<RemoveCallbacks, 'beforeRead'>): Emptying {
   let count = 0;
@@ -163,7 +163,7 @@ function* emptying(trash: string, first: string, callbacks: Pick<RemoveCallbacks
     callbacks.beforeRead?.(path);
     for (const child of children(path)) {
       yield ++count;
-      // An unlink follows no link and takes no folder, so files can go where they are.
+      // `unlink` neither follows links nor removes folders, so files can be deleted in place.
       if (!child.folder && tryTo(() => unlinkSync(child.path))) continue;
       const next = randomName();
       if (tryTo(() => renameSync(child.path, join(trash, next)))) waiting.push(next);
@@ -175,7 +175,7 @@ function* emptying(trash: string, first: string, callbacks: Pick<RemoveCallbacks
 function* children(folder: string): Generator<{ path: Buffer; folder: boolean }, void> {
   let list: Dir;
   try {
-    // One character per byte: a name that is no valid text survives that.
+    // `latin1` keeps one character per byte, so names with invalid text stay intact.
     list = opendirSync(folder, { encoding: 'latin1', bufferSize: 256 });
   } catch {
     return;
@@ -197,7 +197,7 @@ function nextOf(list: Dir): Dirent | null {
   }
 }
 
-/** Goes on until everything is deleted (true) or until that many entries are enough. */
+/** Continues a removal. Returns true when everything is deleted, or false when `enough` returns true. */
 function advance(work: Emptying, enough: (count: number) => boolean): boolean {
   for (let step = work.next(); !step.done; step = work.next()) {
     if (enough(step.value)) return false;
@@ -205,9 +205,9 @@ function advance(work: Emptying, enough: (count: number) => boolean): boolean {
   return true;
 }
 
-/** How many entries a removal deletes before it returns: fewer than the most when they take this long. */
+/** A removal deletes up to `atMost` entries before it returns, or fewer after `ms`, but always `atLeast`. */
 const AT_ONCE = { atLeast: 200, atMost: 2_000, ms: 40 };
-/** The rest is deleted for this long at a time, with a pause for everything else after it. */
+/** The remaining entries are deleted in slices of this length, with a pause after each for other work. */
 const SLICE_MS = 5;
 const PAUSE_MS = 10;
 
@@ -231,14 +231,14 @@ function slice(): void {
   if (unfinished.length > 0) setTimeout(slice, PAUSE_MS).unref();
 }
 
-/** What arrived at the destination, reached without a link. */
+/** Compares the entry at the destination with the examined one, without following links. */
 function arrival(to: string, toAnchor: string, seen: BigIntStats, trash: string, way: Way): MoveResult {
   try {
     return way.hold(realPath(toAnchor), foldersOf(to, toAnchor), false, (folder) => {
       const arrived = statusOf(folder.at(basename(to)));
       if (!arrived) return { status: 'lost' };
       if (sameObject(arrived, seen)) return { status: 'moved' };
-      // Not moved back: nobody knows what lies at the old place by now.
+      // Don't move it back, because something else may be at its old place by now.
       mkdirSync(trash, { recursive: true });
       const kept = join(trash, `keep-${randomName()}`);
       renameSync(folder.at(basename(to)), kept);
@@ -254,7 +254,7 @@ function refusal(error: unknown): Refused | undefined {
   return error instanceof Misplaced ? LINK : REFUSALS[errorCode(error) ?? ''];
 }
 
-/** The folders between an anchor and an entry below it. */
+/** The names of the folders between an anchor and an entry below it. */
 function foldersOf(path: string, anchor: string): string[] {
   return names(relative(anchor, dirname(path)));
 }

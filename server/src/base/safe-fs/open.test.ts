@@ -41,7 +41,7 @@ describe('reading', () => {
     ['a FIFO', 'fifo'],
     ['a device', 'device'],
     ['nothing', 'none/a'],
-  ])('gives nothing for %s', (_, name) => {
+  ])('returns null for %s', (_, name) => {
     const { at, mount } = hostileFolder();
     symlinkSync(at('mount/a'), at('mount/link'));
     symlinkSync(at('host'), at('mount/out'));
@@ -51,7 +51,7 @@ describe('reading', () => {
     expect(readInside(join(mount, name), mount, mount, 1_000)).toBeNull();
   });
 
-  test('bounds a file by its size, and by the root it is asked in', () => {
+  test('refuses a file that is too large or outside the given root', () => {
     const { at, mount } = hostileFolder();
     writeFileSync(at('mount/ten'), '0123456789');
     writeFileSync(at('mount/empty'), '');
@@ -68,7 +68,7 @@ describe('reading', () => {
     closeSync(handle);
   });
 
-  test('tells where a file lies that a link inside the root led to', () => {
+  test('reports the real place of a file that was reached through a link inside the root', () => {
     const { at, mount } = hostileFolder();
     mkdirSync(at('mount/files'));
     symlinkSync('../sub', at('mount/files/x'));
@@ -86,7 +86,7 @@ describe('reading', () => {
     closeSync(handle);
   });
 
-  test('resolves the anchor, raises what the open answers, and tells a FIFO by its status', () => {
+  test('resolves the anchor, throws the errors of opening, and recognises a FIFO by its status', () => {
     const { at, mount } = hostileFolder();
     symlinkSync(mount, at('anchor'));
     symlinkSync('a', at('mount/link'));
@@ -112,7 +112,7 @@ describe('writing', () => {
     expect(readdirSync(mount).sort()).toEqual(['a', 'link', 'new', 'sub', long]);
   });
 
-  test('leaves nothing behind where it must not or cannot write', () => {
+  test('leaves no temporary file when writing is refused or fails', () => {
     const { at, mount } = hostileFolder();
     symlinkSync(at('host'), at('mount/out'));
     expect(writeInside(at('mount/out/new'), mount, mount, 'x')).toBe(false);
@@ -123,13 +123,13 @@ describe('writing', () => {
     expect(readdirSync(mount).sort()).toEqual(['a', 'out', 'sub']);
   });
 
-  test('creates the folders of a file, the anchor included', () => {
+  test('creates the folders above a file, including the anchor', () => {
     const { at } = hostileFolder();
     expect(writeAtAnchor(at('later/x/y/file'), at('later'), 'da')).toBe(true);
     expect(readFileSync(at('later/x/y/file'), 'utf8')).toBe('da');
   });
 
-  test('in place refuses a file with a second name, a FIFO and a link', () => {
+  test('in place refuses a file with several hard links, a FIFO and a link', () => {
     const { at } = hostileFolder();
     linkSync(at('host/a'), at('mount/hard'));
     expect(overwriteFile(at('mount/hard'), noSymlinks('linux', '')!, 'x')).toBe(false);
@@ -157,13 +157,13 @@ test('folders are never created through a link', () => {
   expect(existsSync(at('mount/x/y'))).toBe(true);
 });
 
-test('no system opens anything where links cannot be refused', () => {
+test('a system that cannot refuse links opens no files', () => {
   expect(noSymlinks('darwin', '20.1.0')).toBe(0x20000000);
   expect(noSymlinks('darwin', '19.6.0')).toBeNull();
   expect(noSymlinks('win32', '10.0.22631')).toBeNull();
 });
 
-test('names compare as on a disk that ignores case', () => {
+test('names are compared as on a disk that ignores case', () => {
   for (const name of ['.Git', '.GIT', '.git', '.g\u200cit\ufeff']) expect(foldName(name)).toBe('.git');
   expect(foldName('taſKs')).toBe('tasks');
 });

@@ -32,12 +32,12 @@ import {
 
 const { O_RDONLY, O_WRONLY, O_CREAT, O_EXCL, O_NONBLOCK, O_DIRECTORY, O_NOFOLLOW } = constants;
 
-/** What a file is made of. */
+/** The content of a file. */
 export type Content = string | Uint8Array;
 
 /**
- * The open flag that forbids links: on macOS anywhere in the path, on Linux at its end. Null where links cannot
- * be refused; nothing is opened there, since an open without the flag would follow them.
+ * The open flag that refuses links: on macOS anywhere in the path, on Linux only at its end. Null on systems that can't
+ * refuse links. No file is opened there, because it could be the target of a link.
  */
 export function noSymlinks(platform: NodeJS.Platform, version: string): number | null {
   if (platform === 'linux') return O_NOFOLLOW;
@@ -49,8 +49,8 @@ export function noSymlinks(platform: NodeJS.Platform, version: string): number |
 export const NO_SYMLINKS = noSymlinks(process.platform, release());
 
 /**
- * Opens what lies at `path` for reading, provided that it really lies inside `root`. `anchor` is the deepest
- * folder above it that no container can replace. Raises when the open fails. The caller closes the handle.
+ * Opens `path` for reading. Returns null if it is not inside `root`, and throws if opening fails. `anchor` is the
+ * deepest folder above `path` that no container can replace. The caller closes the handle.
  */
 export function openInside(path: string, root: string, anchor: string): number | null {
   const place = locate(path, root, anchor);
@@ -59,14 +59,15 @@ export function openInside(path: string, root: string, anchor: string): number |
   return closing(openSync(place.path, O_PATH | place.noSymlinks), (found) => {
     const real = openedPath(found);
     if (real === null || !liesInside(relative(place.root, real))) return null;
-    // A device node made inside a container stands for the device of this machine: opening it may act on it.
+    // Don't open devices: a device node that was created inside a container refers to a device of this machine, and
+    // opening it may have effects.
     const status = fstatSync(found);
     if (status.isCharacterDevice() || status.isBlockDevice()) return null;
     return openSync(behind(found), O_RDONLY | O_NONBLOCK);
   });
 }
 
-/** Like `openInside`, for regular files only; null instead of raising. */
+/** Like `openInside`, but only for regular files, and returns null instead of throwing. */
 export function openFileInside(path: string, root: string, anchor: string): number | null {
   try {
     const handle = openInside(path, root, anchor);
@@ -79,8 +80,8 @@ export function openFileInside(path: string, root: string, anchor: string): numb
 }
 
 /**
- * Where an opened file really lies, relative to `root`: a link on the way may have led to another folder than
- * the one asked for. Null when that cannot be told.
+ * The real path of an opened file relative to `root`, which differs from the requested one if there was a link in it.
+ * Null if it can't be determined.
  */
 export function openedRelative(handle: number, path: string, root: string): string | null {
   try {
@@ -91,7 +92,7 @@ export function openedRelative(handle: number, path: string, root: string): stri
   }
 }
 
-/** The status of what lies at `path`, taken from the opened object; null when it cannot be opened inside `root`. */
+/** The status of the entry at `path`, read from the opened entry. Null if it can't be opened inside `root`. */
 export function statInside(path: string, root: string, anchor: string): Stats | null {
   try {
     const handle = openInside(path, root, anchor);
@@ -101,7 +102,7 @@ export function statInside(path: string, root: string, anchor: string): Stats | 
   }
 }
 
-/** The whole content of a regular file of at most `max` bytes, or null. */
+/** Reads a regular file of at most `max` bytes. Null for any other entry. */
 export function readInside(path: string, root: string, anchor: string, max: number): Buffer | null {
   const handle = openFileInside(path, root, anchor);
   if (handle === null) return null;
@@ -115,7 +116,7 @@ export function readInside(path: string, root: string, anchor: string, max: numb
   }
 }
 
-/** Reads from the start of a file, at most `size` bytes however much it grows meanwhile. */
+/** Reads at most `size` bytes from the start of a file, even if the file grows meanwhile. */
 export function readAll(handle: number, size: number): Buffer {
   const content = Buffer.alloc(size);
   let filled = 0;
@@ -128,8 +129,8 @@ export function readAll(handle: number, size: number): Buffer {
 }
 
 /**
- * Writes a file, replacing a file or link of that name but never what a link leads to. False when it would not
- * lie inside `root`; raises when the file system fails.
+ * Writes a file. An existing file or link is replaced, but a link's target never changes. Returns false if the file
+ * would be outside `root`, and throws if the file system fails.
  */
 export function writeInside(
   path: string,
@@ -145,7 +146,7 @@ export function writeInside(
     : overwriteFile(place.path, place.noSymlinks, data, mode);
 }
 
-/** Writes a file below the anchor and creates the folders it needs; false instead of raising. */
+/** Writes a file below the anchor and creates missing folders. Returns false instead of throwing. */
 export function writeAtAnchor(path: string, anchor: string, data: Content, mode?: number): boolean {
   try {
     return mkdirInside(dirname(path), anchor) && writeInside(path, anchor, anchor, data, mode);
@@ -154,7 +155,10 @@ export function writeAtAnchor(path: string, anchor: string, data: Content, mode?
   }
 }
 
-/** Creates a folder with its missing parents; false when a link is on its way, raises when it cannot be made. */
+/**
+ * Creates a folder with its missing parents. Returns false if there is a link in the path, and throws if a folder can't
+ * be created.
+ */
 export function mkdirInside(folder: string, anchor: string, way: Way = WAY): boolean {
   const rel = relative(anchor, folder);
   if (rel !== '' && !liesInside(rel)) return false;
@@ -169,7 +173,7 @@ export function mkdirInside(folder: string, anchor: string, way: Way = WAY): boo
   }
 }
 
-/** Whether something between the anchor and the end of the path is a link. `path` lies below the anchor. */
+/** Whether the path contains a link below the anchor. `path` must be below the anchor. */
 export function symlinkOnPath(path: string, anchor: string): boolean {
   let reached = anchor;
   for (const name of names(relative(anchor, path))) {
@@ -185,26 +189,26 @@ export function symlinkOnPath(path: string, anchor: string): boolean {
 const SKIPPED_BY_DISKS = /[\u200c-\u200f\u202a-\u202e\u206a-\u206f\ufeff]/g;
 
 /**
- * A name as a file system that ignores case compares it. Every comparison of names that decides about access
- * needs it on both sides: `.GIT` opens `.git` there, and a long s opens an s.
+ * Converts a name to the form in which a file system that ignores case compares it. Use it on both sides of every
+ * comparison that decides about access: on such a disk `.GIT` opens `.git`, and a long s opens an s.
  */
 export function foldName(name: string): string {
   return name.replace(SKIPPED_BY_DISKS, '').normalize('NFKC').toLowerCase();
 }
 
-/** The names of a relative path. */
+/** Splits a relative path into its names. */
 export function names(rel: string): string[] {
   return rel.split(sep).filter((name) => name !== '');
 }
 
-/** Whether a relative path leads to something below the folder that it starts from. */
+/** Whether a relative path leads to an entry below its starting folder. */
 export function liesInside(rel: string): boolean {
   return rel !== '' && !isAbsolute(rel) && !rel.split(sep).includes('..');
 }
 
 /**
- * Writes into the file itself, as macOS has to. A file with a second name is refused: its other name may lie
- * outside.
+ * Overwrites a file in place, which is the only way on macOS. A file with several hard links is refused, because one of
+ * its other names may be outside the allowed folder.
  */
 export function overwriteFile(path: string, noSymlinks: number, data: Content, mode?: number): boolean {
   return closing(openSync(path, O_WRONLY | O_CREAT | O_NONBLOCK | noSymlinks, 0o644), (file) => {
@@ -218,9 +222,9 @@ export function overwriteFile(path: string, noSymlinks: number, data: Content, m
 }
 
 interface Place {
-  /** The object to reach; only its anchor is resolved. */
+  /** The path of the entry. Only its anchor has been resolved. */
   path: string;
-  /** The real folder in which it must lie. */
+  /** The real path of the folder in which the entry must be. */
   root: string;
   noSymlinks: number;
 }
@@ -234,13 +238,13 @@ function locate(path: string, root: string, anchor: string): Place | null {
   return { path: join(real, rel), root: join(real, rootRel), noSymlinks: NO_SYMLINKS };
 }
 
-/** Where the kernel says that an opened object lies now; null when it was removed. Linux only. */
+/** The current path of an opened entry, according to the kernel. Null if it was deleted. Linux only. */
 function openedPath(handle: number): string | null {
   const path = readlinkSync(behind(handle));
   return path.endsWith(' (deleted)') ? null : path;
 }
 
-/** The real path of `path`, provided that the opened object still lies there. For systems without `/proc`. */
+/** The real path of `path`, if the opened entry is still there, and otherwise null. For systems without `/proc`. */
 export function confirmedPath(handle: number, path: string): string | null {
   const real = realPath(path);
   const there = statusOf(real);
@@ -248,15 +252,16 @@ export function confirmedPath(handle: number, path: string): string | null {
 }
 
 /**
- * Puts a new file in place of whatever has the name. Its folder is held all the while: by path, each of the two
- * names of the rename could be led elsewhere.
+ * Writes a new file and renames it over the existing entry. The folder stays open meanwhile, because a container could
+ * redirect each of the two paths of the rename.
  */
 function replaceFile(place: Place, data: Content, mode?: number): boolean {
   return closing(openSync(dirname(place.path), O_PATH | O_DIRECTORY), (folder) => {
     const name = basename(place.path);
     if (!liesInside(relative(place.root, join(readlinkSync(behind(folder)), name)))) return false;
     const part = join(behind(folder), partName(name));
-    // 0664, not 0644: where a default access list applies, the mode decides whether the agent may change the file.
+    // 0664 and not 0644: in a folder with a default access list, the mode also limits the agent's access, and the agent
+    // must be able to change the file.
     return closing(openSync(part, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW, 0o664), (file) => {
       try {
         writeAll(file, data);
@@ -271,7 +276,7 @@ function replaceFile(place: Place, data: Content, mode?: number): boolean {
   });
 }
 
-/** The name of a file that is being written, cut where a long name leaves no room for the ending. */
+/** The temporary name of a file that is being written. A long name is shortened, to leave room for the ending. */
 function partName(name: string): string {
   const ending = `.${randomBytes(6).toString('hex')}.part`;
   let start = name;
@@ -279,7 +284,7 @@ function partName(name: string): string {
   return start + ending;
 }
 
-/** Writes from the start of a file until every byte is there. */
+/** Writes the whole content from the start of a file. */
 export function writeAll(file: number, data: Content): void {
   const bytes = typeof data === 'string' ? Buffer.from(data) : data;
   for (let written = 0; written < bytes.length; ) {

@@ -19,13 +19,13 @@ import { byHandle, byWorkingFolder } from './handles.ts';
 import { moveInside, removeInside } from './move.ts';
 import { mkdirInside, readInside, statInside, writeAtAnchor, writeInside } from './open.ts';
 
-/** For a longer look: NORV_RACE_SECONDS=10. */
+/** The duration in seconds. Set NORV_RACE_SECONDS=10 for a thorough run. */
 const SECONDS = Number(process.env.NORV_RACE_SECONDS ?? 0.5);
 
 test.each([
   ['by handle', byHandle],
   ['by working folder', byWorkingFolder],
-])('no swap leads out of the folder, working %s', { timeout: SECONDS * 1_000 + 60_000 }, async (_, way) => {
+])('replaced folders never lead outside, working %s', { timeout: SECONDS * 1_000 + 60_000 }, async (_, way) => {
   const { at, mount, host, trash } = hostileFolder();
   mkdirSync(at('mount/way'));
   mkdirSync(at('mount/files'));
@@ -61,7 +61,7 @@ test.each([
     remove: () => removeInside(at('mount/way/sub'), mount, trash),
   };
   if (way === byHandle) {
-    // The other way has to name the destination by its path, and only finds out afterwards where it led.
+    // `byWorkingFolder` has to address the destination by its path, and can only check afterwards where it led.
     calls.move = () => moveInside(at('mount/way/a'), at('mount/way/b'), mount, mount, trash);
     calls['move a file'] = () => moveInside(at('mount/files/a'), at('mount/way/c'), mount, mount, trash);
   }
@@ -75,7 +75,7 @@ test.each([
         try {
           outcome = call();
         } catch {
-          // Some calls raise what others answer.
+          // Some functions throw where others return a refusal.
         }
         if (name === 'read') reads[outcome === null ? 'refused' : 'done']++;
         if (Buffer.isBuffer(outcome)) expect(outcome.toString()).not.toBe(MARK);
@@ -90,7 +90,7 @@ test.each([
   expect(contents(trash)).not.toContain(MARK);
 });
 
-/** The texts of all files in a folder that only the daemon writes. */
+/** The contents of all files in a folder that only the daemon writes. */
 function contents(folder: string): string[] {
   try {
     return readdirSync(folder, { recursive: true, withFileTypes: true })

@@ -19,7 +19,7 @@ test.each([
   expect(berlinTimestamp(year, month, day, hour, minute).toISOString()).toBe(expected);
 });
 
-test('lists the latest days once each, also across a time change', () => {
+test('lists each of the latest days once, even across a time change', () => {
   const days = berlinDays(new Date('2026-03-12T12:00:00Z'), new Date('2026-03-31T22:30:00Z'), 8);
   expect(days.map((day) => day.date)).toEqual(
     ['25', '26', '27', '28', '29', '30', '31'].map((day) => `2026-03-${day}`).concat('2026-04-01'),
@@ -30,7 +30,7 @@ test('lists the latest days once each, also across a time change', () => {
   ]);
 });
 
-test('writes the time as prompts and cards carry it', () => {
+test('formats the time for prompts and cards', () => {
   const instant = new Date('2026-01-05T13:07:00Z');
   expect(nowText(instant)).toBe('Montag, 05.01.2026, 14:07 (Europe/Berlin)');
   expect(nowText(new Date('2026-01-04T23:00:00Z'))).toBe('Montag, 05.01.2026, 00:00 (Europe/Berlin)');

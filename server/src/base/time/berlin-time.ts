@@ -84,12 +84,14 @@ export function berlin(instant: Date | number): BerlinTime {
   };
 }
 
-/** The calendar day as YYYY-MM-DD: the key of every counter that starts anew each day. */
+/** The calendar day as YYYY-MM-DD. Used as a key for daily counters. */
 export function berlinDay(instant: Date | number): string {
   return berlin(instant).date;
 }
 
-/** The days from that of `from` to that of `to`, oldest first; of more than `max` the most recent ones. */
+/**
+ * The days from that of `from` to that of `to`, oldest first. If there are more than `max`, only the most recent ones.
+ */
 export function berlinDays(from: Date | number, to: Date | number, max: number): BerlinTime[] {
   const start = berlinDay(from);
   const end = berlin(to);
@@ -102,7 +104,10 @@ export function berlinDays(from: Date | number, to: Date | number, max: number):
   return days;
 }
 
-/** The calendar day `offset` days after the given one. Noon UTC lies inside it whatever summer time does. */
+/**
+ * The calendar day `offset` days after the given one. It is calculated from noon UTC, which belongs to the same day in
+ * summer and in winter time.
+ */
 export function berlinNoon({ year, month, day }: BerlinTime, offset: number): BerlinTime {
   return berlin(Date.UTC(year, month - 1, day + offset, 12));
 }
@@ -124,7 +129,7 @@ export function berlinTimestamp(
   return new Date(guess - offset);
 }
 
-/** "Montag, 05.01.2026, 14:07 (Europe/Berlin)": the time as prompts carry it. */
+/** The time as prompts contain it: "Montag, 05.01.2026, 14:07 (Europe/Berlin)". */
 export function nowText(instant: Date | number = Date.now()): string {
   return `${longText.format(instant)} (${ZONE})`;
 }

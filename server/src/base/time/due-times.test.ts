@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { dueRun, dueSlot, missedIntervals, nextHeartbeat, plannedBetween } from './due-times.ts';
 import { MIN_INTERVAL_ROUTINE, parseSchedule, type Schedule } from './schedule-language.ts';
 
-/** Berlin wall time in January 2026: "05 10:14:55" is Monday, the 5th. */
+/** Parses a wall-clock time in Berlin in January 2026: "05 10:14:55" is Monday, the 5th. */
 function at(wallTime: string): Date {
   const [day, time] = wallTime.split(' ');
   return new Date(`2026-01-${day}T${time}+01:00`);
@@ -51,7 +51,7 @@ describe('dueRun', () => {
     );
   });
 
-  test('catches a fixed time up across midnight, for less than two hours, once', () => {
+  test('runs a missed fixed time once within two hours, even across midnight', () => {
     const monday = schedule('mo 23:30');
     const run = { slot: '2026-01-05 23:30', planned: at('05 23:30:00') };
     expect(dueRun(monday, at('06 00:10:00'), null)).toEqual(run);
@@ -60,20 +60,20 @@ describe('dueRun', () => {
     expect(dueRun(schedule('di 23:30'), at('06 00:10:00'), null)).toBeNull();
   });
 
-  test('runs at night where quiet hours are off', () => {
+  test('runs at night if quiet hours are off', () => {
     const now = at('05 23:00:00');
     expect(dueRun(schedule('stündlich'), now, null, { quietHours: false })?.planned).toEqual(now);
   });
 });
 
-test('plannedBetween lists what lies after the start and up to the end, oldest first', () => {
+test('plannedBetween lists the times after the start and up to the end, oldest first', () => {
   const slots = (from: string, to: string) =>
     plannedBetween(schedule('werktags 08:00, 12:00'), at(from), at(to)).map(({ slot }) => slot.slice(8));
   expect(slots('02 08:00:00', '05 12:00:00')).toEqual(['02 12:00', '05 08:00', '05 12:00']);
   expect(slots('05 12:00:00', '05 08:00:00')).toEqual([]);
   expect(slots('01 00:00:00', '30 23:00:00')[0]).toBe('23 08:00');
 
-  // In the night summer time begins, 01:30 comes out at 00:30.
+  // In the night when summer time begins, 01:30 is calculated as 00:30.
   const springNight = [new Date('2026-03-29T00:00:00+01:00'), new Date('2026-03-29T01:00:00+01:00')] as const;
   expect(plannedBetween(schedule('täglich 00:45, 01:30'), ...springNight).map(({ slot }) => slot)).toEqual([
     '2026-03-29 01:30',

@@ -9,11 +9,14 @@ import {
 } from './schedule-language.ts';
 
 /**
- * Decides which occurrence of a schedule is due. Nothing is remembered here: the caller stores the slot key it
- * gets, and passes it back as `last`, so that one occurrence never runs twice.
+ * Decides which occurrence of a schedule is due. These functions keep no state: the caller stores the returned slot key
+ * and passes it as `last` to the next call, so that no occurrence runs twice.
  */
 export interface LastOccurrence {
-  /** ISO text: for heartbeats and triggers the tick that took the slot, for routines the planned time */
+  /**
+   * The time as ISO text: for heartbeats and triggers that of the tick that took the slot, for routines the planned
+   * time.
+   */
   time: string;
   slot: string | null;
 }
@@ -24,17 +27,17 @@ export interface DueRun {
 }
 
 interface QuietHours {
-  /** Whether intervals rest from 22:00 to 06:59; fixed times never do. */
+  /** Whether intervals pause from 22:00 to 06:59. Fixed times never do. */
   quietHours?: boolean;
 }
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
-/** A fixed time that was missed still runs up to this long afterwards. */
+/** How long after its time a missed fixed time still runs. */
 export const BACKFILL_MS = 120 * MINUTE;
-/** Ticks drift: an interval counts as due this much early, at most a tenth of itself. */
+/** An interval counts as due this much early, because ticks are not exact. At most a tenth of the interval. */
 const TOLERANCE_MS = 5_000;
-/** A routine that is less late than this keeps its grid. */
+/** If a routine is less late than this, its next run is planned from the original time and not from the late one. */
 const GRID_LATE_MS = 2 * MINUTE;
 const DAYS_AROUND = 8;
 
@@ -44,8 +47,8 @@ export function inQuietHours(instant: Date | number): boolean {
 }
 
 /**
- * The slot of an agent's heartbeat or a live artifact's trigger that is due now. Intervals count from the tick
- * that took the last slot; of the day's fixed times only the latest one reached counts.
+ * The slot of an agent's heartbeat or a live artifact's trigger that is due now. Intervals count from the tick that
+ * took the last slot. Of the day's fixed times, only the latest one that has passed counts.
  */
 export function dueSlot(
   schedule: Schedule,
@@ -73,8 +76,9 @@ export function dueSlot(
 }
 
 /**
- * Decides on a heartbeat or trigger at a tick. Returns null for nothing to do, else the slot to store with the time of the tick,
- * and whether to run. Without a last slot the schedule is new, and what lies before its first tick doesn't count.
+ * Decides at a tick whether a heartbeat or trigger is due. Returns null if there is nothing to do. Otherwise returns
+ * the slot to store with the time of the tick, and whether to run. Without a last slot the schedule is new, and times
+ * before its first tick don't count.
  */
 export function takeSlot(
   schedule: Schedule,
@@ -83,8 +87,8 @@ export function takeSlot(
 ): { slot: string | null; isDue: boolean } | null {
   const ahead = last ? Date.parse(last.time) - now.getTime() : 0;
   if (ahead > 0) {
-    // The clock was set back. Fixed times that come once more have had their turn; all else counts from now, or
-    // nothing would happen until the clock has caught up.
+    // The clock was set back. Fixed times that come a second time have already run. Everything else is counted from now
+    // on, because otherwise nothing would run until the clock has caught up.
     const startsAnew = schedule.kind === 'interval' || ahead > DAY;
     return startsAnew ? { slot: dueSlot(schedule, now, null), isDue: false } : null;
   }
@@ -93,8 +97,8 @@ export function takeSlot(
 }
 
 /**
- * The appointment of a routine that is due now. Small delays keep an interval on its grid, and a fixed time is
- * caught up across midnight.
+ * The run of a routine that is due now. Small delays don't shift the times of an interval, and a missed fixed time
+ * still runs after midnight.
  */
 export function dueRun(
   schedule: Schedule,
@@ -111,7 +115,7 @@ export function dueRun(
       const next = Date.parse(last.time) + schedule.ms;
       const late = now.getTime() - next;
       if (late < -tolerance(schedule.ms)) return null;
-      // Beyond that the grid starts anew, so that a run caught up is not followed at once by the next one.
+      // After a longer delay, count the interval from now. Otherwise the next run would follow the late one at once.
       const planned = late < Math.min(schedule.ms, GRID_LATE_MS) ? new Date(next) : now;
       return { slot: intervalKey(planned), planned };
     }
@@ -122,7 +126,7 @@ export function dueRun(
   }
 }
 
-/** The fixed times after `from` and up to `to`, oldest first, looking back over eight days at most. */
+/** The fixed times after `from` and up to `to`, oldest first. Goes back at most eight days. */
 export function plannedBetween(schedule: Schedule, from: Date, to: Date): DueRun[] {
   if (schedule.kind !== 'times' || to <= from) return [];
   return berlinDays(from, to, DAYS_AROUND)
@@ -135,8 +139,8 @@ export function plannedBetween(schedule: Schedule, from: Date, to: Date): DueRun
 }
 
 /**
- * The interval occurrences after `last` that no tick served: those whose successor would be due by now as well.
- * The latest one is not among them, since it runs now.
+ * The occurrences of an interval after `last` that no tick served: those whose successor is due by now, too. The latest
+ * occurrence is not included, because it runs now.
  */
 export function missedIntervals(
   schedule: Schedule,
@@ -157,7 +161,7 @@ export function missedIntervals(
   for (let step = 0; step < 4 * max && count < max; step++) {
     const planned = start + step * ms;
     if (planned > until) break;
-    // The tick that serves the evening's last occurrence may already fall into the night.
+    // The tick for the last occurrence in the evening may already be in the quiet hours.
     if (quietHours && (inQuietHours(planned) || inQuietHours(planned + tickMs))) continue;
     first ??= new Date(planned);
     count++;
@@ -165,7 +169,7 @@ export function missedIntervals(
   return { count, first };
 }
 
-/** When a schedule fires next, as ISO text for display; `last` is the time of its last occurrence. */
+/** When a schedule runs next, as ISO text for display. `last` is the time of its last occurrence. */
 export function nextHeartbeat(
   schedule: Schedule,
   now: Date,
@@ -192,7 +196,7 @@ export function nextHeartbeat(
   }
 }
 
-/** An instant in the night moves to the first minute from 07:00 on and keeps its seconds. */
+/** Moves a time in the quiet hours to the first minute from 07:00 on, and keeps its seconds. */
 function afterQuietHours(instant: number): number {
   const { year, month, day, hour } = berlin(instant);
   if (hour < QUIET_FROM && hour >= QUIET_UNTIL) return instant;

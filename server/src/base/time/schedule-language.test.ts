@@ -10,7 +10,7 @@ import {
 const interval = (ms: number): Schedule => ({ kind: 'interval', ms });
 const off: Schedule = { kind: 'off' };
 
-/** What a phrase means, written in the normal form. */
+/** The normal form of each phrase. */
 test.each([
   ['', 'aus'],
   [undefined, 'aus'],
@@ -57,7 +57,7 @@ test.each([
   expect(parseSchedule(phrase)).toBeNull();
 });
 
-test('keeps days in the form that schedules are compared by', () => {
+test('normalises the days, so that schedules can be compared', () => {
   expect(parseSchedule('fr-mo 9')).toEqual({ kind: 'times', days: [0, 1, 5, 6], times: [[9, 0]] });
   expect(parseSchedule('sa-fr 9')).toMatchObject({ days: 'all' });
   expect(parseSchedule('fr, mo-do 9')).toMatchObject({ days: 'weekdays' });

@@ -6,13 +6,16 @@
  * no occurrence runs twice.
  */
 
-/** When something happens by itself, as read from a German phrase such as "werktags 08:00" or "alle 4h". */
+/** A schedule, parsed from a German phrase such as "werktags 08:00" or "alle 4h". */
 export type Schedule =
   | { kind: 'off' }
   | { kind: 'interval'; ms: number }
   | { kind: 'times'; days: ScheduleDays; times: TimeOfDay[] };
 
-/** A list holds weekday numbers (0 is Sunday), sorted; a full week is always `all`, Monday to Friday `weekdays`. */
+/**
+ * A list contains weekday numbers in ascending order (0 is Sunday). A full week is always `all`, and Monday to Friday
+ * always `weekdays`.
+ */
 export type ScheduleDays = 'all' | 'weekdays' | number[];
 
 export type TimeOfDay = [hour: number, minute: number];
@@ -20,13 +23,13 @@ export type TimeOfDay = [hour: number, minute: number];
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 
-/** The shortest interval at which an agent looks in by itself. */
+/** The shortest interval for agents' check-ins. */
 export const MIN_INTERVAL = 15 * MINUTE;
 export const MIN_INTERVAL_ROUTINE = MINUTE;
 const MAX_INTERVAL = 7 * 24 * HOUR;
 const MAX_TIMES = 12;
 
-/** Intervals rest from 22:00 to 06:59. */
+/** The quiet hours, in which intervals pause: from 22:00 to 06:59. */
 export const QUIET_FROM = 22;
 export const QUIET_UNTIL = 7;
 
@@ -73,7 +76,7 @@ const RANGE = /^([a-z]+)\.?(?:-([a-z]+)\.?)?$/;
 
 const TIME = /^(\d{1,2})(?:[:.](\d{2}))?(?: ?uhr)?$/;
 
-/** Reads a phrase; null when it is none of the language or its interval is shorter than `minMs` or over a week. */
+/** Parses a phrase. Null if it is invalid, or if its interval is shorter than `minMs` or longer than a week. */
 export function parseSchedule(
   raw: string | null | undefined,
   { minMs = MIN_INTERVAL }: { minMs?: number } = {},
@@ -135,7 +138,7 @@ function readTimes(phrase: string): TimeOfDay[] | null {
   return times.sort(([hourA, minuteA], [hourB, minuteB]) => hourA - hourB || minuteA - minuteB);
 }
 
-/** The readable normal form: "alle 90 min", "werktags 08:00, 14:00". */
+/** The schedule as readable German text: "alle 90 min", "werktags 08:00, 14:00". */
 export function scheduleText(schedule: Schedule): string {
   switch (schedule.kind) {
     case 'off':
@@ -168,7 +171,7 @@ export function timeText([hour, minute]: TimeOfDay): string {
   return `${String(hour).padStart(2, '0')}:${String(minute).padStart(2, '0')}`;
 }
 
-/** How often a schedule fires on average: the cost hint beside a routine. */
+/** How often a schedule runs per day on average, for the cost hint beside a routine. */
 export function runsPerDay(schedule: Schedule, quietHours = true): number {
   switch (schedule.kind) {
     case 'off':

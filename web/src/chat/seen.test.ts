@@ -3,7 +3,7 @@ import { aChat } from '../../../test/fakes/records.ts';
 
 type Seen = typeof import('./seen.ts');
 
-// One browser: its storage, and the tabs that hear of each other's changes.
+// The simulated browser: its storage, and its open tabs, which get storage events of each other.
 let stored: Map<string, string>;
 let tabs: { hear: (event: { key: string }) => void }[];
 /** Set while storage events are delayed, as between two browser processes: one callback per undelivered event. */
@@ -68,7 +68,7 @@ test('in a fresh browser only messages from now on are unread', async () => {
   expect((await openTab()).seenMarker('cht_1')).toBe('2026-03-05T10:00:00.000Z');
 });
 
-test("a person's own last message is never unread, and another person's is", async () => {
+test("another person's last message is unread, and one's own never is", async () => {
   const { hasUnread } = await openTab();
   const later = '2026-03-05T11:00:00.000Z';
   const byOwner = chatWith(later, { author: 'human' });

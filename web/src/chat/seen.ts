@@ -33,12 +33,12 @@ export function markChatSeen(chatId: string, time: string | null | undefined): v
 }
 
 /**
- * The chat that the person has just created, or written to from the start screen or a project. The page opens it so
- * that they see the answer.
+ * The id of a chat that is about to open after the person has created it, or written to it from the start screen or a
+ * project. It opens without the "Neu" marker, because the person is waiting for the answer.
  */
 export const awaitedChat: { id?: string | undefined } = {};
 
-/** Until when the person has seen a chat. */
+/** The time up to which the person has seen a chat. */
 export function seenMarker(chatId: string): string {
   return markers.get()[chatId] ?? since;
 }

@@ -10,7 +10,7 @@ const ONSET_MS_LEVEL_ONLY = 60;
 /** Levels below the minimum are never speech, nor are levels below this multiple of the noise floor. */
 const LEVEL_MIN = 0.012;
 const ABOVE_NOISE = 3.2;
-/** Each block changes the noise floor a little (weight), and loud blocks count at most with this level. */
+/** The noise floor follows each block with this weight. Loud blocks count with at most this level. */
 const NOISE_MAX = 0.05;
 const NOISE_WEIGHT = 0.03;
 
@@ -29,7 +29,10 @@ export class SpeechGate {
   #onsetMs = 0;
   #quietSince = 0;
 
-  /** Takes the next block. `time` is that of its last sample. */
+  /**
+   * Processes the next block, whose last sample was heard at `time`. Returns whether an utterance starts or ends with
+   * it.
+   */
   step(
     level: number,
     probability: number | undefined,

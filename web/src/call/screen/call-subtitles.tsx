@@ -6,7 +6,7 @@ import type { TranscriptLine } from './call-state.ts';
 export interface CallSubtitlesProps {
   agentName: string;
   lines: readonly TranscriptLine[];
-  /** What the person is saying right now. */
+  /** The words recognised so far while the person is speaking. */
   partial: string;
 }
 

@@ -110,7 +110,7 @@ function OtherArguments({ names, input, onChange }: JsonInputEditorProps & { nam
 }
 
 interface ListInputProps {
-  /** Not needed inside a `Field`. */
+  /** The accessible name. Not needed inside a `Field`. */
   label?: string;
   value: unknown;
   onChange: (value: unknown) => void;

@@ -60,7 +60,7 @@ export interface RoutineCosts {
   warn: boolean;
 }
 
-/** How often it runs, and what that means for the costs. */
+/** Describes how often the routine runs, and what that means for the costs. */
 export function routineCosts(
   { kind, trigger, runsPerDay }: RoutineCardRecord,
   agentName: string,

@@ -14,7 +14,7 @@ import type { StatusInfo } from '../../widgets/status.tsx';
 
 export type SettingCardRecord = CardOf<'setting'>;
 
-/** For whom a fact is remembered. */
+/** The memory in which a fact is stored: that of the person or round, the shared one, or the agent's own. */
 export type MemoryTarget = 'person' | 'norv' | 'agent';
 
 /** The chat in which a card is shown, and the person who sees it. */

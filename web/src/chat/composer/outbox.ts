@@ -30,7 +30,7 @@ interface Letter {
 
 interface Outbox {
   letters: readonly Letter[];
-  /** Why the last message didn't go out. */
+  /** The reason why sending the last message failed. */
   error: string | null;
 }
 

@@ -123,7 +123,7 @@ test.each([
     ['ida # …', 'jo # …', 'emil # …', 'In Projekten:', '[Website] bilder kasse #'],
     ['plan # …'],
   ],
-])('flat with marks, filtered by %s', (filter, direct, rounds) => {
+])('the flat list with the department filter "%s"', (filter, direct, rounds) => {
   expect(outline(chatLines(withDepartments, { view: 'tags', filter, collapsed: {} }))).toEqual([
     'CEO with 1',
     'rule',

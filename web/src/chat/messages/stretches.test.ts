@@ -10,7 +10,7 @@ test.each([
   ['the first one of a stretch goes', numbered(0, 20).toSpliced(STRETCH, 1)],
   ['some come between two of one stretch', numbered(0, 20).toSpliced(STRETCH - 1, 0, ...numbered(50, 55))],
   ['some come between two stretches', numbered(0, 20).toSpliced(STRETCH, 0, ...numbered(50, 70))],
-])('no message changes its stretch when %s', (_what, later) => {
+])('no message changes its group when %s', (_what, later) => {
   const homes = new Map<string, string>();
   const keysOf = (messages: { id: string }[]) => {
     const stretches = cutIntoStretches(messages, homes);

@@ -9,7 +9,7 @@ test.each([
   ['a member in the desktop app', member, true, 15],
   ['the owner in a browser', owner, false, 15],
   ['a member in a browser', member, false, 14],
-])('%s sees the pages that are for them', (_, app, quickCall, count) => {
+])('%s sees only the available pages', (_, app, quickCall, count) => {
   const pages = visiblePages(app, quickCall);
   expect(pages.length).toBe(count);
   expect(pages.includes('people')).toBe(app === owner);

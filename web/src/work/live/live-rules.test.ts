@@ -62,7 +62,7 @@ test('each kind of rule offers only suitable datasets', () => {
   expect(datasetRuleWhen('red', form, { datasets: { a: {} } })).toBeNull();
 });
 
-test('an instruction finds the agent with the longest name', () => {
+test('a mention at the start of an instruction matches the longest agent name', () => {
   const members = ['Zähler', 'Zähler Nord'].map((name) => ({
     ...({ agentId: name, role: 'contributor', via: 'invited' } as const),
     agent: { id: name, name } as Agent,

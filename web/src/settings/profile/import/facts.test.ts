@@ -27,6 +27,6 @@ test.each([
     { added: 5, skipped: 1, always: 2, alwaysTooLong: 0 },
     '5 Fakten übernommen · 2 davon wissen alle Agenten immer · 1 waren schon bekannt',
   ],
-])('the outcome %o is told in one line', (result, text) => {
+])('the import result %o is summarised in one line', (result, text) => {
   expect(importResultText(result)).toBe(text);
 });

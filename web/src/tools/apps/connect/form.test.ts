@@ -96,7 +96,7 @@ test.each<[string, Partial<ConnectForm>, boolean]>([
     { kind: 'command', command: 'npx x', variables: [newVariable({ name: 'A', required: true })] },
     true,
   ],
-])('%s is incomplete or not', (_, values, isMissing) => {
+])('whether the form is incomplete with %s', (_, values, isMissing) => {
   const form = { ...initialForm(undefined, undefined), ...values };
   expect(isIncomplete(form, undefined, true)).toBe(isMissing);
   if (values.kind === 'command') expect(isIncomplete(form, undefined, false)).toBe(true);

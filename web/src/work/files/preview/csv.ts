@@ -118,7 +118,10 @@ function compareNumbers(a: number, b: number): number {
   return a < b ? -1 : a > b ? 1 : 0;
 }
 
-/** Another column sorts ascending, the same one then descending, and the third click restores the file's order. */
+/**
+ * The order after a click on a column: first ascending, then descending, and with the third click the file's own
+ * order.
+ */
 export function nextSort(sort: CsvSort | null, column: number): CsvSort | null {
   if (sort?.column !== column) return { column, descending: false };
   return sort.descending ? null : { column, descending: true };

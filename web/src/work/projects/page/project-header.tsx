@@ -18,7 +18,7 @@ const SHOWN_AGENTS = 4;
 export interface ProjectHeaderProps {
   project: Project;
   parent: Project | undefined;
-  /** Lead and members. */
+  /** The project's lead and members. */
   members: readonly Agent[];
   details: ProjectDetails | undefined;
   openSettings: () => void;

@@ -30,7 +30,7 @@ export interface ProjectSidebarProps {
   project: Project;
   details: LoadedDetails;
   lead: Agent | undefined;
-  /** Lead and members. */
+  /** The project's lead and members. */
   members: readonly Agent[];
   parent: Project | undefined;
   openSheet: (sheet: ProjectSheet) => void;

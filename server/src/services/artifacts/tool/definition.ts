@@ -1,6 +1,6 @@
 /**
- * The description of the tool `artifact` for agents. It must be identical in every turn, because the harness caches
- * the prompt.
+ * The description of the tool `artifact` for agents. The texts are identical in every turn, because a change would
+ * make the agent's prompt cache useless.
  */
 
 import type { McpToolDef } from '#base/mcp/tool.ts';

@@ -25,7 +25,7 @@ const SECONDS = Number(process.env.NORV_RACE_SECONDS ?? 0.5);
 test.each([
   ['by handle', byHandle],
   ['by working folder', byWorkingFolder],
-])('replaced folders never lead outside, working %s', { timeout: SECONDS * 1_000 + 60_000 }, async (_, way) => {
+])('no replaced folder leads out, working %s', { timeout: SECONDS * 1_000 + 60_000 }, async (_, way) => {
   const { at, mount, host, trash } = hostileFolder();
   mkdirSync(at('mount/way'));
   mkdirSync(at('mount/files'));

@@ -29,10 +29,10 @@ export async function startDesktop(platform: Platform, env: NodeJS.ProcessEnv): 
   const { settings } = shell;
 
   app.setName(settings.appName);
-  // A development build has connections and a lock of its own.
+  // Development builds have their own connections and lock.
   if (settings.isDevelopment) app.setUserDataDir(join(app.appDataDir, settings.appName));
   if (!app.lockInstance()) return app.quit();
-  // Pairing links always reach the installed app.
+  // Only the installed app registers for pairing links.
   if (app.packaged) app.registerScheme('norv');
 
   let store: Profile | undefined;
@@ -104,7 +104,8 @@ export async function startDesktop(platform: Platform, env: NodeJS.ProcessEnv): 
       return waitForWindow(shell, window);
     },
   });
-  // A Mac also sends this while the app starts, when there can't be a window and no connection may be read yet.
+  // A Mac also sends this event while the app starts, when no window can be created and no connection may be read
+  // yet. So add the listener only now.
   app.onActivate(() => {
     if (!shell.mainPage()) void opener.openNorv();
   });
@@ -112,7 +113,7 @@ export async function startDesktop(platform: Platform, env: NodeJS.ProcessEnv): 
   await opener.openNorv();
 }
 
-/** Has to run before anything reads the connections or settings. */
+/** Converts the files of earlier versions. Call this before anything reads the connections or settings. */
 function renameUserData({ platform, settings }: Shell): void {
   const { dataDir, stashDir } = settings;
   const changes = migrateUserData({ userData: platform.app.userDataDir(), dataDir, stashDir });

@@ -6,7 +6,7 @@ import type { MenuEntry } from './platform/index.ts';
 
 import { NO_ORIGIN, type Shell } from './shell.ts';
 
-/** The application menu. Build it anew whenever a connection is added, removed or activated. */
+/** The application menu. Build it again whenever a connection is added, removed or activated. */
 export function applicationMenu(shell: Shell, opener: Opener, store: Profile | null): MenuEntry[] {
   const { system } = shell.platform;
   const { dataDir } = shell.settings;

@@ -35,8 +35,8 @@ const BRIDGE_PORT = 4327;
 const DEVICE_COOKIE = 'norv_device';
 
 /**
- * Opens connections in the main window. Of several openings the latest one wins: it aborts the others, which then stop
- * at their next step, without a dialog, and take back what they started.
+ * Opens connections in the main window. A new opening aborts the earlier ones. These stop at their next step without
+ * showing a dialog, and end the processes and connections that they have started.
  */
 export class Opener {
   readonly #shell: Shell;
@@ -57,7 +57,7 @@ export class Opener {
     return mainWindow && !mainWindow.isDestroyed() ? mainWindow : this.#parts.buildWindow();
   }
 
-  /** Opens what the app should show when it starts, and when it is activated without a window. */
+  /** Opens the connection or start page that the app shows at its start, and when it is activated without a window. */
   async openNorv(): Promise<void> {
     const { daemon, profiles, buildMenu } = this.#parts;
     const window = this.window();
@@ -109,7 +109,7 @@ export class Opener {
     const opening = this.#begin();
     const isOver = () => opening.aborted || window.isDestroyed();
     this.#stopBridge();
-    // From here on the old page can use no channel.
+    // From now on the old page can't use any channel.
     this.#shell.targetOrigin = NO_ORIGIN;
     try {
       await this.#showLoading(window);
@@ -130,7 +130,7 @@ export class Opener {
     await this.openProfile(profile);
   }
 
-  /** Deletes a connection with all its secrets. The server isn't told. */
+  /** Deletes a connection with all its secrets. This does not revoke the device on the server. */
   async removeProfile({ id, kind, address }: ProfileRecord): Promise<void> {
     this.#parts.profiles().remove(id);
     if (kind === 'server') await this.#shell.platform.cookies.remove(new URL(address).origin, DEVICE_COOKIE);
@@ -148,7 +148,7 @@ export class Opener {
     this.#parts.buildMenu();
   }
 
-  /** Ends everything that belongs to the shown connection, when the app quits. */
+  /** Ends everything that belongs to the shown connection. Call when the app quits. */
   stop(): void {
     this.#opening.abort();
     this.#stopBridge();
@@ -199,12 +199,13 @@ export class Opener {
     this.#shell.targetOrigin = origin;
     await window.page.load(origin);
     if (isOver()) return;
-    // A server that sends the window elsewhere, such as to a company's sign-in, was not followed.
+    // Redirects to another origin, such as a company's sign-in page, were refused, so the server counts as
+    // unreachable.
     if (!hasOrigin(window.page.address(), origin)) throw new Error(`${origin} ist gerade nicht erreichbar.`);
     this.#shell.quickCall?.preload(origin);
   }
 
-  /** Resolves to the origin that the window shows for the connection, or to null when the opening is over. */
+  /** Connects, and resolves to the origin that the window shows for the connection. Null if the opening was aborted. */
   #reach(profile: ProfileRecord, isOver: () => boolean): Promise<string | null> {
     if (profile.kind === 'local') return this.#reachLocal(isOver);
     return profile.route === 'nostr'
@@ -263,7 +264,7 @@ export class Opener {
       checkVersion(profile, readVersion(info));
       return origin;
     } finally {
-      // A newer opening has stopped the Bridge while it was still starting, which is too early.
+      // If a newer opening has stopped the bridge during its start, stop it again now that it has started.
       if (isOver()) bridge.stop();
     }
   }
@@ -293,7 +294,7 @@ export class Opener {
   }
 }
 
-/** Takes from a daemon's answer what is compared. */
+/** Reads the compared fields from a daemon's answer. */
 function readVersion(info: unknown): VersionInfo {
   const { version, api } = fields(info);
   return {

@@ -1,5 +1,6 @@
 /**
- * What the start-up and the opening of connections use of the app's other parts. `main.ts` puts the real ones together.
+ * The interfaces through which the start-up and the opener use other parts of the app. `main.ts` creates the
+ * implementations.
  */
 import type { ProfileKind } from '@norv/shared/desktop-bridge';
 import type { Profile, ProfileRecord } from './connection/profiles.ts';
@@ -28,7 +29,7 @@ export interface QuickCall {
   stop(): void;
 }
 
-/** What the interface calls a connection's kind. */
+/** The kind of a connection in the interface's terms. */
 export function profileKind({ kind, route }: ProfileRecord): ProfileKind {
   if (kind === 'local') return 'local';
   return route === 'nostr' ? 'relay' : 'direct';

@@ -2,20 +2,26 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { parseUrl } from '@norv/server/base/url';
 
-/** What is fixed when the process starts. A development build has its own port and folders beside an installed app's. */
+/**
+ * Settings that are fixed when the process starts. A development build has its own port and folders, so it can run
+ * beside an installed app.
+ */
 export interface AppSettings {
-  /** Also the title of the windows. */
+  /** The app's name, which is also the title of its windows. */
   appName: string;
   isDevelopment: boolean;
   port: number;
   dataDir: string;
-  /** Where an installation is kept whose data have moved to a server. */
+  /** The folder for local installations whose data were moved to a server. */
   stashDir: string;
   /** The address of the daemon on this computer. */
   localUrl: string;
-  /** Set while the interface is developed: the app then only shows this address, and owns no data and connections. */
+  /**
+   * The address of the interface's development server. If it is set, the app only shows that address and has no data
+   * or connections.
+   */
   developmentUrl: string | null;
-  /** What processes of the daemon get in addition to this process's environment. */
+  /** Variables for the daemon's processes in addition to this process's environment. */
   daemonEnvironment: Record<string, string>;
 }
 

@@ -5,7 +5,10 @@ import type { AppWindow, Page, Platform, Question } from './platform/index.ts';
 import type { QuickCall } from './services.ts';
 import { type AppSettings, readSettings } from './settings.ts';
 
-/** An origin that no page can have. While a connection is being switched, no page may use a channel. */
+/**
+ * An origin that no page can have. It is the target while the connection is being switched, so that no page may use a
+ * channel.
+ */
 export const NO_ORIGIN = 'https://switching.invalid';
 
 /** The state of the main process that its parts share. */
@@ -16,11 +19,11 @@ export class Shell {
   /** Only pages of this origin count as the app's own. */
   targetOrigin: string;
   mainWindow: AppWindow | null = null;
-  /** Set once the app begins to quit. From then on nothing loads a page, starts a process or shows a dialog. */
+  /** Set when the app begins to quit. From then on, no page is loaded, no process started and no dialog shown. */
   isQuitting = false;
-  /** Whether shortcuts go to an agent's computer. */
+  /** Whether keyboard shortcuts are sent to an agent's computer. */
   capturesKeys = false;
-  /** Files and folders that data actions made. Pages may have them shown in the file manager. */
+  /** Files and folders that data actions created. Pages may ask to show these in the file manager. */
   readonly revealablePaths = new Set<string>();
   /** Created once the platform is ready. */
   quickCall: QuickCall | null = null;
@@ -55,7 +58,7 @@ export class Shell {
     return join(this.platform.app.filesDir, name);
   }
 
-  /** Asks on the main window, or in a window of its own without one. */
+  /** Asks a question in a dialog of the main window, or in a separate one if there is no main window. */
   ask(question: Question): Promise<number> {
     const window = this.mainWindow?.isDestroyed() ? null : this.mainWindow;
     return this.platform.dialogs.ask(window, question);

@@ -14,7 +14,7 @@ import type {
   SynchronousAnswers,
 } from './table.ts';
 
-/** The page's end of the channels. */
+/** Sends to the channels from a page. */
 export interface ChannelClient {
   request(channel: string, ...args: unknown[]): Promise<unknown>;
   synchronous(channel: string): unknown;
@@ -22,7 +22,7 @@ export interface ChannelClient {
   subscribe(channel: string, listener: (value: unknown) => void): Unsubscribe;
 }
 
-/** What the start page finds as `norvStart`. */
+/** The object that the start page gets as `norvStart`. */
 export interface StartBridge {
   info(): Promise<StartInfo | null>;
   pair(input: string, address: string): Promise<void>;
@@ -38,7 +38,7 @@ export interface StartBridge {
 }
 
 /**
- * Gives a page the objects that belong to it. Call this only in the main frame. Pages that agents can fill get nothing.
+ * Gives a page its bridge objects. Call this only in the main frame. Pages whose content agents can create get none.
  */
 export function installBridge(client: ChannelClient, expose: (name: string, value: object) => void): void {
   const { href, protocol } = location;
@@ -48,7 +48,7 @@ export function installBridge(client: ChannelClient, expose: (name: string, valu
   if (isStartPage(href)) expose('norvStart', startBridge(client));
 }
 
-/** Adds the strip that moves a window without a title bar. The app's own style sheet gives it its place. */
+/** Adds the strip by which people move a window without a title bar. The app's own style sheet positions it. */
 function addTitleBar(): void {
   document.addEventListener('DOMContentLoaded', () => {
     const bar = document.createElement('div');
@@ -58,7 +58,10 @@ function addTitleBar(): void {
   });
 }
 
-/** The bridge has every member, which the interface can't rely on: it also runs in browsers and in older apps. */
+/**
+ * This version of the bridge has every member. They are optional in the shared type, because the interface also runs
+ * in browsers and older apps.
+ */
 type WholeBridge = Required<DesktopBridge>;
 
 function desktopBridge(client: ChannelClient): WholeBridge {
@@ -145,7 +148,7 @@ function startBridge(client: ChannelClient): StartBridge {
   };
 }
 
-/** The same channels, with the types of the table. */
+/** Adds the types of the channel table to a client. */
 function typed(client: ChannelClient) {
   return {
     request: <Name extends keyof RequestAnswers>(name: Name, ...args: unknown[]) =>
@@ -162,7 +165,7 @@ function isObject(value: unknown): boolean {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-/** Pages can pass anything, whatever the types say. */
+/** Converts an argument to text. Pages can pass values of any type. */
 function toText(value: unknown): string {
   return value === undefined || value === null ? '' : String(value);
 }

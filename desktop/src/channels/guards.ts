@@ -1,14 +1,17 @@
 import { parseUrl } from '@norv/server/base/url';
 import type { Page, PlatformName, Sender } from '../platform/index.ts';
 
-/** What the guards look at. Read it anew for each request, because a switch of the connection changes it at once. */
+/**
+ * The state that the guards check. Read it again for each request, because switching the connection changes it at
+ * once.
+ */
 export interface GuardState {
   platform: PlatformName;
   /** The origin that the main window is meant to show. */
   targetOrigin: string;
   /** The address of the daemon on this computer. */
   localUrl: string;
-  /** The address of the interface's development server, when the app only shows that one. */
+  /** The address of the interface's development server; null unless the app shows only that one. */
   developmentUrl: string | null;
   /** Null without a main window. */
   mainPage: Page | null;
@@ -19,17 +22,17 @@ export interface GuardState {
 }
 
 export type Guard =
-  /** No check: the handler looks at the sender itself. */
+  /** No check, because the handler checks the sender itself. */
   | 'anyone'
   /** The daemon's interface in any window of the app. */
   | 'interface'
   /** The daemon's interface in the main window. */
   | 'main frame'
-  /** The same, unless the app only shows a development server. */
+  /** As `main frame`, but refused while the app only shows a development server. */
   | 'trusted'
   /** The interface of the daemon on this computer. The only guard that fails with a message. */
   | 'local'
-  /** As `local`, on a Mac, and in development too: for the configuration of the desktop assistant. */
+  /** As `local`, but only on a Mac, and also in development. For the configuration of the desktop assistant. */
   | 'assistant'
   | 'start page'
   | 'panel'
@@ -39,12 +42,12 @@ export type Guard =
 /** The name of the file with the app's own start page. */
 export const START_PAGE = 'start.html';
 
-/** Paths whose pages agents can fill: files, artifacts and the view of a computer. */
+/** Paths of pages whose content agents can create: files, artifacts and the view of a computer. */
 const UNTRUSTED_PATH = /^\/(api|file|computer)\//;
 
 const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]'];
 
-/** Null for an address without an origin that could be compared, such as a file's. */
+/** The origin of an address; null if it has none that can be compared, such as a file's address. */
 export function originOf(address: string | null): string | null {
   const origin = parseUrl(address)?.origin;
   return origin && origin !== 'null' ? origin : null;
@@ -54,7 +57,7 @@ export function hasOrigin(address: string, origin: string | null): boolean {
   return origin !== null && originOf(address) === originOf(origin);
 }
 
-/** Whether agents can't have made the page at this address. False for an address that can't be parsed. */
+/** Whether the page at this address is certainly not made by an agent. False for an address that can't be parsed. */
 export function isTrustedPath(address: string): boolean {
   const url = parseUrl(address);
   return url !== null && !UNTRUSTED_PATH.test(url.pathname);
@@ -133,8 +136,8 @@ function isOwnPage(page: Page | null, sender: Sender, state: GuardState): boolea
 }
 
 /**
- * Whether both the sender and the window's target are the daemon on this computer. The active connection alone doesn't
- * tell: while the app switches to the local daemon, the server's page is still open.
+ * Whether both the sender's page and the window's target belong to the daemon on this computer. Checking the active
+ * connection is not enough: while the app switches to the local daemon, the server's page is still open.
  */
 function showsLocalDaemon(sender: Sender, state: GuardState): boolean {
   const development = parseUrl(state.developmentUrl);

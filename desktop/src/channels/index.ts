@@ -1,7 +1,7 @@
 /**
- * The channels between pages and the main process. `table.ts` says who may use each one, and the guards check that
- * before a handler runs. All channels exist from the start: until a handler is added, and for everybody whom the guard
- * refuses, a channel gives the table's silent answer.
+ * The channels between pages and the main process. `table.ts` defines who may use each one, and the guards check that
+ * before a handler runs. All channels exist from the start. Before its handler is added, and for senders that the
+ * guard refuses, a channel answers with the default value from the table.
  */
 import type { ChannelHost, Page, Sender } from '../platform/index.ts';
 import { type GuardState, isAllowed, localRefusal } from './guards.ts';
@@ -43,7 +43,10 @@ export class Channels {
       host.onMessage(name, (sender, args) => void this.#answer(name, { guard, refused: null }, sender, args));
   }
 
-  /** An error that the handler throws reaches the page, so its message is a German sentence for the person. */
+  /**
+   * Adds the handler of a request. Its errors are shown on the page, so their messages are German sentences for the
+   * person.
+   */
   handle<Name extends keyof RequestAnswers>(name: Name, handler: RequestHandler<RequestAnswers[Name]>): void {
     this.#handlers.set(name, handler);
   }

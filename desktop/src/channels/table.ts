@@ -12,7 +12,7 @@ import type {
 } from '@norv/shared/desktop-bridge';
 import type { Guard } from './guards.ts';
 
-/** What the start page learns when it loads. */
+/** The information that the start page requests when it loads. */
 export interface StartInfo {
   platform: string;
   /** A pairing link that waits for the page. */
@@ -20,7 +20,7 @@ export interface StartInfo {
   hasProfiles: boolean;
 }
 
-/** The way to add this computer with a phone. */
+/** The invitation with which a phone can add this computer. */
 export interface PhoneInvitation {
   /** The link as a QR code, in SVG. */
   qrSvg: string;
@@ -33,7 +33,7 @@ export interface StartDone {
   kind: 'local' | 'server';
 }
 
-/** Channels on which a page asks and waits, with their answers. */
+/** Channels on which a page sends a request and gets a promise, with the types of their answers. */
 export interface RequestAnswers {
   'norv:oauth-close': undefined;
   'norv:choose-folder': string | null;
@@ -69,20 +69,20 @@ export interface RequestAnswers {
   'norv:quick-call-open-main': undefined;
 }
 
-/** Channels on which the page stands still until it has the answer. */
+/** Channels on which the page is blocked until it has the answer. */
 export interface SynchronousAnswers {
   'norv:title-bar-inset': boolean;
   'norv:oauth-frame': string | null;
 }
 
-/** Channels on which a page tells something and gets no answer. */
+/** Channels on which a page sends messages without an answer. */
 export type MessageChannel =
   | 'norv:quick-call-hold-listening'
   | 'norv:quick-call-wakeword'
   | 'norv:quick-call-interactive'
   | 'norv:quick-call-remember';
 
-/** Channels from the main process to a page, with what they carry. The sender chooses the page. */
+/** Channels from the main process to a page, with the types of their values. */
 export interface PushValues {
   'norv:update-event': AppUpdateState;
   'norv:captured-key': CapturedKey;
@@ -97,7 +97,10 @@ export interface PushValues {
   'norv:quick-call-state': QuickCallSettings;
 }
 
-/** Who may ask, and what everybody else gets as the answer. With the guard `local` a refusal is an error instead. */
+/**
+ * The guard that checks the sender, and the answer for refused senders. With the guard `local`, a refusal throws an
+ * error instead.
+ */
 type Row<Answer> = { guard: Guard; refused: Answer };
 
 export const REQUESTS: { readonly [Name in keyof RequestAnswers]: Row<RequestAnswers[Name] | null> } = {

@@ -10,8 +10,9 @@ import type { Shell } from '../shell.ts';
 const MESSAGE_MAX = 200;
 
 /**
- * Lets a page ask the person for a folder. While this Mac is lent to a server, choosing a folder also releases it to that
- * server. Only what the person has chosen in the dialog is ever released, and the page can't change what the dialog says.
+ * Lets a page ask the person for a folder. While this Mac is lent to a server, choosing a folder also gives that
+ * server access to it. Only a folder that the person chose in the dialog is ever released, and the page can't change
+ * the text of the dialog.
  */
 export function handleChooseFolder(shell: Shell, node: { isRunning(): boolean; folder: string }): void {
   shell.channels.handle('norv:choose-folder', async ({ page }, options) => {
@@ -28,7 +29,7 @@ export function handleChooseFolder(shell: Shell, node: { isRunning(): boolean; f
           : 'Norvd legt dort nur .norv/PROJECT.md an — dein Git bleibt unberührt.',
       start: typeof start === 'string' ? start : existsSync(code) ? code : homedir(),
     });
-    // The server checks the folder as soon as it has the answer.
+    // Release the folder before answering, because the server checks its access right away.
     if (folder && releases && node.isRunning()) grantNodeRoot(join(node.folder, 'roots.json'), folder);
     return folder;
   });
@@ -42,7 +43,10 @@ function grantNodeRoot(rootsFile: string, folder: string): void {
   }
 }
 
-/** The window that asks has the focus, unless the person has just left it. */
+/**
+ * The window of the asking page. That window has the focus, unless the person has just left it; then use the main
+ * window.
+ */
 function windowOf({ platform, mainWindow }: Shell, page: Page): AppWindow | null {
   const focused = platform.windows.focused();
   return focused?.page === page ? focused : mainWindow;

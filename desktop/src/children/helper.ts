@@ -1,7 +1,7 @@
 /**
- * The native helper, with which agents operate this Mac. The app starts it from its own bundle, so that macOS counts the
- * helper's rights as the app's. The helper finds the daemon or the node service through the files that these write, and
- * dials again by itself when they restart.
+ * The native helper, with which agents operate this Mac. The app starts it from its own bundle, so that macOS treats
+ * the helper's permissions as the app's. The helper finds the daemon or the node service through files that these
+ * write, and reconnects by itself when they restart.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
@@ -12,12 +12,12 @@ export interface HelperOptions {
   program: string;
   dataDir: string;
   isQuitting: () => boolean;
-  /** Whether the node service runs, which the helper then dials before the daemon. */
+  /** Whether the node service is running. The helper then prefers it to the daemon. */
   hasNode: () => boolean;
 }
 
 const RESTART_MS = 5000;
-/** Another helper has taken over, which a second copy of the app has started. */
+/** The exit code of a helper that was replaced by that of another copy of the app. */
 const REPLACED = 3;
 
 export class Helper {
@@ -44,7 +44,7 @@ export class Helper {
     this.#child = child;
     child.on('error', (error) => {
       console.warn(`[norv] Norvd-Helfer: ${error.message}`);
-      // One that was never started may report no exit.
+      // A process that could not be started may emit no `exit` event.
       if (child.pid === undefined && this.#child === child) this.#child = null;
     });
     child.on('exit', (code) => {
@@ -61,20 +61,26 @@ export class Helper {
     child?.kill('SIGTERM');
   }
 
-  /** Starts the helper anew when it should dial somebody else first. One that waits for its restart chooses then. */
+  /**
+   * Restarts the helper if it should now connect to another service first. A helper that waits for its restart
+   * chooses the service then.
+   */
   follow(): void {
     if (!this.#child || this.#prefersNode === this.#options.hasNode()) return;
     this.stop();
     this.start();
   }
 
-  /** In the order of preference: the helper dials the first one that exists. */
+  /**
+   * The files with the address and token of each service, in order of preference. The helper uses the first one that
+   * exists.
+   */
   #tokenFiles(): string[] {
     const { dataDir } = this.#options;
     const daemon = join(dataDir, 'helper.json');
     const node = join(dataDir, 'node/helper.json');
     const own = this.#prefersNode ? [node, daemon] : [daemon, node];
-    // The last one belongs to a node that was started in a terminal.
+    // The last file belongs to a node that was started in a terminal.
     return [...own, join(homedir(), '.norv-node/helper.json')];
   }
 }

@@ -1,6 +1,6 @@
 /**
- * What lets agents use this Mac: the native helper, and the node service while the window shows a server. Elsewhere, and
- * with `NORV_COMPUTER_USE=off`, neither runs.
+ * The processes through which agents use this Mac: the native helper, and the node service while the window shows a
+ * server. On other systems, and with `NORV_COMPUTER_USE=off`, neither runs.
  */
 import { join } from 'node:path';
 import type { Profile, ProfileRecord } from '../connection/profiles.ts';
@@ -24,7 +24,7 @@ export class MacChildren implements Children {
     const isQuitting = () => shell.isQuitting;
     this.#isOn = isMac && env.NORV_COMPUTER_USE !== 'off';
     this.#helper = new Helper({
-      // In the app's bundle, or where a development build has been told to put it.
+      // The helper is in the app's bundle, and for development builds beside the app's other files.
       program: packaged ? join(rootDir, '../../Helpers/NorvHelper') : shell.file('NorvHelper'),
       dataDir: settings.dataDir,
       isQuitting,

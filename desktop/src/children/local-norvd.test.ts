@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { reservePort } from '../../../tools/port.mjs';
 import { LocalNorvd } from './local-norvd.ts';
 
-/** A Mac whose `launchctl` only notes its calls. It has an installation in the usual folder. */
+/** Simulates a Mac with an installation in the usual folder, whose `launchctl` only logs its calls. */
 async function startMac(dataFolder: string) {
   const home = mkdtempSync(join(tmpdir(), 'norv-mac-'));
   const claim = await reservePort();
@@ -52,7 +52,7 @@ test('the service of the usual installation is stopped, and loaded again once it
   expect(actions().slice(2)).toEqual(['bootout', 'print', 'bootstrap']);
 });
 
-test('an app with another data folder leaves the service alone', async () => {
+test('an app with another data folder does not touch the service', async () => {
   const { norvd, actions } = await startMac('.norv-dev');
   await norvd.stopLocalNorvd();
   expect(actions()).toEqual([]);

@@ -1,6 +1,7 @@
 /**
- * The daemon of this computer. One that answers already is only used. Otherwise the app starts one as its child, which
- * ends with the app. Moving and resetting the data stop the whole installation for a while, also when it is a service.
+ * The daemon of this computer. If one is already running, the app uses it. Otherwise it starts one as its child
+ * process, which ends with the app. Moving and resetting the data stop the whole installation for a while, even if it
+ * runs as a service.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createWriteStream, existsSync, mkdirSync } from 'node:fs';
@@ -22,7 +23,7 @@ export interface LocalNorvdOptions {
   port: number;
   /** The operating system. */
   platform: string;
-  /** What the daemon gets in addition to the app's environment. */
+  /** Variables for the daemon in addition to the app's environment. */
   environment: Record<string, string>;
   isQuitting: () => boolean;
   /** Shows a text that the person can only close. */
@@ -43,15 +44,15 @@ export class LocalNorvd {
   #child: ChildProcess | null = null;
   /** How many callers wait for a daemon to answer. */
   #waiting = 0;
-  /** Why the child has ended, until the person is told. */
+  /** Why the child has ended. Null once the person has been told. */
   #endReason: string | null = null;
-  /** Set while a data action has the data folder. Nothing starts the daemon then. */
+  /** Set while a data action uses the data folder. The daemon can't be started then. */
   isBlocked = false;
 
   constructor(options: LocalNorvdOptions) {
     this.#options = options;
     this.#health = `http://127.0.0.1:${options.port}/api/health`;
-    // The terminal in which the app was started may be closed before the daemon's last line.
+    // Writing fails after the terminal in which the app was started has been closed.
     for (const own of [process.stdout, process.stderr]) own.on('error', () => {});
   }
 
@@ -63,7 +64,10 @@ export class LocalNorvd {
     fixPath();
   }
 
-  /** Starts the container runtime if none runs. The daemon notices it by itself, so nobody has to wait. */
+  /**
+   * Starts the container runtime if none is running. Returns at once, because the daemon notices the runtime by
+   * itself.
+   */
   nudgeDocker(): void {
     if (this.#options.platform !== 'darwin') return;
     const { NORV_DOCKER_BIN } = process.env;
@@ -76,8 +80,8 @@ export class LocalNorvd {
   }
 
   /**
-   * Starts the daemon, unless the app's own still runs. Throws when there is no Node for it, and during a data action.
-   * When the daemon ends by itself, the person is told.
+   * Starts the daemon, unless the app's own is still running. Throws if there is no Node for it, and during a data
+   * action. If the daemon ends unexpectedly, the person is told.
    */
   start(): void {
     if (this.#child) return;
@@ -90,7 +94,7 @@ export class LocalNorvd {
     mkdirSync(dataDir, { recursive: true });
     this.#endReason = null;
     const log = createWriteStream(this.logFile, { flags: 'a' });
-    // A full disk must not end the app.
+    // Without a listener, a full disk would end the app.
     log.on('error', () => {});
     log.write(`\n── ${new Date().toISOString()} Norvd-App startet norvd ──\n`);
     const child = spawn(node, [join(rootDir, DAEMON)], {
@@ -123,7 +127,7 @@ export class LocalNorvd {
     child.once('exit', () => clearTimeout(timer));
   }
 
-  /** Whether a GET of the address is answered with success in time. */
+  /** Whether a GET request to the address succeeds within the time limit. */
   async responds(address: string, limitMs = RESPONSE_MS): Promise<boolean> {
     try {
       const response = await fetch(address, { signal: AbortSignal.timeout(limitMs) });
@@ -134,7 +138,7 @@ export class LocalNorvd {
     }
   }
 
-  /** Resolves to whether the address answers before the seconds are over. Ends early when the app quits. */
+  /** Waits until the address answers. Resolves to false after the time limit, or when the app quits. */
   async waitFor(address: string, seconds: number): Promise<boolean> {
     this.#waiting++;
     let answers = false;
@@ -148,29 +152,37 @@ export class LocalNorvd {
     return answers;
   }
 
-  /** Stops the installation, also when it runs as a service. Its port may still be taken when it doesn't obey. */
+  /**
+   * Stops the installation, even if it runs as a service. Never rejects, so check afterwards whether its port is
+   * free.
+   */
   async stopLocalNorvd(): Promise<void> {
     const hasChild = this.#child !== null;
     this.stop();
-    // The caller looks whether the daemon has ended, and tells the person.
+    // Ignore a failure here: the caller checks whether the daemon has ended, and tells the person.
     if (this.serviceFile()) await unloadLaunchAgent(DAEMON_LABEL).catch(() => {});
     if (!hasChild) await this.#stopLeftOver();
     const limit = Date.now() + STOP_MS;
     while (Date.now() < limit && (await this.responds(this.#health, 800))) await wait(POLL_MS);
   }
 
-  /** Brings the installation back after a data action that failed. Does nothing without data, or when it runs. */
+  /**
+   * Starts the installation again after a failed data action. Does nothing without data, or if it is already running.
+   */
   async restartLocalNorvd(): Promise<void> {
     const { dataDir, platform } = this.#options;
     if (!existsSync(join(dataDir, 'norv.db')) || (await this.responds(this.#health))) return;
     if (this.serviceFile()) {
-      // Nothing can be loaded under a label whose service is still ending.
+      // Unload the service first: a label can't be loaded again while its service is still ending.
       await unloadLaunchAgent(DAEMON_LABEL);
       await loadLaunchAgent(DAEMON_LABEL);
     } else if (platform !== 'win32') this.start();
   }
 
-  /** The file with which a Mac starts the daemon by itself. Only the installation in the usual folder has one. */
+  /**
+   * The launch agent file with which a Mac starts the daemon by itself; null if there is none. Only an installation
+   * in the usual folder can have one.
+   */
   serviceFile(): string | null {
     const { platform, dataDir } = this.#options;
     const file = launchAgentFile(DAEMON_LABEL);
@@ -178,18 +190,21 @@ export class LocalNorvd {
     return platform === 'darwin' && isUsual && existsSync(file) ? file : null;
   }
 
-  /** Ends the daemon of an app that was killed. Nobody else can, because it has no terminal and is no service. */
+  /**
+   * Ends a daemon that is left over from a killed app. People can't end it easily, because it has no terminal and is
+   * no service.
+   */
   async #stopLeftOver(): Promise<void> {
     const { rootDir, dataDir } = this.#options;
     const pid = lockHolder(join(dataDir, DAEMON_LOCK));
     if (pid === null) return;
     const { out } = await runCommand('ps', ['-ww', '-o', 'ppid=,args=', '-p', String(pid)]);
-    // One that somebody has started from the sources has a parent.
+    // A leftover daemon has the parent process 1, in contrast to one that was started in a terminal.
     if (/^\s*1\s/.test(out) && out.includes(join(rootDir, DAEMON))) await runCommand('kill', [String(pid)]);
   }
 
   #ended(child: ChildProcess, reason: string): void {
-    // A child that was stopped or replaced was expected to end.
+    // Report only an unexpected end: `stop` has already cleared the field.
     if (this.#child !== child) return;
     this.#child = null;
     this.#endReason = reason;
@@ -197,8 +212,9 @@ export class LocalNorvd {
   }
 
   /**
-   * Tells the person that the child has ended. When a service was just starting, the child has met its lock and ended
-   * at once. That is no failure as soon as the service answers, so the message waits as long as an opening does.
+   * Tells the person that the child has ended. If a service was just starting, the child found the data folder locked
+   * and ended at once. That is no failure once the service answers, so the message waits as long as a connection is
+   * being opened.
    */
   async #reportEnd(): Promise<void> {
     const reason = this.#endReason;

@@ -1,6 +1,6 @@
 /**
- * The node service, which lends this Mac to the server that the window shows. It signs in with the app's own pairing and
- * lives as long as that connection is shown. A crash starts it again, with growing pauses.
+ * The node service, which lends this Mac to the server that the window shows. It signs in with the app's own pairing,
+ * and runs as long as that connection is shown. After a crash it is restarted, with growing delays.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
@@ -14,7 +14,7 @@ import { nodeForNorvd } from './runtime.ts';
 export interface NodeOptions {
   rootDir: string;
   dataDir: string;
-  /** What the service gets in addition to the app's environment. */
+  /** Variables for the service in addition to the app's environment. */
   environment: Record<string, string>;
   isQuitting: () => boolean;
   /** Called after the service was started or stopped on purpose. */
@@ -28,11 +28,11 @@ interface Run {
 }
 
 const KILL_MS = 4000;
-/** A service that ran this long was no failed start. */
+/** A service that ran at least this long does not count as a failed start. */
 const STABLE_MS = 60_000;
 const RESTART_MS = 5000;
 const RESTART_MAX_MS = 300_000;
-/** Beside those of a node that was started in a terminal. */
+/** Differs from the port of a node that was started in a terminal, so that both can run. */
 const MCP_PORT = '4338';
 
 export class NodeService {
@@ -41,7 +41,7 @@ export class NodeService {
   /** The connection for which the service runs, or waits for its restart. */
   #key: string | null = null;
   #failedStarts = { key: '', count: 0 };
-  /** Resolves when the last process has closed. Until then it holds the lock of the folder. */
+  /** Resolves when the last process has ended. Until then that process holds the lock of the folder. */
   #closed: Promise<void> = Promise.resolve();
 
   constructor(options: NodeOptions) {
@@ -63,7 +63,7 @@ export class NodeService {
 
   /** Starts, keeps or stops the service. `profile` is the server that is shown, or null for none. */
   sync(store: Profile | null, profile: ProfileRecord | null): void {
-    // The person has switched meanwhile.
+    // The person has switched to another connection meanwhile.
     if (profile && store?.active()?.id !== profile.id) return;
     const key = store && profile ? nodeKey(store, profile) : null;
     if (key === this.#key && (key === null || this.#run)) return;
@@ -100,7 +100,7 @@ export class NodeService {
     });
   }
 
-  /** Resolves when the process has closed, or could not be started. */
+  /** Starts the process. Resolves when it has ended or could not be started. */
   #start(run: Run, serverName: string, config: string): Promise<void> {
     const { rootDir, environment } = this.#options;
     const log = this.#openLog();
@@ -127,7 +127,7 @@ export class NodeService {
           stdio: ['ignore', log.output, log.output],
         });
         run.child = child;
-        // One that was never started may report no end.
+        // A process that could not be started may emit no `close` event.
         child.on('error', (error) => child.pid === undefined && fail(error));
         child.on('close', (code, signal) => {
           if (child.pid === undefined) return;
@@ -158,7 +158,7 @@ export class NodeService {
     }, delay).unref();
   }
 
-  /** The service writes to the file itself, so it needs no open pipe to this app. */
+  /** Opens the log file. The service writes to it directly, so that it does not depend on a pipe to this app. */
   #openLog(): { output: number | 'ignore'; write: (line: string) => void; close: () => void } {
     try {
       mkdirSync(this.folder, { recursive: true, mode: 0o700 });
@@ -178,18 +178,21 @@ export class NodeService {
   }
 }
 
-/** How long to wait after this many quick crashes in a row. */
+/** The delay before a restart after this many failed starts in a row. */
 export function restartDelay(failedStarts: number): number {
   return Math.min(RESTART_MAX_MS, RESTART_MS * 2 ** Math.min(failedStarts, 6));
 }
 
-/** A new token, as after a data move, makes another key, and so a new process. */
+/**
+ * Identifies a connection with its login. After a new token, for example after a data move, the key differs and the
+ * service is restarted.
+ */
 function nodeKey(store: Profile, profile: ProfileRecord): string {
   const parts = [profile.id, profile.address, store.token(profile) ?? '', store.sk(profile) ?? ''];
   return createHash('sha256').update(parts.join('|')).digest('hex');
 }
 
-/** What the service reads in place of its own pairing file. It holds secrets, so it goes into no log. */
+/** The configuration that the service reads in place of its own pairing file. It contains secrets, so never log it. */
 function nodeConfig(store: Profile, profile: ProfileRecord) {
   return {
     address: profile.address,

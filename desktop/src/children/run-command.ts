@@ -5,7 +5,7 @@ export interface CommandResult {
   /** 0 for success; 1 also when the command could not run, took too long or printed too much. */
   code: number;
   out: string;
-  /** What the command complained about, or else why it failed. */
+  /** The command's error output, or else the reason why it failed. */
   err: string;
 }
 
@@ -39,7 +39,7 @@ export function runCommand(
       const code = error ? (typeof error.code === 'number' && error.code) || 1 : 0;
       resolve({ code, out, err: err || (error ? errorText(error) : '') });
     });
-    // A command that asks something must not wait for an answer that nobody can give.
+    // Close the input, so that a command that asks a question does not wait forever.
     child.stdin?.on('error', () => {}).end();
   });
 }

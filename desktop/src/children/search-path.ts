@@ -7,8 +7,8 @@ const MARK = '__PATH__';
 const SHELL_MS = 5000;
 
 /**
- * Completes the search path for programs, which every child inherits. An app that was started from the Finder has only
- * the system's own folders there, while Docker and the agents' command lines lie elsewhere.
+ * Completes the search path for programs, which all child processes inherit. When the app is started from the Finder,
+ * the path contains only the system's own folders, but Docker and the agents' command lines are elsewhere.
  */
 export function fixPath(env: NodeJS.ProcessEnv = process.env): void {
   if (process.platform === 'win32') return;
@@ -40,7 +40,7 @@ export function folders(path: string | undefined): string[] {
   return (path ?? '').split(delimiter).filter(Boolean);
 }
 
-/** The search path of the person's login shell; empty when the shell doesn't tell. */
+/** The search path of the person's login shell; empty if it can't be read. */
 function loginPath(env: NodeJS.ProcessEnv): string {
   // A program prints the variable, because some shells would put blanks between its folders.
   const script = `printf ${MARK}; /usr/bin/env printenv PATH; printf ${MARK}`;

@@ -5,9 +5,9 @@ const PAUSE_MS = 5000;
 const LIMIT_MS = 3000;
 
 /**
- * The secret with which the interface proves to the local daemon that it runs in this app. The daemon puts it into the key
- * chain at its first start. Every request of a page asks for it, so the key chain is read at most every 5 s until then.
- * `keyChain` is the system's program for it.
+ * Returns a function that reads the secret with which the interface proves to the local daemon that it runs in this
+ * app. The daemon stores it in the key chain at its first start. Each request of a page needs it, so until it exists
+ * the key chain is read at most every 5 s. `keyChain` is the system's program for the key chain.
  */
 export function uiSecretReader(dataDir: string, keyChain = '/usr/bin/security'): () => string {
   let secret = '';

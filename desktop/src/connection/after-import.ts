@@ -6,14 +6,15 @@ const IDENTITY_MS = 30_000;
 const ASK_AGAIN_MS = 1000;
 
 /**
- * Call this once a server has applied the data of this computer. From then on the connection's pending token is its token,
- * and the server has the relay identity that came with the data.
+ * Call this once a server has applied the data of this computer. Makes the connection's pending token the valid one,
+ * and stores the server's new relay identity, which came with the data.
  */
 export async function adoptImport(store: Profile, profile: ProfileRecord): Promise<void> {
   const { id, route, relay } = profile;
   if (route === 'nostr' || relay) {
     const norvdPub = await newIdentity(profile);
-    // Without the identity nothing reaches a hidden server. The import stays pending, so the next opening asks again.
+    // Without the new identity, a hidden server can't be reached. Keep the import pending, so that the next opening
+    // tries again.
     if (!norvdPub && route === 'nostr') return;
     if (norvdPub) store.update(id, { norvdPub });
   }
@@ -21,8 +22,9 @@ export async function adoptImport(store: Profile, profile: ProfileRecord): Promi
 }
 
 /**
- * The server answers before its relay has read the new settings, and until then the relay tells the old identity. After a
- * restore of the server's own data it stays the old one. Null when the relay tells none.
+ * Waits for the server's new relay identity. The server answers before its relay has read the new settings, and until
+ * then the relay reports the old identity. If the server restored its own data, the identity stays the same. Null if
+ * the relay reports none.
  */
 async function newIdentity({ address, norvdPub }: ProfileRecord): Promise<string | null> {
   let found: string | null = null;

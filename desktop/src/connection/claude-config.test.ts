@@ -8,7 +8,10 @@ import {
   readClaudeDesktopConfig,
 } from './claude-config.ts';
 
-/** A home folder with the configuration, and programs in a trusted folder and in one where everybody can write. */
+/**
+ * Creates a home folder with the configuration, and programs in a trusted folder and in one that everybody can write
+ * to.
+ */
 function setup(config: string) {
   const home = mkdtempSync(join(tmpdir(), 'norv-claude-'));
   onTestFinished(() => rmSync(home, { recursive: true }));

@@ -1,6 +1,6 @@
 /**
- * Reads which tool servers the owner has configured in the assistant Claude Desktop on this Mac. The daemon of the same
- * Mac then offers to connect them, so their commands are resolved as this app would start them.
+ * Reads which tool servers the owner has configured in the assistant Claude Desktop on this Mac. The daemon on the
+ * same Mac then offers to connect them, so their commands are resolved as this app would start them.
  */
 import { accessSync, closeSync, constants, fstatSync, openSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
@@ -15,14 +15,17 @@ export const CLAUDE_CONFIG_MAX_BYTES = 100_000;
 
 class TooLargeError extends Error {}
 
-/** A path; false when the command lies only where others could replace it, null when there is none. */
+/** The path of a command; false if it exists only where other users could replace it, null if there is none. */
 type Resolved = string | false | null;
 
 export function claudeDesktopConfigPath(home: string): string {
   return join(home, 'Library/Application Support/Claude/claude_desktop_config.json');
 }
 
-/** Never throws: what is wrong with the file stands in the result. `pathEnv` is the app's search path. */
+/**
+ * Reads the configuration. Never throws: the result describes a problem with the file. `pathEnv` is the app's search
+ * path.
+ */
 export function readClaudeDesktopConfig({
   home,
   pathEnv,
@@ -73,7 +76,10 @@ export function executableAt(path: string, uid: number): Resolved {
   return trustedCommand(path, uid) ? path : false;
 }
 
-/** Takes the first trusted file of that name. Folders that depend on where a program starts are left out. */
+/**
+ * Finds the first trusted file of that name. Relative folders are skipped, because they depend on where a program
+ * starts.
+ */
 export function findExecutable(name: string, searched: readonly string[], uid: number): Resolved {
   let found: Resolved = null;
   for (const folder of searched) {
@@ -85,7 +91,7 @@ export function findExecutable(name: string, searched: readonly string[], uid: n
   return found;
 }
 
-/** Undefined for a server without a command, or with one that depends on where it starts. */
+/** Resolves a server's command. Undefined if there is none, or if it depends on the folder in which it starts. */
 function resolveCommand(
   { command, env }: { command?: unknown; env?: unknown },
   appFolders: readonly string[],
@@ -98,7 +104,7 @@ function resolveCommand(
   return findExecutable(word, [...folders(typeof own === 'string' ? own : ''), ...appFolders], uid);
 }
 
-/** Null when there is no such file. */
+/** Reads a small file; null if there is none. */
 function readSmallFile(path: string): string | null {
   let file: number;
   try {

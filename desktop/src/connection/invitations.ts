@@ -1,9 +1,10 @@
 /**
- * The ways in which an invitation reaches the app: typed on the start page, as a link that the system opens, and from a
- * phone over public relays.
+ * Receives invitations in three ways: typed on the start page, as a link that the system opens, and from a phone over
+ * public relays.
  *
- * A link from the system can come from any web page, and one from a relay from anybody who runs it. Both would sign this
- * computer in at a stranger's server, so the person is asked first, in a dialog that no page can answer.
+ * A link from the system can come from any web page, and one from a relay from anybody who operates it. Both could
+ * connect this computer to a stranger's server, so the app first asks the person in a native dialog, which no page
+ * can answer.
  */
 import { addressOf, parseInvitation } from '@norv/nostr/invitation';
 import { pubkeyOf } from '@norv/nostr/keys';
@@ -21,14 +22,14 @@ import type { StartPage } from '../start/handlers.ts';
 import { askAboutLocalNorv, describeDevice, pairWithServer } from './pairing.ts';
 import type { Profile } from './profiles.ts';
 
-/** What the app's other parts do for a new connection. */
+/** The other parts of the app that a new connection needs. */
 interface InvitationParts {
   opener: Opener;
   startPage: StartPage;
   profiles: () => Profile;
 }
 
-/** The app listens for a phone that sends an invitation to this key. */
+/** A running search for a phone, which sends its invitation to this key. */
 interface Rendezvous {
   sk: string;
   /** Missing while the relays are being connected. */
@@ -43,7 +44,7 @@ const SERVER_NAME_MAX = 80;
 export class Invitations {
   readonly #shell: Shell;
   readonly #parts: InvitationParts;
-  /** The link that the app was started with, until it can ask about it. */
+  /** The link with which the app was started. Null once the person has been asked about it. */
   #startLink: string | null;
   #hasStarted = false;
   #isAsking = false;
@@ -76,7 +77,7 @@ export class Invitations {
     this.#hasStarted = true;
   }
 
-  /** Takes a link from the system. When the person agrees, the start page pairs with it at once. */
+  /** Handles a link from the system. If the person agrees, the start page uses it to pair at once. */
   async receiveInvitation(link: string): Promise<void> {
     if (!isPairLink(link)) return;
     if (!this.#hasStarted) {
@@ -91,7 +92,7 @@ export class Invitations {
     this.#focusWindow();
   }
 
-  /** Ends the wait for a phone. Its QR code is void then. */
+  /** Stops waiting for a phone. The QR code is invalid afterwards. */
   stopPhone(): void {
     this.#phone?.stop?.();
     this.#phone = null;
@@ -116,7 +117,7 @@ export class Invitations {
     if (isShown()) startPage.finish(page, profile);
   }
 
-  /** Null when the page has asked again meanwhile. */
+  /** Starts waiting for a phone. Null if the page has started another search meanwhile. */
   async #listenForPhone(page: Page): Promise<PhoneInvitation | null> {
     this.stopPhone();
     const phone: Rendezvous = { sk: rendezvousKey() };
@@ -156,7 +157,7 @@ export class Invitations {
     await this.#pairAndOpen(page, link, '', sk);
   }
 
-  /** Asks the person about a link that they haven't typed. Links that arrive meanwhile are dropped. */
+  /** Asks the person whether to use a link that they haven't typed. Other links that arrive meanwhile are dropped. */
   async #isWanted(link: string): Promise<boolean> {
     if (this.#isAsking || this.#shell.isQuitting) return false;
     this.#isAsking = true;
@@ -186,7 +187,7 @@ export class Invitations {
   }
 }
 
-/** The relays on which phones and new desktops meet. */
+/** The relays on which phones and new desktop apps find each other. */
 function rendezvousRelays(): readonly string[] {
   const own = (process.env.NORV_RENDEZVOUS_RELAYS ?? '')
     .split(',')
@@ -196,15 +197,15 @@ function rendezvousRelays(): readonly string[] {
 }
 
 /**
- * The hosts that pairing really connects to. They are read from the very addresses that it uses, and as it reads them:
- * "https:evil.example", without slashes, is a valid address too.
+ * The hosts to which pairing will really connect. They are parsed in the same way as by the pairing, because unusual
+ * addresses are valid too, such as "https:evil.example" without slashes.
  */
 function describeLink(link: string): { host: string | null; relayHost: string | null } {
   try {
     const invitation = parseInvitation(link);
     return { host: hostIn(addressOf(invitation)), relayHost: hostIn(invitation.relay ?? '') };
   } catch {
-    // The start page tells what is wrong with the link.
+    // An invalid link has no hosts. The start page shows what is wrong with it.
     return { host: null, relayHost: null };
   }
 }

@@ -1,6 +1,6 @@
 /**
- * Talks to the server to which a person moves the data of this computer: asks what is there, uploads the package and
- * waits until the server has taken it over. Every failure has a German message for the person.
+ * Requests to the server to which a person moves the data of this computer: reads a summary of its data, uploads the
+ * package and waits until it is applied. All errors have a German message for the person.
  */
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
@@ -18,24 +18,24 @@ import { analyzePackage, type SkippedLink, summarizeEntries } from '@norv/shared
 import { trimTrailing } from '@norv/shared/text';
 import { compareVersions } from '@norv/shared/version';
 
-/** Where a server takes requests about its data, and what proves to it who asks. */
+/** The address for requests about a server's data, and the headers that authenticate them. */
 export interface ImportTarget {
   base: string;
   /** Call this for each request, because a signature is valid only once and for a minute. */
   headers(url: string, method: string): Record<string, string>;
 }
 
-/** The server's own account of its data. Older servers leave members out. */
+/** The server's summary of its data. Older servers omit some fields. */
 export interface DataSummary {
   version?: string;
-  /** False when the daemon isn't a server. */
+  /** Whether the daemon accepts imports. False if it is not in server mode. */
   importAvailable?: boolean;
-  /** The server's master key is in its environment, so it couldn't read the vault of a package. */
+  /** Whether the server's master key comes from its environment. It could then not read the vault of a package. */
   masterKeyFromEnv?: boolean;
-  /** An import waits for the restart. */
+  /** Whether another import is waiting for the restart. */
   pending?: boolean;
   empty?: boolean;
-  /** This device was just paired as the server's first. */
+  /** Whether this device has just been paired as the server's first. */
   freshDevice?: boolean;
   lastImport?: ImportResult | null;
   counts?: { agents?: number; chats?: number; projects?: number };
@@ -44,15 +44,18 @@ export interface DataSummary {
 export interface ImportResult {
   id: string;
   error: string | null;
-  /** Links that were not taken over. */
+  /** Links that were not imported. */
   warnings?: SkippedLink[];
 }
 
-/** Asks for the summary with one particular login. After an import only the new one is valid. */
+/** Requests the summary with one particular login. After an import, only the new login is valid. */
 export type SummarySource = () => Promise<DataSummary>;
 
 const SUMMARY_MS = 10_000;
-/** A server that refuses an upload answers and hangs up, and the broken connection may be noticed first. */
+/**
+ * How long to wait for the answer after a broken connection. A server that refuses an upload answers and closes the
+ * connection, and the client may notice that before the answer.
+ */
 const REFUSAL_MS = 1500;
 /** How long an upload waits for a refusal before it sends the package. */
 const HEADERS_MS = 1000;
@@ -61,7 +64,10 @@ const CHUNK_BYTES = 256 * 1024;
 const POLL_MS = 2000;
 const GIB = 1024 ** 3;
 
-/** Null when the connection has no way for such requests: the move then has to be made in a terminal. */
+/**
+ * The target for a connection; null if it does not support such requests. The data then have to be moved in a
+ * terminal.
+ */
 export function importTarget(connection: {
   address: string;
   route: string;
@@ -80,7 +86,7 @@ export function importTarget(connection: {
   };
 }
 
-/** What stands against an upload, as sentences for the person. Without any it may begin. */
+/** The reasons against an upload, as sentences for the person. If there are none, the upload may begin. */
 export function preflight(
   summary: DataSummary,
   packageVersion: string,
@@ -138,17 +144,17 @@ export interface Upload {
   target: ImportTarget;
   file: string;
   sha256: string;
-  /** The one-time code of a server that has data already. */
+  /** The one-time code, which a server requires if it already has data. */
   code?: string | null;
   /** Called for each piece that was read. */
   onProgress?: (sent: number, total: number) => void;
 }
 
-/** Resolves to the device's new token, which is valid once the server has applied the import. */
+/** Uploads the package. Resolves to the device's new token, which is valid once the server has applied the import. */
 export async function uploadPackage(upload: Upload): Promise<{ token: string; importId: string }> {
   const { target, file, sha256, code, onProgress } = upload;
   const url = `${target.base}/api/data/import`;
-  // A package holds the master key.
+  // A package contains the master key, so never send it unencrypted.
   if (!transportAllowed(url)) {
     throw new Error('Nur über HTTPS oder Tailscale — nie unverschlüsselt ins Internet.');
   }
@@ -182,8 +188,8 @@ export function importTimeoutMs(unpackedBytes: number): number {
 }
 
 /**
- * Waits until the server has restarted and applied the import. The sources are asked in their order until one answers.
- * With `extraCheck` the import counts as done only when that succeeds too.
+ * Waits until the server has restarted and applied the import. The sources are tried in their order until one
+ * answers. If there is an `extraCheck`, it has to succeed too.
  */
 export async function waitForImport(options: {
   summaries: readonly SummarySource[];
@@ -208,7 +214,7 @@ export async function waitForImport(options: {
   );
 }
 
-/** What has become of an import, as far as the server tells now. */
+/** The present state of an import, as the server reports it. */
 export async function importStatus(
   summaries: readonly SummarySource[],
   importId: string,
@@ -218,7 +224,7 @@ export async function importStatus(
   return result.error ? { state: 'failed', error: result.error } : { state: 'done' };
 }
 
-/** Checks a package before it leaves this computer, with the server's own rules. */
+/** Checks a package with the server's rules before the upload. */
 export async function checkLocalPackage(
   file: string,
 ): Promise<{ unpackedBytes: number; skippedLinks: SkippedLink[] }> {
@@ -242,7 +248,7 @@ export function cliCommands(host: string, file = 'norv-migration.tar.gz'): strin
   ];
 }
 
-/** Null while the server hasn't applied this import, or can't be asked. */
+/** The result of this import; null while it isn't applied, or if the server can't be reached. */
 async function resultOf(summaries: readonly SummarySource[], importId: string): Promise<ImportResult | null> {
   for (const ask of summaries) {
     const summary = await ask().catch(() => null);

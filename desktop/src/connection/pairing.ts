@@ -5,7 +5,7 @@ import { type PairDevice, pair, parseInvitation } from '@norv/nostr/invitation';
 import type { Shell } from '../shell.ts';
 import type { Profile, ProfileRecord } from './profiles.ts';
 
-/** How this computer introduces itself to a server. */
+/** The name and platform that this computer gives to a server when pairing. */
 export function describeDevice(platform: string): PairDevice {
   return { name: hostname().replace(/\.local$/, ''), platform: platform === 'win32' ? 'windows' : 'mac' };
 }
@@ -18,11 +18,11 @@ export interface PairingRequest {
   /** The device's secret key, if the invitation was made for it. */
   sk?: string | undefined;
   onStatus: (text: string) => void;
-  /** False makes the new connection only selectable. Asked once the server has agreed. */
+  /** Called once the server has accepted the pairing. If false, the new connection is stored but not activated. */
   shouldActivate: () => boolean;
 }
 
-/** Makes this computer a device of a server and stores the connection. Fails with a German message. */
+/** Pairs this computer with a server and stores the connection. Rejects with a German message. */
 export async function pairWithServer(
   platform: string,
   store: Profile,
@@ -41,11 +41,11 @@ export async function pairWithServer(
   );
 }
 
-/** Tells a person who already has an installation on this Mac how its data come along to the server. */
+/** If this Mac already has an installation, tells the person how to move its data to the server. */
 export async function askAboutLocalNorv(shell: Shell, address: string): Promise<void> {
   const { platform, settings } = shell;
   if (platform.name === 'win32' || !existsSync(join(settings.dataDir, 'norv.db'))) return;
-  // The command takes no port: it connects by SSH.
+  // Leave out the port, because the command connects by SSH.
   const host = new URL(address).hostname;
   const command = `norvd move --to root@${host}`;
   const answer = await shell.ask({

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { Profile, sealedBy } from './profiles.ts';
 
-/** Turns every byte around, as a key store that can be looked at. */
+/** Inverts all bits, in place of real encryption. */
 const flip = (bytes: Uint8Array) => Uint8Array.from(bytes, (byte) => byte ^ 0xff);
 const keyStore = (works: boolean) => ({
   canEncrypt: () => works,
@@ -35,7 +35,7 @@ function server(host: string, token = `token of ${host}`) {
   };
 }
 
-test('connections and their secrets outlive the app, and only the owner can read the file', () => {
+test('connections and their secrets are stored in a file that only its owner can read', () => {
   const { file, open, content } = setup();
   const first = open(false).create(server('a.example'));
   const second = open().create(server('b.example'));
@@ -68,7 +68,7 @@ test('a new pairing replaces the earlier one, and removing the active connection
   expect(() => store.activate(b.id)).toThrow('Profil nicht gefunden');
 });
 
-test('a connection that was made for a data move gives back the one that it replaced', () => {
+test('removing a connection that was made for a data move restores the one that it replaced', () => {
   const { open } = setup();
   const store = open();
   const old = store.create(server('a.example', 'old'));
@@ -106,7 +106,7 @@ test('the token of an import takes effect only when it is committed', () => {
   expect(open().token(profile)).toBe('new');
 });
 
-test('a damaged file has no connections, and unknown members stay', () => {
+test('a damaged file gives no connections, and unknown fields are kept', () => {
   const { file, open, content } = setup();
   open().create(server('a.example'));
   const values = JSON.parse(content());

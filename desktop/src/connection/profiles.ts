@@ -10,7 +10,10 @@ import { fields, isRecord, parseJson } from '@norv/shared/json';
 export interface ProfileFields {
   name: string;
   kind: 'local' | 'server';
-  /** Of the daemon on this computer, or the one at which a server was paired. No two connections share it. */
+  /**
+   * The address of the daemon on this computer, or the one at which the server was paired. It is unique among the
+   * connections.
+   */
   address: string;
   route: 'direct' | 'nostr';
   /** The WebSocket address of the server's relay. */
@@ -56,7 +59,7 @@ interface Content {
 /** Marks a value that was stored while the system had no key store. */
 const PLAIN_PREFIX = 'plain:';
 
-/** Asks once whether the key store works. Values from before can be opened either way. */
+/** Seals with the key store if it works, which is checked once. Existing values can be opened in both cases. */
 export function sealedBy(keyStore: KeyStore): Sealing {
   const canEncrypt = keyStore.canEncrypt();
   return {
@@ -72,8 +75,8 @@ export function sealedBy(keyStore: KeyStore): Sealing {
 }
 
 /**
- * The list of connections. Every change is on the disk when its method returns. The records are the list's own objects,
- * so later changes show in them.
+ * The list of connections. Every change is stored on disk before its method returns. The returned records are the
+ * list's own objects, so they reflect later changes.
  */
 export class Profile {
   readonly #file: string;
@@ -111,7 +114,7 @@ export class Profile {
     { activate = true } = {},
   ): ProfileRecord {
     const earlier = this.#content.profiles.find(({ address }) => address === values.address);
-    // A connection that was never activated isn't worth keeping, but the one that it would have replaced is.
+    // If the earlier connection was itself never activated, keep the one that it would have replaced.
     const replaced = activate ? undefined : (earlier?.replaced ?? earlier);
     const profile: ProfileRecord = {
       ...values,
@@ -137,8 +140,8 @@ export class Profile {
   }
 
   /**
-   * Takes back a connection that was created with `activate: false`: the one that it replaced stands in its place again.
-   * Returns that one, or null when there was none and the connection was only removed.
+   * Removes a connection that was created with `activate: false`, and restores the one that it replaced. Returns the
+   * restored one, or null if there was none.
    */
   restoreReplaced(id: string): ProfileRecord | null {
     const replaced = this.#find(id)?.replaced;
@@ -154,7 +157,7 @@ export class Profile {
     return replaced;
   }
 
-  /** Does nothing for an unknown id. */
+  /** Changes fields of a connection. Does nothing for an unknown id. */
   update(id: string, patch: Partial<Omit<ProfileRecord, 'id'>>): void {
     const profile = this.#find(id);
     if (!profile) return;
@@ -162,7 +165,7 @@ export class Profile {
     this.save();
   }
 
-  /** Stores the token that a data import will make valid, so that it outlives the app. */
+  /** Stores the token that becomes valid with a data import, so that it is available after a restart of the app. */
   setPendingToken(id: string, token: string, importId: string): void {
     this.update(id, { pendingTokenSecret: this.#seal(token), pendingImportId: importId });
   }
@@ -171,7 +174,7 @@ export class Profile {
     return this.#open(this.#find(profile.id)?.pendingTokenSecret);
   }
 
-  /** The server has applied the import: from now on only the pending token is valid. */
+  /** Call when the server has applied the import. From then on, only the pending token is valid. */
   commitPendingToken(id: string): void {
     const tokenSecret = this.#find(id)?.pendingTokenSecret;
     if (tokenSecret) this.update(id, { tokenSecret, pendingTokenSecret: null, pendingImportId: null });
@@ -218,7 +221,7 @@ export class Profile {
   }
 }
 
-/** A missing or damaged file has no connections. Members that are unknown here stay in the file. */
+/** Reads the file. A missing or damaged one gives no connections. Unknown fields are kept in the file. */
 function read(file: string): Content {
   const content = fields(parseJson(readText(file)));
   const { activeId, profiles } = content;

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { Profile, sealedBy } from './profiles.ts';
 import { migrateUserData } from './user-data.ts';
 
-/** A home folder as an early version of the app has left it. */
+/** Creates a home folder with files of an early version of the app. */
 function oldHome() {
   const home = mkdtempSync(join(tmpdir(), 'norv-user-data-'));
   onTestFinished(() => rmSync(home, { recursive: true }));
@@ -25,7 +25,7 @@ function oldHome() {
   return { home, userData, migrate, lines, app: (name: string) => join(userData, name) };
 }
 
-test('German names and fields become those of today, and a second start changes nothing', () => {
+test('German names and fields get their current names, and a second start changes nothing', () => {
   const { home, migrate, lines, app } = oldHome();
   const token = Buffer.from('geheim').toString('base64');
   const server = {
@@ -66,7 +66,7 @@ test('German names and fields become those of today, and a second start changes 
   expect([migrate(), lines]).toEqual([[], []]);
 });
 
-test('a file that can’t be read or whose new name is taken stays, and the other steps run', () => {
+test('a file that can’t be read or whose new name is taken is kept, and the other files are converted', () => {
   const { migrate, lines, app } = oldHome();
   writeFileSync(app('verbindungen.json'), '{"profile":[');
   writeFileSync(app('zuruf.json'), 'null');

@@ -1,6 +1,6 @@
 /**
- * Gives the files of earlier versions of the app, which had German names, their names of today. Runs at every start,
- * before anything reads them. Nothing is overwritten, and each converted file stays beside the new one.
+ * Converts the files of earlier versions of the app, which had German names and fields. Runs at every start, before
+ * anything reads them. Nothing is overwritten, and each converted file is kept beside the new one.
  */
 import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -14,7 +14,7 @@ export interface UserDataOptions {
   userData: string;
   /** The folder of the daemon's data. */
   dataDir: string;
-  /** Where moved installations are kept. */
+  /** The folder with installations that were moved to a server. */
   stashDir: string;
   log?: (line: string) => void;
 }
@@ -28,7 +28,7 @@ const PROFILE_KEYS: Readonly<Record<string, string>> = {
   skGeheim: 'skSecret',
   gekoppelt: 'pairedAt',
 };
-/** By current key, the current value for a legacy one. */
+/** The legacy and the current value of some fields, by the field's current name. */
 const PROFILE_VALUES: Readonly<Record<string, readonly [legacy: string, now: string]>> = {
   kind: ['lokal', 'local'],
   route: ['direkt', 'direct'],
@@ -36,7 +36,7 @@ const PROFILE_VALUES: Readonly<Record<string, readonly [legacy: string, now: str
 const SECRET_KEYS = ['tokenSecret', 'skSecret', 'pendingTokenSecret'];
 const LEGACY_PLAIN = 'klar:';
 
-/** Returns what was changed. A step that fails is logged, and the next one runs. */
+/** Runs all steps, and returns what was changed. A failed step is logged and does not stop the others. */
 export function migrateUserData({
   userData,
   dataDir,
@@ -111,7 +111,7 @@ function migrateJsonFile(
   try {
     value = JSON.parse(readFileSync(from, 'utf8'));
   } catch (error) {
-    // The parser's message quotes the text, which can hold a token.
+    // Don't log the parser's message: it quotes the text, which can contain a token.
     const reason = error instanceof SyntaxError ? 'lässt sich nicht lesen' : errorText(error);
     log(`Migration: ${from} ist kein gültiges JSON (${reason}) — bleibt liegen`);
     return false;
@@ -142,7 +142,7 @@ function migrateProfile(profile: Record<string, unknown>): object {
   return Object.fromEntries(entries);
 }
 
-/** Agents that were called while no connection was active are stored under another key today. */
+/** Renames the key for agents that were called while no connection was active. */
 function migrateQuickCallSettings(value: unknown): unknown {
   const { lastAgentIds } = fields(value);
   if (!isRecord(value) || !isRecord(lastAgentIds)) return value;

@@ -16,8 +16,8 @@ const NEEDED = ['norv.db', 'master.key'];
 const LINKS_SHOWN = 10;
 
 /**
- * Throws when the export tool has warned that its package can't be imported, and removes the package. The tool names the
- * entries that the person has to rename or delete, which a reader's complaint doesn't.
+ * Throws if the export tool has warned that its package can't be imported, and removes the package. The tool's
+ * warning names the entries that the person has to rename or delete, in contrast to the error of a later check.
  */
 export function assertImportable(file: string, output: string): void {
   const warning = output.split('\n').find((line) => line.includes(NOT_IMPORTABLE));
@@ -27,8 +27,8 @@ export function assertImportable(file: string, output: string): void {
 }
 
 /**
- * Reads an archive to its end. Throws unless everything can be brought back from it. Returns the links in the data folder
- * that would not come back.
+ * Reads a whole archive. Throws unless everything can be restored from it. Returns the links in the data folder that
+ * would not be restored.
  */
 export async function verifyArchive(file: string): Promise<{ skippedLinks: SkippedLink[] }> {
   const entries = await listEntries(file);

@@ -28,7 +28,7 @@ function newFolder(parent = tmpdir()): string {
   return folder;
 }
 
-/** A folder with a file, a nested one, and a link that leads nowhere. */
+/** Fills a folder with a file, a nested file and a broken link. */
 function fill(folder: string): void {
   mkdirSync(join(folder, 'work/ada'), { recursive: true });
   writeFileSync(join(folder, 'norv.db'), 'database');
@@ -37,7 +37,7 @@ function fill(folder: string): void {
   symlinkSync('nowhere', join(folder, 'work/link'));
 }
 
-test('only a folder that holds nothing but the data may be deleted', () => {
+test('a folder that also contains other things than the data can’t be deleted', () => {
   const home = newFolder();
   for (const name of ['.norv', '..x']) mkdirSync(join(home, name));
   symlinkSync(home, join(home, 'link'));
@@ -49,7 +49,7 @@ test('only a folder that holds nothing but the data may be deleted', () => {
     expect(() => assertDeletableDataDir(folder, home)).toThrow('wird nicht gelöscht (zu weit oben).');
 });
 
-test('the data folder is put aside without its lock, and never into itself', async () => {
+test('the data folder is moved aside without its lock, and never into itself', async () => {
   const home = newFolder();
   fill(join(home, '.norv'));
   const now = new Date('2026-03-04T10:15:30Z');
@@ -59,7 +59,7 @@ test('the data folder is put aside without its lock, and never into itself', asy
   expect(readdirSync(stash)).toEqual(['norv.db', 'work']);
 });
 
-test('a deletion ends with the lock, and leaves what a new daemon has begun', async () => {
+test('the lock is deleted last, and the files of a new daemon are kept', async () => {
   const folder = newFolder();
   fill(folder);
   let atRelease: string[] = [];
@@ -71,7 +71,7 @@ test('a deletion ends with the lock, and leaves what a new daemon has begun', as
   expect(readFileSync(join(folder, 'norv.db'), 'utf8')).toBe('new');
 });
 
-test('a deletion that is broken off leaves nothing that a new installation would use', async () => {
+test('an interrupted deletion leaves nothing that a new installation would use', async () => {
   const folder = newFolder();
   fill(folder);
   const files = Array.from({ length: 300 }, (_, index) => join(folder, 'work/ada', `${index}`));

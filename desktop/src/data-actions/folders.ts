@@ -1,4 +1,4 @@
-/** Moving and deleting folders that hold a person's data. Documents and data may lie on different disks. */
+/** Moves and deletes folders with a person's data. Documents and data may be on different disks. */
 import { realpathSync } from 'node:fs';
 import { cp, lstat, mkdir, mkdtemp, readdir, readlink, rename, rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path';
@@ -7,35 +7,39 @@ import { DAEMON_LOCK, fileStamp } from '@norv/shared/package-check';
 import { sha256File } from '../connection/move-client.ts';
 
 const DATABASE = 'norv.db';
-/** Begins the name of a folder in the data folder that holds what is being deleted. No package contains it. */
+/**
+ * The prefix of the folder in the data folder into which a deletion moves everything first. Packages never contain
+ * this folder.
+ */
 const DELETED = '.tmp-deleted-';
 
-/** Whether a path is a folder or lies in it, links followed. */
+/** Whether `child` is `parent` or inside it, after following links. */
 export function isInside(child: string, parent: string): boolean {
   const path = relative(realPathOf(parent), realPathOf(child));
   return path !== '..' && !path.startsWith(`..${sep}`) && !isAbsolute(path);
 }
 
-/** Throws for a folder whose deletion would take more than Norvd's data with it. */
+/** Throws if deleting the folder would also delete other things than Norvd's data. */
 export function assertDeletableDataDir(dataDir: string, home: string): void {
   const folder = realPathOf(dataDir);
   if (folder === parse(folder).root || isInside(home, folder))
     throw new Error(`Datenordner ${resolve(dataDir)} wird nicht gelöscht (zu weit oben).`);
 }
 
-/** Puts the data folder aside and returns its new path. Call this while holding the folder's lock. */
+/** Moves the data folder below `stashRoot`, and returns its new path. Call this while holding the folder's lock. */
 export async function stashDataDir(dataDir: string, stashRoot: string, now = new Date()): Promise<string> {
   if (isInside(stashRoot, dataDir)) throw new Error('Ablage darf nicht im Datenordner liegen.');
   await mkdir(stashRoot, { recursive: true, mode: 0o700 });
   const stash = join(stashRoot, fileStamp(now));
   await movePath(dataDir, stash);
-  // The lock has moved along, and would keep a daemon from starting on the stashed data.
+  // The lock was moved too, and would prevent a daemon from starting with the moved data.
   await rm(join(stash, DAEMON_LOCK), { force: true });
   return stash;
 }
 
 /**
- * Moves a file or folder. To another disk it is copied, and the original goes only once the copy was compared with it.
+ * Moves a file or folder. To another disk it is copied, and the original is deleted only after comparing it with the
+ * copy.
  */
 export async function movePath(from: string, to: string): Promise<void> {
   try {
@@ -55,7 +59,7 @@ export async function movePath(from: string, to: string): Promise<void> {
     await assertSame(from, unfinished);
     await rename(unfinished, to);
   } catch (error) {
-    // Most likely the other disk is full, and half a copy must not keep it so.
+    // Remove the incomplete copy, because the other disk is probably full.
     await rm(unfinished, { recursive: true, force: true, maxRetries: 3 });
     throw error;
   }
@@ -63,16 +67,16 @@ export async function movePath(from: string, to: string): Promise<void> {
 }
 
 /**
- * Deletes the data folder while its lock is held. Everything is renamed first, which takes no time, so that a deletion that
- * is broken off leaves nothing that a new installation would take for its own. The lock goes last: a daemon that was
- * started since then keeps its new folder.
+ * Deletes the data folder while its lock is held. First everything is renamed, which is fast, so that an interrupted
+ * deletion leaves nothing that a new installation would use. The lock is removed last, and the folder itself only if
+ * it is empty then, so that a daemon that was started meanwhile keeps it.
  */
 export async function deleteDataDir(dataDir: string, releaseLock: () => void): Promise<void> {
   const names = (await readdir(dataDir)).filter((name) => name !== DATABASE && name !== DAEMON_LOCK);
   const deleted = await mkdtemp(join(dataDir, DELETED));
   for (const name of [DATABASE, ...names])
     await rename(join(dataDir, name), join(deleted, name)).catch((error) => {
-      // A daemon that has just found the lock held removes its own traces.
+      // A daemon that found the folder locked may have removed its own temporary files meanwhile.
       if (errorCode(error) !== 'ENOENT') throw error;
     });
   await removeDeleted(dataDir);
@@ -80,14 +84,14 @@ export async function deleteDataDir(dataDir: string, releaseLock: () => void): P
   await rmdir(dataDir).catch(() => {});
 }
 
-/** Deletes what a deletion has left that was broken off. */
+/** Deletes the remains of an interrupted deletion. */
 export async function removeDeleted(dataDir: string): Promise<void> {
   const names = await readdir(dataDir).catch(() => []);
   for (const name of names.filter((one) => one.startsWith(DELETED)))
     await rm(join(dataDir, name), { recursive: true, force: true, maxRetries: 3 });
 }
 
-/** The real path of something that need not exist yet. */
+/** The path without links. The last parts need not exist yet. */
 function realPathOf(path: string): string {
   const absolute = resolve(path);
   try {
@@ -100,7 +104,7 @@ function realPathOf(path: string): string {
 
 type Status = Awaited<ReturnType<typeof lstat>>;
 
-/** Sockets and the like have no content, and belong to programs that have ended. */
+/** Whether to copy an entry. Others, such as sockets, have no content and belong to programs that have ended. */
 function isCopied(status: Status): boolean {
   return status.isFile() || status.isDirectory() || status.isSymbolicLink();
 }

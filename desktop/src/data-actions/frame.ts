@@ -2,7 +2,10 @@ import { push } from '../channels/index.ts';
 import type { Page } from '../platform/index.ts';
 import type { Shell } from '../shell.ts';
 
-/** Asks before a step that can't be undone. Only the main process can answer, so no page confirms by itself. */
+/**
+ * Asks the person in a native dialog before a step that can't be undone. Pages can't answer this dialog. Rejects
+ * unless the person agrees.
+ */
 export async function confirmNatively(
   shell: Shell,
   message: string,
@@ -20,7 +23,10 @@ export async function confirmNatively(
   if (answer !== 0) throw new Error('Abgebrochen.');
 }
 
-/** Tells the page that started a data action how it goes. A notice stays visible, a progress line is replaced. */
+/**
+ * Reports the progress of a data action to the page that started it. Notices stay visible, and each progress line
+ * replaces the previous one.
+ */
 export function reportTo(page: Page): { progress: (text: string) => void; notice: (text: string) => void } {
   return {
     progress: (text) => push(page, 'norv:data-progress', text),
@@ -36,12 +42,12 @@ export function handleShowInFolder(shell: Shell): void {
   });
 }
 
-/** How questions name this computer. */
+/** The name of this computer in questions. */
 export function thisDevice(shell: Shell): string {
   return shell.platform.name === 'win32' ? 'diesem PC' : 'diesem Mac';
 }
 
-/** What a command of the tool complained about last, without its mark and without the link to the help. */
+/** The last error line of the command line tool, without its prefix and without the link to the help. */
 export function lastLine(text: string): string {
   const lines = text.split('\n').map((line) => line.trim());
   const last = lines.findLast((line) => line && !line.startsWith('Hilfe: ')) ?? '';

@@ -1,6 +1,7 @@
 /**
- * Resets the installation of this computer, or moves its data to a server. One such action runs at a time. Each begins with
- * a native question, and deletes or puts aside nothing before a copy has been read to its end or taken over by the server.
+ * Resets the installation of this computer, or moves its data to a server. Only one such action runs at a time. Each
+ * begins with a native dialog, and deletes or moves nothing until a copy has been read completely or a server has
+ * applied it.
  */
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -78,7 +79,10 @@ export class DataActions {
     channels.handle('norv:migration-cancel', (_sender, id) => this.#cancel(id));
   }
 
-  /** Removes what a data action has left in which the app was killed, above all a package with the master key. */
+  /**
+   * Removes the remains of a data action during which the app was killed, most importantly a package with the master
+   * key.
+   */
   async #clearUp(): Promise<void> {
     try {
       removePackage(this.#shell);
@@ -141,7 +145,7 @@ export class DataActions {
     return result;
   }
 
-  /** Refuses before the question what would fail after it. */
+  /** Throws before asking the person if the action would fail anyway. */
   async #assertDataShown(): Promise<void> {
     if (this.#shell.platform.name !== 'win32') await this.#data.assertShown();
   }
@@ -229,7 +233,8 @@ export class DataActions {
     try {
       const summary = await fetchSummary(target);
       const localVersion = await localNorvdVersion(this.#shell);
-      // Only what the server itself has against it: the page asks for the code and the confirmation.
+      // Pretend that code and confirmation are given, because the page asks for them later. Only the server's other
+      // objections matter here.
       const checked = preflight(summary, localVersion, { code: 'x', confirmReplace: true });
       return {
         mode: 'upload',
@@ -316,9 +321,9 @@ export class DataActions {
         status: 'blocked',
         reason: `Ein Datenumzug nach ${server.name} ist noch nicht bestätigt — die Verbindung bleibt, die App prüft beim nächsten Öffnen nach.`,
       };
-    // A hidden server can only be told over its relay, and is not.
+    // A hidden server could be told only over its relay, which is not supported.
     const isRevoked = server.route === 'direct' && (await revoke(store, server));
-    // Somebody who used this server before keeps the connection from then.
+    // If the person was already connected to this server before, restore that connection.
     if (server.replaced) {
       store.restoreReplaced(server.id);
       opener.buildMenu();
@@ -342,7 +347,7 @@ function findServer(store: Profile, id: unknown): ProfileRecord | undefined {
   return store.list().find((profile) => profile.id === id && profile.kind === 'server');
 }
 
-/** Takes this device off the server's list. False when the server didn't confirm that. */
+/** Revokes this device on the server. False if the server didn't confirm that. */
 async function revoke(store: Profile, server: ProfileRecord): Promise<boolean> {
   const token = store.token(server);
   if (!token || !server.deviceId) return false;

@@ -1,6 +1,6 @@
 /**
- * The installation of a Mac during a data action. From the stop on, this app holds the lock of the data folder: whatever
- * a daemon wrote there after the export would be lost.
+ * The installation of a Mac during a data action. After stopping the daemon, this app holds the lock of the data
+ * folder, because anything that a daemon wrote after the export would be lost.
  */
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
@@ -19,10 +19,10 @@ import type { Shell } from '../shell.ts';
 import { assertImportable } from './archive.ts';
 import { lastLine } from './frame.ts';
 
-/** Begins the sentence about a daemon that can't be stopped. */
+/** The beginning of the sentence about a daemon that can't be stopped. */
 export const STILL_RUNNING = 'norvd läuft noch (z. B. aus dem Quellcode mit make local). Bitte erst anhalten';
 const PROBE_MS = 800;
-/** A daemon closes its port before it has ended. */
+/** How long to wait for the lock: a daemon closes its port before it ends. */
 const LOCK_MS = 15_000;
 const LOCK_POLL_MS = 200;
 const EXPORT_MS = 30 * 60_000;
@@ -40,7 +40,7 @@ export class LocalData {
     this.dataDir = resolve(shell.settings.dataDir);
   }
 
-  /** Rejects when the window shows the daemon of another data folder, which this app can't stop or export. */
+  /** Rejects if the window shows a daemon with another data folder, which this app can't stop or export. */
   async assertShown(): Promise<void> {
     if (isLockHeld(this.#lockFile()) || !(await this.isRunning())) return;
     throw new Error(
@@ -53,8 +53,8 @@ export class LocalData {
   }
 
   /**
-   * Stops the daemon and its agents' containers, and keeps both from coming back until `release` or `restart`. `advice`
-   * ends the sentence about a daemon that can't be stopped.
+   * Stops the daemon and its agents' containers, and prevents their start until `release` or `restart`. `advice` ends
+   * the sentence about a daemon that can't be stopped.
    */
   async stop(advice = '.'): Promise<void> {
     this.#daemon.isBlocked = true;
@@ -65,7 +65,7 @@ export class LocalData {
     await stopContainers(dockerBin(), await agentContainerIds(dockerBin(), this.#instance()));
   }
 
-  /** Writes everything with the master key into a file, with the command line tool that the app brings along. */
+  /** Writes all data and the master key into a file, with the command line tool that is part of the app. */
   async exportPackage(target: string, signal?: AbortSignal): Promise<void> {
     const { rootDir } = this.#shell.platform.app;
     // The settings of an installed daemon could name another data folder. The tool ignores them in development.
@@ -89,14 +89,14 @@ export class LocalData {
     if (code !== 0) throw new Error(lastLine(err));
   }
 
-  /** Lets daemons have the data folder again. */
+  /** Releases the lock, so that a daemon can use the data folder again. */
   release(): void {
     this.#releaseLock?.();
     this.#releaseLock = null;
     this.#daemon.isBlocked = false;
   }
 
-  /** Brings the installation back after a failure. */
+  /** Starts the installation again after a failure. */
   async restart(): Promise<void> {
     this.release();
     if (!this.#shell.isQuitting) await this.#daemon.restartLocalNorvd().catch(() => {});
@@ -106,7 +106,8 @@ export class LocalData {
     for (const limit = Date.now() + LOCK_MS; isLockHeld(this.#lockFile()); await wait(LOCK_POLL_MS))
       if (Date.now() > limit) break;
     return acquireLock(this.#lockFile(), { held: () => message, contested: message }, (killed) => {
-      // What the next daemon would clear away, if it found the lock of the killed one.
+      // Do the clean-up of a daemon's start here: the next daemon skips it, because it won't find the lock of the
+      // killed one.
       removeOrphanedLocks(join(this.dataDir, '.git'));
       removeTempFoldersOf(killed);
     });
@@ -116,7 +117,7 @@ export class LocalData {
     return join(this.dataDir, DAEMON_LOCK);
   }
 
-  /** As the daemon that the app starts sees its environment. */
+  /** The id of this installation, calculated with the same environment as that of the daemon. */
   #instance(): string {
     return instanceId(this.dataDir, { ...process.env, ...this.#shell.settings.daemonEnvironment });
   }

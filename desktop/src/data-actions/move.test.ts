@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { putDataAside } from './move.ts';
 
-test('data that can’t be put aside stay, but no longer start by themselves', async () => {
+test('if the data can’t be moved aside, the daemon still no longer starts by itself', async () => {
   const home = mkdtempSync(join(tmpdir(), 'norv-aside-'));
   onTestFinished(() => rmSync(home, { recursive: true }));
   const dataDir = join(home, '.norv');

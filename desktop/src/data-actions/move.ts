@@ -1,7 +1,7 @@
 /**
- * Moves the data of this computer to a server: ask the server, stop the daemon here, write a package, check it, upload it,
- * wait until the server has taken it over, and put the local installation aside. Until the server has confirmed, every
- * failure brings the local installation back as it was.
+ * Moves the data of this computer to a server: ask the server, stop the local daemon, write, check and upload a
+ * package, wait until the server has applied it, and move the local installation aside. Until the server has
+ * confirmed the import, every failure starts the local installation again.
  */
 import { createHash, randomBytes } from 'node:crypto';
 import { chmodSync, existsSync, mkdirSync, rmSync } from 'node:fs';
@@ -46,16 +46,19 @@ const VERSION_MS = 4000;
 const SUMMARY_MS = 5000;
 const STATE_MS = 8000;
 
-/** The local installation, as a move needs it. */
+/** The operations on the local installation that a move needs. */
 export interface MovedInstallation {
-  /** Rejects before anything has changed when the app can't move it. */
+  /** Rejects if the app can't move this installation. Called before anything is changed. */
   check(): Promise<void>;
-  /** Rejects when it still runs. */
+  /** Rejects if it is still running afterwards. */
   stop(): Promise<void>;
   writePackage(file: string, signal: AbortSignal): Promise<void>;
-  /** After a failure. Never rejects. */
+  /** Starts it again after a failure. Never rejects. */
   restart(): Promise<void>;
-  /** Never rejects: the data are on the server already, so the hint says what is left to do here. */
+  /**
+   * Moves the installation aside. Never rejects, because the server already has the data: `hint` tells the person
+   * what is left to do on this computer.
+   */
   putAside(): Promise<{ archive: string | null; hint: string | null }>;
 }
 
@@ -68,7 +71,7 @@ export interface MoveParts {
   signal: AbortSignal;
 }
 
-/** Resolves when the connection has its new login and the local installation is put aside. */
+/** Runs the move. Resolves when the connection has its new login and the local installation is moved aside. */
 export async function moveDataToServer(
   parts: MoveParts,
   server: ProfileRecord,
@@ -92,18 +95,19 @@ export async function moveDataToServer(
       if (localHint) report.notice(localHint);
     };
     const upload = await sendPackage(parts, { target, code, onSkipped });
-    // Stored before the wait, so that the next opening settles the import when the app ends now.
+    // Store the token before waiting, so that the next opening of the connection can complete the import if the app
+    // ends now.
     store.setPendingToken(server.id, upload.token, upload.importId);
     report.progress('Server spielt die Daten ein…');
     result = await confirmImport(parts, server, upload);
-    // The app is quitting. The next opening of the connection settles the rest.
+    // If the app is quitting, the next opening of the connection completes the import.
     signal.throwIfAborted();
   } catch (error) {
     await installation.restart();
     throw new Error(localHint ? `${errorText(error)} (${localHint})` : errorText(error));
   }
 
-  // From here on the server has the data, so nothing may bring the local installation back.
+  // The server now has the data, so the local installation must not be started again.
   await adoptImport(store, server).catch((error) => console.warn('[norv-app] Umzug', errorText(error)));
   report.progress('Lokale Installation wird beiseitegelegt…');
   const { archive, hint } = await installation.putAside();
@@ -119,7 +123,7 @@ export async function localNorvdVersion({ settings, platform }: Shell): Promise<
     const { version } = await response.json();
     if (response.ok && typeof version === 'string') return version;
   } catch {
-    // The daemon doesn't run. The app's own is of the same release.
+    // If the daemon isn't running, its version is that of the app, which contains it.
   }
   return platform.app.version;
 }
@@ -132,8 +136,8 @@ export function targetOf(store: Profile, server: ProfileRecord, token: string | 
 type Target = NonNullable<ReturnType<typeof targetOf>>;
 
 /**
- * A folder for nothing but the package, so that no unfinished file of the archiver is left either. Each installation always
- * has the same one: the next start of the app finds it after a kill.
+ * The folder for the package. It contains nothing else, so that removing it also removes temporary files of the
+ * archiver. Its path is always the same for an installation, so that the next start finds it if the app was killed.
  */
 function packageFolder({ settings }: Shell): string {
   const installation = createHash('sha256').update(settings.dataDir).digest('hex').slice(0, 12);
@@ -144,7 +148,7 @@ export function removePackage(shell: Shell): void {
   rmSync(packageFolder(shell), { recursive: true, force: true, maxRetries: 3 });
 }
 
-/** Writes, checks and uploads the package, which is gone afterwards in any case: it holds the master key. */
+/** Writes, checks and uploads the package. Always deletes it afterwards, because it contains the master key. */
 async function sendPackage(
   { shell, installation, report, signal }: MoveParts,
   options: { target: Target; code: string | null; onSkipped: (links: SkippedLink[]) => void },
@@ -179,14 +183,14 @@ async function sendPackage(
   }
 }
 
-/** Rejects when the server has refused the data, or doesn't say in time what has become of them. */
+/** Waits for the result. Rejects if the server refused the data, or doesn't report a result in time. */
 async function confirmImport(
   { store }: MoveParts,
   server: ProfileRecord,
   upload: { token: string; importId: string; unpackedBytes: number },
 ): Promise<ImportResult> {
   const { token, importId, unpackedBytes } = upload;
-  // The new login is valid once the data are there. After a failure only the old one is.
+  // The new login is valid after a successful import, and the old one after a failure. So try both.
   const summaries = [token, store.token(server)].flatMap((login): SummarySource[] => {
     const target = targetOf(store, server, login);
     return target ? [(): Promise<DataSummary> => fetchSummary(target, SUMMARY_MS)] : [];
@@ -238,7 +242,10 @@ export function macInstallation(
   };
 }
 
-/** Data that can't be moved stay where they are. Their service file goes in any case. Never rejects. */
+/**
+ * Moves the data aside, and removes the file that starts the daemon. Data that can't be moved stay where they are.
+ * Never rejects.
+ */
 export async function putDataAside(
   dataDir: string,
   stashDir: string,
@@ -256,7 +263,10 @@ export async function putDataAside(
   return { archive, hint };
 }
 
-/** Otherwise the Mac starts the old daemon at the next login, and every routine runs twice. */
+/**
+ * Moves the launch agent's file away. Otherwise the Mac would start the old daemon at the next login, and every
+ * routine would run twice.
+ */
 async function retire(plist: string, folder: string | null, stamp: string): Promise<void> {
   const beside = `${plist}.${stamp}`;
   await movePath(plist, folder ? join(folder, basename(plist)) : beside)
@@ -264,7 +274,7 @@ async function retire(plist: string, folder: string | null, stamp: string): Prom
     .catch((error) => console.warn('[norv-app] Umzug', errorText(error)));
 }
 
-/** The installation of a PC. Its data stay in the distribution. */
+/** The operations for a PC, whose data stay in the WSL distribution. */
 export function windowsInstallation(
   isRunning: () => Promise<boolean>,
   wsl: WslOptions = {},

@@ -1,6 +1,7 @@
 /**
- * Deletes the installation of this computer. Before anything goes, a package with the master key lies in a folder outside
- * the data, and was read to its end. Earlier backups are in no package and are moved beside it.
+ * Deletes the installation of this computer. Before anything is deleted, a package with the master key is stored in a
+ * folder outside the data and read completely. Packages don't contain earlier backups, so these are moved beside the
+ * package.
  */
 import { chmodSync, existsSync, mkdirSync, statSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
@@ -23,7 +24,7 @@ interface ResetOptions {
   archiveDir: string;
   now?: Date;
   verify?: typeof verifyArchive;
-  /** Rejects unless the person accepts that these links won't come back. */
+  /** Rejects unless the person accepts that these links can't be restored. */
   confirmSkipped: (links: SkippedLink[]) => Promise<void>;
   log: (line: string) => void;
 }
@@ -37,19 +38,19 @@ export interface Reset {
 export interface MacResetOptions extends ResetOptions {
   dataDir: string;
   home: string;
-  /** Rejects when a daemon still runs. Afterwards this process holds the folder's lock. */
+  /** Stops the daemon. Rejects if it is still running. Afterwards this process holds the folder's lock. */
   stopNorvd: () => Promise<void>;
   releaseLock: () => void;
   exportPackage: (target: string) => Promise<void>;
-  /** The file with which the Mac starts the daemon by itself. */
+  /** The launch agent file with which the Mac starts the daemon; null if there is none. */
   launchdPlist: string | null;
   removeAgentContainers: () => Promise<void>;
 }
 
-/** What no package holds, by its names of today and earlier. */
+/** Folders that packages don't contain, with their current and earlier names. */
 const KEPT_FOLDERS = ['backups', 'archive', 'archiv'];
 
-/** The caller brings the daemon back when this rejects. */
+/** Deletes the installation of a Mac. If this rejects, the caller has to start the daemon again. */
 export async function resetLocalMac(options: MacResetOptions): Promise<Reset> {
   const { home, log, launchdPlist, verify = verifyArchive } = options;
   const [dataDir, archiveDir] = [resolve(options.dataDir), resolve(options.archiveDir)];
@@ -103,12 +104,12 @@ export async function resetLocalMac(options: MacResetOptions): Promise<Reset> {
 export interface WindowsResetOptions extends ResetOptions {
   run?: RunCommand;
   distro?: string;
-  /** Ends with the app. */
+  /** Aborted when the app quits. */
   signal?: AbortSignal;
   exists?: (path: string) => boolean;
 }
 
-/** The same in the WSL distribution. Starts the daemon again when it fails before the deletion. */
+/** Deletes the installation in the WSL distribution. If it fails before the deletion, starts the daemon again. */
 export async function resetLocalWindows(options: WindowsResetOptions): Promise<Reset> {
   const { archiveDir, log, exists = existsSync, verify = verifyArchive } = options;
   const inWsl = (args: string[], timeoutMs = EXPORT_MS) => runInWsl(args, timeoutMs, options);
@@ -135,7 +136,7 @@ export async function resetLocalWindows(options: WindowsResetOptions): Promise<R
     if (skippedLinks.length > 0) await options.confirmSkipped(skippedLinks);
     for (const name of KEPT_FOLDERS) {
       const kept = join(archiveDir, `norv-${stamp}-${name}`);
-      // The target is an argument, because its path could contain anything.
+      // Pass the target as an argument, because its path could contain characters that the shell interprets.
       const script = `[ ! -d ${WSL_DATA_DIR}/${name} ] || { mv ${WSL_DATA_DIR}/${name} "$1" && echo moved; }`;
       const moved = await inWsl(['/bin/sh', '-c', script, 'sh', windowsToWslPath(kept)]);
       if (moved.code !== 0)

@@ -1,4 +1,7 @@
-/** The installation of a PC, which lives in a WSL distribution. Its command line tool does everything there. */
+/**
+ * Access to the installation of a PC, which runs in a WSL distribution. Its command line tool performs all actions
+ * there.
+ */
 import { type CommandResult, runCommand } from '../children/run-command.ts';
 
 /** The distribution that the installer sets up. */
@@ -33,7 +36,7 @@ export function wslArgs(distro: string, [command = '', ...args]: readonly string
   return ['-d', distro, '-u', 'root', '-e', command === 'norvd' ? '/usr/local/bin/norvd' : command, ...args];
 }
 
-/** The path under which the distribution finds a file of Windows. */
+/** Converts a Windows path to the path of the same file in the distribution. */
 export function windowsToWslPath(path: string): string {
   const [, drive, rest] = /^([A-Za-z]):[\\/](.*)$/s.exec(path) ?? [];
   if (drive === undefined || rest === undefined) throw new Error(`Kein Windows-Pfad: ${path}`);

@@ -1,7 +1,7 @@
 /**
- * Everything that the desktop app needs of the system around it. `electron/` translates this to Electron, and the tests
- * have a second implementation over Chromium. An implementation only translates: which window opens, who may call a
- * channel and what a page may do is decided outside, so that every decision is tested.
+ * The interface between the desktop app and the system. `electron/` implements it with Electron, and the tests with
+ * Chromium. An implementation only translates calls. All decisions, such as which window opens, who may call a
+ * channel and what a page may do, are made outside it, so that they can be tested.
  */
 export interface Platform {
   readonly name: PlatformName;
@@ -22,21 +22,21 @@ export interface Platform {
 
 export type PlatformName = 'darwin' | 'win32' | 'linux';
 
-/** The process and its place on this computer. */
+/** The app's process and its folders on this computer. */
 export interface AppHost {
   /** Whether this is an installed app; otherwise it is a development build. */
   readonly packaged: boolean;
   readonly version: string;
   /** The folder of the installation: `server/dist`, `web/dist` and, in a release, `runtime/` lie in it. */
   readonly rootDir: string;
-  /** The folder with what the build made for the app itself: bridge script, start page and icon. */
+  /** The folder with the app's own built files: bridge script, start page and icon. */
   readonly filesDir: string;
   /** The folder for the data of all apps, in which each app has one of its own. */
   readonly appDataDir: string;
   /** The person's folder for documents, which may lie on another disk than the home folder. */
   readonly documentsDir: string;
   userDataDir(): string;
-  /** Only before anything has read the folder. */
+  /** Call this before anything reads the folder. */
   setUserDataDir(path: string): void;
   setName(name: string): void;
   /** The arguments that the process was started with. */
@@ -84,7 +84,7 @@ export interface WindowOptions {
   backgroundColor?: string;
   /** Shows the window as soon as it has something to draw. Without it the window shows at once. */
   showWhenReady?: boolean;
-  /** Where the Mac's window controls lie in a window without a title bar. Ignored elsewhere. */
+  /** The position of the Mac's window controls in a window without a title bar. Ignored on other systems. */
   insetControls?: { x: number; y: number };
   hideMenuBar?: boolean;
   /** The script that gives the page its bridge. Without it the page has none. */
@@ -112,7 +112,7 @@ export interface AppWindow {
   /** Closes without asking the page. */
   destroy(): void;
   setBounds(bounds: Rectangle): void;
-  /** With true, clicks go to whatever lies below; the page still sees the pointer move. */
+  /** If true, clicks go to the windows below, but the page still gets the pointer's movements. */
   ignoreMouse(ignore: boolean): void;
   onClosed(listener: () => void): void;
   onFullScreenChange(listener: () => void): void;
@@ -125,7 +125,7 @@ export interface Rectangle {
   height: number;
 }
 
-/** What a window shows. There is one object per page, so pages are compared with `===`. */
+/** The page in a window. There is one object per page, so pages can be compared with `===`. */
 export interface Page {
   isDestroyed(): boolean;
   isLoading(): boolean;
@@ -224,11 +224,11 @@ export interface Sender {
   readonly address: string;
 }
 
-/** The sender is null when its frame is gone already. */
+/** Receives messages from pages. The sender is null if its frame no longer exists. */
 export interface ChannelHost {
   /** The page waits for the answer. A rejection reaches it with the platform's prefix before the message. */
   onRequest(channel: string, handler: (sender: Sender | null, args: unknown[]) => Promise<unknown>): void;
-  /** The page stands still until the answer. */
+  /** The page is blocked until it has the answer. */
   onSynchronous(channel: string, handler: (sender: Sender | null, args: unknown[]) => unknown): void;
   onMessage(channel: string, handler: (sender: Sender | null, args: unknown[]) => void): void;
 }
@@ -271,7 +271,7 @@ export interface FolderQuestion {
 
 /** Keyboard shortcuts that work in every program, in Electron's notation. */
 export interface Shortcuts {
-  /** False when another program has the shortcut, or when it is none. */
+  /** Registers a shortcut. False if another program uses it, or if it is invalid. */
   register(shortcut: string, action: () => void): boolean;
   release(shortcut: string): void;
 }
@@ -285,7 +285,7 @@ export interface Power {
 
 export interface Clipboard {
   writeText(text: string): Promise<void>;
-  /** False when the bytes are no picture. */
+  /** Writes a picture to the clipboard. False if the bytes are not a valid picture. */
   writePng(bytes: Uint8Array): Promise<boolean>;
 }
 
@@ -298,7 +298,7 @@ export interface KeyStore {
 
 export interface SystemServices {
   prefersDark(): boolean;
-  /** Opens an address in the system's browser or mail program. Check its scheme before. */
+  /** Opens an address in the system's browser or mail program. Check its scheme before calling this. */
   openOutside(address: string): void;
   openFolder(path: string): void;
   showInFolder(path: string): void;
@@ -328,7 +328,7 @@ export type UpdateEvent =
   | { type: 'progress'; percent: number }
   | { type: 'error'; error: Error };
 
-/** Actions and submenus that the platform brings along, with its own texts and shortcuts. */
+/** Actions and submenus that the platform provides, with its own texts and shortcuts. */
 export type MenuRole =
   | 'appMenu'
   | 'fileMenu'

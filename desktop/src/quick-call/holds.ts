@@ -1,11 +1,11 @@
 import type { Page } from '../platform/index.ts';
 
-/** A call in a window, or the enrolment and tests in the settings. */
+/** The reason for a hold: a call in a window, or recordings and tests in the settings. */
 export type HoldKey = 'call' | 'settings';
 
 /**
- * The pages that need the microphone for themselves, so that the wake word must not interrupt them. A page that is left,
- * crashes or closes loses its holds: it could never release them itself.
+ * The pages that need the microphone exclusively, so that the wake word must not interrupt them. When a page is left,
+ * crashes or closes, its holds are released, because it can no longer do that itself.
  */
 export class ListeningHolds {
   readonly #onChange: () => void;

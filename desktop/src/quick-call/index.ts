@@ -1,7 +1,7 @@
 /**
- * The quick call: a shortcut that works in every program, or the spoken wake word, brings an agent into a corner of the
- * screen. The panel is a second window, which floats over everything. Its page is loaded as soon as the main window
- * shows a connection, so that a call only has to show it. The page itself listens, talks and draws.
+ * The quick call: a shortcut that works in every program, or the spoken wake word, shows an agent in a corner of the
+ * screen. The panel is a second window, which floats over all others. Its page is loaded as soon as the main window
+ * shows a connection, so that it can be shown at once. The page itself listens, talks and draws.
  */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -19,7 +19,7 @@ import { modelBytes } from './model.ts';
 import { clampSeconds, cleanWakeword, readSettings, type StoredSettings, writeSettings } from './settings.ts';
 
 export interface PanelOptions {
-  /** Under which the last agent is remembered. */
+  /** The key under which the last agent is stored. */
   connectionId: () => string;
   /** Resolves to the main window once it shows something, and creates it when there is none. */
   openMain: () => Promise<AppWindow>;
@@ -29,18 +29,18 @@ type OpenedBy = 'shortcut' | 'wakeword';
 
 const WIDTH = 380;
 const HEIGHT = 620;
-/** To the edges of the free area of the display. */
+/** The distance to the edges of the display's free area, in pixels. */
 const MARGIN = 8;
 /** How long the page may take for its closing animation. */
 const CLOSE_MS = 900;
-/** What the panel may show in the main window. */
+/** The routes that the panel may open in the main window. */
 const MAIN_ROUTE = /^\/(chats|call)\/[\w.-]{1,80}$/;
 const AGENT_ID_MAX = 80;
 const RECORDINGS_MAX = 5;
 const WAV_HEADER_BYTES = 44;
 const WAV_MAX_BYTES = 2_000_000;
 
-/** The system owns the obvious ones and doesn't report them as taken. */
+/** Shortcuts to suggest on a Mac. The system uses the obvious ones itself, but doesn't report them as taken. */
 const FREE_ON_MAC = [
   'Alt+Space',
   'Control+Alt+Space',
@@ -63,10 +63,10 @@ export class QuickCallPanel implements QuickCall {
   #window: AppWindow | null = null;
   /** Null while no connection is shown. */
   #origin: string | null = null;
-  /** The address that the panel shows or loads. */
+  /** The address that the panel shows or is loading. */
   #address: string | null = null;
   #loading: Promise<void> = Promise.resolve();
-  /** A new object for each time that the panel is open, so that a late timer doesn't close the next one. */
+  /** Identifies each time that the panel is opened, so that a late timer doesn't close it the next time. */
   #opened: object | null = null;
   #isOpening = false;
   /** The window of this app that gets the focus back. */
@@ -115,7 +115,7 @@ export class QuickCallPanel implements QuickCall {
   #handleChannels(): void {
     const { channels, settings, platform } = this.#shell;
     channels.handle('norv:quick-call-settings', ({ page }) =>
-      // The panel only reads: looking for a free shortcut registers each one for a moment.
+      // Only the main window gets a suggestion: searching for a free shortcut registers each candidate for a moment.
       page === this.#shell.mainPage() && !this.#isShortcutActive()
         ? { ...this.#publicSettings(), suggestion: this.#freeShortcut(this.#settings.shortcut) }
         : this.#publicSettings(),
@@ -164,7 +164,7 @@ export class QuickCallPanel implements QuickCall {
   #update(changes: Record<string, unknown>): QuickCallSettings {
     const settings = this.#settings;
     const { shortcut, agent, corner, followUpSeconds, wakeword } = changes;
-    // One that another program had may be free by now.
+    // Try the same shortcut again if it isn't active, because another program may have released it.
     const isNew = shortcut !== settings.shortcut || !this.#isShortcutActive();
     const failure = typeof shortcut === 'string' && isNew ? this.#changeShortcut(shortcut) : {};
     if (typeof agent === 'string' && agent) settings.agent = agent.slice(0, AGENT_ID_MAX);
@@ -180,7 +180,7 @@ export class QuickCallPanel implements QuickCall {
     return { ...this.#publicSettings(), ...failure };
   }
 
-  /** Returns what the answer says about a shortcut that can't be used. The one from before then works on. */
+  /** Changes the shortcut. If the new one can't be used, keeps the previous one and returns an error for the answer. */
   #changeShortcut(wished: string): Pick<QuickCallSettings, 'error' | 'suggestion'> {
     const shortcut = wished.trim();
     if (this.#register(shortcut)) {
@@ -198,7 +198,9 @@ export class QuickCallPanel implements QuickCall {
     return this.#shortcut !== null && this.#shortcut === this.#settings.shortcut;
   }
 
-  /** Replaces the shortcut that works. An empty one is none. Returns false when the system refuses it. */
+  /**
+   * Replaces the registered shortcut. An empty text only removes it. Returns false if the system refuses the new one.
+   */
   #register(shortcut: string): boolean {
     const { shortcuts } = this.#shell.platform;
     if (this.#shortcut) shortcuts.release(this.#shortcut);
@@ -220,7 +222,7 @@ export class QuickCallPanel implements QuickCall {
     return null;
   }
 
-  /** Why the panel doesn't listen for the wake word; null when it may. */
+  /** The reason why the panel doesn't listen for the wake word; null if it may listen. */
   #pauseReason(): string | null {
     if (this.#holds.has('call')) return 'Anruf läuft';
     if (this.#holds.has('settings')) return 'Einsprechen oder Test läuft';
@@ -229,7 +231,7 @@ export class QuickCallPanel implements QuickCall {
     return pauseOnBattery && this.#shell.platform.power.isOnBattery() ? 'auf Akku' : null;
   }
 
-  /** The page begins and ends its listening by this. */
+  /** Sends the state to the panel, which starts or stops listening accordingly. */
   #tellPanel(): void {
     push(this.page(), 'norv:quick-call-state', this.#publicSettings());
   }
@@ -275,7 +277,7 @@ export class QuickCallPanel implements QuickCall {
     this.#previous = focused === window ? null : focused;
     this.#opened = {};
     if (via === 'wakeword') {
-      // The person may be typing in another program.
+      // Don't take the focus, because the person may be typing in another program.
       window.showInactive();
     } else {
       window.show();
@@ -296,7 +298,7 @@ export class QuickCallPanel implements QuickCall {
     if (hadFocus && previous && !previous.isDestroyed() && previous.isVisible()) previous.focus();
   }
 
-  /** Resolves when the panel's page is there, or can't be loaded. */
+  /** Loads the panel's page. Resolves when it is loaded or can't be loaded. */
   #load(): Promise<void> {
     const window = this.#window ?? this.#createWindow();
     const address = `${this.#origin}/#/quick-call`;
@@ -304,7 +306,7 @@ export class QuickCallPanel implements QuickCall {
     this.#address = address;
     this.#loading = window.page.load(address).catch((error) => {
       console.warn('[norv-app] Zuruf laden', errorText(error));
-      // The next call tries again.
+      // Clear the address, so that the next call tries again.
       if (this.#address === address) this.#address = null;
     });
     return this.#loading;
@@ -321,7 +323,7 @@ export class QuickCallPanel implements QuickCall {
     const { page } = window;
     this.#window = window;
     if (this.#shell.settings.isDevelopment) forwardCallLogs(window);
-    // Until the page says that the pointer is over something visible.
+    // Let clicks through until the page reports that the pointer is over something visible.
     window.ignoreMouse(true);
     page.onNavigate(
       ({ address, isMainFrame }) =>

@@ -20,10 +20,10 @@ const NAME = 'vosk-model-small-de-0.15';
 const DOWNLOAD_MS = 5 * 60_000;
 const TAR_MS = 120_000;
 
-/** The builds that run, by folder. All callers share them. */
+/** The running builds by folder. All callers share them. */
 const builds = new Map<string, Promise<void>>();
 
-/** Resolves to the path of the archive, which is built first when it doesn't exist. */
+/** Resolves to the path of the archive, and builds it first if it doesn't exist. */
 export async function ensureModel(folder: string, source = PUBLISHED): Promise<string> {
   const archive = join(folder, 'model.tar.gz');
   if (existsSync(archive)) return archive;
@@ -40,7 +40,7 @@ export async function modelBytes(folder: string, source?: ModelSource): Promise<
 async function build(folder: string, archive: string, { url, sha256 }: ModelSource): Promise<void> {
   if (isPlaceholder(url) || isPlaceholder(sha256))
     throw new Error('Für das Sprachmodell ist noch keine Adresse mit Prüfsumme eingetragen.');
-  // Two apps with the same folder don't unpack into each other's files.
+  // Each process has its own work folder, because two apps may share the model folder.
   const work = join(folder, `tmp-${process.pid}`);
   try {
     await rm(work, { recursive: true, force: true });
@@ -74,10 +74,10 @@ async function download(url: string): Promise<Buffer> {
 
 /** The archiver of macOS and Windows, which also reads ZIP archives. */
 async function tar(args: readonly string[]): Promise<void> {
-  // On Windows another one may come first on the search path.
+  // On Windows, another `tar` may come first on the search path.
   const program =
     process.platform === 'win32' ? join(process.env.SystemRoot || 'C:\\Windows', 'System32/tar.exe') : 'tar';
-  // Without the variable, the one of macOS adds files with metadata.
+  // Without this variable, the `tar` of macOS adds files with metadata.
   const env = { ...process.env, COPYFILE_DISABLE: '1' };
   const { code, err } = await runCommand(program, args, { timeoutMs: TAR_MS, env });
   if (code !== 0) throw new Error(err.trim());

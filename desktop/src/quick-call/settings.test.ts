@@ -15,7 +15,7 @@ test.each([
   expect(clampSeconds(given, 8)).toBe(expected);
 });
 
-test('one bad template drops the whole list', () => {
+test('one invalid template makes the whole list invalid', () => {
   const frame = Array(24).fill(0.5);
   const template = Array(20).fill(frame);
   expect(cleanWakeword({ templates: [template, template], confirm: false })).toEqual({

@@ -1,4 +1,7 @@
-/** The quick call's stored settings. They hold the person's enrolment of the wake word, which never leaves this computer. */
+/**
+ * The quick call's stored settings. They contain the person's recordings of the wake word, which never leave this
+ * computer.
+ */
 import { readFileSync } from 'node:fs';
 import { replaceDurably } from '@norv/server/base/durable-file';
 import type { QuickCallSettings, WakewordSettings } from '@norv/shared/desktop-bridge';
@@ -8,7 +11,7 @@ import type { PlatformName } from '../platform/index.ts';
 
 export interface StoredSettings
   extends Pick<QuickCallSettings, 'shortcut' | 'agent' | 'corner' | 'followUpSeconds'> {
-  /** By connection, because agents' ids are valid per server. */
+  /** The last agent by connection, because agents' ids are only unique per server. */
   lastAgentIds: Record<string, string>;
   wakeword: Required<WakewordSettings>;
 }
@@ -27,13 +30,13 @@ const NO_WAKEWORD: Required<WakewordSettings> = {
   confirm: true,
 };
 
-/** A missing or damaged file gives the defaults, and so does each member that is not valid. */
+/** Reads the settings. A missing or damaged file and invalid fields give the defaults. */
 export function readSettings(file: string, platform: PlatformName): StoredSettings {
   const { shortcut, agent, corner, followUpSeconds, lastAgentIds, wakeword } = fields(
     parseJson(readText(file)),
   );
   return {
-    // On Windows, the shorter one opens the window's menu.
+    // On Windows, Alt+Space opens the window's menu.
     shortcut:
       typeof shortcut === 'string' ? shortcut : platform === 'darwin' ? 'Alt+Space' : 'Control+Alt+Space',
     agent: typeof agent === 'string' && agent ? agent : 'last',
@@ -48,7 +51,7 @@ export function readSettings(file: string, platform: PlatformName): StoredSettin
   };
 }
 
-/** A failure is only logged: the settings in memory hold until the app quits. */
+/** Writes the settings. A failure is only logged, and the settings in memory remain valid until the app quits. */
 export function writeSettings(file: string, settings: StoredSettings): void {
   try {
     replaceDurably(file, `${file}.new`, JSON.stringify(settings, null, 2));
@@ -62,7 +65,7 @@ export function clampSeconds(value: unknown, fallback: number): number {
   return Number.isFinite(seconds) ? Math.min(60, Math.max(3, Math.round(seconds))) : fallback;
 }
 
-/** Keeps the valid members. One bad template drops all, so that the stored ones stay. */
+/** Keeps the valid fields. If one template is invalid, drops them all, so that the stored ones are kept. */
 export function cleanWakeword(value: unknown): Partial<WakewordSettings> {
   const { enabled, sensitivity, templates, pauseOnBattery, confirm } = fields(value);
   return {
@@ -88,7 +91,7 @@ function isTemplate(value: unknown): boolean {
 }
 
 function isFrameValue(value: unknown): boolean {
-  // `NaN` is not smaller than anything.
+  // This comparison is also false for `NaN`.
   return typeof value === 'number' && Math.abs(value) < FRAME_VALUE_MAX;
 }
 

@@ -7,10 +7,10 @@ import type { Page } from '../platform/index.ts';
 import { profileKind } from '../services.ts';
 import type { Shell } from '../shell.ts';
 
-/** The main process's side of the start page, and the interface's way back to it. */
+/** Handles the channels of the start page, and the interface's request to return to it. */
 export class StartPage {
   readonly #opener: Opener;
-  /** The connection that the page's last step opens. */
+  /** The connection that was made on the page, and that its last step opens. */
   #done: ProfileRecord | null = null;
 
   constructor(shell: Shell, opener: Opener, profiles: () => Profile, daemon: LocalNorvd) {
@@ -40,7 +40,7 @@ export class StartPage {
     channels.handle('norv:start-open', async () => {
       const done = this.#done;
       this.#done = null;
-      // The window shows its own progress, so the page doesn't wait for the end.
+      // Don't wait for the opening, because the window shows its own progress.
       void (done ? opener.openProfile(done) : opener.openActive());
     });
     channels.handle('norv:connection-switch', () => void opener.showStart());
@@ -57,7 +57,7 @@ export class StartPage {
     });
   }
 
-  /** A connection was made on the start page. The page shows that, and opens it when the person asks. */
+  /** Call when a connection was made on the start page. The page shows that, and opens it on a click. */
   finish(page: Page, profile: ProfileRecord): void {
     if (page.isDestroyed()) {
       void this.#opener.openProfile(profile);
@@ -68,7 +68,7 @@ export class StartPage {
   }
 }
 
-/** False when the connections can't be read: the page then begins with its welcome. */
+/** Whether there are connections. False if they can't be read, so that the page begins with its first step. */
 function hasProfiles(profiles: () => Profile): boolean {
   try {
     return profiles().list().length > 0;

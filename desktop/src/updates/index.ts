@@ -9,15 +9,15 @@ const INTERVAL_MS = 4 * 60 * 60_000;
 const ERROR_MAX = 300;
 
 /**
- * Keeps the app current. An update is downloaded in the background and installed when the app quits, or earlier when
- * the person asks for it in the interface. A release server that can't be reached is no error that people see.
+ * Keeps the app up to date. An update is downloaded in the background and installed when the app quits, or earlier if
+ * the person asks for it in the interface. Errors of the release server are not shown to people.
  */
 export class Updates {
   readonly #shell: Shell;
   #state: AppUpdateState = { state: 'none', version: null, percent: null, error: null };
   #updater: Promise<Updater> | null = null;
   #hasChecked = false;
-  /** Whether a page shows the state. No system notification is needed then. */
+  /** Whether a page shows the state, so that no system notification is needed. */
   #isWatched = false;
 
   constructor(shell: Shell) {
@@ -35,14 +35,14 @@ export class Updates {
     shell.channels.handle('norv:update-install', () => this.#install());
   }
 
-  /** Checks at once, every four hours, and when the computer wakes. */
+  /** Starts the checks: at once, every four hours, and when the computer wakes up. */
   watch(): void {
     void this.check(false);
     setInterval(() => void this.check(true), INTERVAL_MS).unref();
     this.#shell.platform.power.onWake(() => void this.check(true));
   }
 
-  /** Never rejects. Without `now`, only the first call of the app's run checks. */
+  /** Checks for an update. Never rejects. Without `now`, only the first call since the app's start does anything. */
   async check(now: boolean): Promise<void> {
     if (!this.#shell.platform.app.packaged || (!now && this.#hasChecked)) return;
     this.#hasChecked = true;
@@ -96,7 +96,7 @@ export class Updates {
     );
   }
 
-  /** Only a known update can fail for the person; everything else is no news. */
+  /** Handles an error. It is shown only if an update is already known; others are only logged. */
   #fail(error: unknown): void {
     const message = errorText(error);
     console.warn('[norv-app] Update-Prüfung', message);

@@ -8,7 +8,7 @@ import { Profile } from '../connection/profiles.ts';
 import type { Question } from '../platform/index.ts';
 import { resolvePendingImport } from './pending-import.ts';
 
-/** A server that knows one token, and tells about its last import. */
+/** Starts a server that accepts one token and reports its last import. */
 async function startServer(validToken: string, lastImport: object): Promise<string> {
   const server = createServer(({ headers }, response) => {
     const isKnown = headers.authorization === `Bearer ${validToken}`;

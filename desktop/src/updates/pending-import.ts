@@ -6,9 +6,9 @@ import type { Shell } from '../shell.ts';
 const SUMMARY_MS = 5000;
 
 /**
- * Settles a data move whose end the app hasn't seen. The import brings a new token, which is valid only once the server
- * has applied it. While the server's answer is open, everything stays as it is, and the next opening asks again.
- * Returns the connection as it is stored afterwards, and never rejects.
+ * Completes a data move during which the app was closed. The import gives the device a new token, which is valid only
+ * once the server has applied it. If the server doesn't report a result yet, nothing changes, and the next opening
+ * asks again. Returns the connection as it is stored afterwards. Never rejects.
  */
 export async function resolvePendingImport(
   shell: Pick<Shell, 'ask'>,
@@ -45,7 +45,7 @@ async function settle(shell: Pick<Shell, 'ask'>, store: Profile, profile: Profil
   }
   if (result.state !== 'done') return;
   await adoptImport(store, profile);
-  // The app ended before it could put the local installation aside.
+  // The app ended before it could move the local installation aside.
   const local = store.list().find(({ kind }) => kind === 'local');
   if (!local || store.pendingToken(profile)) return;
   void shell.ask({

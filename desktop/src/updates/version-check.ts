@@ -6,8 +6,8 @@ import type { Shell } from '../shell.ts';
 import type { Updates } from './index.ts';
 
 /**
- * Compares the app with the server that is being opened, and says which side needs an update. The connection opens in
- * any case.
+ * Compares the versions of the app and of the server that is being opened, and tells the person which one needs an
+ * update. The connection opens in any case.
  */
 export function checkVersion(
   shell: Shell,
@@ -24,7 +24,7 @@ export function checkVersion(
   void shell.ask(question);
 }
 
-/** Null when app and server fit. */
+/** The question for the person; null if the versions are compatible. */
 export function versionQuestion(app: VersionInfo, server: VersionInfo): Question | null {
   const gap = versionGap(app, server);
   if (!gap) return null;
@@ -46,7 +46,7 @@ export function versionQuestion(app: VersionInfo, server: VersionInfo): Question
   };
 }
 
-/** By the kind of the gap and the side that is older. */
+/** The texts by the kind of difference and by the side that is older. */
 const MESSAGES = {
   api: {
     app: 'App aktualisieren — sie passt nicht mehr zu norvd',

@@ -6,12 +6,12 @@ import type { Shell } from '../shell.ts';
 /** `pass` leaves a key to menu and page. The other decisions withhold it from both. */
 export type KeyDecision = 'pass' | 'withhold' | 'paste' | 'send';
 
-/** The live view needs these itself, to know which keys are held. */
+/** Keys that are passed to the live view, which has to know which modifiers are held. */
 const MODIFIERS = ['Meta', 'Control', 'Shift', 'Alt', 'AltGraph', 'CapsLock'];
-/** Quit, hide and minimise stay with the app. */
+/** The letters of the Mac's shortcuts for quit, hide and minimise, which always apply to the app. */
 const MAC_APP_KEYS = ['q', 'h', 'm'];
 
-/** What happens with a key while an agent's computer has the focus: its shortcuts go to the agent's desktop. */
+/** Decides what happens to a key while an agent's computer has the focus. Shortcuts are sent to the agent's desktop. */
 export function decideKey(input: KeyInput, platform: PlatformName): KeyDecision {
   const isMac = platform === 'darwin';
   const isShortcut = isMac ? input.meta && !input.control : input.control && !input.meta && !input.alt;

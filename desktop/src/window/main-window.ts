@@ -4,14 +4,14 @@ import { captureKeys } from './key-capture.ts';
 import type { PageRules } from './page-rules.ts';
 import { insetTitleBar } from './title-bar.ts';
 
-/** How the interface's pages are shown, in the main window and in others. */
+/** Options for all windows that show the interface's pages. */
 export function mainPageOptions(
   shell: Shell,
 ): Pick<WindowOptions, 'bridgeScript' | 'spellcheck' | 'pdfViewer'> {
   return { bridgeScript: shell.file('bridge.js'), spellcheck: true, pdfViewer: true };
 }
 
-/** Creates the main window. It shows nothing yet. */
+/** Creates the main window, without loading a page. */
 export function buildMainWindow(shell: Shell, rules: PageRules): AppWindow {
   const { platform, settings } = shell;
   const window = platform.windows.create({
@@ -23,7 +23,7 @@ export function buildMainWindow(shell: Shell, rules: PageRules): AppWindow {
     title: settings.appName,
     icon: shell.file('icon.png'),
     showWhenReady: true,
-    // The interface's own colours behind its surfaces, so that nothing flashes.
+    // The background colours of the interface, so that the window doesn't flash while it loads.
     backgroundColor: platform.system.prefersDark() ? '#050505' : '#ececec',
     insetControls: { x: 18, y: 13 },
   });
@@ -34,7 +34,7 @@ export function buildMainWindow(shell: Shell, rules: PageRules): AppWindow {
   if (settings.isDevelopment) forwardCallLogs(window);
   window.onClosed(() => {
     if (shell.mainWindow === window) shell.mainWindow = null;
-    // The hidden panel would keep the app alive. On a Mac the app stays open anyway.
+    // The hidden panel would prevent the app from quitting. On a Mac, the app stays open without windows anyway.
     if (platform.name !== 'darwin') shell.quickCall?.destroy();
   });
   return window;

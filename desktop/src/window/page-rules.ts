@@ -20,10 +20,10 @@ import {
 
 const SIGN_IN_WINDOW: WindowOptions = { width: 520, height: 720, hideMenuBar: true, title: 'Anmelden' };
 const APP_WINDOW: WindowOptions = { width: 1100, height: 800 };
-/** The return page of a provider often can't close itself. People have this long to read it. */
+/** How long a provider's return page is shown before its window is closed, because it often can't close itself. */
 const RETURN_PAGE_MS = 1200;
 
-/** Applies the rules of `rules.ts` to the app's windows, and keeps the open sign-in windows. */
+/** Applies the rules of `rules.ts` to the app's windows, and keeps track of open sign-in windows. */
 export class PageRules {
   readonly #shell: Shell;
   readonly #signInWindows = new Set<AppWindow>();
@@ -127,7 +127,7 @@ export class PageRules {
       case 'app with bridge':
         return { ...APP_WINDOW, ...mainPageOptions(this.#shell), icon: this.#shell.file('icon.png') };
       case 'app without bridge':
-        // These windows show people's files, among them PDFs.
+        // These windows also show files, including PDFs.
         return { ...APP_WINDOW, pdfViewer: true, icon: this.#shell.file('icon.png') };
       case 'outside':
         this.#shell.platform.system.openOutside(address);
@@ -137,7 +137,7 @@ export class PageRules {
     }
   }
 
-  /** Returns whether the page may go there. */
+  /** Applies the decision, and returns whether the page may navigate to the address. */
   #navigate(decision: NavigationDecision, address: string): boolean {
     if (decision === 'outside') this.#shell.platform.system.openOutside(address);
     return decision === 'allowed';

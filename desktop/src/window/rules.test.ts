@@ -30,7 +30,7 @@ test.each([
   expect(decideWindowOpen({ address, frameName, referrer }, names)).toBe(decision);
 });
 
-test('pages stay where they belong', () => {
+test('pages can navigate only to allowed addresses', () => {
   const frames = {
     [`${SERVER}/api/artifact`]: 'allowed',
     'blob:null/1': 'allowed',
@@ -87,7 +87,7 @@ test('only the app may use the microphone, and only the computer view may paste 
   expect(ask({ ...view, permission: 'clipboard-read', address: `${SERVER}/api/artifact` })).toBe(false);
 });
 
-test('the interface secret goes to the local daemon, over sockets too, and to nobody else', () => {
+test('the interface secret is sent only to the local daemon, also over sockets', () => {
   const needsSecret = secretRule(['http://127.0.0.1:4317', null]);
   const ask = (address: string, kind: 'data' | 'socket' | 'other' = 'data') =>
     needsSecret({ address, kind, page: null, isMainFrame: true });

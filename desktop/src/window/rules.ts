@@ -1,6 +1,6 @@
 /**
- * The rules for windows, navigations, permissions and headers, as pure functions. Pages can show what agents and
- * strangers made, so each rule names what it allows, and everything else is refused.
+ * The rules for windows, navigations, permissions and headers, as pure functions. Pages can show content from agents
+ * and strangers, so each rule lists what it allows, and everything else is refused.
  */
 import { parseUrl } from '@norv/server/base/url';
 import { hasOrigin, isLoopback, isTrustedPath, originOf } from '../channels/guards.ts';
@@ -22,8 +22,8 @@ export interface SignInNames {
 const OLD_SIGN_IN_NAME = 'norv-oauth';
 
 /**
- * Whether a page asks for a sign-in window. The old name counts only together with the interface as the referrer:
- * agents' pages have none.
+ * Whether a page asks for a sign-in window. The old name is accepted only with the interface as the referrer, which
+ * agents' pages can't send.
  */
 export function isSignInWindow(request: WindowOpenRequest, names: SignInNames): boolean {
   if (request.frameName === names.frameName) return true;
@@ -36,7 +36,7 @@ export function isSignInWindow(request: WindowOpenRequest, names: SignInNames): 
 
 export type OpenDecision = 'sign-in' | 'app with bridge' | 'app without bridge' | 'outside' | 'refused';
 
-/** What happens when the main window's page opens a window. */
+/** Decides what happens when the main window's page opens a window. */
 export function decideWindowOpen(request: WindowOpenRequest, names: SignInNames): OpenDecision {
   if (isSignInWindow(request, names)) return 'sign-in';
   if (hasOrigin(request.address, names.targetOrigin))
@@ -45,8 +45,8 @@ export function decideWindowOpen(request: WindowOpenRequest, names: SignInNames)
 }
 
 /**
- * What happens when a page of a sign-in window opens one. Providers' own pop-ups have to stay in the app, because they
- * talk to the page that opened them.
+ * Decides what happens when a page in a sign-in window opens a window. Providers' own pop-ups have to stay in the
+ * app, because they communicate with the page that opened them.
  */
 export function decideSignInPopup(address: string): OpenDecision {
   if (address === '' || address === 'about:blank' || /^https:/i.test(address)) return 'sign-in';
@@ -55,10 +55,13 @@ export function decideSignInPopup(address: string): OpenDecision {
 
 export type NavigationDecision = 'allowed' | 'outside' | 'refused';
 
-/** Chromium shows a PDF in frames of its own viewer, which it puts into the frame of the file. */
+/** The address of Chromium's PDF viewer, which loads as a frame inside the frame of the file. */
 const PDF_VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/';
 
-/** Embedded frames stay with the app's origin, so that an agent's page can't carry data out in an address. */
+/**
+ * Embedded frames may only load the app's origin, so that an agent's page can't send data to another server in an
+ * address.
+ */
 export function decideFrameNavigation(address: string, targetOrigin: string): NavigationDecision {
   const isLocal = /^(blob|about):/i.test(address) || address.startsWith(PDF_VIEWER);
   return isLocal || hasOrigin(address, targetOrigin) ? 'allowed' : 'refused';
@@ -69,7 +72,10 @@ export function decideMainNavigation(address: string, targetOrigin: string): Nav
   return opensOutside(address) ? 'outside' : 'refused';
 }
 
-/** For all windows but the main one. A page that agents can fill keeps its window; other pages go where they want. */
+/**
+ * The rule for all windows except the main one. Pages with content from agents may not navigate elsewhere in their
+ * window; other pages may.
+ */
 export function decideOtherNavigation(
   address: string,
   shownAddress: string,
@@ -84,8 +90,8 @@ export function decideOtherNavigation(
 export const SIGN_IN_RETURN = '/oauth/callback';
 
 /**
- * Some providers only return to a loopback address, although the daemon that waits for the sign-in may be a server.
- * Returns the same address at the window's target then, and null for every other address.
+ * Some providers only return to a loopback address after a sign-in, although the daemon that waits for it may run on
+ * a server. For such an address, returns the same one at the window's target; for all others, null.
  */
 export function signInReturnAddress(address: string, targetOrigin: string): string | null {
   const [url, target] = [parseUrl(address), parseUrl(targetOrigin)];
@@ -104,15 +110,15 @@ const APP_PERMISSIONS = [...CLIPBOARD, 'notifications', 'fullscreen', 'media'];
 export function mayUse(request: PermissionRequest, targetOrigin: string, isOwnPage: boolean): boolean {
   if (!isOwnPage || !hasOrigin(request.address, targetOrigin)) return false;
   if (request.isMainFrame) return APP_PERMISSIONS.includes(request.permission);
-  // Only the live view of an agent's computer, and only for copying and pasting.
+  // Of the embedded frames, only the live view of an agent's computer gets a permission: for the clipboard.
   const path = parseUrl(request.address)?.pathname ?? '';
   return path.startsWith('/computer/') && CLIPBOARD.includes(request.permission);
 }
 
 /**
- * Returns the test for requests that carry the interface secret: data requests and sockets that the main frame of an own
- * page sends to the local daemon. A picture or an embedded frame would let an agent draw the secret out. Every request
- * of every window is tested, so the addresses are prepared once.
+ * Returns a function that decides which requests get the interface secret: data requests and sockets that the main
+ * frame of an own page sends to the local daemon. Pictures and embedded frames don't, because agents could use them
+ * to obtain the secret. The function is called for every request of every window, so the addresses are prepared once.
  */
 export function secretRule(
   localAddresses: readonly (string | null)[],

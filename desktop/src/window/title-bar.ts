@@ -1,9 +1,9 @@
 import type { AppWindow } from '../platform/index.ts';
 
 /**
- * The strip that replaces the Mac's title bar. The bridge script adds its element to the page. The sheet belongs to the
- * app and not to the interface, because the interface can come from an older server. Older interfaces have none of the
- * marks; the strip then still moves the window.
+ * The style of the strip that replaces the Mac's title bar. The bridge script adds the strip's element to the page.
+ * This style sheet belongs to the app and not to the interface, because the interface may come from an older server.
+ * Older interfaces lack the attributes that it uses, but the strip still moves the window there.
  */
 const TITLE_BAR_CSS = `
 :root { --norv-title-bar: 2.375rem; }
@@ -33,7 +33,10 @@ const TITLE_BAR_CSS = `
 }
 `;
 
-/** Keeps the sheet in every document of the window, and takes it out in full screen, where there are no controls. */
+/**
+ * Inserts the style sheet into every document of the window, and removes it in full screen, where there are no window
+ * controls.
+ */
 export function insetTitleBar(window: AppWindow): void {
   const { page } = window;
   let inserted: string | null = null;
@@ -43,7 +46,7 @@ export function insetTitleBar(window: AppWindow): void {
     if (!window.isDestroyed() && !window.isFullScreen()) inserted = await page.insertCss(TITLE_BAR_CSS);
   }
 
-  // One change after the other, in the order of their causes: entering full screen can't overtake an insertion.
+  // Runs the changes one after another, so that entering full screen can't overtake an insertion.
   function change(step: () => Promise<void>): void {
     lastChange = lastChange.then(step).catch(() => {});
   }

@@ -31,12 +31,14 @@ const RETURNED_HEADERS = [
   ...FILE_SECURITY_HEADERS,
 ];
 
-/** How long a transfer may stand still. */
+/** How long a transfer may make no progress. */
 const IDLE_MS = 10 * 60_000;
-/** A side of the live view isn't read further while the other side has this much unsent. */
+/** Reading from one side of the live view pauses while this much is unsent on the other side. */
 const UNSENT_MAX_BYTES = 1024 * 1024;
 
-/** A hidden server's own HTTPS address, for what is too large for the relay: files, and agents' screens. */
+/**
+ * The HTTPS address of a hidden server, which serves data that is too large for the relay: files and agents' screens.
+ */
 export class FileEndpoint {
   readonly #base: string;
   readonly #sk: string;
@@ -52,8 +54,8 @@ export class FileEndpoint {
   }
 
   /**
-   * Answers a page's request with what the server answers. Resolves to false when nothing was answered yet and the
-   * relay may know better: the server can't be reached, or has no such endpoint.
+   * Forwards a page's request to the server, and sends the answer. Resolves to false if nothing was sent and the
+   * relay should be tried: the server can't be reached, or has no such endpoint.
    */
   async pass(
     request: IncomingMessage,
@@ -73,19 +75,20 @@ export class FileEndpoint {
       return value === undefined ? [] : [[name, value]];
     });
     response.writeHead(answer.statusCode ?? 502, Object.fromEntries(passed));
-    // A transfer that breaks off cuts the page's connection too, so that the page doesn't take the rest for the whole.
+    // If the transfer breaks off, also close the page's connection, so that the page notices that the answer is
+    // incomplete.
     await pipeline(answer, response).catch(() => response.destroy());
     return true;
   }
 
-  /** Joins a page's socket with an agent's screen. When one side closes, the other one does too. */
+  /** Connects a page's socket with an agent's screen. When one side closes, the other one is closed too. */
   joinScreen(page: WebSocket, target: string): void {
     const address = this.#base + target;
     const screen = new WebSocket(address.replace(/^http/, 'ws'), 'binary', {
       headers: { authorization: nip98Header(this.#sk, address, 'GET') },
       perMessageDeflate: false,
     });
-    // What the page sends meanwhile waits in its connection.
+    // Do not read from the page until the screen is connected.
     page.pause();
     screen.on('open', () => page.resume());
     for (const [from, to] of [
@@ -113,7 +116,7 @@ export class FileEndpoint {
         headers: {
           ...Object.fromEntries(passed),
           ...(hasContent && { 'content-length': content.length }),
-          // A signature is valid for a minute, so this has to come after the body was read.
+          // Sign only now, after reading the body, because a signature is valid for a minute.
           authorization: nip98Header(this.#sk, address, method),
         },
       });

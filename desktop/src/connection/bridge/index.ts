@@ -1,14 +1,14 @@
 /**
- * Shows a server that can't be reached directly. The interface comes from the app's own files, over HTTP on this
- * computer, and finds there what it would find at the daemon: the JSON interface, the events and the files.
+ * Shows a server that can't be reached directly. The app serves the interface from its own files over HTTP on this
+ * computer, and offers there what a daemon would: the JSON interface, the events and the files.
  *
- * A request from the app's window is admitted by its cookie. Then it goes, in this order:
+ * Requests from the app's window are recognised by a cookie, and are forwarded in this order:
  * - files and agents' screens to the server's signed file endpoint (`file-endpoint.ts`), if it has one;
- * - everything else of the daemon over the relay (`relay-call.ts`);
- * - and the rest to the interface's files.
+ * - all other requests to the daemon over the relay (`relay-call.ts`);
+ * - everything else to the interface's files.
  *
- * Events arrive over the relay by themselves (`live-events.ts`). Voice calls have no way there, so their sockets are
- * refused.
+ * Events arrive over the relay without a request (`live-events.ts`). Voice calls don't work over the relay, so their
+ * sockets are refused.
  */
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
@@ -39,7 +39,7 @@ export interface BridgeOptions {
   norvdPub: string;
   /** This device's secret key. */
   sk: string;
-  /** The port to listen on; if it is taken, any other. */
+  /** The preferred port. If it is taken, any free one is used. */
   port: number;
   /** The server's HTTPS address. Without one there are no agents' screens, and only small files. */
   address: string | null;
@@ -51,13 +51,13 @@ export const COOKIE = 'norv_bridge';
 
 const HOST = '127.0.0.1';
 const ANSWER_MS = 30_000;
-/** A relay learns about a new device a few seconds after its pairing. */
+/** How long requests are repeated after a pairing, because the relay admits a new device only after some seconds. */
 const NEW_DEVICE_MS = 10_000;
 const RETRY_MS = 500;
-/** More than the server takes of any file or paste. */
+/** The largest request. The server accepts less of any file or text. */
 const CONTENT_MAX_BYTES = 64 * 1024 * 1024;
 const SIGN_IN_RETURN = '/oauth/callback';
-/** Marks an address to which the return page has sent the browser. */
+/** The parameter that marks an address to which the return page has sent the browser. */
 const RETURNED = 'norv-return';
 
 export class Bridge {
@@ -105,13 +105,13 @@ export class Bridge {
   }
 
   /**
-   * Connects to the relay and then listens. Fails when one of them does. The connection to the relay is tried again in
-   * the background until `stop`.
+   * Connects to the relay and then listens. Rejects if either fails. A lost connection to the relay is renewed in the
+   * background until `stop`.
    */
   async start(): Promise<void> {
     await this.#relay.start();
     if (!this.#isStopped) await this.#listen(this.#options.port);
-    // `stop` was called meanwhile, and has found nothing to close.
+    // `stop` was called meanwhile, when there was nothing to close yet.
     if (this.#isStopped) {
       this.stop();
       throw new Error('Verbindung beendet');
@@ -128,7 +128,7 @@ export class Bridge {
     this.#server.closeAllConnections();
   }
 
-  /** The server's answer about its version. Fails when it gives none. */
+  /** Asks the server for its version. Rejects if it does not answer. */
   async version(): Promise<unknown> {
     for (const limit = Date.now() + NEW_DEVICE_MS; ; await wait(RETRY_MS)) {
       try {
@@ -145,7 +145,7 @@ export class Bridge {
     return safeEqual(cookieValue(request, COOKIE) ?? '', this.secret);
   }
 
-  /** A call after `stop` would connect to the relay again. */
+  /** Sends a GET request over the relay. Refused after `stop`, because it would connect to the relay again. */
   async #call(path: string): Promise<unknown> {
     if (this.#isStopped) throw new Error('Verbindung beendet');
     return this.#relay.call('GET', path);
@@ -163,12 +163,13 @@ export class Bridge {
     if (address && typeof address === 'object') this.#port = address.port;
   }
 
-  /** Never rejects: an error that nobody catches would end the whole app. */
+  /** Answers a request. Never rejects, because an unhandled error would end the app. */
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     try {
       await this.#route(request, response);
     } catch (error) {
-      // With half an answer on its way, the page must notice that the rest is missing.
+      // If a part of the answer was already sent, close the connection, so that the page notices that it is
+      // incomplete.
       if (response.headersSent) response.destroy();
       else if (error instanceof URIError) sendJson(response, 400, { error: 'Ungültige Adresse' });
       else if (error instanceof HttpError) sendJson(response, error.status, { error: error.message });
@@ -208,7 +209,7 @@ export class Bridge {
   }
 
   #upgrade(request: IncomingMessage, connection: Duplex, head: Buffer): void {
-    // Without a listener, a page that goes away at this moment would end the app.
+    // Without a listener, the error of a closed connection would end the app.
     connection.on('error', () => connection.destroy());
     try {
       const { path, search } = readTarget(request);
@@ -234,7 +235,10 @@ export class Bridge {
   }
 }
 
-/** The page of an agent's screen was made for the file endpoint, so all that it loads has `/file` in front. */
+/**
+ * Parses the request's address. The page of an agent's screen is made for the file endpoint, so it requests its files
+ * below `/file`.
+ */
 function readTarget({ url = '/' }: IncomingMessage): { path: string; search: string } {
   if (!URL.canParse(url, 'http://bridge')) throw new URIError('Unreadable address');
   const { pathname, search } = new URL(url, 'http://bridge');
@@ -245,7 +249,10 @@ function refuse(response: ServerResponse): void {
   response.writeHead(403, { 'content-type': 'text/plain; charset=utf-8' }).end('Nur für das Norvd-Fenster.');
 }
 
-/** Whether a provider's site sends the browser back after a sign-in. The cookie isn't sent on the way from there. */
+/**
+ * Whether a provider's site has sent the browser back after a sign-in. Browsers don't send the cookie with such a
+ * request.
+ */
 function isSignInReturn({ method, headers }: IncomingMessage, path: string, search: string): boolean {
   const isFromOutside =
     headers['sec-fetch-dest'] === 'document' && headers['sec-fetch-site'] === 'cross-site';
@@ -254,7 +261,9 @@ function isSignInReturn({ method, headers }: IncomingMessage, path: string, sear
   );
 }
 
-/** Lets the browser open the address once more, from a page of this origin, so that it sends the cookie. */
+/**
+ * Sends a page that opens the address again. This request comes from the own origin, so the browser sends the cookie.
+ */
 function sendThroughPage(response: ServerResponse, target: string): void {
   const next = escapeHtml(`${target}${target.includes('?') ? '&' : '?'}${RETURNED}=1`);
   response.writeHead(200, {

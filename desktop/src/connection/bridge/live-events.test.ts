@@ -6,7 +6,7 @@ import { LiveEvents } from './live-events.ts';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A page's socket that keeps what it is sent. */
+/** Opens a page's socket that records all messages. */
 function openPage(live: LiveEvents, query = '') {
   const messages: { type: string; seq: number }[] = [];
   const page = { messages, isClosed: false };
@@ -31,7 +31,7 @@ test('events whose batch was lost are fetched, in order and once', async () => {
   const asked: string[] = [];
   const live = new LiveEvents(async (path) => {
     asked.push(path);
-    // Arrives while the answer is on its way, and holds an event that the answer has too.
+    // This batch arrives during the request, and contains an event that is also in the answer.
     live.receive(batch('a', 4, 5));
     return { boot: 'a', seq: 4, reload: false, events: numbered(2, 3, 4) };
   });
@@ -42,7 +42,7 @@ test('events whose batch was lost are fetched, in order and once', async () => {
   expect(asked).toEqual(['/api/events?since=1&boot=a']);
   expect(page.messages.map(({ type }) => type)).toEqual(['hello', 'e2', 'e3', 'e4', 'e5']);
 
-  // An answer that overtakes its events is no loss.
+  // No event is lost if the answer to a greeting arrives before the events that it counts.
   live.greeted(hello(6));
   live.receive(batch('a', 6));
   await vi.advanceTimersByTimeAsync(3000);
@@ -81,12 +81,12 @@ test.each<[name: string, ms: number, lose: (live: LiveEvents) => void]>([
   expect(live.isAway).toBe(false);
 });
 
-test('a link that is lost before the first answer to a greeting leaves no gap either', () => {
+test('no events are missed if the connection is lost before the first answer to a greeting', () => {
   const live = new LiveEvents(async () => null);
   const page = openPage(live);
   live.receive(batch('a', 1));
   live.loseLink();
-  // Events 2 to 4 were sent meanwhile.
+  // Events 2 to 4 were sent while the connection was lost.
   live.receive(batch('a', 5));
   live.greeted(hello(5));
   expect(page.isClosed).toBe(true);

@@ -7,7 +7,7 @@ interface ServerState {
   version: string | null;
   /** Changes when the daemon restarts. */
   boot: string | null;
-  /** The number of the latest event that the pages have. */
+  /** The number of the latest event that was sent to the pages. */
   seq: number;
 }
 
@@ -18,32 +18,38 @@ interface Frame {
 }
 
 /**
- * Answers to the app's greetings come every 30 s. After a longer silence the computer has slept or the relay has lost
- * messages, and the server may have sent events to nobody.
+ * The app greets the server every 30 s. After a longer silence the computer has slept or the relay has lost messages,
+ * so the server may have sent events that never arrived.
  */
 const SILENCE_MS = 45_000;
-/** After this long without an answer the server counts as away. Two greetings in a row are hardly ever lost. */
+/**
+ * After this long without an answer, the server counts as away. It is very unlikely that two greetings in a row get
+ * lost.
+ */
 const AWAY_MS = 75_000;
-/** The same while the relay can't be reached. One that is only restarted is back sooner. */
+/** The same limit while the relay can't be reached. A relay that only restarts is available again sooner. */
 const AWAY_WITHOUT_LINK_MS = 10_000;
-/** Events that were sent just before an answer may arrive after it. */
+/** How long to wait for events that were sent just before an answer, and may arrive after it. */
 const ON_THEIR_WAY_MS = 2_000;
-/** A page that has left this much unread is cut off. */
+/** The socket of a page that has left this much unread is closed. */
 const UNREAD_MAX_BYTES = 64 * 1024 * 1024;
-/** The code for closing a socket whose client should connect again. */
+/** The close code that asks the client to connect again. */
 const RECONNECT = 1012;
 
 /**
- * The sockets on which the interface follows a hidden server's events. The interface loads everything anew when its
- * socket reconnects, and at no other time. So the sockets are closed whenever events may have been lost for good.
+ * The sockets on which the interface receives a hidden server's events. The interface reloads all data only when its
+ * socket reconnects. So the sockets are closed whenever events may have been lost for good.
  */
 export class LiveEvents {
   readonly hello: ServerState = { version: null, boot: null, seq: 0 };
-  /** With the frames that have to wait until a socket has got the events before them. */
+  /** Each socket with the frames that wait until earlier events have been sent; null if none have to wait. */
   readonly sockets = new Map<WebSocket, Frame[] | null>();
-  /** Resolves to the body of the server's answer to a GET. */
+  /** Sends a GET request to the server, and resolves to the body of the answer. */
   readonly #ask: (path: string) => Promise<unknown>;
-  /** When the server last answered, or else when the Bridge began: a new device's first greetings can get lost. */
+  /**
+   * The time of the server's last answer, at first that of the start, because a new device's first greetings can get
+   * lost.
+   */
   #greetedAt = Date.now();
   #linkWasLost = false;
   #isCatchingUp = false;
@@ -58,14 +64,14 @@ export class LiveEvents {
   }
 
   /**
-   * Whether the server has stopped answering. Pages then get no socket, so that they tell their person that the
-   * connection is interrupted.
+   * Whether the server has stopped answering. Pages then get no socket, so that they show that the connection is
+   * interrupted.
    */
   get isAway(): boolean {
     return this.#isAway;
   }
 
-  /** With `since` in the query, the socket first gets the events after that number. */
+  /** Adds a page's socket. With `since` in the query, it first gets the events after that number. */
   async accept(socket: WebSocket, query: URLSearchParams): Promise<void> {
     socket.on('error', () => socket.terminate());
     socket.on('close', () => this.sockets.delete(socket));
@@ -84,13 +90,13 @@ export class LiveEvents {
     }
   }
 
-  /** The relay can't be reached at the moment. */
+  /** Call when the connection to the relay is lost. */
   loseLink(): void {
     if (!this.#linkWasLost) this.#expectAnswerWithin(AWAY_WITHOUT_LINK_MS);
     this.#linkWasLost = true;
   }
 
-  /** The server has answered a greeting, which also says that it sends events to this device again. */
+  /** Call when the server has answered a greeting. From then on it sends events to this device again. */
   greeted({ version, boot, seq }: HelloAnswer): void {
     const silence = Date.now() - this.#greetedAt;
     const mayHaveGap = this.#linkWasLost || silence > SILENCE_MS;
@@ -140,7 +146,7 @@ export class LiveEvents {
       if (!isRecord(event)) continue;
       this.hello.seq = Math.max(this.hello.seq, seq);
       this.broadcast({ ...event, seq });
-      // The server has left out events for a device that was too slow.
+      // The server has skipped events because this device was too slow.
       if (event.type === 'reload') this.#reconnectPages();
     }
   }
@@ -158,7 +164,7 @@ export class LiveEvents {
     this.sockets.clear();
   }
 
-  /** Fetches events whose batch was lost on its way. `seq` is the number up to which there are some. */
+  /** Fetches events whose batch was lost. `seq` is the number of the server's latest event. */
   async #catchUp(seq: number): Promise<void> {
     if (this.#isCatchingUp) return;
     this.#isCatchingUp = true;
@@ -169,7 +175,7 @@ export class LiveEvents {
       const held: EventBatch[] = [];
       this.#held = held;
       const answer = await this.#missed(String(this.hello.seq), boot ?? '');
-      // After a restart the numbers begin anew.
+      // The server has restarted meanwhile, and its numbers began again.
       if (this.#held !== held) return;
       this.#held = null;
       if (answer.events) {
@@ -196,8 +202,8 @@ export class LiveEvents {
   }
 
   /**
-   * The events after a number, and the number up to which they reach. `events` is null when the server doesn't have them
-   * any more, and with the number 0 when it can't be reached.
+   * Requests the events after a number. `seq` is the number up to which the answer is complete. `events` is null if
+   * the server no longer has them, and also, with `seq` 0, if it can't be reached.
    */
   async #missed(since: string, boot: string): Promise<{ seq: number; events: unknown[] | null }> {
     const query = new URLSearchParams({ since, boot });

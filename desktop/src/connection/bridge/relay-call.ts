@@ -9,10 +9,10 @@ import { ARTIFACT_CSP_HEADER, FILE_SECURITY_HEADERS } from '@norv/shared/sandbox
 const ANSWER_MS = 30_000;
 const UPLOAD_MS = 120_000;
 const BINARY = 'application/octet-stream';
-/** Documents that can run scripts. */
+/** Content types of documents that can run scripts. */
 const DOCUMENT = /^(text\/html|image\/svg)/i;
 
-/** Answers a page's request with what the server answers over the relay. */
+/** Forwards a page's request over the relay, and sends the server's answer. */
 export async function passOverRelay(
   relay: Pick<NorvNostrClient, 'request'>,
   request: IncomingMessage,
@@ -42,7 +42,7 @@ export function sendJson(response: ServerResponse, status: number, body: unknown
   response.writeHead(status, headers).end(JSON.stringify(body));
 }
 
-/** JSON is sent as such, and everything else as it is. JSON that can't be parsed is left out. */
+/** Reads the content for the relay: JSON as `body`, and all other types as `raw`. Invalid JSON is left out. */
 function readContent({ headers }: IncomingMessage, content: Buffer): { body?: unknown; raw?: RawBody } {
   if (content.length === 0) return {};
   const contentType = headers['content-type'] ?? BINARY;

@@ -32,7 +32,7 @@ import type {
 import { loadUpdater } from './updater.ts';
 import { createWindow, electronWindow, pageOf, senderOf, windowOf } from './windows.ts';
 
-/** Translates the app's wishes to Electron. Nothing is decided here. */
+/** Implements the platform with Electron. It only translates calls and makes no decisions. */
 export function electronPlatform(): Platform {
   return {
     name: process.platform as PlatformName,
@@ -196,7 +196,7 @@ function windows(): Windows {
         };
         Promise.resolve(rule(request)).then(callback, () => callback(false));
       });
-      // Without this handler Electron grants every check.
+      // Without this handler, Electron grants every permission check.
       defaultSession.setPermissionCheckHandler((contents, permission, origin, details) => {
         const request: PermissionRequest = {
           kind: 'check',
@@ -240,7 +240,7 @@ function channels(): ChannelHost {
         } catch (error) {
           console.error('[norv-app]', channel, error);
         }
-        // The page stands still until this is set.
+        // The page is blocked until this is set.
         event.returnValue = answer;
       }),
     onMessage: (channel, handler) =>

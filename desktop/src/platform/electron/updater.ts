@@ -9,12 +9,12 @@ export async function loadUpdater(): Promise<Updater> {
       autoUpdater.autoDownload = true;
       autoUpdater.autoInstallOnAppQuit = true;
       autoUpdater.channel = channel;
-      // Setting the channel has switched this on.
+      // Setting the channel has enabled downgrades, so disable them again.
       autoUpdater.allowDowngrade = false;
     },
     async check() {
       const result = await autoUpdater.checkForUpdates();
-      // The failure of the download is also an event.
+      // A failed download is reported by an event, so ignore the rejected promise.
       result?.downloadPromise?.catch(() => {});
     },
     install: () => autoUpdater.quitAndInstall(),

@@ -87,7 +87,7 @@ export function pageOf(contents: WebContents): ElectronPage {
   return page;
 }
 
-/** Null when the frame has gone, because nothing can be said about the sender then. */
+/** The sender of a message; null if its frame no longer exists, because it can't be checked then. */
 export function senderOf(contents: WebContents, frame: WebFrameMain | null): Sender | null {
   return frame && { page: pageOf(contents), isMainFrame: frame.parent === null, address: frame.url };
 }
@@ -211,12 +211,12 @@ class ElectronPage implements Page {
   }
 
   neverHoldUp(): void {
-    // Preventing the default of this event means: leave the page in spite of its wish.
+    // For this event, `preventDefault` means to leave the page although it asks to stay.
     this.contents.on('will-prevent-unload', (event) => event.preventDefault());
   }
 }
 
-/** A load rejects when a newer one begins. The window then shows what it should. */
+/** Ignores the rejection of a load that was replaced by a newer one. */
 async function ignoringReplacement(load: Promise<void>): Promise<void> {
   try {
     await load;

@@ -11,7 +11,7 @@ type Place = 'server' | 'local' | 'new';
 
 const start = window.norvStart;
 
-/** By the place that was chosen: what the third step shows. Backticks mark a command. */
+/** The texts of the third step for each place. Backticks mark a command. */
 const CONNECT: Record<Place, { title: string; text: string; button: string }> = {
   server: {
     title: 'Mit deinem Server verbinden',
@@ -77,7 +77,7 @@ function choose(next: Place): void {
   endPhone();
 }
 
-/** Puts every second part between backticks into code style. */
+/** Turns the parts between backticks into `code` elements. */
 function withCode(text: string): (string | HTMLElement)[] {
   return text.split('`').map((part, index) => {
     if (index % 2 === 0) return part;
@@ -87,7 +87,7 @@ function withCode(text: string): (string | HTMLElement)[] {
   });
 }
 
-/** Ends the search for a phone and everything that it shows. */
+/** Hides the QR code for a phone and shows the button again. */
 function endPhone(): void {
   element('qr').hidden = true;
   button('phone').hidden = place !== 'server';
@@ -101,7 +101,7 @@ function showStatus(text: string, isError = false): void {
   status.toggleAttribute('data-error', isError);
 }
 
-/** Shows the main process's sentence, without what the platform puts before it. */
+/** Shows the main process's error message, without the prefix that the platform adds. */
 function showError(error: unknown): void {
   const text = error instanceof Error ? error.message : String(error);
   showStatus(text.replace(/^Error invoking remote method '[^']*': (\w*Error: )?/, ''), true);
@@ -128,7 +128,7 @@ async function connect(): Promise<void> {
   }
 }
 
-/** A button loses the focus while it is disabled. */
+/** Enables a button, and restores the focus that it lost while it was disabled. */
 function enable(control: HTMLButtonElement): void {
   control.disabled = false;
   if (document.activeElement === document.body) control.focus();
@@ -138,7 +138,7 @@ async function invitePhone(): Promise<void> {
   showStatus('Erzeuge QR-Code…');
   try {
     const invitation = await start.phone();
-    // The person may have left the step while the relays were asked.
+    // The person may have left this step while the relays were being connected.
     if (!invitation || step !== 3 || place !== 'server') return;
     element<HTMLImageElement>('qr-code').src =
       `data:image/svg+xml;charset=utf-8,${encodeURIComponent(invitation.qrSvg)}`;
@@ -150,7 +150,7 @@ async function invitePhone(): Promise<void> {
   }
 }
 
-/** A pairing link has opened the app. The main process has asked the person already. */
+/** Pairs with the link that opened the app. The main process has already asked the person. */
 function acceptInvitation(link: string): void {
   firstStep = Math.max(firstStep, 2);
   choose('server');

@@ -5,7 +5,10 @@ import { ensureCeo } from '#services/ceo/index.ts';
 
 const SIX_HOURS = 6 * 3_600_000;
 
-/** Creates the CEO at the first start. A failure, such as a full disk, leaves the main chats to the reception. */
+/**
+ * Creates the CEO at the first start. If that fails, for example on a full disk, the reception answers in the main
+ * chats.
+ */
 export function setUpCeo(engine: Engine): void {
   try {
     ensureCeo(engine);
@@ -14,7 +17,7 @@ export function setUpCeo(engine: Engine): void {
   }
 }
 
-/** Removes what people attached and never sent, now and every six hours. */
+/** Deletes attachments that were uploaded but never sent, now and every six hours. */
 export function keepAttachmentsClean({ attachments }: Pick<Engine, 'attachments'>): void {
   const cleanUp = () => {
     try {
@@ -28,12 +31,12 @@ export function keepAttachmentsClean({ attachments }: Pick<Engine, 'attachments'
   setInterval(cleanUp, SIX_HOURS).unref();
 }
 
-/** Whatever is stored is told by an event. */
+/** Checkpoints the database's write-ahead log after changes. Every change emits an event. */
 export function keepDatabaseLogShort({ bus, store }: Pick<Engine, 'bus' | 'store'>): void {
   bus.on('event', checkpointsBetween(store.db));
 }
 
-/** Proposes voices for agents that have none, once the start is over. */
+/** Proposes voices for agents that have none, after a delay so that start-up is not slowed down. */
 export function proposeVoicesSoon(engine: Pick<Engine, 'voicesBulkCard'>): void {
   const propose = () =>
     engine
@@ -42,7 +45,7 @@ export function proposeVoicesSoon(engine: Pick<Engine, 'voicesBulkCard'>): void 
   setTimeout(propose, 5000).unref();
 }
 
-/** The switch itself works where requests are let in. */
+/** Warns if the variable disables the write guard, which is implemented in `http/write-guard.ts`. */
 export function warnOfBrowserWrites(): void {
   if (process.env.NORV_BROWSER_WRITES !== 'on') return;
   console.warn(

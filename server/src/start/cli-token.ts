@@ -4,16 +4,19 @@ import { join } from 'node:path';
 
 const FILE = 'cli.token';
 
-/** The token by which the daemon recognises the command line of this machine. Each start makes a new one. */
+/** Creates the token with which the command line of this machine authenticates. Each start creates a new one. */
 export function newCliToken(): string {
   return randomBytes(24).toString('base64url');
 }
 
-/** Lays it down where only the daemon's own user can read it. Belongs after the port is open: it is the server's. */
+/**
+ * Writes the token to a file that only the daemon's own user can read. Call it after the port was opened, so that a
+ * daemon that cannot start does not replace the running one's token.
+ */
 export function writeCliToken(dataDir: string, token: string): void {
   const fresh = join(dataDir, `${FILE}.tmp`);
   try {
-    // A leftover would keep its wider rights.
+    // An existing file would keep its mode, which may allow others to read it.
     rmSync(fresh, { force: true });
     writeFileSync(fresh, token, { mode: 0o600, flag: 'wx' });
     renameSync(fresh, join(dataDir, FILE));

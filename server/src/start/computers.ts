@@ -19,8 +19,8 @@ import { runSteps } from './steps.ts';
 let bridgeServer: Server | undefined;
 
 /**
- * Gives the engine its computers, unless they are switched off. Docker is asked only by `init`, which follows once
- * the port is open: a daemon that cannot start must not end the runs of the one that has the port.
+ * Gives the engine its computer manager, unless computers are switched off. Docker is first accessed by `init`, after
+ * the port was opened: a daemon that cannot start must not end the runs of the one that uses the port.
  */
 export function addComputers(engine: Engine, { computers, dataDir, port }: Settings): void {
   if (!computers) return;
@@ -28,7 +28,7 @@ export function addComputers(engine: Engine, { computers, dataDir, port }: Setti
   const { image, extraArgs, hostGateway, passThrough, listensOnBridge } = computers;
   const base = sharedConfig(engine, computers, instanceId(dataDir));
   const emit: Engine['emit'] = (event) => engine.emit(event);
-  /** A connected node keeps computers available while this machine has no Docker. */
+  /** While this machine has no Docker, computers are still available if a node is connected. */
   const emitLocal: Engine['emit'] = (event) => {
     const isAvailability = event.type === 'computer.availability';
     emit(isAvailability ? { ...event, available: engine.computer?.available ?? event.available } : event);
@@ -96,13 +96,19 @@ function keyExists({ store }: Engine, key: string): boolean {
   return round === null ? Boolean(store.user(keyUser(insideKey(key)))) : !store.chatDeleted(round);
 }
 
-/** Runs in the background. The projects get a pass of their own, so that only computers that mount them wait for it. */
+/**
+ * Grants container access in the background. The projects are granted in a separate pass, so that only computers that
+ * mount them wait for it.
+ */
 function grantRoots(engine: Engine): void {
   void grantContainerAccess([...engine.config.workRoots(), join(engine.cfg.dataDir, 'private')]);
   void grantContainerAccess(trustedRoots(engine));
 }
 
-/** On Linux, the host's name in a container leads to Docker's bridge, where a listener on 127.0.0.1 is not reached. */
+/**
+ * Opens another listener on Docker's bridge. On Linux, the host's name inside a container leads there, and a listener
+ * on 127.0.0.1 is not reachable.
+ */
 async function listenOnBridge(engine: Engine, manager: ComputerManager, port: number): Promise<void> {
   const address = await bridgeAddress((args) => manager.docker(args));
   if (!address) return;
@@ -110,7 +116,7 @@ async function listenOnBridge(engine: Engine, manager: ComputerManager, port: nu
   bridgeServer = server;
   await new Promise<void>((resolve) => {
     server.on('error', (error) => {
-      // The bridge of a Docker that runs in a virtual machine or elsewhere is not an address of this machine.
+      // If Docker runs in a virtual machine or elsewhere, its bridge is not an address of this machine.
       if (errorCode(error) !== 'EADDRNOTAVAIL') {
         console.warn(`[norvd] Container erreichen norvd nicht über ${address}:${port}: ${error.message}`);
       }

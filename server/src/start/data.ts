@@ -21,12 +21,15 @@ import { relocateStoredPaths } from '#services/installation/import/stored-paths.
 import { migrateDataDir } from '#services/installation/legacy-data/index.ts';
 import type { Settings } from './env.ts';
 
-/** The data folder is in a state that nobody can vouch for. */
+/**
+ * The exit code after an import whose rollback failed. The data folder may be inconsistent, so the daemon must not be
+ * restarted automatically.
+ */
 const EXIT_BROKEN_IMPORT = 78;
-/** The next start goes on. */
+/** The exit code after an interrupted import. The next start continues it. */
 const EXIT_INTERRUPTED_IMPORT = 75;
 
-/** Makes sure that this is the folder's only daemon, until the process ends. Ends it when there is another one. */
+/** Takes the lock of the data folder until the process ends. Ends the process if another daemon has it. */
 export function lockData(dataDir: string): void {
   if (isImportRunning(dataDir)) {
     console.error(
@@ -49,14 +52,17 @@ export function lockData(dataDir: string): void {
     const failure = notStored(error);
     if (failure) giveUp(failure);
     const message = errorText(error);
-    // Only what the system refuses has a code.
+    // Only errors of the operating system have a code.
     const unusable = error instanceof Error && 'code' in error;
     console.error(`[norvd] ${unusable ? `Der Datenordner ist nicht benutzbar: ${message}` : message}`);
     process.exit(1);
   }
 }
 
-/** Puts an imported data package in place, if one waits. Ends the process when that left the folder half done. */
+/**
+ * Applies an imported data package if one is waiting. Ends the process if the import failed in a state from which it
+ * can't continue.
+ */
 export async function importData({
   dataDir,
   computers,
@@ -75,7 +81,7 @@ export async function importData({
     process.exit(EXIT_INTERRUPTED_IMPORT);
   }
   if (result === 'applied' && computers) {
-    // Agents' containers that still run have mounted the previous folders, which lie in the archive now.
+    // Agents' containers that are still running have mounted the previous folders, which are in the archive now.
     const { dockerBin } = computers;
     await stopContainers(dockerBin, await agentContainerIds(dockerBin, instanceId(dataDir)));
   }
@@ -92,8 +98,8 @@ async function applyImport(dataDir: string): Promise<ImportOutcome> {
 }
 
 /**
- * The database with the newest names and schema, and without what the last process left half done. Waits while another
- * program holds it, and ends the process when it can't be written for any other reason.
+ * Opens the database, migrates it, and marks work that the last process did not finish as interrupted. Waits while
+ * another program has locked the database, and ends the process if it can't be written for any other reason.
  */
 export async function openStore(dataDir: string): Promise<{ store: Store; workspaceId: string }> {
   const onceFree = <T>(write: () => T) =>
@@ -114,14 +120,14 @@ export async function openStore(dataDir: string): Promise<{ store: Store; worksp
 }
 
 /**
- * Call before anything opens the database, even for reading: SQLite would give its side files the mode of a read-only
- * database, and they would outlast the remedy.
+ * Throws if the database is not writable. Call it before anything opens the database, even for reading: SQLite would
+ * create its side files read-only, too, and they would stay so after the database was made writable.
  */
 function assertWritable(path: string): void {
   if (existsSync(path)) accessSync(path, constants.W_OK);
 }
 
-/** Ends a start that can't store anything. */
+/** Ends the process because nothing can be stored. */
 export function giveUp({ fault, cause }: NotStored): never {
   console.error(
     `[norvd] Der Datenordner ist nicht benutzbar: ${fault.reason}. ${fault.advice}, dann starte norvd neu. (${errorText(cause)})`,

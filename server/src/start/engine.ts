@@ -7,7 +7,7 @@ import { giveUp } from './data.ts';
 import type { Settings } from './env.ts';
 import { createRuntime } from './runtime.ts';
 
-/** Makes the engine. Ends the process when its folders can't be made or the vault can't be opened. */
+/** Creates the engine. Ends the process if its folders can't be created or the vault can't be opened. */
 export function createEngine(store: Store, settings: Settings, workspaceId: string): Engine {
   try {
     const config = { ...settings.engine, pageReviewer: new ReviewProcess(settings.chromiumPath) };

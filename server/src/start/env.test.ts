@@ -5,7 +5,7 @@ import { readSettings } from './env.ts';
 
 const silent = () => {};
 
-test('has an answer for everything that nobody set', () => {
+test('returns defaults for all missing variables', () => {
   const warnings: string[] = [];
   const dataDir = join(homedir(), '.norv');
   expect(readSettings({}, (line) => warnings.push(line))).toMatchObject({
@@ -37,7 +37,7 @@ test.each([
   ['::1', 'http://[::1]:4400', 'http://[::1]:4400'],
   ['[fd00::2]', 'http://[fd00::2]:4400', 'http://[fd00::2]:4400'],
   ['norv.example', 'http://norv.example:4400', 'http://norv.example:4400'],
-])('on host %s it is reached at %s, and by its own runs at %s', (host, url, selfUrl) => {
+])('with the host %s, its address is %s, and %s for its own runs', (host, url, selfUrl) => {
   const settings = readSettings({ NORV_HOST: host, NORV_PORT: '4400' }, silent);
   expect([settings.url, settings.engine.selfUrl]).toEqual([url, selfUrl]);
   expect(settings.host).not.toContain('[');
@@ -57,7 +57,7 @@ test.each([
   ['NORV_HEARTBEAT_SEC', '5', 5000, 'takes it'],
   ['NORV_USD_EUR', '0', 0.86, 'warns'],
   ['NORV_USD_EUR', '0.9', 0.9, 'takes it'],
-])('%s=%j counts as %d and %s', (name, value, expected, reaction) => {
+])('%s=%j is read as %d and %s', (name, value, expected, reaction) => {
   const warnings: string[] = [];
   const { port, heartbeatMs, engine } = readSettings({ [name]: value }, (line) => warnings.push(line));
   const read: Record<string, unknown> = {

@@ -9,61 +9,64 @@ import type { PushConfig } from '#services/devices/push/index.ts';
 type Env = Record<string, string | undefined>;
 
 const MINUTE = 60_000;
-/** Node's timers take no longer time: anything above would be due at once. */
+/** The longest delay of Node's timers. With a longer one, a timer would fire at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1;
 
-/** What start-up reads from the environment, with every default filled in. */
+/** The settings that start-up reads from the environment, with all defaults filled in. */
 export interface Settings {
-  /** Absolute. */
+  /** An absolute path. */
   dataDir: string;
   /** An IPv6 address without brackets. */
   host: string;
   port: number;
-  /** Where the daemon says that it is reached. */
+  /** The address at which the daemon is reached, as shown to people. */
   url: string;
   runtime: {
     mock: boolean;
-    /** Undefined: the adapter's own command. */
+    /** Undefined: the adapter uses its default command. */
     claudeBin?: string;
     keepApiKey: boolean;
-    /** For development: without them Codex and Grok run only in containers, whose image brings them. */
+    /**
+     * The paths of CLIs on the host, for development. Without them, Codex and Grok run only in containers, whose image
+     * contains them.
+     */
     codexBin?: string;
     grokBin?: string;
   };
   engine: EngineConfig;
-  /** Null: computers are switched off. */
+  /** Null if computers are switched off. */
   computers: ComputerSettings | null;
-  /** Null: no heartbeat. */
+  /** Null if the heartbeat is switched off. */
   heartbeatMs: number | null;
-  /** Null: no notifications to phones. */
+  /** Null if there are no push notifications to phones. */
   push: Pick<PushConfig, 'url' | 'accessToken'> | null;
-  /** The way to devices that cannot connect to the daemon. Null: switched off. */
+  /** The relay for devices that cannot connect to the daemon. Null if it is switched off. */
   relay: RelaySettings | null;
   /** Whether agents may operate the Mac on which the daemon itself runs. */
   operatesOwnMac: boolean;
-  /** The browser that reviews pages, in place of an installed Chrome or Edge. */
+  /** The browser that reviews pages, instead of an installed Chrome or Edge. */
   chromiumPath: string | undefined;
-  /** For the first device, in place of the installer's. */
+  /** The code for pairing the first device, instead of the installer's. */
   setupCode: string | null;
 }
 
 export interface RelaySettings {
-  /** The WebSocket address to which the daemon connects. */
+  /** The WebSocket address through which the daemon connects. */
   local: string;
   /** The relay's address for devices. */
   public: string | null;
   /** The folder of the relay's settings file. Absolute. */
   dir: string;
-  /** The public key of the guard of a relay elsewhere. */
+  /** The public key of the guard, if the relay runs on another server. */
   guard: string | null;
 }
 
 export interface ComputerSettings {
   dockerBin: string;
-  /** Absolute. */
+  /** An absolute path. */
   imageDir: string;
   idleMs: number;
-  /** Undefined: the image is built from `imageDir`. */
+  /** Undefined if the image is built from `imageDir`. */
   image: string | undefined;
   extraArgs: string[];
   hostGateway: boolean;
@@ -167,7 +170,10 @@ function httpAddress(host: string, port: number): string {
   return `http://${host.includes(':') ? `[${host}]` : host}:${port}`;
 }
 
-/** How this machine itself reaches a host that stands for all of its addresses. */
+/**
+ * The address through which this machine itself reaches a host. A host such as 0.0.0.0 stands for all addresses and
+ * can't be connected to.
+ */
 export function localHost(host: string): string {
   return host === '0.0.0.0' || host === '::' ? '127.0.0.1' : host;
 }

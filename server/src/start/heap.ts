@@ -1,10 +1,11 @@
 import { setFlagsFromString } from 'node:v8';
 
 /**
- * On a machine with much memory V8 lets garbage pile up to four times what is alive, and the daemon's size would swing
- * by 60 MB with its load. It lives beside the programs that its person works with, and collects earlier.
+ * Makes V8 collect garbage earlier. On a machine with much memory, V8 lets the heap grow to four times the live data,
+ * and the daemon's size would vary by 60 MB with its load. The daemon often runs beside the programs with which its
+ * person works.
  *
- * Belongs at the end of the start: after a change of its flags V8 refuses all code that was compiled ahead.
+ * Call it at the end of start-up: after a change of its flags, V8 rejects all code that was compiled in advance.
  */
 export function keepHeapSmall(): void {
   setFlagsFromString('--heap-growing-percent=30');

@@ -11,10 +11,10 @@ import type { Settings } from './env.ts';
 import { startRelayBridge } from './relay.ts';
 import { runSteps } from './steps.ts';
 
-/** The files that child processes run. */
+/** The entry files of child processes. */
 const CHILD_ENTRIES = [MARKDOWN_ENTRY, OFFICE_ENTRY, PACKAGE_ENTRY, PREVIEW_ENTRY];
 
-/** Opens the port, and then takes up what the last process left. Ends the process when the port can't be had. */
+/** Opens the port and then resumes the work of the previous process. Ends the process if the port can't be opened. */
 export function listen(server: Server, engine: Engine, settings: Settings, cliToken: string): void {
   const { host, port, url, dataDir } = settings;
   const refused = (error: NodeJS.ErrnoException) => {
@@ -36,13 +36,13 @@ export function listen(server: Server, engine: Engine, settings: Settings, cliTo
 function takeUp(engine: Engine, server: Server, settings: Settings): void {
   const { heartbeatMs, push } = settings;
   const { computer } = engine;
-  // Until the computers are ready, a run would choose the wrong place or harness.
+  // Resume work only when the computers are ready. Before that, a run would choose the wrong place or harness.
   const whenReady = (resume: () => unknown) => () => (computer ? computer.ready.then(resume) : resume());
   runSteps([
     ['Kindprozess-Einstiege', warnOfMissingEntries],
     ['Relay-Brücke', () => startRelayBridge(engine, server, settings)],
     ['Computer', () => computer?.init()],
-    // Before anything else resumes, so that phones hear of it.
+    // Start push notifications before other work is resumed, so that phones are notified of it.
     ['Push', () => startPush(engine, push)],
     ['Aufträge fortsetzen', () => engine.tasks.resumeInterrupted()],
     ['Ausgabeordner', () => engine.media.recoverOutputs()],

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { maskLog } from './log.ts';
 
-test('no value of the vault is logged, wherever it stands', () => {
+test('vault values are masked in all logged values', () => {
   const { log, warn, error } = console;
   onTestFinished(() => void Object.assign(console, { log, warn, error }));
   const written = vi.fn();

@@ -1,13 +1,16 @@
 import { format } from 'node:util';
 
-/** A line that can't be written is lost, as on a full disk or when its reader has left. Node would end the process. */
+/**
+ * Ignores errors when writing to the log, for example on a full disk or after the log's reader has exited. Node would
+ * otherwise end the process.
+ */
 export function outliveLog(): void {
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
 }
 
 /**
- * Masks all that is logged from now on. Outside programs say in their errors what they were given, and logs are
- * copied, collected and sent around.
+ * Masks vault values in everything that is logged from now on. Error messages of outside programs may contain the
+ * values that these programs were given, and logs are often copied and sent to others.
  */
 export function maskLog(mask: (text: string) => string): void {
   for (const level of ['log', 'warn', 'error'] as const) {
@@ -19,7 +22,7 @@ export function maskLog(mask: (text: string) => string): void {
     try {
       return mask(text);
     } catch {
-      // The database has failed, and this line may be the one that tells.
+      // Masking fails if the database does. Log the line anyway, because it may report that failure.
       return text;
     }
   }

@@ -8,7 +8,7 @@ import type { RunProgram } from '#services/computer-use/run-program.ts';
 import { startHelper } from '../../../test/fakes/helper.ts';
 import { addOwnMac } from './own-mac.ts';
 
-/** The two programs of macOS, with a key chain in memory. */
+/** Simulates the two programs of macOS that are used, with a key chain in memory. */
 function macPrograms({ refuses = false } = {}) {
   const entries = new Map<string, string>();
   const argumentsSeen: string[] = [];
@@ -35,7 +35,7 @@ function dataFolder(): string {
   return dataDir;
 }
 
-test('on a Mac, the daemon keeps the secret of the desktop app and offers the machine to its owner alone', async () => {
+test("on a Mac, the daemon stores the desktop app's secret and offers the machine only to its owner", async () => {
   const { engine, events } = testEngine();
   const mac = macPrograms();
   const dataDir = dataFolder();
@@ -58,7 +58,7 @@ test('on a Mac, the daemon keeps the secret of the desktop app and offers the ma
   expect([next.uiSecret, next.localDevice]).toEqual([engine.uiSecret, undefined]);
 });
 
-test('a key chain that keeps nothing leaves the secret in memory, and out of the log', () => {
+test('if the key chain stores nothing, the secret stays in memory and is not logged', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { engine } = testEngine();
   addOwnMac(

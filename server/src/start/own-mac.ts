@@ -10,8 +10,8 @@ import { type RunProgram, runProgram } from '#services/computer-use/run-program.
 import type { Settings } from './env.ts';
 
 /**
- * On the owner's own Mac, agents may operate the very machine that the daemon runs on. The secret of the desktop app
- * then keeps an agent from approving its own cards in a browser there.
+ * Lets agents operate the Mac on which the daemon itself runs. The secret of the desktop app then keeps an agent from
+ * approving its own cards in a browser there.
  */
 export function addOwnMac(
   engine: Engine,
@@ -21,7 +21,7 @@ export function addOwnMac(
 ): void {
   if (mode() !== 'local' || platform !== 'darwin') return;
   engine.uiSecret = uiSecret(dataDir, run);
-  // Older versions kept the secret in a file.
+  // Older versions stored the secret in a file.
   rmSync(join(dataDir, 'ui.secret'), { force: true });
   if (!operatesOwnMac) return;
 

@@ -9,7 +9,7 @@ import { DEFAULT_RELAY_PORT } from '#services/installation/record.ts';
 import { relayViaFunnel } from '#services/installation/tailscale.ts';
 import { localHost, type Settings } from './env.ts';
 
-/** Connects the daemon to its relay, unless that is switched off. The server has to listen already. */
+/** Connects the daemon to its relay, unless the relay is switched off. Call it when the server is listening. */
 export async function startRelayBridge(
   engine: Engine,
   server: Server,

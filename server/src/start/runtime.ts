@@ -10,7 +10,7 @@ import { PriceList } from '#runtime/prices.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
 import type { Settings } from './env.ts';
 
-/** Carries the runs of Claude, and without any model those of all agents. */
+/** Creates the runtime for Claude. Without a model, the mock runtime simulates all harnesses. */
 export function createRuntime({ runtime, engine }: Settings): RuntimeAdapter {
   if (runtime.mock) return Object.assign(new MockAdapter(), { records: false });
   const claude = new ClaudeCliAdapter({ bin: runtime.claudeBin, keepApiKey: runtime.keepApiKey });
@@ -18,7 +18,7 @@ export function createRuntime({ runtime, engine }: Settings): RuntimeAdapter {
   return claude;
 }
 
-/** Lets agents also work with Codex and Grok, at the same prices. The mock runtime plays those itself. */
+/** Adds the runtimes for Codex and Grok, which share the price list. The mock runtime simulates them itself. */
 export function addMoreRuntimes(engine: Engine, { runtime, engine: { dataDir } }: Settings): void {
   if (!(engine.runtime instanceof ClaudeCliAdapter)) return;
   const { prices } = engine.runtime;
@@ -34,7 +34,10 @@ export function addMoreRuntimes(engine: Engine, { runtime, engine: { dataDir } }
   };
 }
 
-/** Looks in the background whether the runtime is there, and answers at any moment how far that is. */
+/**
+ * Checks in the background whether the runtime is installed. The returned function gives the current result at any
+ * time.
+ */
 export function watchRuntime(engine: Pick<Engine, 'runtime' | 'claudeLoginMissing'>): () => RuntimeStatus {
   const { name } = engine.runtime;
   let status: RuntimeStatus = { name, ready: false, hint: 'wird geprüft…' };

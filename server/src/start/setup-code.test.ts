@@ -15,14 +15,14 @@ const refuses = () => {
 };
 
 test.each([
-  ['the installer’s', 'stays', null, INSTALLED, accepts, ['INSTALLED-CODE', Date.parse(INSTALLED.since)]],
-  ['the environment’s before it', 'stays', 'GIVEN-CODE-12', INSTALLED, accepts, ['GIVEN-CODE-12', NOW]],
-  ['one of unknown age', 'stays', null, { ...INSTALLED, since: 'gestern' }, accepts, ['INSTALLED-CODE', NOW]],
-  ['nothing that is no text', 'stays', null, { code: 123456789012 }, accepts, null],
-  ['nothing from a broken file', 'stays', null, '{"code":', accepts, null],
-  ['the environment’s too late', 'goes', 'GIVEN-CODE-12', INSTALLED, isPaired, ['GIVEN-CODE-12', NOW]],
-  ['one that is refused', 'stays', 'kurz', INSTALLED, refuses, ['kurz', NOW]],
-])('opens %s; the file %s', (_name, fate, given, file, setSetup, expected) => {
+  ['the installer’s code', 'stays', null, INSTALLED, accepts, ['INSTALLED-CODE', Date.parse(INSTALLED.since)]],
+  ['a code in the environment', 'stays', 'GIVEN-CODE-12', INSTALLED, accepts, ['GIVEN-CODE-12', NOW]],
+  ['a code of unknown age', 'stays', null, { ...INSTALLED, since: 'gestern' }, accepts, ['INSTALLED-CODE', NOW]],
+  ['a code that is no text', 'stays', null, { code: 123456789012 }, accepts, null],
+  ['an unreadable file', 'stays', null, '{"code":', accepts, null],
+  ['a code after the pairing', 'goes', 'GIVEN-CODE-12', INSTALLED, isPaired, ['GIVEN-CODE-12', NOW]],
+  ['a refused code', 'stays', 'kurz', INSTALLED, refuses, ['kurz', NOW]],
+])('with %s, the file %s', (_name, fate, given, file, setSetup, expected) => {
   vi.useFakeTimers({ now: NOW });
   const dataDir = mkdtempSync(join(tmpdir(), 'norv-setup-'));
   onTestFinished(() => {

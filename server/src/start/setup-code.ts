@@ -4,8 +4,8 @@ import { errorText } from '@norv/shared/errors';
 import type { Devices } from '#services/devices/index.ts';
 
 /**
- * Opens the code with which a server's first device is paired: the one from the environment, else the installer's.
- * The installer's file goes as soon as no code can help any more.
+ * Enables the setup code with which a server's first device is paired. The code from the environment takes precedence
+ * over the installer's. The installer's file is deleted as soon as it is no longer needed.
  */
 export function loadSetupCode(
   devices: Pick<Devices, 'setSetup'>,

@@ -8,13 +8,13 @@ import { shutDownComputers } from './computers.ts';
 import { runSteps } from './steps.ts';
 
 /**
- * Ends the daemon in order. Nothing is awaited, so that no request and no second signal comes in between, and each
- * program that has to end with the daemon gets its signal within this very call.
+ * Ends the daemon in order. It is synchronous, so that no request and no second signal can interfere, and all child
+ * processes have received their signal when it returns.
  */
 export function shutDown(cause: string, engine: Engine, server: Server): never {
   console.log(`[norvd] ${cause} — fahre herunter`);
   runSteps([
-    // First of all: a card on which an agent waits must still be there after the next start.
+    // Stop this first: a card for which an agent waits must still be open after the next start.
     ['MCP-Endpunkt', () => engine.mcp.stop()],
     ['Anrufe', () => hangUpCalls(engine)],
     ['Herzschlag', () => engine.heartbeat.stop()],

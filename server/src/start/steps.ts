@@ -1,7 +1,7 @@
-/** Something that start or end do, with the German name under which a failure is logged. */
+/** A step of start-up or shutdown, with the German name under which a failure is logged. */
 export type Step = [name: string, run: () => unknown];
 
-/** Runs all of them in this order. One that fails is logged and keeps none of the others from running. */
+/** Runs all steps in order. A step that fails is logged, and the others still run. */
 export function runSteps(steps: Step[]): void {
   for (const [name, run] of steps) {
     const failed = (error: unknown) => console.error(`[norvd] ${name}`, error);

@@ -95,7 +95,7 @@ test('a long document is cut, and ends with a note', async () => {
   expect(html.length).toBeLessThan(5.1 * 2 ** 20);
 });
 
-test('the unpacked members may have at most the limit together', () => {
+test('the unpacked members may have exactly the limit together, but not more', () => {
   const archive = pack({ a: 'x'.repeat(600), b: 'x'.repeat(400) });
   checkUnpacked(archive, 1000);
   expect(() => checkUnpacked(archive, 999)).toThrow('b: entpackt zu groß');

@@ -45,7 +45,7 @@ export function decode(text: string, xstring = false): string {
   const unescaped = xstring
     ? decoded.replace(XSTRING_ESCAPE, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16)))
     : decoded;
-  // In JSON, each of these characters takes six characters, which would exceed the calculated output limits.
+  // JSON needs six characters for each of these, which the estimated output size does not allow for.
   return unescaped.replace(CONTROL_CHARACTERS, '').replace(LONE_SURROGATES, '\ufffd');
 }
 

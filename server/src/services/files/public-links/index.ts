@@ -46,7 +46,7 @@ export class PublicLinks {
     this.#context = { engine, uploads: new Uploads() };
   }
 
-  /** The settings and open links. For members, key id and secret are left out. */
+  /** The settings and the state of the links. For members, the key id and the hint at the secret are left out. */
   status(forOwner = true): PublicLinksStatus {
     const settings = readSettings(this.#engine);
     const { config, enabled, lastTest, warnings } = settings;

@@ -3,7 +3,7 @@ import { hostOnDomain } from '@norv/shared/web-logins/domains';
 import { cdpError } from './connection.ts';
 import type { Tab } from './tab.ts';
 
-/** Subdomains that often store a session without having cookies. */
+/** Subdomains that often store session data without having a cookie of their own. */
 const WIPE_PREFIXES = ['www', 'app', 'account', 'accounts', 'auth', 'login', 'id', 'my'];
 
 /** Far more cookies than a browser stores. A longer list does not come from a browser. */

@@ -7,7 +7,7 @@ export async function stopAgentContainers(installation: Installation): Promise<v
   await stopContainers(dockerBin(), await containerIds(installation));
 }
 
-/** Removes the stopped ones, too. */
+/** Removes all containers of agents, including stopped ones. */
 export async function removeAgentContainers(installation: Installation): Promise<void> {
   await removeContainers(dockerBin(), await containerIds(installation, { includeStopped: true }));
 }
@@ -16,6 +16,6 @@ function containerIds(
   { dataDir, env }: Installation,
   options?: { includeStopped: boolean },
 ): Promise<string[]> {
-  // As the daemon sees its environment under `norvd run`.
+  // Combine the environments in the same way as the daemon does under `norvd run`.
   return agentContainerIds(dockerBin(), instanceId(dataDir, { ...env, ...process.env }), options);
 }

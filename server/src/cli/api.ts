@@ -11,8 +11,8 @@ const TIMEOUT_MS = 30_000;
 const HEALTH_MS = 2000;
 
 /**
- * The running daemon of this machine. It takes a request for the owner's when it carries the content of `cli.token`,
- * which the daemon writes anew at each start; the token is therefore read for every request.
+ * The API of the running daemon on this machine. The daemon accepts a request as the owner's if it contains the token
+ * from the file `cli.token`. Each start of the daemon writes a new token, so the file is read for every request.
  */
 export class Api {
   /** The daemon's address without a trailing slash. */
@@ -27,7 +27,7 @@ export class Api {
     this.#dataDir = dataDir;
   }
 
-  /** Whether the daemon answers. Never fails. */
+  /** Whether the daemon answers. Never throws. */
   async isRunning(): Promise<boolean> {
     try {
       const { status } = await exchange(`${this.base}/api/health`, { timeoutMs: HEALTH_MS });
@@ -49,7 +49,10 @@ export class Api {
     return this.request('DELETE', path);
   }
 
-  /** The answer's JSON, undefined when it has none. Every failure is a `CliError` that says what to do. */
+  /**
+   * Sends a request and returns the answer's JSON, or undefined if the answer is empty. Every failure is a `CliError`
+   * that tells the person what to do.
+   */
   async request<T>(method: string, path: string, body?: unknown, timeoutMs = TIMEOUT_MS): Promise<T> {
     const token = this.#readToken();
     const answer = await exchange(`${this.base}${path}`, {

@@ -2,9 +2,9 @@ import { CliError } from './output.ts';
 
 /** The parsed command line. */
 export interface Args {
-  /** The words that are no options, in their order. The first is the command. */
+  /** The arguments that are not options, in order. The first one is the command. */
   pos: string[];
-  /** Each option once, the last one wins. `true`: given without a value. */
+  /** The options by name. If one is given twice, the last counts. `true` means that it was given without a value. */
   opt: Map<string, string | true>;
 }
 
@@ -69,7 +69,7 @@ const RENAMED_FLAGS = new Map([
   ['waechter', 'guard'],
 ]);
 
-/** Throws for an option that has another name now. */
+/** Parses the arguments. Throws for an option that has been renamed. */
 export function parse(argv: readonly string[]): Args {
   const args: Args = { pos: [], opt: new Map() };
   const words = [...argv];
@@ -97,8 +97,8 @@ export function parse(argv: readonly string[]): Args {
 }
 
 /**
- * Translates the calls that timers, stack files and the Windows app of older versions still make. Anybody else is told
- * the new name by `parse`.
+ * Translates calls that timers, stack files and the Windows app of older versions still make. For old options in other
+ * calls, `parse` reports the new name.
  */
 export function legacyInvocation(argv: readonly string[]): string[] {
   const [command, ...rest] = argv;

@@ -7,7 +7,7 @@ import { Api } from './api.ts';
 import type { Args } from './args.ts';
 import { bold, CliError, foreign, gray, green, info, ok, print, printText, red, table } from './output.ts';
 
-/** The column that may be shortened in both tables. */
+/** The index of the column with the name, which may be shortened in both tables. */
 const NAME = 1;
 const dateTime = new Intl.DateTimeFormat('de-DE', { dateStyle: 'short', timeStyle: 'short' });
 
@@ -39,7 +39,7 @@ async function list(api: Api): Promise<void> {
     api.get<PairingRequest[]>('/api/devices/requests'),
     api.get<Pick<User, 'id' | 'name'>[]>('/api/people'),
   ]);
-  /** Browsers of several people often have the same name. Those of members begin with the person. */
+  /** Different people's browsers often have the same name, so the person's name precedes those of members. */
   const nameOf = ({ name, userId }: Device) => {
     const member = people.find(({ id }) => id === memberOf(userId))?.name;
     return foreign(member ? `${member}: ${name}` : name);

@@ -1,4 +1,4 @@
-/** The firewall `ufw`. Its commands never fail a command of this tool. */
+/** Configures the firewall `ufw`. A failure of `ufw` is never an error of the command that uses these functions. */
 import type { Visibility } from '#base/mode.ts';
 import { run } from '#services/installation/run-program.ts';
 import { commandExists } from './programs.ts';
@@ -7,7 +7,7 @@ import type { Route } from './setup/questions.ts';
 const INSTALL_MS = 3 * 60_000;
 export const CADDY_PORTS = ['80/tcp', '443/tcp', '443/udp'];
 
-/** Closes every port that this server does not need. Answers a warning when that is up to the person. */
+/** Closes every port that this server does not need. Returns a warning if the person has to do it. */
 export async function closePorts(route: Route, visibility: Visibility, port: number): Promise<string | null> {
   if (!(await commandExists('ufw'))) {
     await run('apt-get', ['install', '-y', '-qq', 'ufw'], { timeout: INSTALL_MS });
@@ -30,15 +30,15 @@ export async function closePorts(route: Route, visibility: Visibility, port: num
   return null;
 }
 
-/** The ports of every SSH server: without theirs, nobody could sign in to this machine again. */
+/** The ports of all SSH servers. They must stay open, or nobody could sign in to this machine any more. */
 async function sshPorts(): Promise<string[]> {
-  // Some versions print nothing when their settings depend on the connection and none is named.
+  // Some versions of `sshd` print nothing without `-C` if their settings depend on the connection.
   const { out } = await run('sshd', ['-T', '-C', 'user=root,host=localhost,addr=127.0.0.1']);
   const configured = out.matchAll(/^(?:port |listenaddress .*:)(\d+)$/gim);
   return [...new Set(['22', ...[...configured].map(([, port = '']) => port)])];
 }
 
-/** Where a firewall is active, lets agents' containers reach this port of the host. */
+/** Opens this port of the host for agents' containers, if the firewall is active. */
 export async function allowContainers(port: number | string): Promise<void> {
   const { out } = await run('ufw', ['status'], { env: { ...process.env, LC_ALL: 'C' } });
   if (/^Status: active/m.test(out)) await run('ufw', containerRule(port));

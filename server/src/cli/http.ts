@@ -11,13 +11,13 @@ interface Exchange {
   method?: string;
   headers?: Record<string, string>;
   body?: string;
-  /** For the whole exchange, the answer's body included. */
+  /** The time limit for the whole request, including the answer's body. */
   timeoutMs: number;
 }
 
 /**
- * Sends exactly the given headers besides what HTTP needs. `fetch` would add some by which the daemon recognises a
- * browser, and a browser's requests are not credited with the token of the command line.
+ * Sends a request with exactly the given headers and those that HTTP requires. `fetch` would add headers by which the
+ * daemon recognises a browser, and the daemon ignores the command line's token in requests from browsers.
  */
 export function exchange(url: string, options: Exchange): Promise<HttpAnswer> {
   const { method = 'GET', headers = {}, body, timeoutMs } = options;

@@ -2,13 +2,13 @@ const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
 
 interface Interruption {
   signal: AbortSignal;
-  /** Lets signals end the process again. */
+  /** Restores the normal handling of signals. */
   release(): void;
 }
 
 /**
- * Until `release`, Ctrl-C, a lost connection and a shutdown only abort `signal`, so that a command can clear up or go back
- * before it ends.
+ * Catches Ctrl-C, a lost connection and a shutdown until `release` is called. They only abort `signal`, so that the
+ * command can clean up or revert its changes before it ends.
  */
 export function catchInterruption(): Interruption {
   const controller = new AbortController();

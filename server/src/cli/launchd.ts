@@ -1,4 +1,4 @@
-/** Agents of launchd, which run services on a Mac. The daemon has one, and so has the node. */
+/** Manages launchd agents, which run services on a Mac: one for the daemon and one for the node. */
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { thisMachine } from '#services/installation/machine.ts';
@@ -12,15 +12,15 @@ export function launchAgentFile(label: string): string {
   return join(thisMachine().home, 'Library/LaunchAgents', `${label}.plist`);
 }
 
-/** Loads the agent, which also starts it. One that is loaded already stays as it is. */
+/** Loads and starts a launchd agent. One that is already loaded stays unchanged. */
 export async function loadLaunchAgent(label: string): Promise<void> {
   const { code, err } = await run('launchctl', ['bootstrap', domain(), launchAgentFile(label)]);
   if (code !== 0 && !(await isLoaded(label))) throw new CliError(`launchctl: ${err.trim()}`);
 }
 
 /**
- * Ends the agent and waits until it is gone: `bootout` returns earlier, and until then nothing can be loaded under the
- * same label. Does nothing when it isn't loaded.
+ * Stops the agent and waits until it is unloaded. `bootout` returns earlier, and until then no agent with the same
+ * label can be loaded. Does nothing if the agent isn't loaded.
  */
 export async function unloadLaunchAgent(label: string): Promise<void> {
   await run('launchctl', ['bootout', `${domain()}/${label}`]);

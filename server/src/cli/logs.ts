@@ -7,9 +7,9 @@ import { compose, runInherited } from './programs.ts';
 const LINES = '200';
 
 interface LogOptions {
-  /** Keeps showing new lines. */
+  /** Continues to show new lines. */
   follow: boolean;
-  /** Every service of a stack, not only the daemon. */
+  /** Shows the logs of all services of a stack, not only of the daemon. */
   all: boolean;
 }
 
@@ -23,7 +23,7 @@ export async function logs(installation: Installation, { follow, all }: LogOptio
   if (kind === 'local-linux') {
     return runInherited('journalctl', ['-u', 'norvd', '-n', LINES, '--no-pager', ...following]);
   }
-  // The desktop app writes the first when it has started the daemon itself.
+  // The desktop app writes the first file when it starts the daemon itself.
   const names = kind === 'source' ? ['norvd-app.log', 'norvd.log'] : ['norvd.log'];
   const files = names.map((name) => join(dataDir, name));
   const file = files.find(existsSync);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Installation } from '#services/installation/record.ts';
 import { bold, CliError, gray, print, printText } from './output.ts';
 
-/** Its presence in the data folder tells the doctor that somebody has seen the key. */
+/** The name of a file in the data folder. It tells the doctor that a person has seen the key and could back it up. */
 export const BACKED_UP_MARKER = '.master-key-backed-up';
 
 export async function showKey({ dataDir }: Installation): Promise<void> {

@@ -1,7 +1,7 @@
 /**
- * The program `norvd`. One process runs one command: it finds the installation of this machine, reads the options,
- * checks what the command needs, and loads the command's file. Commands are rows of `HANDLERS` below; `help.ts` has
- * their texts.
+ * The program `norvd`. Each process runs one command: it finds the installation on this machine, parses the options,
+ * checks the command's requirements, and loads the command's file. Commands are defined in `HANDLERS` below, and their
+ * help texts in `help.ts`.
  */
 import { errorText } from '@norv/shared/errors';
 import { VERSION } from '@norv/shared/version';
@@ -15,9 +15,9 @@ import { requireEntries, requireRoot } from './rights.ts';
 import type { ServiceAction } from './service.ts';
 
 interface Handler {
-  /** Only root may run the command on Linux installations. */
+  /** Whether Linux installations require root for this command. */
   root?: true;
-  /** The command also works when this user may not read the environment file. */
+  /** Whether the command also works if this user may not read the environment file. */
   withoutEntries?: true;
   run(installation: Installation, args: Args): unknown;
 }
@@ -29,7 +29,7 @@ const HANDLERS: Record<string, Handler> = {
   run: { withoutEntries: true, run: runDaemon },
   'relay-guard': { run: async (found) => (await import('./relay-guard.ts')).relayGuard(found) },
 
-  // Finds out by itself what stands already, and whether it needs root.
+  // `setup` determines itself what is already installed and whether it needs root.
   setup: {
     withoutEntries: true,
     run: async (_found, args) => (await import('./setup/index.ts')).setupCommand(args),
@@ -59,7 +59,7 @@ const HANDLERS: Record<string, Handler> = {
     root: true,
     run: async (found, args) => (await import('./update/index.ts')).updateCommand(found, args),
   },
-  // A running update has the new release write the files of its stack. Not in the help.
+  // Used only by a running update, which makes the new release write its stack files. Not listed in the help.
   'refresh-stack': {
     root: true,
     run: async (found) => (await import('./legacy/stack-files.ts')).refreshStack(found),
@@ -84,7 +84,7 @@ async function main(argv: readonly string[]): Promise<void> {
   const note = (line: string) => process.stderr.write(`${gray(`· ${line}`)}\n`);
   migrateProcessEnv(process.env, note);
   const installation = findInstallation();
-  // Before the options are read: timers of older versions still call with legacy ones.
+  // Migrate before parsing the options, because timers of older versions still use legacy ones.
   await migrateInstallation(installation, note);
   const args = parse(legacyInvocation(argv));
   const name = args.pos[0] ?? (flag(args, 'version') ? 'version' : 'help');
@@ -116,10 +116,10 @@ async function printHelp(): Promise<void> {
   printText(helpText(), 6);
 }
 
-/** Becomes the daemon. Its modules read the environment while they load, so that has to be complete. */
+/** Runs the daemon in this process. Its modules read the environment while they load, so set all variables first. */
 async function runDaemon(installation: Installation): Promise<void> {
   applyEnv(installation);
-  // The daemon's own default is another folder than that of a server.
+  // Without this variable, the daemon would use its default data folder, which is not that of a server.
   if (installation.kind !== 'source') process.env.NORV_DATA_DIR ||= installation.dataDir;
   await import(new URL('./main.mjs', import.meta.url).href);
 }
@@ -136,7 +136,8 @@ async function printHelpLink(code: NonNullable<CliError['code']>): Promise<void>
   process.stderr.write(`${gray(`  Hilfe: ${helpLink(code)}`)}\n`);
 }
 
-// A reader that leaves early, such as `head`, and a closed terminal must not stop a command halfway.
+// Ignore a closed output. Otherwise a reader that exits early, such as `head`, or a closed terminal would end a command
+// before it is done.
 for (const stream of [process.stdout, process.stderr]) {
   stream.on('error', (failure: NodeJS.ErrnoException) => {
     if (failure.code !== 'EPIPE' && failure.code !== 'EIO') throw failure;

@@ -1,7 +1,10 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { table } from './output.ts';
 
-/** The lines that a table with this name takes on a terminal; without a width, in a file. */
+/**
+ * Prints a table with this name and returns its lines. `columns` is the width of the terminal; undefined simulates a
+ * file.
+ */
 function printed(name: string, columns?: number): string[] {
   const { stdout } = process;
   const before = { isTTY: stdout.isTTY, columns: stdout.columns };
@@ -14,7 +17,7 @@ function printed(name: string, columns?: number): string[] {
   return text.split('\n');
 }
 
-test('a table fits the terminal by shortening names, and is whole in a file', () => {
+test('a table shortens names to fit the terminal, but not in a file', () => {
   const name = 'MacBook Pro von Annemarie';
   expect(printed(name, 50)).toEqual([
     'ID                    NAME                  STATUS',

@@ -1,6 +1,6 @@
 import type { HelpCode } from '#services/installation/help-codes.ts';
 
-/** A failure that a command expects. It is printed without a trace, and with the link to its help page. */
+/** An expected failure of a command. It is printed without a stack trace, with a link to its help page. */
 export class CliError extends Error {
   readonly code: HelpCode | null;
   readonly exitCode: number;
@@ -14,7 +14,10 @@ export class CliError extends Error {
 
 const ELASTIC_MIN = 10;
 
-/** Decided once, for standard error too: one command's output never mixes both forms. */
+/**
+ * Whether to use colours. Determined once and also used for standard error, so that the output of a command is
+ * consistent.
+ */
 const colored = Boolean(process.stdout.isTTY) && !process.env.NO_COLOR;
 
 const style = (code: number | string) => (text: string) => (colored ? `\x1b[${code}m${text}\x1b[0m` : text);
@@ -24,7 +27,10 @@ export const red = style(31);
 export const green = style(32);
 export const yellow = style(33);
 export const gray = style(90);
-/** Whatever the colours of the terminal are: cameras read QR codes only as dark on light. */
+/**
+ * Prints black on white regardless of the terminal's colours, because cameras can only read QR codes that are dark on
+ * light.
+ */
 export const blackOnWhite = style('38;5;16;48;5;231');
 
 export function print(text = ''): void {
@@ -35,7 +41,7 @@ export const ok = (text: string) => printText(`${green('✓')} ${text}`, 2);
 export const warn = (text: string) => printText(`${yellow('!')} ${text}`, 2);
 export const info = (text: string) => printText(`${gray('·')} ${text}`, 2);
 
-/** Prints sentences. On a terminal, longer lines break between words and go on after `indent` blanks. */
+/** Prints text. On a terminal, long lines are wrapped between words, and continued with `indent` spaces. */
 export function printText(text: string, indent = 0): void {
   print(fitted(text, process.stdout, indent));
 }
@@ -45,8 +51,8 @@ export function error(text: string): void {
 }
 
 /**
- * Prints rows in aligned columns below a header. Cells may be coloured. On a terminal that is too narrow, the cells of
- * the column `elastic`, which has no colours, are shortened.
+ * Prints rows in aligned columns below a header. Cells may contain colours. If the terminal is too narrow, the cells of
+ * the column `elastic` are shortened, so these must not contain colours.
  */
 export function table(
   header: readonly string[],
@@ -70,8 +76,8 @@ export function table(
 }
 
 /**
- * A text that somebody else chose, such as a device's name, on one line and without control characters. They could
- * otherwise rewrite what the terminal shows.
+ * Formats a text from outside, such as a device's name, as a single line without control characters. These could
+ * otherwise change what the terminal shows.
  */
 export function foreign(text: string): string {
   return text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]+/gu, ' ').trim();
@@ -81,7 +87,7 @@ function fitted(text: string, { isTTY, columns }: NodeJS.WriteStream, indent: nu
   return isTTY && columns > 0 ? wrap(text, columns, indent) : text;
 }
 
-/** Breaks lines between words. A longer word keeps its own line, so that addresses stay whole. */
+/** Wraps lines between words. Words that are longer than a line are not split, so that addresses stay intact. */
 export function wrap(text: string, columns: number, indent: number): string {
   const wrapLine = (line: string) => {
     const lines = [''];

@@ -1,4 +1,4 @@
-/** Paths of an installation outside its base folder, and how its files are replaced. */
+/** Paths of an installation outside its base folder, and functions for replacing its files. */
 import { accessSync, constants, existsSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { thisMachine } from '#services/installation/machine.ts';
@@ -6,7 +6,7 @@ import type { InstallKind } from '#services/installation/record.ts';
 
 export const SYSTEMD_DIR = '/etc/systemd/system';
 
-/** The command on the search path, a link into the active release package. */
+/** The path of the `norvd` command in the search path. It is a link into the active release package. */
 export function commandFile(kind: InstallKind): string {
   return kind === 'mac' ? join(thisMachine().home, '.local/bin/norvd') : '/usr/local/bin/norvd';
 }
@@ -21,14 +21,14 @@ export function isWritable(file: string): boolean {
   }
 }
 
-/** Others see the old text or the new one, also when this process is killed. */
+/** Replaces a file atomically, even if this process is killed. */
 export function replaceText(file: string, text: string): void {
   const unfinished = `${file}.${process.pid}.tmp`;
   writeFileSync(unfinished, text);
   renameSync(unfinished, file);
 }
 
-/** Points the link elsewhere in one step, so that it always leads somewhere. */
+/** Replaces a link atomically, so that it always has a valid target. */
 export function replaceLink(link: string, target: string): void {
   const unfinished = join(dirname(link), `.package-${process.pid}`);
   rmSync(unfinished, { force: true });

@@ -1,4 +1,4 @@
-/** Outside programs: every command of the tool starts them here, and never through a shell with values in it. */
+/** Starts other programs. All commands of the tool use these functions. Values are never passed through a shell. */
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
@@ -9,7 +9,7 @@ import type { Installation } from '#services/installation/record.ts';
 import { type ProgramResult, type RunOptions, run } from '#services/installation/run-program.ts';
 import { CliError } from './output.ts';
 
-/** Lets the program use this terminal, or none of it with `silent`. Fails when it does not end with code 0. */
+/** Runs a program that uses this terminal, or none of it with `silent`. Rejects if the exit code is not 0. */
 export function runInherited(
   command: string,
   args: readonly string[],
@@ -25,12 +25,12 @@ export function runInherited(
   });
 }
 
-/** Only for names that stand in the code. */
+/** Whether a command exists. Pass only constant names, because the name becomes part of a shell command. */
 export async function commandExists(command: string): Promise<boolean> {
   return (await run('sh', ['-c', `command -v ${command}`], { timeout: 5000 })).code === 0;
 }
 
-/** The Docker command: the configured one, else OrbStack's on a Mac, else the one on the path. */
+/** The Docker command: the configured one, or OrbStack's on a Mac, or the one in the search path. */
 export function dockerBin(env: EnvEntries = process.env): string {
   if (env.NORV_DOCKER_BIN) return env.NORV_DOCKER_BIN;
   const { platform, home } = thisMachine();
@@ -38,7 +38,7 @@ export function dockerBin(env: EnvEntries = process.env): string {
   return platform === 'darwin' && existsSync(orbStack) ? orbStack : 'docker';
 }
 
-/** Runs `docker compose` on the installation's stack, with its output on the terminal. */
+/** Runs `docker compose` for the installation's stack and shows its output. */
 export function compose(
   installation: Installation,
   args: readonly string[],
@@ -60,8 +60,8 @@ function composeArgs({ base, configFile }: Installation, args: readonly string[]
 }
 
 /**
- * Compose prefers a variable of its process to the same one in the environment file, and the stack's defaults hold only
- * for variables that are nowhere set. It therefore gets none of the stack's variables from this process.
+ * Removes the stack's variables from the environment of Compose. Compose prefers them to those in the environment file,
+ * and the stack's default values apply only if a variable is set in neither.
  */
 function composeOptions({ base, env: entries }: Installation): Pick<RunOptions, 'cwd' | 'env'> {
   const env = Object.entries(process.env).filter(
@@ -71,8 +71,8 @@ function composeOptions({ base, env: entries }: Installation): Pick<RunOptions, 
 }
 
 /**
- * Makes sure that `setfacl` exists, with which the daemon gives agents' containers access to their folders. Answers a
- * warning when it cannot be installed.
+ * Installs `setfacl` if it is missing. The daemon uses it to give agents' containers access to their folders. Returns a
+ * warning if it can't be installed.
  */
 export async function ensureAcl(): Promise<string | null> {
   if (await commandExists('setfacl')) return null;

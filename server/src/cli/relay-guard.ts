@@ -4,7 +4,7 @@ import { startGuard } from '#services/devices/relay/guard.ts';
 import { applyEnv, DEFAULT_RELAY_PORT, type Installation } from '#services/installation/record.ts';
 import { CliError } from './output.ts';
 
-/** The service of a server that has only the relay. Ends only by a signal. */
+/** Runs the guard of a server that has only the relay, until a signal ends it. */
 export async function relayGuard(installation: Installation): Promise<void> {
   applyEnv(installation);
   const { env } = process;
@@ -20,6 +20,6 @@ export async function relayGuard(installation: Installation): Promise<void> {
     relayDir: env.NORV_RELAY_DIR || join(installation.dataDir, 'relay'),
     template: rootPath('relay', 'settings.yaml'),
   });
-  // The guard's own connection may be gone for a moment, and the process must outlive that.
+  // Keep the process running while the guard's own connection is interrupted.
   setInterval(() => {}, 2 ** 31 - 1);
 }

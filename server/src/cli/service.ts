@@ -1,4 +1,4 @@
-/** Starting, stopping and restarting the installation's service, whatever runs it. Backups and updates do it, too. */
+/** Starts, stops and restarts the installation's service, whatever manages it. Backups and updates use this, too. */
 import type { Installation } from '#services/installation/record.ts';
 import { run } from '#services/installation/run-program.ts';
 import { stopAgentContainers } from './agent-containers.ts';
@@ -16,7 +16,7 @@ const DONE: Record<ServiceAction, string> = {
   restart: 'norvd neu gestartet',
 };
 
-/** Fails when the service does not do what it should. Stopping also stops the agents' containers. */
+/** Rejects if the service does not reach the desired state. Stopping it also stops the agents' containers. */
 export async function controlService(installation: Installation, action: ServiceAction): Promise<void> {
   switch (installation.kind) {
     case 'server':
@@ -38,7 +38,7 @@ export async function controlService(installation: Installation, action: Service
         'Keine Norvd-Installation gefunden. Aus dem Quellcode: npm start startet norvd, Strg-C beendet es.',
       );
   }
-  // Until its end, the daemon starts the container of a working agent again.
+  // Stop the containers after the daemon: it would start the container of a working agent again.
   if (action === 'stop') await stopAgentContainers(installation);
   ok(DONE[action]);
 }

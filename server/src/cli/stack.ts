@@ -1,20 +1,20 @@
-/** The compose stack of a server: which of its services belong to the present settings, and bringing them up. */
+/** Manages a server's Compose stack: determines which services the settings require, and starts them. */
 import type { EnvEntries } from '#services/installation/env-file.ts';
 import { type Installation, isStack } from '#services/installation/record.ts';
 import { compose, composeOutput } from './programs.ts';
 
-/** The services that run only while their profile is on. */
+/** The services that only run if their profile is enabled. */
 const PROFILE_SERVICES = { web: 'caddy', memory: 'ollama' };
 
 /**
- * Names every profile. Compose leaves the services of the others alone, even with `down` and `--remove-orphans`: Caddy
- * would keep the ports of an invisible server open.
+ * Enables all profiles. Otherwise Compose ignores the services of disabled profiles, even with `down` and
+ * `--remove-orphans`, and Caddy would keep the ports of an invisible server open.
  */
 const ALL_PROFILES = Object.keys(PROFILE_SERVICES).flatMap((profile) => ['--profile', profile]);
 
 /**
- * Makes the running services match the stack's files: starts what belongs there, removes what doesn't, and lets Caddy
- * read its file again. Fails when a service cannot be started.
+ * Makes the running services match the stack's files: starts missing services, removes superfluous ones, and makes
+ * Caddy reload its file. Rejects if a service can't be started.
  */
 export async function bringUpStack(installation: Installation, { silent = false } = {}): Promise<void> {
   await compose(installation, ['up', '-d', '--remove-orphans'], { silent });
@@ -35,7 +35,7 @@ export function stopStack(installation: Installation): Promise<void> {
   return compose(installation, [...ALL_PROFILES, 'stop']);
 }
 
-/** Removes the containers, and with `volumes` also what the stack's own services have stored. */
+/** Removes the containers. With `volumes`, also deletes the data of the stack's own services. */
 export function removeStack(
   installation: Installation,
   { volumes, silent = false }: { volumes: boolean; silent?: boolean },
@@ -48,7 +48,7 @@ export function profilesOf(entries: EnvEntries): string[] {
   return (entries.COMPOSE_PROFILES ?? '').split(',').flatMap((profile) => profile.trim() || []);
 }
 
-/** The services that should run, but don't. Null when that cannot be asked. */
+/** The required services that are not running. Null if that can't be determined. */
 export async function missingServices(installation: Installation): Promise<string[] | null> {
   const { code, out } = await composeOutput(installation, ['ps', '--format', '{{.Service}}\t{{.State}}']);
   if (code !== 0) return null;
@@ -56,7 +56,7 @@ export async function missingServices(installation: Installation): Promise<strin
   return requiredServices(installation).filter((service) => states.get(service) !== 'running');
 }
 
-/** Without them the installation does not do its work. */
+/** The services that must run for the installation to work. */
 export function requiredServices({ kind, env }: Installation): string[] {
   if (!isStack(kind)) return [];
   if (kind === 'relay') return ['guard', 'relay', 'caddy'];

@@ -19,7 +19,7 @@ const KIND_LABELS: Record<InstallKind, string> = {
 const NOT_RUNNING = 3;
 const LABEL_WIDTH = 13;
 
-/** The answer of `GET /api/version`. */
+/** The response of `GET /api/version`. */
 interface RunningVersion extends VersionInfo {
   mode: string;
   visibility: string;
@@ -72,12 +72,12 @@ export async function status(installation: Installation, args: Args): Promise<vo
   ]);
 }
 
-/** "dieser Server" or "dieser Rechner": where the data folder lies. */
+/** Where the data folder is: "dieser Server" or "dieser Rechner". */
 export function dataHome({ kind }: Installation): string {
   return kind === 'server' ? 'dieser Server' : 'dieser Rechner';
 }
 
-/** A server that has only the relay runs no daemon, so its services are what counts. */
+/** Prints the status of a server that has only the relay. It runs no daemon, so its services determine the status. */
 async function relayServerStatus(installation: Installation, args: Args): Promise<void> {
   const missing = (await missingServices(installation)) ?? requiredServices(installation);
   if (missing.length > 0) process.exitCode = NOT_RUNNING;

@@ -1,6 +1,6 @@
 /**
- * Removes the installation of this machine. In the base folder, only files that belong to an installation are deleted:
- * with an environment file elsewhere, the base can be any folder, even the home folder.
+ * Removes the installation from this machine. In the base folder, only files that belong to an installation are
+ * deleted: if the environment file is elsewhere, the base can be any folder, even the home folder.
  */
 import {
   chmodSync,
@@ -50,7 +50,7 @@ export async function uninstall(installation: Installation, keepData: boolean): 
   if (kept) printText(`  Die Einstellungen liegen jetzt in ${kept} — darin kann der Master-Key stehen.`);
 }
 
-/** Throws for a folder that is a home folder of this person or holds one. */
+/** Throws if the folder is a home folder of this person or contains one. */
 function assertDeletable(dataDir: string): void {
   if (ownHomes().some((home) => !relative(resolve(dataDir), resolve(home)).startsWith('..'))) {
     throw new CliError(`Datenordner ${resolve(dataDir)} wird nicht gelöscht (zu weit oben).`);
@@ -67,7 +67,7 @@ async function isConfirmed({ dataDir }: Installation, keepData: boolean): Promis
   return answer === true;
 }
 
-/** Goes on to the end, whatever fails: a half-removed service would be worse. */
+/** Removes the service. Continues after errors, because a partially removed service would be worse. */
 async function removeService(installation: Installation, keepData: boolean): Promise<void> {
   const ignoring = (work: Promise<unknown>) => work.catch(() => {});
   if (installation.kind === 'mac') {
@@ -81,7 +81,7 @@ async function removeService(installation: Installation, keepData: boolean): Pro
   if (isStack(installation.kind)) {
     await stopAgentContainers(installation);
     await ignoring(removeStack(installation, { volumes: !keepData }));
-    // Until its end, the daemon starts the container of a working agent again.
+    // Stop the containers after the daemon: it would start the container of a working agent again.
     await stopAgentContainers(installation);
     units = Object.keys(systemdUnits(commandFile(installation.kind)));
     await run('systemctl', ['disable', '--now', ...units.filter((unit) => unit.endsWith('.timer'))]);
@@ -95,7 +95,7 @@ async function removeService(installation: Installation, keepData: boolean): Pro
   rmSync(commandFile(installation.kind), { force: true });
 }
 
-/** A folder on which a volume is mounted can only be emptied. */
+/** Deletes the data folder. If a volume is mounted on it, it can only be emptied. */
 function removeDataDir(dataDir: string): void {
   try {
     rmSync(dataDir, { recursive: true, force: true });
@@ -104,7 +104,10 @@ function removeDataDir(dataDir: string): void {
   }
 }
 
-/** Returns the new place of the environment file: below the data folder, since nothing else would remain. */
+/**
+ * Moves the environment file to the archive in the data folder, which is the only folder that remains. Returns the new
+ * path.
+ */
 function keepSettings({ configFile, dataDir }: Installation): string {
   const archive = join(dataDir, 'archive');
   mkdirSync(archive, { recursive: true, mode: 0o700 });
@@ -116,7 +119,7 @@ function keepSettings({ configFile, dataDir }: Installation): string {
 }
 
 function removeBaseFiles({ kind, base, configFile }: Installation): void {
-  // A base below the data folder has gone with it.
+  // If the base folder was in the data folder, it was deleted with it.
   if (!existsSync(base)) return;
   const own = [basename(configFile), ...(isStack(kind) ? ['compose.yml', 'Caddyfile'] : [])];
   for (const name of readdirSync(base)) {
@@ -130,6 +133,6 @@ function removeBaseFiles({ kind, base, configFile }: Installation): void {
   try {
     rmdirSync(base);
   } catch {
-    // Something else lies in it.
+    // The folder contains other files, so it stays.
   }
 }

@@ -1,6 +1,6 @@
 /**
- * Shows or changes how much of a server answers from outside. A change writes the environment file and the Caddy file,
- * and then makes the running stack match them.
+ * Shows or changes how much of a server is reachable from outside. A change writes the environment file and the Caddy
+ * file, and then updates the running stack.
  */
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -44,7 +44,7 @@ export async function visibilityCommand(installation: Installation, args: Args):
   }
   const [relay, previousRelay] = [entries.NORV_RELAY_PUBLIC, present.NORV_RELAY_PUBLIC];
   if (previousRelay && relay !== previousRelay) {
-    // Devices look for the server only at the relay over which they were paired.
+    // Devices connect only to the relay through which they were paired.
     warn(
       `Der Relay hat jetzt eine andere Adresse (${relay}). Norvd-Apps finden den Server erst wieder, wenn du sie neu koppelst: norvd pair`,
     );
@@ -52,7 +52,7 @@ export async function visibilityCommand(installation: Installation, args: Args):
   info('Prüfen von außen: norvd doctor');
 }
 
-/** The entries that the file gets. Throws for a request that cannot be met. */
+/** Returns the entries to write to the environment file. Throws if the requested change is impossible. */
 function changedEntries(
   present: EnvEntries,
   args: Args,
@@ -89,7 +89,7 @@ function changedEntries(
     entries.NORV_RELAY_URL = relay;
     entries.NORV_RELAY_PUBLIC = relay;
   }
-  // A server with a domain has its own relay beside the daemon, unless it is invisible.
+  // Unless it is invisible, a server with a domain runs its own relay.
   if (level !== 'invisible' && domain) {
     entries.NORV_RELAY_URL = undefined;
     entries.NORV_RELAY_PUBLIC = `wss://${domain}/relay`;
@@ -122,7 +122,9 @@ function changedOpenings(
   return [...openings];
 }
 
-/** The setup of an invisible server leaves these ports closed, and without them no device would reach Caddy. */
+/**
+ * Opens the ports for Caddy. The setup of an invisible server leaves them closed, and devices could not reach Caddy.
+ */
 async function allowCaddyPorts(before: EnvEntries, entries: EnvEntries): Promise<void> {
   const comes = profilesOf(entries).includes('web') && !profilesOf(before).includes('web');
   if (!comes || !domainOf(entries)) return;

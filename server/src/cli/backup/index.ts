@@ -36,7 +36,7 @@ export async function moveCommand(installation: Installation, args: Args): Promi
   await migrate(installation, target, str(args, 'port'));
 }
 
-/** With the code, the desktop app may replace the data of this server once. */
+/** Creates a code with which the desktop app may replace the data of this server once. */
 function allowImport({ dataDir }: Installation): void {
   const { code, until } = createImportCode(dataDir);
   const time = new Date(until).toLocaleString('de-DE');

@@ -21,7 +21,7 @@ export function assertKeyFits(installation: Installation): void {
   if (used.length === 0) return;
   const { key, place } = daemonKey(installation);
   if (key && used.includes(keyId(key))) return;
-  // The backup of the key that was noted here is one of the other key.
+  // The marker says that the other key was backed up, so it is no longer valid.
   rmSync(join(dataDir, BACKED_UP_MARKER), { force: true });
   throw new CliError(
     `Die gespeicherten Zugänge gehören zu einem anderen Master-Key. Schreib den gesicherten Schlüssel nach ${place}, dann: norvd start`,
@@ -49,7 +49,7 @@ function daemonKey({ env, dataDir, configFile }: Installation) {
 function usedKeyIds(file: string): unknown[] {
   const db = new Database(file, { readonly: true });
   try {
-    // The daemon renames the tables of earlier releases only at its next start.
+    // If the package is from an earlier release, the table still has its old name until the daemon's next start.
     const tables = db
       .prepare(
         "SELECT name FROM sqlite_master WHERE type = 'table' AND name IN ('secret_versions', 'secret_versionen')",

@@ -10,10 +10,13 @@ import { backup } from './write.ts';
 
 const REMOTE_FILE = '/tmp/norv-umzug.tar.gz';
 const REMOTE_COMMAND = `sudo norvd import ${REMOTE_FILE} && sudo rm -f ${REMOTE_FILE}`;
-/** Neither part may begin with a hyphen, or `ssh` would take it for an option. */
+/** Matches `host` or `user@host`. Neither part may begin with a hyphen, or `ssh` would treat it as an option. */
 const DESTINATION = /^(?:[A-Za-z0-9_.][\w.-]*@)?[A-Za-z0-9_.][\w.-]*$/;
 
-/** Exports all data, copies the package to another machine over SSH and imports it there. Nothing changes here. */
+/**
+ * Exports all data, copies the package to another machine over SSH and imports it there. The data on this machine stay
+ * unchanged.
+ */
 export async function migrate(installation: Installation, target: string, port?: string): Promise<void> {
   const destination = destinationOf(target);
   if (port !== undefined && !/^\d{1,5}$/.test(port)) throw new CliError(`Ungültiger Port „${port}“.`);

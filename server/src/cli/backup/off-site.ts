@@ -6,10 +6,15 @@ import { commandExists } from '../programs.ts';
 
 const TAG = 'norv';
 const TIMEOUT_MS = 60 * 60_000;
-/** restic would otherwise keep every backup, because each file has a name of its own. */
+/**
+ * Rules for deleting old backups. Without `--group-by`, restic would keep every backup, because each file has a
+ * different name.
+ */
 const KEEP = ['--group-by', 'host,tags', '--keep-daily', '7', '--keep-weekly', '4'];
 
-/** Copies a backup into the restic repository of the settings. Never fails: the local backup stands anyway. */
+/**
+ * Copies a backup to the restic repository in the settings. Never throws, because the local backup exists in any case.
+ */
 export async function resticBackup({ env }: Installation, file: string, silent: boolean): Promise<void> {
   const { NORV_BACKUP_TARGET: target, NORV_BACKUP_PASSWORD: password } = env;
   if (!target) return;

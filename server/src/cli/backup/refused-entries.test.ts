@@ -16,7 +16,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-/** One byte per character, since not all of these names are valid text. */
+/** Creates a file. The name has one character per byte, because some of these names are invalid text. */
 const write = (name: string) => writeFileSync(Buffer.from(`${dataDir}/${name}`, 'latin1'), 'x');
 
 test.runIf(hasPrograms('bsdtar')).each([
@@ -25,7 +25,8 @@ test.runIf(hasPrograms('bsdtar')).each([
 ] as const)(
   'without the refused entries, a package of %s can be imported, and nothing else is missing',
   async (tar, variant) => {
-    // Of each pair, only the first name is refused. As a careless pattern it would also match the second.
+    // In each pair, only the first name is refused. If its exclusion pattern were not escaped, it would also match the
+    // second.
     const pairs = [
       ['A*b', 'a-b'],
       ['A?c', 'a-c'],
@@ -39,7 +40,7 @@ test.runIf(hasPrograms('bsdtar')).each([
       write(`d/${similar}`);
       execFileSync('mkfifo', [join(dataDir, 'd', refused)]);
     }
-    // These two read as the same text.
+    // These two names are equal when decoded as text.
     for (const name of ['raw\xfe', 'raw\xff', 'd/deep/README', 'd/README', 'd/Readme']) write(name);
     symlinkSync('README', join(dataDir, 'd/soft'));
     linkSync(join(dataDir, 'd/soft'), join(dataDir, 'd/soft2'));
@@ -70,7 +71,7 @@ test.runIf(hasPrograms('bsdtar')).each([
   },
 );
 
-test('an entry gives way to what every package holds, and so do names that read the same', () => {
+test("entries that conflict with the package's own files or with each other are refused", () => {
   for (const name of ['d/raw\xfe', 'd/raw\xff', 'BACKUP.json', 'Master.key']) write(name);
   const refused = findRefusedEntries(dataDir, ['BACKUP.json', 'Master.key', 'd']);
   expect(refused.map(({ path }) => path.toString('latin1'))).toEqual([

@@ -1,35 +1,35 @@
 /**
- * Finds what a package must not hold before the archiver writes it. Agents may create any file in their folders, and a
- * single FIFO or a `Readme` beside a `README` would make a package that can never be imported.
+ * Finds entries that a package must not contain, before the archiver writes it. Agents can create any file in their
+ * folders, and a single FIFO or a `Readme` beside a `README` would make the package impossible to import.
  */
 import { type BigIntStats, lstatSync, readdirSync } from 'node:fs';
 import { errorCode } from '@norv/shared/errors';
 import { nameKey, refusedEntries, type TarEntry } from '@norv/shared/package-check';
 import type { TarVariant } from '#base/system-tar.ts';
 
-/** Begins the warning about an export with such entries. The desktop app looks for it. */
+/** The beginning of the warning about an export with such entries. The desktop app searches for it. */
 export const NOT_IMPORTABLE = 'Das Paket lässt sich so nicht einspielen.';
 
-/** Leaves room for the folder in which an import unpacks the package. */
+/** The maximal length of a path. It leaves room for the folder in which an import unpacks the package. */
 const PATH_MAX_BYTES = (process.platform === 'darwin' ? 1024 : 4096) - 200;
 
 export interface Refused {
-  /** Relative to the data folder. A folder stands for everything in it. */
+  /** The path relative to the data folder. A refused folder includes everything in it. */
   path: Buffer;
-  /** Sockets are no data, and nobody misses them. */
+  /** Whether the entry is a socket. Sockets contain no data, so leaving them out needs no warning. */
   isSocket: boolean;
 }
 
 interface Found {
   path: Buffer;
   type: string;
-  /** Device and inode number of a file with several names. */
+  /** The device and inode number of a file with several hard links. */
   inode: string | null;
 }
 
 /**
- * The entries below these top-level names for which a package would be refused, or could not be unpacked. Of two names
- * that a Mac takes for one, the later is refused.
+ * Returns the entries below these top-level names for which a package would be refused or could not be unpacked. If a
+ * Mac treats two names as equal, the later one is refused.
  */
 export function findRefusedEntries(dataDir: string, topNames: readonly string[]): Refused[] {
   const found: Found[] = [];
@@ -55,7 +55,7 @@ export function findRefusedEntries(dataDir: string, topNames: readonly string[])
   return [...refused, ...judge(found)];
 }
 
-/** The rules are applied one after the other, each to what the previous ones have left. */
+/** Applies one rule after the other, each to the entries that the previous ones have accepted. */
 function judge(all: Found[]): Refused[] {
   const refused: Refused[] = [];
   let found = all;
@@ -74,7 +74,10 @@ function judge(all: Found[]): Refused[] {
   }
 }
 
-/** The entries that the writer adds to every package. They come first, so an entry of the same name is the one left out. */
+/**
+ * The entries that are added to every package. They come first, so that a data folder's entry with the same name is the
+ * refused one.
+ */
 const WRITTEN: readonly TarEntry[] = ['norv.db', 'BACKUP.json'].map((name) => ({
   name,
   type: '-',
@@ -82,7 +85,9 @@ const WRITTEN: readonly TarEntry[] = ['norv.db', 'BACKUP.json'].map((name) => ({
   linkTarget: null,
 }));
 
-/** Archivers write a file's further names as hard links to the first. */
+/**
+ * Converts an entry to the form in which the archiver stores it: a file's further names become hard links to the first.
+ */
 function toEntry(): (found: Found) => TarEntry {
   const firstNames = new Map<string, string>();
   return ({ path, type, inode }) => {
@@ -94,7 +99,7 @@ function toEntry(): (found: Found) => TarEntry {
   };
 }
 
-/** Whether a path lies in the folder that was refused last. Entries of a folder follow it directly. */
+/** Checks whether a path is in the folder that was refused last. The entries of a folder come directly after it. */
 function belowLast() {
   let folder: Buffer | null = null;
   const isBelow = (path: Buffer) => folder !== null && path.subarray(0, folder.length).equals(folder);
@@ -105,16 +110,17 @@ function belowLast() {
   });
 }
 
-/** The path as a line of the file that `tar -X` reads. It excludes exactly this entry, and what lies in it. */
+/** Formats a path as a line of the file for `tar -X`. The pattern excludes exactly this entry and everything in it. */
 export function exclusionPattern(path: Buffer, variant: TarVariant): Buffer {
   // GNU tar compares the whole name, which begins like this. bsdtar ignores the beginning, and has its own sign for it.
   const start = variant === 'bsd' ? '^./' : './';
   const escaped = path
     .toString('latin1')
     .replace(/[\\*?[$]/g, '\\$&')
-    // A line can hold no line break. This range also matches the two control characters around it.
+    // A line can't contain a line break, so use a range that includes it. It also matches the two neighbouring control
+    // characters.
     .replaceAll('\n', '[\t-\v]')
-    // GNU tar would drop blanks at the end of a line.
+    // GNU tar removes whitespace from the end of a line, so put it in brackets.
     .replace(/[ \t\v\f\r]$/, '[$&]');
   return Buffer.from(start + escaped, 'latin1');
 }
@@ -125,7 +131,7 @@ function typeOf(status: BigIntStats): string {
   return status.isSymbolicLink() ? 'l' : 'other';
 }
 
-/** Null for an entry that has just gone. */
+/** The status of an entry, or null if it has just vanished. */
 function statusOf(dataDir: string, path: Buffer): BigIntStats | 'too-long' | null {
   if (path.length > PATH_MAX_BYTES - Buffer.byteLength(dataDir)) return 'too-long';
   try {
@@ -135,12 +141,12 @@ function statusOf(dataDir: string, path: Buffer): BigIntStats | 'too-long' | nul
   }
 }
 
-/** In a fixed order, so that the same one of two equal names is refused every night. */
+/** Lists a folder in a fixed order, so that each night the same one of two equal names is refused. */
 function namesIn(dataDir: string, path: Buffer): Buffer[] {
   try {
     return readdirSync(absolute(dataDir, path), { encoding: 'buffer' }).sort(Buffer.compare);
   } catch {
-    // The archiver reports a folder that cannot be read.
+    // Ignore an unreadable folder here, because the archiver will report it.
     return [];
   }
 }
@@ -149,7 +155,7 @@ function absolute(dataDir: string, path: Buffer): Buffer {
   return Buffer.concat([Buffer.from(`${dataDir}/`), path]);
 }
 
-/** Whether this top-level entry is a repository, which an import ignores. */
+/** Whether this top-level entry is a git repository, which an import ignores. */
 export function isRepository(name: string): boolean {
   return nameKey(name) === '.git';
 }

@@ -22,13 +22,13 @@ import { controlService } from '../service.ts';
 import { assertKeyFits, hasMasterKey } from './master-key-check.ts';
 
 export interface RestoreOptions {
-  /** Leaves the service stopped. */
+  /** Doesn't start the service afterwards. */
   noStart?: boolean;
 }
 
 /**
- * Replaces the data of this installation by those of a package. The service is stopped meanwhile, and stays so after a
- * failure. An interrupted import is completed or undone by the daemon's next start.
+ * Replaces the data of this installation by those of a package. The service is stopped meanwhile, and stays stopped
+ * after a failure. If the import is interrupted, the daemon's next start completes or reverts it.
  */
 export async function restoreBackup(
   installation: Installation,
@@ -46,7 +46,7 @@ export async function restoreBackup(
       `Im Datenordner wartet noch ein Import (${importDir(dataDir)}). Erst norvd starten — der Start bringt ihn zu Ende oder zurück.`,
     );
   }
-  // A service that does not run cannot be stopped. Whether a daemon runs is asked next.
+  // Stopping fails if the service isn't running. The next step checks whether a daemon is running.
   if (kind !== 'source') await controlService(installation, 'stop').catch(() => {});
   await assertStopped(installation);
   await exchange(installation, path, info);
@@ -54,7 +54,10 @@ export async function restoreBackup(
   if (!noStart && kind !== 'source') await controlService(installation, 'start');
 }
 
-/** On a Mac, the daemon may be a child of the desktop app, which no service manager can stop. */
+/**
+ * Throws if a daemon is running. On a Mac, it may have been started by the desktop app, and no service manager can stop
+ * it.
+ */
 async function assertStopped(installation: Installation): Promise<void> {
   if (!(await new Api(installation).isRunning())) return;
   throw new CliError(
@@ -64,7 +67,7 @@ async function assertStopped(installation: Installation): Promise<void> {
   );
 }
 
-/** Keeps every daemon from starting while the folder changes. */
+/** Replaces the data while holding the daemon's lock, so that no daemon can start meanwhile. */
 async function exchange(installation: Installation, path: string, info: PackageInfo): Promise<void> {
   const { dataDir } = installation;
   const release = acquireLock(join(dataDir, DAEMON_LOCK), {

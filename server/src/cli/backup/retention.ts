@@ -8,14 +8,14 @@ const WEEK_MS = 7 * 24 * 3_600_000;
 const FIRST_MONDAY_MS = 4 * 24 * 3_600_000;
 
 /**
- * Deletes old backups. The newest of each of the last seven days with a backup stays, and beyond a week the newest of each
- * of four more weeks. Returns the names that stay.
+ * Deletes old backups and returns the names of the remaining ones. These are the newest backup of each of the last
+ * seven days with a backup, and before that the newest of each of four more weeks.
  */
 export function cleanUp(folder: string, now = Date.now()): string[] {
   const backups = readdirSync(folder)
     .filter((name) => name.startsWith('norv-') && name.endsWith('.tar.gz'))
     .flatMap((name) => {
-      // Another backup that ends now may have deleted it.
+      // Another backup that runs at the same time may have deleted the file.
       const status = statSync(join(folder, name), { throwIfNoEntry: false });
       return status ? { name, time: status.mtimeMs } : [];
     })

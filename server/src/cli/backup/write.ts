@@ -1,6 +1,7 @@
 /**
- * Writes packages: nightly backups, exports, and the one that moves to another machine. A package is written under a
- * temporary name, and gets its own only when it is complete, so a full disk leaves neither half a backup nor fewer old ones.
+ * Writes packages: nightly backups, exports, and the package for moving to another machine. A package is written under
+ * a temporary name and renamed when it is complete. A full disk therefore leaves no incomplete backup, and deletes no
+ * old one.
  */
 import {
   existsSync,
@@ -31,7 +32,10 @@ import { exclusionPattern, findRefusedEntries, isRepository, NOT_IMPORTABLE } fr
 import { cleanUp } from './retention.ts';
 
 export interface BackupOptions {
-  /** Without a path, the package is a backup in the data folder: older ones expire, and it is copied off-site. */
+  /**
+   * The path of the package. If it is missing, the package is a backup in the data folder: old backups are deleted, and
+   * this one is copied off-site.
+   */
   target?: string;
   /** Includes the vault's master key. */
   withKey?: boolean;
@@ -42,11 +46,11 @@ export interface BackupOptions {
 const TAR_MS = 30 * 60_000;
 const DAY_MS = 24 * 3_600_000;
 const BUSY_MS = 10_000;
-/** Agents may add a file that a package must not hold while the backup is written. */
+/** The number of attempts. While a backup is written, agents may create a file that a package must not contain. */
 const ATTEMPTS = 2;
 const NAMES_SHOWN = 20;
 
-/** Top-level entries that are in no package. The snapshot takes the place of the database. */
+/** Top-level entries that are never included. The package contains a snapshot of the database instead of its files. */
 const NEVER_PACKED: ReadonlySet<string> = new Set([
   'backups',
   'archive',
@@ -62,11 +66,11 @@ const NEVER_PACKED: ReadonlySet<string> = new Set([
   'import-code.json',
 ]);
 const TEMPORARY = /^\.tmp-|^norv\.db\.pre-\d+\.bak(?:\.tmp)?$/;
-/** Messages of the archivers that name no fault: about files that changed while they were read, and closing words. */
+/** Messages of the archivers that report no error: files that changed while they were read, and final summaries. */
 const HARMLESS =
   /changed as we read it|removed before we read it|Exiting with failure|Error exit delayed|is not recoverable/;
 
-/** Writes one package and returns its path. Throws when it would not be complete, and deletes nothing then. */
+/** Writes a package and returns its path. If the package would be incomplete, throws and deletes no old backup. */
 export async function backup(installation: Installation, options: BackupOptions = {}): Promise<string> {
   const { dataDir } = installation;
   const { withKey = false, silent = false } = options;
@@ -80,14 +84,15 @@ export async function backup(installation: Installation, options: BackupOptions 
   removeOldTemporaryFolders(folder);
 
   const stamp = fileStamp();
-  // The update and the nightly timer may each write a backup in the same second.
+  // The process id is needed because the update and the nightly timer may start a backup in the same second.
   const temporary = join(folder, `.tmp-${stamp}-${process.pid}`);
   const file = options.target ? resolve(options.target) : join(folder, `norv-${stamp}.tar.gz`);
   const unfinished = options.target
     ? join(dirname(file), `.tmp-${process.pid}-${basename(file)}`)
     : join(temporary, 'package.tar.gz');
   let bytes: number;
-  // Otherwise the archiver would run on, and half a package with all data would stay.
+  // Without this, the archiver would continue after an interruption, and an incomplete package with all data would
+  // remain.
   const interruption = catchInterruption();
   try {
     mkdirSync(temporary, { mode: 0o700 });
@@ -119,16 +124,16 @@ export async function backup(installation: Installation, options: BackupOptions 
 
 interface Archive {
   dataDir: string;
-  /** The folder with the snapshot and the metadata. */
+  /** The folder that contains the snapshot and the metadata. */
   temporary: string;
-  /** Where the package is written. */
+  /** The path under which the package is written until it is complete. */
   unfinished: string;
   withKey: boolean;
   /** Aborted when the command is to end. */
   signal: AbortSignal;
 }
 
-/** A consistent copy, also while the daemon writes. */
+/** Copies the database consistently, even while the daemon writes to it. */
 function writeSnapshot(database: string, copy: string): void {
   const db = new Database(database, { fileMustExist: true, timeout: BUSY_MS });
   try {
@@ -138,14 +143,17 @@ function writeSnapshot(database: string, copy: string): void {
   }
 }
 
-/** Leaves out what could not be imported. The package counts once the importer has read all of it. */
+/**
+ * Writes a backup without the entries that could not be imported. The package is valid only if the importer can read
+ * all of it.
+ */
 async function writeBackup(archive: Archive): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     const { leftOut, code, err } = await writeArchive(archive, true);
     try {
       await inspectPackage(archive.unfinished, LOCAL_FILE_LIMITS);
     } catch (error) {
-      // A higher code means that the archiver could not write, and would fail again.
+      // A higher exit code means that the archiver could not write, so another attempt would fail, too.
       if (attempt < ATTEMPTS && code <= 1) continue;
       throw new CliError(
         `Das Backup wäre nicht lesbar und wurde verworfen. ${said(err) || errorText(error)}`,
@@ -160,7 +168,7 @@ async function writeBackup(archive: Archive): Promise<void> {
   }
 }
 
-/** Leaves nothing out, because people delete what they believe to be in an export. */
+/** Writes an export, which must contain everything: people delete data that they believe to be in an export. */
 async function writeExport(archive: Archive): Promise<void> {
   const { leftOut, code, err } = await writeArchive(archive, false);
   if (code !== 0) throw new CliError(`tar (Exit ${code}): ${said(err) || err.trim()}`);
@@ -181,7 +189,8 @@ async function writeArchive(archive: Archive, leavesOut: boolean) {
   }
   const refused = findRefusedEntries(dataDir, readable);
   const omitted = refused.filter(({ isSocket }) => isSocket || leavesOut).map(({ path }) => path);
-  // For bsdtar, a pattern for `BACKUP.json` in the data folder would also exclude the package's own one.
+  // A top-level entry is left out of the list of names. For bsdtar, an exclusion pattern for `BACKUP.json` in the data
+  // folder would also match the package's own file.
   const names = readable.filter((name) => !omitted.some((path) => path.equals(Buffer.from(name))));
   const excluded = omitted.filter((path) => path.includes('/'));
   excluded.push(Buffer.from('relay/.secret'), ...insideOf(dataDir, unfinished));
@@ -189,7 +198,7 @@ async function writeArchive(archive: Archive, leavesOut: boolean) {
   const variant = await systemTarVariant();
   const patterns = excluded.flatMap((path) => [exclusionPattern(path, variant), Buffer.from('\n')]);
   writeFileSync(join(temporary, 'exclude'), Buffer.concat(patterns));
-  // The archiver keeps the mode, so the package is never readable by others.
+  // The archiver keeps the mode of an existing file, so other users can never read the package.
   rmSync(unfinished, { force: true });
   writeFileSync(unfinished, '', { mode: 0o600, flag: 'wx' });
   const args = [
@@ -206,7 +215,7 @@ async function writeArchive(archive: Archive, leavesOut: boolean) {
     'norv.db',
     'BACKUP.json',
   ];
-  // GNU tar takes names as bytes then. bsdtar needs to know that they are UTF-8.
+  // With the locale C, GNU tar treats names as bytes. bsdtar has to know that they are UTF-8.
   const locale = variant === 'gnu' ? 'C' : process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8';
   const env = { ...childEnv(), COPYFILE_DISABLE: '1', LC_ALL: locale };
   const { code, err } = await run('tar', args, { timeout: TAR_MS, env, signal });
@@ -216,8 +225,8 @@ async function writeArchive(archive: Archive, leavesOut: boolean) {
 }
 
 /**
- * The top-level entries that go into a package. A repository comes last: an import ignores it, so no other file may stand in
- * the package as a hard link to one of its files.
+ * The top-level entries that are included in a package. A git repository comes last: an import ignores it, so no other
+ * file may be stored as a hard link to one of its files.
  */
 function packedNames(dataDir: string, withKey: boolean): string[] {
   return readdirSync(dataDir)
@@ -231,18 +240,20 @@ function packedNames(dataDir: string, withKey: boolean): string[] {
     .sort((a, b) => Number(isRepository(a)) - Number(isRepository(b)) || (a < b ? -1 : 1));
 }
 
-/** Such a name cannot be passed to another program. */
+/** Whether a name is invalid UTF-8. Such a name can't be passed to another program. */
 function isUnreadableName(name: string): boolean {
   return name.includes('\ufffd');
 }
 
-/** The path relative to the data folder, if it lies there: a package must not hold itself. */
+/** The path relative to the data folder if it is inside. Used to exclude the package itself. */
 function insideOf(dataDir: string, path: string): Buffer[] {
   const inside = relative(dataDir, path);
   return inside.startsWith('..') ? [] : [Buffer.from(inside)];
 }
 
-/** Removes the folders of killed backups. A folder younger than a day may belong to a backup that is running. */
+/**
+ * Deletes the temporary folders of killed backups. A folder that is less than a day old may belong to a running one.
+ */
 function removeOldTemporaryFolders(folder: string): void {
   for (const name of readdirSync(folder)) {
     if (!name.startsWith('.tmp-')) continue;

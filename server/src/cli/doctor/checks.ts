@@ -42,7 +42,7 @@ const checkStack: Check = async ({ installation, dockerAnswers }) => {
   return finding('D102', 'error', `Dienste laufen nicht: ${which}`);
 };
 
-/** A server that has only the relay runs no daemon. */
+/** Checks the daemon. A server that has only the relay has none. */
 const checkDaemon: Check = async (examination) => {
   const { installation, api } = examination;
   if (installation.kind === 'relay') return [];
@@ -143,7 +143,7 @@ const checkClock: Check = async () => {
   const told = Date.parse(answer?.headers.date ?? '');
   if (Number.isNaN(told)) return [];
   const middle = (asked + Date.now()) / 2;
-  // The header has whole seconds.
+  // The header contains no fractions of a second.
   const driftSeconds = Math.abs(told + 500 - middle) / 1000;
   return driftSeconds > 2
     ? finding('D402', 'warning', `Uhr weicht ${driftSeconds.toFixed(1)} s ab (NTP prüfen)`)
@@ -211,7 +211,7 @@ const checkFirewall: Check = async ({ isServer }) => {
     : finding('D801', 'warning', 'Firewall (ufw) ist aus');
 };
 
-/** In the order in which they run and are reported. */
+/** All checks in the order in which they run and are reported. */
 export const CHECKS: readonly Check[] = [
   checkDocker,
   checkStack,

@@ -8,7 +8,7 @@ import { type Check, type Finding, finding } from './examination.ts';
 
 const OUTSIDE_MS = 8000;
 
-/** Looks at a server with a domain from outside: the name, the relay, and what else answers. */
+/** Checks a server's domain from outside: its DNS records, the relay, and which paths answer. */
 export const checkDomain: Check = async ({ isServer, domain, visibility }) => {
   if (!isServer || !domain) return [];
   const name = await checkRecords(domain);
@@ -41,7 +41,7 @@ async function checkRelayRoute(domain: string): Promise<Finding[]> {
   }
 }
 
-/** Whether the request has failed because Caddy has not obtained its certificate yet. */
+/** Whether a request failed because Caddy has not obtained its certificate yet. */
 export function lacksCertificate(error: unknown): boolean {
   return /alert (internal error|handshake failure)/.test(errorText(error));
 }
@@ -58,7 +58,7 @@ async function checkHidden(domain: string): Promise<Finding[]> {
       );
 }
 
-/** The IPv4 addresses of this machine, with the one that the internet sees. */
+/** The IPv4 addresses of this machine, including its public one. */
 export async function ownAddresses(): Promise<string[]> {
   const interfaces = Object.values(networkInterfaces())
     .flatMap((addresses) => addresses ?? [])

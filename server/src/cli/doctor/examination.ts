@@ -11,27 +11,27 @@ export interface Finding {
   text: string;
 }
 
-/** The answer of `GET /api/health`. */
+/** The response of `GET /api/health`. */
 export interface Health {
   version?: string;
   runtime?: Pick<RuntimeStatus, 'name' | 'ready' | 'hint'>;
 }
 
-/** The facts that all checks share, and those that earlier checks find out for later ones. */
+/** Data that all checks share, including results that earlier checks store for later ones. */
 export interface Examination {
   readonly installation: Installation;
   readonly api: Api;
   readonly isServer: boolean;
   readonly visibility: string;
-  /** Null without one, and when the server is reached through Tailscale. */
+  /** Null if the server has no domain or is reached through Tailscale. */
   readonly domain: string | null;
   readonly relayWaitMs: number;
   dockerAnswers: boolean;
-  /** Null while the daemon has not answered. */
+  /** Null if the daemon has not answered yet. */
   health: Health | null;
 }
 
-/** A check returns its findings, none when it does not apply. */
+/** A check returns its findings. If it doesn't apply, the list is empty. */
 export type Check = (examination: Examination) => Promise<Finding[]> | Finding[];
 
 export function newExamination(installation: Installation, relayWaitMs: number): Examination {
@@ -49,7 +49,7 @@ export function newExamination(installation: Installation, relayWaitMs: number):
   };
 }
 
-/** The findings of a check that has just one. */
+/** Returns the result of a check that has a single finding. */
 export function finding(code: HelpCode, level: Severity, text: string): Finding[] {
   return [{ code, level, text }];
 }

@@ -1,7 +1,6 @@
 /**
- * `norvd doctor` runs the checks of `checks.ts` in their order and reports what they find. No check ever fails: what
- * cannot be asked is a finding of its own, or none. A later check may use what an earlier one has put into the shared
- * `Examination`.
+ * `norvd doctor` runs the checks in `checks.ts` in order and reports their findings. No check throws: if something
+ * can't be determined, that is a finding, or it is ignored. Checks share their results through the `Examination`.
  */
 import { VERSION } from '@norv/shared/version';
 import { helpLink } from '#services/installation/help-codes.ts';
@@ -23,7 +22,10 @@ export async function doctor(installation: Installation, args: Args): Promise<vo
   if (findings.some(({ level }) => level === 'error')) process.exitCode = 1;
 }
 
-/** `relayWaitMs`: how long the daemon may take to connect to its relay, after a start. */
+/**
+ * Runs all checks. `relayWaitMs` is how long to wait for the daemon's connection to its relay, which takes a moment
+ * after a start.
+ */
 export async function runChecks(
   installation: Installation,
   { relayWaitMs = 0 }: { relayWaitMs?: number } = {},
@@ -34,7 +36,7 @@ export async function runChecks(
     try {
       findings.push(...(await check(examination)));
     } catch {
-      // A file that this user may not read, for example, is no finding.
+      // An error is no finding. This user may, for example, not be allowed to read a file.
     }
   }
   return findings;

@@ -1,12 +1,12 @@
 import type { EnvEntries } from '#services/installation/env-file.ts';
 
 const SECRET_KEY = /(KEY|SECRET|PASSWORD|TOKEN|_SK)$/;
-/** Shorter values would also blank out ordinary words. */
+/** The minimal length of masked values. Shorter ones would also match ordinary words. */
 const MIN_LENGTH = 6;
 
 /**
- * Replaces the secrets of the environment file, and logins in addresses. Findings repeat what outside programs say, and
- * those may repeat their settings.
+ * Masks the secrets of the environment file and logins in addresses. Findings quote outside programs, whose messages
+ * may contain their settings.
  */
 export function withoutSecrets(text: string, entries: EnvEntries): string {
   const secrets = Object.entries(entries).flatMap(([key, value]) =>

@@ -7,7 +7,7 @@ import type { Log } from './index.ts';
 
 const FORMER_NAMES = Object.fromEntries(Object.entries(LEGACY_NAMES).map(([legacy, name]) => [name, legacy]));
 
-/** Rewrites the environment file once, and keeps the old one beside it. */
+/** Renames the German variables in the environment file, and keeps a copy of the old file. */
 export function migrateEnvFile(file: string, log: Log): void {
   if (!file || !existsSync(file) || !isWritable(file)) return;
   const entries = readEnv(file);

@@ -1,7 +1,7 @@
 /**
- * Brings an installation from the time of German names to the current ones. Every command does this first; on a current
- * installation it reads a few small files and starts no program. Each step looks for the old name, does nothing without
- * the right to write, and can be repeated, so the next command goes on where one was interrupted.
+ * Migrates installations that still use German names. Every command does this first; on a current installation it only
+ * reads a few small files. Each step looks for the old name and does nothing without permission to write. Steps can be
+ * repeated, so the next command continues after an interruption.
  */
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
@@ -17,14 +17,14 @@ import { regenerateStackFiles, regenerateTimers } from './stack-files.ts';
 
 export type Log = (line: string) => void;
 
-/** Never fails. `installation` has the current names afterwards, also when its files could not be written. */
+/** Never throws. `installation` has the current names afterwards, even if the files could not be written. */
 export async function migrateInstallation(installation: Installation, log: Log): Promise<void> {
   const { home } = thisMachine();
   migrateEnvRecord(installation.env);
   installation.kind = kindFromEnv(installation.kind, installation.env);
   try {
     migratePackageLink(installation, log);
-    // The old stack files read the old names, so both change together or not at all.
+    // The old stack files use the old variables, so both must change together or not at all.
     const isStackCurrent = await regenerateStackFiles(installation, { force: false, log });
     if (isStackCurrent) migrateEnvFile(installation.configFile, log);
     await regenerateTimers(installation, { force: false, log });

@@ -1,4 +1,4 @@
-/** The folder and the service of a machine that is lent to a server. */
+/** Migrates the folder and the service of a machine that is lent to a server. */
 import { spawn } from 'node:child_process';
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -16,7 +16,7 @@ const LABEL = 'io.ostrel.norvd-node';
 const LEGACY_UNIT = 'norvd-knoten';
 const UNIT = 'norvd-node';
 
-/** The folder gets its new name last, so an interrupted run goes on in the old one. */
+/** Renames the folder in the last step, so that an interrupted migration continues in the old one. */
 export function migrateNodeDir(home: string, log: Log): void {
   const [legacy, current] = [join(home, LEGACY_NODE_DIR), join(home, NODE_DIR)];
   if (!existsSync(legacy) || existsSync(current) || !isWritable(legacy)) return;
@@ -50,8 +50,8 @@ function writeNodeConfig(from: string, to: string): void {
 }
 
 /**
- * Gives the service its new name. The old one may be the very process that runs this, and ending it would end the change
- * halfway; another process therefore does the exchange.
+ * Renames the service. This code may run inside the old service, and stopping it would interrupt the migration.
+ * Therefore, another process replaces the service.
  */
 export async function migrateNodeService(home: string, systemdDir: string, log: Log): Promise<void> {
   const agents = join(home, 'Library/LaunchAgents');
@@ -80,7 +80,7 @@ export async function migrateNodeService(home: string, systemdDir: string, log: 
       .replaceAll(LEGACY_NODE_DIR, NODE_DIR);
     replaceText(join(systemdDir, `${UNIT}.service`), withCurrentCommand(text));
     const aside = setAside(legacyUnit);
-    // `systemctl disable` may refuse a unit without a file, so its link for the start of the system goes by hand.
+    // `systemctl disable` may refuse a unit without a file, so delete the link that starts it at boot by hand.
     const script = `systemctl stop ${LEGACY_UNIT}; rm -f "$1"/*.wants/${LEGACY_UNIT}.service
       systemctl daemon-reload; systemctl enable --now ${UNIT}`;
     const unit = ['--collect', `--unit=${UNIT}-migration`];
@@ -99,7 +99,10 @@ function setAside(file: string): string {
   return aside;
 }
 
-/** The old package link stays at the version that it had, and so would the service. */
+/**
+ * Replaces the old package link in the service's command. That link still points to the release of its time, which the
+ * service would otherwise continue to use.
+ */
 function withCurrentCommand(text: string): string {
   return text.replace(/([^<>="\n]*)\/paket\/bin\/norvd/g, (command, base: string) =>
     existsSync(`${base}/package/bin/norvd`) ? `${base}/package/bin/norvd` : command,

@@ -7,7 +7,10 @@ import { commandFile, isWritable, replaceLink, replaceText } from '../places.ts'
 import { DAEMON_LABEL, launchdPlist } from '../templates/launchd.ts';
 import type { Log } from './index.ts';
 
-/** The active release package was once named `paket`. That link stays, since running services may use it. */
+/**
+ * Creates the link `package` to the active release package. Its old name was `paket`. The old link stays, because
+ * running services may use it.
+ */
 export function migratePackageLink({ kind, base, dataDir, port }: Installation, log: Log): void {
   const [legacy, current] = [join(base, 'paket'), join(base, 'package')];
   if (kind === 'source' || !isLink(legacy) || isThere(current) || !isWritable(current)) return;
@@ -25,7 +28,7 @@ export function migratePackageLink({ kind, base, dataDir, port }: Installation, 
   log(`Paket-Link ${current} angelegt (${legacy} bleibt vorerst liegen)`);
 }
 
-/** Also when it leads nowhere. */
+/** Whether the path exists, including a link whose target is missing. */
 function isThere(path: string): boolean {
   return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 }

@@ -1,4 +1,4 @@
-/** The stack files and nightly units of a server, which are written anew from their templates. */
+/** Regenerates a server's stack files and nightly systemd units from their templates. */
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Installation, isStack } from '#services/installation/record.ts';
@@ -12,7 +12,7 @@ import { systemdUnits } from '../templates/systemd.ts';
 import type { Log } from './index.ts';
 
 interface Options {
-  /** Also writes files that have no legacy names, as an update does. */
+  /** Also writes files that contain no legacy names. Used by updates. */
   force: boolean;
   log: Log;
 }
@@ -26,7 +26,7 @@ const COMPOSE_MARKERS = [
   'NORV_RELAY_DB_PASSWORT',
 ];
 
-/** Caddy's certificates and configuration: legacy volume and current one. */
+/** The volumes with Caddy's certificates and configuration: the legacy name and the current one. */
 const VOLUMES = [
   ['norv_caddy-daten', 'norv_caddy-data'],
   ['norv_caddy-konfig', 'norv_caddy-config'],
@@ -35,14 +35,17 @@ const VOLUMES = [
 const INSPECT_MS = 20_000;
 const COPY_MS = 5 * 60_000;
 
-/** Writes all of them from the templates of this version. The running stack is left alone. */
+/** Regenerates all files from the templates of this version. Doesn't change the running stack. */
 export async function refreshStack(installation: Installation): Promise<void> {
   const options = { force: true, log: info };
   await regenerateStackFiles(installation, options);
   await regenerateTimers(installation, options);
 }
 
-/** False when the files have to keep their legacy names for now. The running stack is left alone. */
+/**
+ * Regenerates the stack files. Returns false if they have to keep their legacy names for now. Doesn't change the
+ * running stack.
+ */
 export async function regenerateStackFiles(
   installation: Installation,
   { force, log }: Options,
@@ -55,7 +58,7 @@ export async function regenerateStackFiles(
   if (!isLegacy && !force) return true;
   if (present.includes('caddy-daten') && !(await copyVolumes(log))) return false;
 
-  // The compose file goes last: its markers are what brings an interrupted run back here.
+  // Write the compose file last: as long as it contains legacy names, an interrupted migration is repeated.
   const caddyFile = join(base, 'Caddyfile');
   if (kind === 'server' && existsSync(caddyFile)) {
     const isCurrent = !readFileSync(caddyFile, 'utf8').includes('/datei/');
@@ -75,7 +78,7 @@ export async function regenerateTimers({ kind }: Installation, { force, log }: O
   const backupUnit = join(SYSTEMD_DIR, 'norv-backup.service');
   if (!isStack(kind) || !existsSync(backupUnit) || !isWritable(backupUnit)) return;
   if (!force && !readFileSync(backupUnit, 'utf8').includes('--automatisch')) return;
-  // The file that is looked at goes last.
+  // Write the file that is checked above last, so that an interrupted migration is repeated.
   for (const [name, text] of Object.entries(systemdUnits(commandFile(kind))).reverse()) {
     replaceText(join(SYSTEMD_DIR, name), text);
   }
@@ -83,7 +86,7 @@ export async function regenerateTimers({ kind }: Installation, { force, log }: O
   log('systemd-Timer für Backup und Update neu geschrieben (--auto)');
 }
 
-/** False when the stack has to keep its old volumes for now. */
+/** Copies the volumes to their current names. Returns false if the stack has to keep the old ones for now. */
 async function copyVolumes(log: Log): Promise<boolean> {
   for (const [legacy, current] of VOLUMES) {
     const docker = (args: readonly string[], timeout = INSPECT_MS) => run(dockerBin(), args, { timeout });
@@ -97,12 +100,12 @@ async function copyVolumes(log: Log): Promise<boolean> {
     const old = await docker(['volume', 'inspect', legacy]);
     if (old.code !== 0) {
       if (/no such volume/i.test(old.err)) continue;
-      // Without an answer from Docker the certificates may well be there.
+      // If Docker doesn't answer, the old volume with the certificates may still exist.
       return failed(old.err || 'Docker antwortet nicht');
     }
     if ((await docker(['volume', 'inspect', current])).code === 0) continue;
 
-    // Compose takes a volume without its labels for somebody else's, and leaves it behind when the stack is removed.
+    // Without these labels, Compose treats a volume as foreign and keeps it when the stack is removed.
     const labels = ['project=norv', `volume=${current.replace('norv_', '')}`];
     const options = labels.flatMap((label) => ['--label', `com.docker.compose.${label}`]);
     const created = await docker(['volume', 'create', ...options, current]);

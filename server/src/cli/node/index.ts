@@ -1,6 +1,6 @@
 /**
- * Lends this machine to a server: agents whose work place is this computer then run here, and the server may look into
- * released folders. The machine is paired like any other device.
+ * Lends this machine to a server. Agents whose workplace is this computer then run here, and the server can access the
+ * shared folders. The machine is paired like any other device.
  */
 import { rmSync } from 'node:fs';
 import { hostname } from 'node:os';

@@ -1,4 +1,4 @@
-/** The folder of this machine as a node, and its pairing with the server. */
+/** The configuration folder of this machine as a node, and its pairing with the server. */
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { errorCode, errorText } from '@norv/shared/errors';
@@ -7,11 +7,11 @@ import { thisMachine } from '#services/installation/machine.ts';
 import { replacePrivate } from '#services/vault/private-file.ts';
 import { CliError } from '../output.ts';
 
-/** How this machine reaches its server, and how it signs in there. */
+/** How this machine reaches its server and authenticates there. */
 export interface NodeConfig {
   /** The server's base address. */
   address: string;
-  /** `direct`: with the token. `nostr`: the server is hidden, and every request is signed with the key. */
+  /** `direct`: requests contain the token. `nostr`: the server is hidden, and every request is signed with the key. */
   route: 'direct' | 'nostr';
   token: string;
   sk: string;
@@ -29,7 +29,7 @@ export function makeNodeDir(): string {
   return folder;
 }
 
-/** Null when this machine is no node. */
+/** Reads the configuration. Null if this machine is not a node. */
 export function readNodeConfig(): NodeConfig | null {
   const { NORV_NODE_CONFIG: given } = process.env;
   if (given) {
@@ -56,7 +56,7 @@ function parse(text: string, source: string): NodeConfig {
   try {
     parsed = JSON.parse(text);
   } catch (error) {
-    // The parser's message quotes the text, which holds the token.
+    // The parser's message quotes the text, which contains the token.
     throw new CliError(`${source} ist kein gültiges JSON${positionIn(errorText(error))}.`);
   }
   const config = fields(parsed);

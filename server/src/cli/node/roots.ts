@@ -1,4 +1,4 @@
-/** The folders of this machine that a server may look into. */
+/** Manages the folders of this machine that a server can access. */
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
@@ -38,7 +38,7 @@ function release(files: readonly string[], folder: string): string {
   }
 }
 
-/** Those of the desktop app's nodes too, which live in the data folders. */
+/** The files that list the folders, including those of the desktop app's nodes in the data folders. */
 function rootsFiles(): string[] {
   const own = join(nodeDir(), 'roots.json');
   if (process.env.NORV_NODE_DIR) return [own];

@@ -18,7 +18,7 @@ const HELPER_PORT = 4319;
 const STOP_MS = 3000;
 const APP_POLL_MS = 1000;
 
-/** The port at which containers of this machine reach the server's tools. */
+/** The port through which this machine's containers reach the server's tools. */
 export function mcpPort(): number {
   const port = portFrom('NORV_NODE_MCP_PORT', 4318);
   if (port === 0) throw new CliError('NORV_NODE_MCP_PORT muss eine Portnummer von 1 bis 65535 sein.');
@@ -62,7 +62,7 @@ function hubLink({ address, route, token, sk }: NodeConfig) {
   const page = `${trimTrailing(address, '/')}${route === 'nostr' ? '/file/node' : '/node'}`;
   return {
     url: page.replace(/^http/, 'ws'),
-    // Each signature is valid once.
+    // Create the headers for each request, because a signature is valid only once.
     headers: () => ({ authorization: route === 'nostr' ? nip98Header(sk, page, 'GET') : `Bearer ${token}` }),
   };
 }
@@ -96,7 +96,8 @@ function stopOnSignal(node: RunningNode): void {
     void node.stop().finally(() => process.exit(0));
   };
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, stop);
-  // The desktop app hands over its own pairing. When it is killed, this machine must not stay lent to the server.
+  // The desktop app starts the node with its own pairing. If the app is killed, the node must end, too, so that this
+  // machine is no longer lent to the server.
   if (!process.env.NORV_NODE_CONFIG) return;
   const app = process.ppid;
   const timer = setInterval(() => {

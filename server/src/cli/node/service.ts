@@ -1,4 +1,6 @@
-/** The background service that runs the node: an agent of launchd on a Mac, a unit of systemd under root on Linux. */
+/**
+ * Manages the background service that runs the node: a launchd agent on a Mac, and a systemd unit under root on Linux.
+ */
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -17,12 +19,12 @@ import { mcpPort } from './run.ts';
 
 const UNIT = 'norvd-node';
 const UNIT_FILE = join(SYSTEMD_DIR, `${UNIT}.service`);
-/** Settings of `node run` that the service takes over from the person who connects the machine. */
+/** Environment variables of `node run` that are copied from the person's environment to the service. */
 const SETTINGS = ['NORV_NODE_MCP_PORT', 'NORV_NODE_HELPER_PORT', 'NORV_NODE_IMAGE'] as const;
-/** A node that cannot start has ended by then. */
+/** If a node can't start, it ends within this time. */
 const START_MS = 2000;
 
-/** Starts the service anew, so that it takes over a new pairing. */
+/** Installs and restarts the service, so that it uses the new pairing. */
 export async function installNodeService(): Promise<void> {
   const { platform, home } = thisMachine();
   const folder = nodeDir();
@@ -57,7 +59,7 @@ export async function installNodeService(): Promise<void> {
   else warn(`Knoten-Dienst läuft nicht. Warum, zeigt: journalctl -u ${UNIT}`);
 }
 
-/** Throws, and changes nothing, when only root may remove the service. */
+/** Removes the service. If only root may do that, throws and changes nothing. */
 export async function removeNodeService(): Promise<void> {
   if (thisMachine().platform === 'darwin') {
     await unloadLaunchAgent(NODE_LABEL);
@@ -72,8 +74,8 @@ export async function removeNodeService(): Promise<void> {
 }
 
 /**
- * Through the link to the active release package: services keep this path over updates. A checkout has its own command,
- * and no service searches a path for it.
+ * The path of the command for the service. In a release, it leads through the link to the active package, so it stays
+ * valid after updates. A checkout has its own command, which is given by its full path.
  */
 function ownCommand(): string {
   const active = join(dirname(ROOT_DIR), 'package/bin/norvd');
@@ -82,7 +84,7 @@ function ownCommand(): string {
     : join(ROOT_DIR, 'bin/norvd');
 }
 
-/** Takes back the rule for the service that is installed. */
+/** Removes the firewall rule of the installed service. */
 async function closeFirewall(): Promise<void> {
   if (!existsSync(UNIT_FILE)) return;
   const port = /NORV_NODE_MCP_PORT=(\d+)/.exec(readFileSync(UNIT_FILE, 'utf8'))?.[1] ?? 4318;

@@ -7,7 +7,7 @@ const ANSWER_MS = 5000;
 const LIMIT_MS = 30_000;
 const POLL_MS = 1000;
 
-/** Gives Caddy the time to obtain its first certificate. The checks that follow would otherwise report a failure. */
+/** Waits until Caddy has obtained its first certificate. Without it, the checks that follow would report a failure. */
 export async function waitForCertificate(domain: string): Promise<void> {
   const isMissing = () =>
     exchange(`https://${domain}/`, { timeoutMs: ANSWER_MS }).then(() => false, lacksCertificate);

@@ -1,4 +1,4 @@
-/** Signs the daemon in to Claude with the token of a subscription, which is stored in its vault. */
+/** Connects the daemon to Claude with the token of a subscription, which is stored in the vault. */
 import { CLAUDE_TOKEN, CLAUDE_TOKEN_PREFIX } from '@norv/shared/claude-token';
 import { errorText } from '@norv/shared/errors';
 import type { RuntimeStatus } from '@norv/shared/records/state';
@@ -13,10 +13,16 @@ const HELP = helpLink('D301');
 const HINT = `Auf deinem Mac/PC \`claude setup-token\` ausführen und das Token hier einfügen (Claude-Abo).
 Alternativ später in der App: Einstellungen › Modelle & Anmeldung › Claude.`;
 
-/** `present`: there was a login, and no token was given. `skipped`: there is neither. */
+/**
+ * The result of the setup. `present`: there already was a login, and no new token was given. `skipped`: there is still
+ * none.
+ */
 export type ClaudeResult = 'present' | 'connected' | 'error' | 'skipped';
 
-/** Never fails. `given` is the token of the command line; with `yes`, nobody is asked for one. */
+/**
+ * Stores a Claude token. Never throws. `given` is the token from the command line. With `yes`, the person is not asked
+ * for one.
+ */
 export async function connectClaude(
   installation: Installation,
   given: string | undefined,

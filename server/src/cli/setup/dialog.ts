@@ -1,6 +1,6 @@
 /**
- * The dialogue of the setups. On a terminal it is drawn with the prompt kit. In a log or a pipe the same messages are
- * plain lines, and nothing is asked there.
+ * The dialogue of the setup commands. On a terminal it is drawn with the library `@clack/prompts`. In a log or a pipe,
+ * the same messages are plain lines, and no questions can be asked.
  */
 import * as kit from '@clack/prompts';
 import { VERSION } from '@norv/shared/version';
@@ -9,11 +9,11 @@ import { bold, error, gray, info, ok, print, printText, warn, wrap } from '../ou
 const CANCELLED = 'Abgebrochen — nichts wurde verändert, was nicht schon angezeigt wurde.';
 const CANCELLED_CODE = 130;
 
-/** The width of the line that the kit draws at the left, with its blanks. */
+/** The width of the line that the library draws on the left, with its spaces. */
 const MARGIN = 3;
 
 const isDrawn = () => process.stdout.isTTY === true;
-/** The terminal itself would break addresses in two. */
+/** Wraps text before the terminal does, which would split addresses. */
 const fitted = (text: string) => wrap(text, (process.stdout.columns || 80) - MARGIN, 0);
 
 export function begin(title: string): void {
@@ -39,7 +39,7 @@ export function note(title: string, text: string): void {
   else printText(`${title}\n${text}`);
 }
 
-/** Shows that something takes a while, then how it ended. Failures are passed on. */
+/** Shows a running step and then its result. Errors are thrown again. */
 export async function wait<T>(
   doing: string,
   work: () => Promise<T>,
@@ -57,7 +57,8 @@ export async function wait<T>(
 }
 
 function startSpinner(doing: string) {
-  // The kit ends the process with 0 when somebody presses Ctrl-C, and does not end it on a signal.
+  // When somebody presses Ctrl-C, the library ends the process with exit code 0. When a signal arrives, it does not end
+  // it at all.
   const setExitCode = (code: number) => {
     if (code === 0) process.exitCode = CANCELLED_CODE;
   };
@@ -101,7 +102,7 @@ interface TextQuestion {
   message: string;
   placeholder: string;
   accepts: RegExp;
-  /** Shown below an input that is not accepted. */
+  /** The message for invalid input. */
   hint: string;
 }
 
@@ -110,7 +111,7 @@ export async function askText({ accepts, hint, ...question }: TextQuestion): Pro
   return answered(await kit.text({ ...question, validate })).trim();
 }
 
-/** The input is not shown. Answers an empty text when the person skips the question. */
+/** Asks for a secret and hides the input. Returns an empty text if the person skips the question. */
 export async function askSecret(
   message: string,
   { accepts, hint }: Pick<TextQuestion, 'accepts' | 'hint'>,
@@ -123,7 +124,7 @@ export async function agrees(message: string): Promise<boolean> {
   return answered(await kit.confirm({ message, active: 'Ja', inactive: 'Nein' }));
 }
 
-/** Ends the process when the person has cancelled the question. */
+/** Returns the answer, or ends the process if the person cancelled the question. */
 function answered<T>(answer: T | typeof kit.CANCEL_SYMBOL): T {
   if (!kit.isCancel(answer)) return answer as T;
   kit.cancel(CANCELLED);

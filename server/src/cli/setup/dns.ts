@@ -7,11 +7,11 @@ import { note, say, wait } from './dialog.ts';
 
 const LIMIT_MS = 10 * 60_000;
 const POLL_MS = 10_000;
-/** Addresses that no name in the public DNS should lead to. */
+/** Addresses that are not reachable from the internet, so no public DNS record should contain them. */
 const PRIVATE = /^(10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.|100\.)/;
 const DONE = 'DNS zeigt auf diesen Server';
 
-/** Returns once the domain leads to this server, which Caddy needs for its certificate. */
+/** Waits until the domain resolves to this server. Caddy needs that for its certificate. */
 export async function waitForDns(domain: string): Promise<void> {
   const own = [...new Set((await ownAddresses()).filter((address) => !PRIVATE.test(address)))];
   const limit = Date.now() + LIMIT_MS;

@@ -8,10 +8,10 @@ import { runInstallScript } from './install-script.ts';
 const INSTALL_SCRIPT = 'https://get.docker.com';
 const DOCKER_MS = 20_000;
 const INSTALL_COMPOSE = 'apt-get update -qq && apt-get install -y -qq docker-compose-plugin';
-/** The gateway of Docker's bridge, where nobody has changed it. */
+/** The default gateway of Docker's bridge. */
 const USUAL_BRIDGE = '172.17.0.1';
 
-/** Installs Docker where it is missing. */
+/** Installs Docker if it is missing. */
 export async function installDocker(): Promise<void> {
   if (process.env.NORV_DOCKER_BIN || (await commandExists('docker'))) return;
   try {
@@ -24,7 +24,7 @@ export async function installDocker(): Promise<void> {
   }
 }
 
-/** Makes sure that Docker and its Compose answer. */
+/** Installs Docker if necessary, and checks that Docker and Compose answer. */
 export async function prepareDocker(): Promise<void> {
   await installDocker();
   const docker = (...args: string[]) => run(dockerBin(), args, { timeout: DOCKER_MS });

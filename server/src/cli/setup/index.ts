@@ -1,6 +1,6 @@
 /**
- * `norvd setup`: turns a machine into an installation, or adjusts one that stands. The machine and the options decide
- * which of the setups in this folder runs.
+ * `norvd setup` creates an installation on this machine or changes the existing one. The machine and the options
+ * determine which of the setups in this folder runs.
  */
 import { thisMachine } from '#services/installation/machine.ts';
 import { type Args, flag, str } from '../args.ts';

@@ -8,8 +8,8 @@ const DOWNLOAD_MS = 60_000;
 const INSTALL_MS = 15 * 60_000;
 
 /**
- * Runs the script with which a vendor installs its program. The script is saved first: piped into a shell, half of a
- * download would run, and a failed one would count as success.
+ * Runs a vendor's install script. The script is saved to a file first: with a pipe into a shell, an interrupted
+ * download would be run partially, and a failed one would count as success.
  */
 export async function runInstallScript(url: string): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'norv-setup-'));

@@ -1,4 +1,6 @@
-/** Sets up the daemon as a service of a Linux desktop, or of the WSL distribution that the Windows installer makes. */
+/**
+ * Installs the daemon as a service on a Linux desktop, or in the WSL distribution that the Windows installer creates.
+ */
 import { mkdirSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { VERSION } from '@norv/shared/version';
@@ -26,7 +28,7 @@ import { releaseSource } from './server-settings.ts';
 
 const RESTART_MS = 120_000;
 
-/** Asks nothing. */
+/** Runs the setup without asking questions. */
 export async function linuxLocalSetup(args: Args): Promise<void> {
   if (!isRoot()) {
     throw new CliError('norvd setup --local braucht Root-Rechte: sudo norvd setup --local');
@@ -45,7 +47,7 @@ export async function linuxLocalSetup(args: Args): Promise<void> {
   const registry = previous.NORV_REGISTRY || REGISTRY_DEFAULT;
   const version = str(args, 'version') || VERSION;
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
-  // Only a server looks every night, and would correct what has been recorded.
+  // The file records an available update. Only servers check for updates every night and would correct it.
   rmSync(join(dataDir, 'update-available.json'), { force: true });
   const configFile = join(SERVER_BASE_DIR, 'norv.env');
   writeEnv(configFile, {
@@ -68,7 +70,7 @@ export async function linuxLocalSetup(args: Args): Promise<void> {
   await allowContainers(installation.port);
   await run('systemctl', ['daemon-reload']);
   await run('systemctl', ['enable', 'norvd']);
-  // A service that runs already has to read its new settings.
+  // If the service is already running, it has to read the new settings.
   await run('systemctl', ['restart', 'norvd'], { timeout: RESTART_MS });
   await waitUntilReady(installation);
   end(`${bold('Fertig.')} norvd läuft als Dienst · http://127.0.0.1:${installation.port}`);

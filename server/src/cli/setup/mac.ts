@@ -1,4 +1,4 @@
-/** Sets up a Mac: either the daemon runs on it, or it only gets the tool, and the desktop app uses a server. */
+/** Sets up a Mac. Either the daemon runs on it, or only this tool is installed, and the desktop app uses a server. */
 import { existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { DOCS_URL } from '@norv/shared/makers';
@@ -123,7 +123,7 @@ async function installDaemon(
   print(gray(`Norv.app: ${MAC_PAGE} (später auch brew install --cask norv)`));
 }
 
-/** Without Docker, agents work without computers of their own. */
+/** Checks Docker and explains how to install it. Without Docker, agents have no computers of their own. */
 async function prepareDocker(yes: boolean): Promise<void> {
   if ((await run(dockerBin(), ['version'])).code === 0) return;
   if (!existsSync(ORBSTACK) && !existsSync('/Applications/Docker.app')) {

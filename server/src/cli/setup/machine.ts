@@ -5,14 +5,14 @@ import { CliError } from '../output.ts';
 import { say } from './dialog.ts';
 
 const MIN_FREE_GB = 20;
-/** Below this, the model that lets the memory find related words does not fit beside the agents. */
+/** The memory that is needed to run the model for semantic memory search beside the agents. */
 export const MIN_MEMORY_GB = 3.5;
 
 export function memoryGb(): number {
   return totalmem() / 2 ** 30;
 }
 
-/** Refuses a server without enough space, and warns of what else may get in the way. */
+/** Throws if the server has too little disk space, and warns of other possible problems. */
 export async function checkMachine(): Promise<void> {
   const { id, name } = operatingSystem();
   const memory = memoryGb();

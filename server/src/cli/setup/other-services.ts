@@ -1,6 +1,6 @@
 /**
- * Removes the services that an earlier setup of another kind has left running. Daemon and containers don't see each
- * other's lock, so two daemons could otherwise write into one data folder.
+ * Removes services that remain from an earlier setup of another kind. A daemon on the host and one in a container don't
+ * see each other's lock, so both could write to the same data folder.
  */
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
@@ -17,7 +17,7 @@ import { say } from './dialog.ts';
 const UNIT_FILE = join(SYSTEMD_DIR, 'norvd.service');
 const TIMERS = ['norv-backup.timer', 'norv-update.timer'];
 
-/** Ends the service of a local installation. */
+/** Removes the service of a local installation. */
 export async function removeLocalService(): Promise<void> {
   if (!existsSync(UNIT_FILE)) return;
   const { code, err } = await run('systemctl', ['disable', '--now', 'norvd'], { timeout: 120_000 });
@@ -26,7 +26,7 @@ export async function removeLocalService(): Promise<void> {
   await run('systemctl', ['daemon-reload']);
 }
 
-/** Ends the containers of a server. Their volumes stay. */
+/** Removes the containers of a server and keeps their volumes. */
 export async function removeServerStack(): Promise<void> {
   const installation = findInstallation({});
   const composeFile = join(installation.base, 'compose.yml');
@@ -44,7 +44,10 @@ async function removeTimers(): Promise<void> {
   await run('systemctl', ['daemon-reload']);
 }
 
-/** The relay's database knows only the password with which it was made, and holds nothing of the person's. */
+/**
+ * Deletes the relay's database. It only works with the password with which it was created, and contains nothing that
+ * the person needs.
+ */
 export async function removeRelayDatabase(): Promise<void> {
   const installation = findInstallation({});
   if (installation.kind !== 'source' && existsSync(join(installation.base, 'compose.yml'))) {
@@ -53,7 +56,7 @@ export async function removeRelayDatabase(): Promise<void> {
   await run(dockerBin(), ['volume', 'rm', 'norv_relay-db']);
 }
 
-/** Keeps a copy of the settings when those of another kind are about to replace them. */
+/** Saves a copy of the settings if this setup is about to replace those of another kind. */
 export function keepOtherSettings(kind: InstallKind): void {
   const { kind: present, configFile } = findInstallation({});
   if (!configFile || present === kind) return;

@@ -1,11 +1,14 @@
-/** The three questions of a server's setup. An option or the previous setup answers them, too. */
+/** The three questions of a server's setup. They are skipped if an option or the previous setup answers them. */
 import { VISIBILITIES, type Visibility } from '#base/mode.ts';
 import type { EnvEntries } from '#services/installation/env-file.ts';
 import { type Args, str } from '../args.ts';
 import { CliError } from '../output.ts';
 import { askText, choose, say } from './dialog.ts';
 
-/** How the server is reached: under a domain, in a mesh VPN, or for a trial under its address. */
+/**
+ * How the server is reached: through a domain, through the mesh network Tailscale, or for a trial through its IP
+ * address.
+ */
 export type Route = 'domain' | 'tailscale' | 'local';
 
 const EXAMPLE_DOMAIN = 'norv.example.org';
@@ -14,7 +17,7 @@ const EXAMPLE_RELAY = 'wss://relay.example.org/relay';
 export async function askRoute(args: Args, yes: boolean, previous: EnvEntries): Promise<Route> {
   if (str(args, 'domain')) return 'domain';
   if (str(args, 'tailscale-key')) return 'tailscale';
-  // A domain from before Tailscale stays in the settings.
+  // Check this first, because the settings may still contain a domain from before the change to Tailscale.
   if (previous.NORV_TAILSCALE === 'on') return 'tailscale';
   if (previous.NORV_DOMAIN || yes) return 'domain';
   return choose('Wie soll Norvd erreichbar sein?', [
@@ -66,7 +69,7 @@ export async function askVisibility(
   );
 }
 
-/** The address of a relay elsewhere. Only an invisible server has to have one. */
+/** Asks for the address of a relay on another server, which only an invisible server requires. */
 export async function askRelay(
   args: Args,
   yes: boolean,
@@ -86,7 +89,10 @@ export async function askRelay(
   });
 }
 
-/** Today the data always lives on the server; the answer only tells when that will change. */
+/**
+ * Asks where the data should live. Currently they always live on the server, and the setup only says when that will
+ * change.
+ */
 export async function askDataHome(args: Args, yes: boolean, previous: EnvEntries): Promise<void> {
   const known = str(args, 'data-home') || previous.NORV_DATA_HOME || (yes && 'server');
   const home =

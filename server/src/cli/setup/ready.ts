@@ -7,7 +7,7 @@ import { wait } from './dialog.ts';
 const LIMIT_MS = 120_000;
 const POLL_MS = 1500;
 
-/** Returns once the daemon answers. */
+/** Waits until the daemon answers. */
 export async function waitUntilReady(installation: Installation): Promise<void> {
   const api = new Api(installation);
   await wait(

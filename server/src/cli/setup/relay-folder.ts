@@ -4,10 +4,10 @@ import { newSecretKey, pubkeyOf } from '@norv/nostr/keys';
 import { rootPath } from '#base/root.ts';
 import { type GuardOptions, writeList } from '#services/devices/relay/guard.ts';
 
-/** The user of the relay's container. */
+/** The id of the user in the relay's container. */
 const RELAY_USER = 1000;
 
-/** Lets only the daemon and the guard write on the relay, until the guard knows the daemon's devices. */
+/** Configures the relay so that only the daemon and the guard can write, until the guard knows the daemon's devices. */
 export function admitOnly(options: Pick<GuardOptions, 'relayDir' | 'relayPublic' | 'norvdPub' | 'sk'>): void {
   mkdirSync(options.relayDir, { recursive: true });
   writeList({ ...options, relay: '', template: rootPath('relay', 'settings.yaml') }, []);
@@ -16,8 +16,8 @@ export function admitOnly(options: Pick<GuardOptions, 'relayDir' | 'relayPublic'
 }
 
 /**
- * Without a settings file the relay admits everybody. The daemon writes its own as soon as it runs. Until then, the file
- * admits only a key that nobody has.
+ * Writes a settings file that admits only a key that nobody has, if there is no file yet. Without a file, the relay
+ * would admit everybody. The daemon replaces the file as soon as it runs.
  */
 export function lockRelay(relayDir: string): void {
   if (existsSync(join(relayDir, 'settings.yaml'))) return;

@@ -1,4 +1,6 @@
-/** Sets up a server that runs nothing but a relay and its guard, for a main server with the visibility "invisible". */
+/**
+ * Sets up a server that runs only a relay and its guard. It is used by a main server with the visibility "invisible".
+ */
 import { randomBytes } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
@@ -53,7 +55,7 @@ export async function relaySetup(args: Args, yes: boolean): Promise<void> {
   writeEnv(join(SERVER_BASE_DIR, 'norv.env'), {
     ...previous,
     ...releaseSource(previous),
-    // The mode of a local installation would count more than the role.
+    // Remove the mode of a local installation, because it would take precedence over the role.
     NORV_MODE: undefined,
     NORV_ROLE: 'relay',
     NORV_VERSION: str(args, 'version') || VERSION,
@@ -75,7 +77,7 @@ export async function relaySetup(args: Args, yes: boolean): Promise<void> {
   await bringUpStack(findInstallation({}), { silent: true });
   end(bold('Relay läuft.'));
   print('Auf dem Norvd-Server jetzt:');
-  // Not broken into lines, so that it can be copied.
+  // Not wrapped, so that it can be copied.
   print(bold(`  sudo norvd visibility invisible --relay ${address} --guard ${pubkeyOf(sk)}`));
   printText(
     gray(

@@ -1,4 +1,4 @@
-/** The entries of a server's `norv.env`, from the answers of its setup. */
+/** Creates the entries of a server's `norv.env` from the answers of its setup. */
 import { randomBytes } from 'node:crypto';
 import { resolve } from 'node:path';
 import { VERSION } from '@norv/shared/version';
@@ -17,11 +17,11 @@ export interface Answers {
   route: Route;
   domain: string | undefined;
   visibility: Visibility;
-  /** The address of a relay elsewhere, which is used only while the server is invisible. */
+  /** The address of a relay on another server. Only used while this server is invisible. */
   relay: string | undefined;
 }
 
-/** Entries of `previous` that this setup does not decide stay as they are. */
+/** Returns the entries to write. Those of `previous` that this setup does not determine stay unchanged. */
 export async function entriesFor(
   args: Args,
   previous: EnvEntries,
@@ -65,7 +65,10 @@ export async function entriesFor(
   };
 }
 
-/** The nightly update has no environment, and must look where this release came from. */
+/**
+ * Stores the release server and its key. The nightly update runs without these environment variables and has to use the
+ * same ones.
+ */
 export function releaseSource(previous: EnvEntries): EnvEntries {
   const { NORV_RELEASES, NORV_MINISIGN_PUB } = process.env;
   return {
@@ -74,7 +77,10 @@ export function releaseSource(previous: EnvEntries): EnvEntries {
   };
 }
 
-/** One that was entered by hand stays; that of an earlier route would lead devices nowhere. */
+/**
+ * The direct address for devices. An address that a person entered stays, but one that was derived from an earlier
+ * domain is removed, because it no longer works.
+ */
 function directAddress(previous: EnvEntries, own: string | undefined): string | undefined {
   const { NORV_DIRECT_BASE_URL: present, NORV_DOMAIN: domain } = previous;
   return own ?? (present === `https://${domain}` ? undefined : present);

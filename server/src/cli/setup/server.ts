@@ -1,6 +1,6 @@
 /**
- * Sets up a server, or adjusts one: the settings of the last time are the answers of this one. First everything is
- * checked and asked, then the files are written, and then the stack is made to match them.
+ * Sets up a server or changes one. The current settings are the default answers. The setup first checks everything and
+ * asks its questions, then writes the files, and then restarts the stack with them.
  */
 import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
@@ -67,7 +67,7 @@ export async function serverSetup(args: Args, yes: boolean): Promise<void> {
   await installSecurityUpdates();
   await installTimers();
   await bringUpStack(installation, { silent: true });
-  // The daemon reads the code only when it starts.
+  // The daemon reads the code only at its start.
   if (setupCode && wasRunning) await compose(installation, ['restart', 'norvd'], { silent: true });
   await waitUntilReady(installation);
   if (answers.route === 'tailscale') await setupServe(installation.env);
@@ -110,7 +110,7 @@ function writeFiles(entries: EnvEntries): Installation {
   const { dataDir } = installation;
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   lockRelay(join(dataDir, 'relay'));
-  // Recorded by an earlier release, which may have been older than this one.
+  // An earlier release recorded this available update, which may be older than the installed release.
   rmSync(join(dataDir, 'update-available.json'), { force: true });
   return installation;
 }

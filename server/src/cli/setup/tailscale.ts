@@ -14,7 +14,7 @@ const INSTALL_SCRIPT = 'https://tailscale.com/install.sh';
 const STATUS_MS = 10_000;
 const SIGN_IN_MS = 2 * 60_000;
 
-/** Installs Tailscale and signs this server in where that is missing. */
+/** Installs Tailscale and signs this server in, if necessary. */
 export async function setupTailscale(key: string | undefined): Promise<void> {
   if (!process.env.NORV_TAILSCALE_BIN && !(await commandExists('tailscale'))) {
     await wait('Installiere Tailscale', () => runInstallScript(INSTALL_SCRIPT), {
@@ -34,7 +34,10 @@ export async function setupTailscale(key: string | undefined): Promise<void> {
   say.ok('Tailscale verbunden');
 }
 
-/** Everybody on this machine could read the key among the arguments, so they name a private file instead. */
+/**
+ * Signs in with a key. The key is passed in a private file, because everybody on this machine can read a program's
+ * arguments.
+ */
 async function signIn(key: string): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'norv-setup-'));
   try {
@@ -49,14 +52,14 @@ async function signIn(key: string): Promise<void> {
   }
 }
 
-/** This server's name in the mesh VPN. */
+/** This server's name in the Tailscale network. */
 export async function tailscaleName(): Promise<string> {
   const name = (await tailscaleSelf())?.dns;
   if (!name) throw new CliError('Tailscale-Name nicht lesbar (tailscale status).');
   return name;
 }
 
-/** Forwards the server's name to daemon and relay. A failure only prints what to do by hand. */
+/** Forwards requests for the server's name to the daemon and the relay. If that fails, prints what to do by hand. */
 export async function setupServe(entries: EnvEntries): Promise<void> {
   const result = await ensureServe(entries);
   if (!result.ok) return void say.warn(serveWarning(result));

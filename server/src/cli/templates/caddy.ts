@@ -10,20 +10,20 @@ import {
 } from '#services/installation/record.ts';
 
 export interface StackValues {
-  /** Null: plain http on port 80, under any name. */
+  /** Null for plain HTTP on port 80 with any host name. */
   domain: string | null;
   visibility: Visibility;
   /** The daemon's address as Caddy sees it. */
   norvdHost: string;
   port: number;
   relayPort: number;
-  /** The ids of routines whose webhooks answer although the server is hidden. */
+  /** The ids of routines whose webhooks are reachable although the server is hidden. */
   hooks: string[];
-  /** Whether the OAuth callback answers although the server is hidden. */
+  /** Whether the OAuth callback is reachable although the server is hidden. */
   oauthOpen: boolean;
 }
 
-/** The address of Docker's bridge, where a server's daemon listens. */
+/** The address of Docker's bridge, on which a server's daemon listens. */
 const BRIDGE_ADDRESS = '172.17.0.1';
 const HOOK_ID = /^[\w-]+$/;
 
@@ -41,7 +41,7 @@ export function stackValues(entries: EnvEntries): StackValues {
   };
 }
 
-/** The paths that answer although the server is hidden: `hook:<routine>` and `oauth`. */
+/** The paths that are reachable although the server is hidden: `hook:<routine>` and `oauth`. */
 export function openingsOf(entries: EnvEntries): string[] {
   return (entries.NORV_OPEN_PATHS ?? '').split(',').flatMap((opening) => opening.trim() || []);
 }
@@ -50,7 +50,7 @@ export function visibilityOf(entries: EnvEntries): Visibility {
   return VISIBILITIES.find((level) => level === entries.NORV_VISIBILITY) ?? 'hidden';
 }
 
-/** The Caddy file of a server. An invisible server has it, too, but runs no Caddy. */
+/** The Caddy file of a server. It is also created for an invisible server, which doesn't run Caddy. */
 export function caddyfile(values: StackValues): string {
   const { domain, visibility, norvdHost, port, relayPort } = values;
   const norvd = `reverse_proxy ${hostAndPort(norvdHost, port)}`;
@@ -84,8 +84,8 @@ export function caddyfileRelay(domain: string, relayPort = DEFAULT_RELAY_PORT): 
 }
 
 /**
- * The form in which an opening is stored, from whatever a person pastes. The token of a webhook's address is dropped:
- * the daemon checks it, and nobody should store it.
+ * Converts a path that a person entered, such as a webhook's whole address, to the form in which it is stored. The
+ * token in a webhook's address is removed: it must not be stored here, and the daemon checks it anyway.
  */
 export function openingFromInput(raw: string | undefined): string | null {
   const text = raw?.trim();
@@ -96,13 +96,13 @@ export function openingFromInput(raw: string | undefined): string | null {
 }
 
 /**
- * Addresses with a token, a ticket or a code in them, of which the log gets only the beginning. Any query counts: sockets
- * of devices carry their token there.
+ * Matches addresses that may contain a token, a ticket or a code. Only their beginning is logged. All queries are
+ * removed, because devices' WebSocket addresses contain their token there.
  */
 const SECRET_ADDRESSES = '^(/+(?:hook|share|share-page|mcp|llm|oauth)/|[^?]*\\?).*';
 /**
- * Caddy logs each request, and again with an error when the daemon doesn't answer. Headers are left out of both, since
- * the senders of webhooks and the command line have secrets in headers of their own.
+ * The log settings. Caddy logs each request, and again with an error if the daemon doesn't answer. Headers are removed
+ * from both, because webhooks and the command line send secrets in their own headers.
  */
 const LOG = [
   'log {',
@@ -128,8 +128,8 @@ function relayRoute(port: number): string[] {
 }
 
 /**
- * Caddy's path matcher ignores case and merges slashes, but the daemon does neither: it would answer `//file/api/…` as
- * if the server were open. These routes therefore match the address exactly as it came.
+ * The routes of a hidden server. They match the address exactly as it was sent. Caddy's path matcher ignores case and
+ * merges slashes, but the daemon doesn't, so it would answer `//file/api/…` as if the server were open.
  */
 function hiddenRoutes({ hooks, oauthOpen }: StackValues, norvd: string): string[] {
   const route = (name: string, pattern: string, maxSize?: string) => [

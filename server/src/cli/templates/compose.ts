@@ -1,9 +1,10 @@
 /**
- * The compose files of a server and of a server that has only the relay. Their variables come from `norv.env`.
+ * The compose files of a server, and of a server that has only the relay. Their variables come from `norv.env`.
  *
- * Daemon and Caddy run in the host's network: the daemon reaches the ports that agents' containers publish on loopback,
- * and listens only on Docker's bridge. Agents' containers are started through the host's Docker, so their mounts name
- * paths of the host, and the data folder has the same path inside the daemon's container.
+ * The daemon and Caddy run in the host's network. The daemon can therefore reach the ports that agents' containers
+ * publish on the loopback address, and it listens only on Docker's bridge. Agents' containers are started through the
+ * host's Docker, so their mounts refer to paths on the host. The data folder therefore has the same path inside the
+ * daemon's container.
  */
 import { IMAGE_REGISTRY } from '@norv/shared/makers';
 import { CONTAINER_HOST } from '#services/computers/host-gateway.ts';
@@ -121,7 +122,8 @@ const CADDY = `    image: caddy:2
     restart: unless-stopped
 `;
 
-// The cache's password reaches its programs through the container's shell and environment, never as an argument here.
+// The password of the cache is passed to its programs through the container's shell and environment, and never as an
+// argument in this file.
 const RELAY = `  relay:
     image: ${REGISTRY}/norv-relay:\${NORV_VERSION}
     container_name: norv-relay

@@ -1,9 +1,9 @@
 import { escapeHtml } from '@norv/shared/text';
 
-/** The name under which launchd knows the daemon. */
+/** The label of the daemon in launchd. */
 export const DAEMON_LABEL = 'io.ostrel.norvd';
 
-/** The name under which launchd knows the process that lends this Mac to a server. */
+/** The label in launchd of the process that lends this Mac to a server. */
 export const NODE_LABEL = 'io.ostrel.norvd-node';
 
 interface AgentValues {
@@ -16,7 +16,7 @@ interface AgentValues {
 interface NodeAgentValues {
   norvdBin: string;
   home: string;
-  /** The variables of the process besides its search path. */
+  /** The process's environment variables, without the search path. */
   env: Record<string, string>;
   logFile: string;
 }

@@ -1,4 +1,4 @@
-/** The nightly units of a server, by file name. They belong into `/etc/systemd/system`. */
+/** A server's nightly systemd units by file name. They are written to `/etc/systemd/system`. */
 export function systemdUnits(norvdBin: string): Record<string, string> {
   const job = (description: string, after: string, args: string) => `[Unit]
 Description=${description}
@@ -67,13 +67,13 @@ WantedBy=multi-user.target
 `;
 }
 
-/** A word of a command line as systemd reads it. */
+/** Escapes a command line argument for systemd. */
 function argument(word: string): string {
   const escaped = percentSafe(word).replaceAll('\\', '\\\\').replaceAll('"', '\\"');
   return /[\s"'\\]/.test(word) ? `"${escaped}"` : escaped;
 }
 
-/** systemd replaces `%` and a letter, also in paths. */
+/** Escapes `%`, because systemd replaces it together with the next letter, even in paths. */
 function percentSafe(text: string): string {
   return text.replaceAll('%', '%%');
 }

@@ -10,7 +10,7 @@ const ANSWER_MS = 2000;
 const PAUSE_MS = 1500;
 const STEADY_MS = 10_000;
 
-/** Returns once the installation's service runs with this version, and throws when it does not. */
+/** Resolves when the installation's service runs with this version, and rejects if it does not. */
 export async function confirmVersion(
   installation: Installation,
   version: string,
@@ -35,13 +35,13 @@ async function waitForVersion(
   throw new Error(`norvd meldet sich nach ${seconds} s nicht mit ${version}`);
 }
 
-/** A server that has only the relay answers nobody, but its guard must keep running. */
+/** Checks a server that has only the relay. It has no API, but its guard must keep running. */
 async function confirmGuard(version: string): Promise<void> {
   const before = await guardState();
   await wait(STEADY_MS);
   const after = await guardState();
   const [image, running] = after.split(' ');
-  // The time of the start tells a guard that ends and is started again and again.
+  // The state contains the start time, so it changes if the guard is restarted again and again.
   if (before === after && running === 'true' && image?.endsWith(`:${version}`)) return;
   throw new Error(`der Wächter läuft nicht mit ${version}`);
 }

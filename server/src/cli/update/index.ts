@@ -1,6 +1,7 @@
 /**
- * Brings an installation to another release. Until the new version answers, every failure leads back: the link to the
- * package, the environment file and the stack's files are then as before, and the old version is started again.
+ * Updates an installation to another release. If anything fails before the new version answers, the update is reverted:
+ * the link to the package, the environment file and the stack's files are restored, and the old version is started
+ * again.
  */
 import { existsSync, mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
@@ -29,7 +30,7 @@ import { confirmVersion } from './confirm.ts';
 import { activatePackage, activePackage, latestVersion, loadPackage } from './packages.ts';
 
 interface Change {
-  /** With the entries as they were before the update. */
+  /** The installation with its entries from before the update. */
   installation: Installation;
   from: string;
   to: string;
@@ -46,7 +47,7 @@ export async function updateCommand(installation: Installation, args: Args): Pro
   if (flag(args, 'version') || (wished !== undefined && !isVersion(wished))) {
     throw new CliError('--version braucht eine Versionsnummer, z. B. 0.40.0.');
   }
-  // The nightly timer has no environment of its own.
+  // The nightly timer has none of these environment variables.
   const env = {
     NORV_RELEASES: process.env.NORV_RELEASES || entries.NORV_RELEASES,
     NORV_MINISIGN_PUB: process.env.NORV_MINISIGN_PUB || entries.NORV_MINISIGN_PUB,
@@ -77,7 +78,7 @@ export async function updateCommand(installation: Installation, args: Args): Pro
   await syncServe(installation);
 }
 
-/** The nightly update must not come between the steps of another one. */
+/** Takes the update lock, so that the nightly update can't run at the same time as another one. */
 function lockUpdates(base: string): () => void {
   const held = 'Es läuft schon ein Update.';
   try {
@@ -96,7 +97,7 @@ async function update(change: Change, env: EnvEntries): Promise<void> {
 
   const folder = await loadPackage(env, base, to);
   const putBack = keepState(installation);
-  // Ending at once would leave a version installed that may never have started.
+  // Delay an interruption. Otherwise a new version could stay installed that has never started successfully.
   const interruption = catchInterruption();
   try {
     activatePackage(base, basename(folder));
@@ -137,18 +138,18 @@ async function moveTo(
   ok(`norvd ${to} läuft`);
 }
 
-/** Ends the old service first, so that only the started one can answer from then on. */
+/** Restarts the service. The old one ends first, so only the new one can answer afterwards. */
 async function restart(installation: Installation, sameVersion: boolean): Promise<void> {
   if (!isStack(installation.kind)) return controlService(installation, 'restart');
   await bringUpStack(installation);
-  // Compose leaves a container alone whose image and settings have not changed.
+  // Compose doesn't restart a container whose image and settings are unchanged.
   const service = installation.kind === 'relay' ? 'guard' : 'norvd';
   if (sameVersion) await compose(installation, ['up', '-d', '--force-recreate', service]);
 }
 
 /**
- * The new release knows what its containers need, so its package writes the files. A release from before that command
- * gets the files of this one.
+ * Writes the stack files with the new release, which knows what its containers need. If the release is too old to have
+ * the command, this one writes them.
  */
 async function writeStackFiles(installation: Installation, folder: string): Promise<void> {
   const env = { ...childEnv(), NORV_CONFIG: installation.configFile };
@@ -170,7 +171,7 @@ async function restartOld({ installation, from, to }: Change, saved: string | nu
   }
 }
 
-/** Remembers what an update changes, and returns what puts it back. */
+/** Saves everything that an update changes. The returned function restores it. */
 function keepState({ kind, base, configFile }: Installation): () => Promise<void> {
   const active = activePackage(base);
   const settings = readFileSync(configFile, 'utf8');
@@ -188,14 +189,17 @@ function keepState({ kind, base, configFile }: Installation): () => Promise<void
   };
 }
 
-/** A local installation carries the computer image of its own version, unless somebody chose another one. */
+/**
+ * The computer image for the new version, if the settings name Norvd's own image with a version. Undefined if somebody
+ * chose another image.
+ */
 export function pinnedImageUpdate(entries: EnvEntries, version: string): string | undefined {
   const pinned = /^([^\s@]+\/norv-computer):v?\d+\.\d+\.\d+(-[\w.]+)?$/;
   const repository = pinned.exec(entries.NORV_COMPUTER_IMAGE?.trim() ?? '')?.[1];
   return repository && `${repository}:${version}`;
 }
 
-/** A Mac on which only the tool is installed, because its app is connected to a server. */
+/** Whether only the tool is installed on this Mac, because its desktop app uses a server. */
 function isClient({ kind, env }: Installation): boolean {
   return kind === 'mac' && env.NORV_ROLE === 'client';
 }
@@ -204,7 +208,7 @@ function hasData(installation: Installation): boolean {
   return installation.kind !== 'relay' && !isClient(installation);
 }
 
-/** Sets up what is missing of the way through Tailscale. Never fails. */
+/** Completes the server's configuration in Tailscale if something is missing. Never throws. */
 async function syncServe({ kind, configFile }: Installation): Promise<void> {
   const entries = readEnv(configFile);
   if (kind !== 'server' || entries.NORV_TAILSCALE !== 'on') return;

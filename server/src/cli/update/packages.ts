@@ -1,6 +1,6 @@
 /**
- * The release packages in the base folder: `package-<version>` each, and the link `package` to the active one. Services
- * and the command on the search path go through that link.
+ * Manages the release packages in the base folder. Each is in a folder `package-<version>`, and the link `package`
+ * leads to the active one. Services and the command in the search path use that link.
  */
 import { createHash } from 'node:crypto';
 import { createWriteStream, existsSync, mkdirSync, readlinkSync, renameSync, rmSync } from 'node:fs';
@@ -21,7 +21,10 @@ const QUESTION_MS = 10_000;
 const LIST_MS = 15_000;
 const PACKAGE_MS = 10 * 60_000;
 
-/** `env` names the release server and the key that signs releases, where they are not the makers'. */
+/**
+ * Returns the newest version of a channel. `env` can name another release server and signature key than the official
+ * ones.
+ */
 export async function latestVersion(env: EnvEntries, channel: string): Promise<string> {
   const server = releaseServer(env);
   const answer = await askNewestVersion(server, channel, QUESTION_MS);
@@ -30,7 +33,7 @@ export async function latestVersion(env: EnvEntries, channel: string): Promise<s
   throw new CliError(`Unerwartete Versionsangabe von ${server}: ${foreign(answer.slice(0, 40))}`);
 }
 
-/** Loads and checks the package unless it is there already, and returns its folder. */
+/** Downloads and verifies a package unless it already exists, and returns its folder. */
 export async function loadPackage(env: EnvEntries, base: string, version: string): Promise<string> {
   const folder = join(base, `package-${version}`);
   if (existsSync(join(folder, 'bin/norvd'))) return folder;
@@ -54,7 +57,8 @@ export async function loadPackage(env: EnvEntries, base: string, version: string
     });
     if (unpacked.code !== 0) throw new CliError(`Entpacken fehlgeschlagen: ${unpacked.err.trim()}`);
     rmSync(archive);
-    // After a power cut, files could otherwise be empty below a name that counts as loaded.
+    // Flush all files before the rename. After a power cut, they could otherwise be empty in a folder that counts as
+    // complete.
     await run('sync', []);
     rmSync(folder, { recursive: true, force: true });
     renameSync(unfinished, folder);
@@ -65,7 +69,7 @@ export async function loadPackage(env: EnvEntries, base: string, version: string
   return folder;
 }
 
-/** The target of the link to the active package, null when there is no link. */
+/** The target of the link to the active package. Null if there is no link. */
 export function activePackage(base: string): string | null {
   try {
     return readlinkSync(join(base, 'package'));
@@ -78,7 +82,9 @@ export function activatePackage(base: string, folderName: string): void {
   replaceLink(join(base, 'package'), folderName);
 }
 
-/** From the release's list of checksums, which must be signed as soon as there is a key. */
+/**
+ * Reads a package's hash from the release's list of checksums. If there is a signature key, the list must be signed.
+ */
 async function publishedHash(
   env: EnvEntries,
   release: string,
@@ -103,7 +109,7 @@ async function publishedHash(
   return line[0].toLowerCase();
 }
 
-/** Null when the server does not have the file or does not answer. */
+/** Downloads a small file. Null if the server doesn't have it or doesn't answer. */
 async function load(url: string): Promise<Buffer | null> {
   try {
     const answer = await fetch(url, { signal: AbortSignal.timeout(LIST_MS) });
@@ -114,7 +120,7 @@ async function load(url: string): Promise<Buffer | null> {
   }
 }
 
-/** Returns the SHA-256 of what has been written, in hexadecimal. */
+/** Downloads a file to the disk. Returns its SHA-256 as a hexadecimal number. */
 async function download(url: string, file: string, name: string): Promise<string> {
   const hash = createHash('sha256');
   const failed = (reason: string) => new CliError(`Download ${name}: ${reason}`, 'D209');

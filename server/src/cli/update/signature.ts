@@ -7,8 +7,8 @@ const SIGNATURE_BYTES = 74;
 const TRUSTED_COMMENT = 'trusted comment: ';
 
 /**
- * Whether `signature`, a file of minisign, belongs to `data` and was made with the key. The key is the text that minisign
- * prints, 56 characters. Only hashed signatures count, which minisign makes by default.
+ * Verifies a signature file of minisign for `data`. `key` is the public key as minisign prints it, with 56 characters.
+ * Only hashed signatures are accepted, which minisign creates by default.
  */
 export function isSignedBy(key: string, data: Buffer, signature: string): boolean {
   const [, signed = '', comment = '', signedComment = ''] = signature.split(/\r?\n/);

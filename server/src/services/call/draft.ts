@@ -44,7 +44,7 @@ export class CallDraft {
   }
 }
 
-/** Stores the calls that the last process could not end. */
+/** Stores the calls that were interrupted by the end of the last process. Call at start-up. */
 export function restoreCalls({ store, memory }: Pick<Engine, 'store' | 'memory'>): void {
   for (const key of store.heartbeatKeys(PREFIX)) {
     attempt('Abgebrochenen Anruf speichern', () => {

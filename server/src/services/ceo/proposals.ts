@@ -159,7 +159,7 @@ export function proposalCard({ proposals, departments }: Team): AgentProposalCar
   return { type: 'team-proposal', proposals, departments, status: 'open' };
 }
 
-/** "3 Agenten in 2 neuen Abteilungen", for an answer without words of its own. */
+/** The default text of an answer that has none, such as "3 Agenten in 2 neuen Abteilungen". */
 export function teamSummary(agents: number, departments: number): string {
   const newDepartments = (ending: string) =>
     departments === 1 ? `1 neue${ending} Abteilung` : `${departments} neue${ending} Abteilungen`;

@@ -195,7 +195,7 @@ export class Skills {
 
   // Git. `by` is the person for whom git runs. `userId` is the person who gets the skills, or null for the team.
 
-  /** Clones a repository and lists its skills. The answer's token stands for the clone, for one import. */
+  /** Clones a repository and lists its skills. The returned token identifies the clone and is valid for one import. */
   checkGit(url: string, ref: string | null, by: string | null): Promise<GitSkills> {
     return this.#git.check(url, ref, by);
   }

@@ -5,7 +5,7 @@ import { onTestFinished } from 'vitest';
 import { testStore } from '#db/store/testing.ts';
 import { type SkillOptions, Skills } from './index.ts';
 
-/** A skills service over a store in memory, with empty folders of its own. */
+/** Creates a skills service with an in-memory store and its own empty folders. */
 export function testSkills(options: SkillOptions = {}) {
   const root = testFolder();
   const store = testStore();

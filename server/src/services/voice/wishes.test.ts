@@ -19,6 +19,6 @@ test.each([
   ['Theo', 'Kümmert sich um Sicherheit', 'male', ['clear', 'calm']],
   ['Livia', 'Plant Reisen nach Italien', 'female', ['friendly', 'clear']],
   ['Kolibri', '', 'neutral', ['friendly', 'clear']],
-])('%s sounds as fits the role "%s"', (name, role, gender, character) => {
+])('%s gets a default wish for the role "%s"', (name, role, gender, character) => {
   expect(wishFrom(name, role)).toEqual({ gender, character });
 });

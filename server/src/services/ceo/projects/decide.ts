@@ -93,7 +93,7 @@ async function applyChange(host: ProjectsHost, decision: Decision, project: Proj
     changes: values.map(({ row }) => row),
     ...(values.some(({ isEdited }) => isEdited) && { changed: true }),
   };
-  // Stored before the commit, so that a kill in between leaves no open card for a change that has happened.
+  // Store the card before the commit, so that a crash in between leaves no open card for a change that was made.
   const changed = set(applied);
   const text = `${store.projectName(project.id)}: ${labels(rows)} geändert (Vorschlag, Karte ${message.id})`;
   const commit = await projects.commit(project.id, author, text, [PROJECT_MD]);
@@ -130,7 +130,7 @@ async function applyMove(host: ProjectsHost, decision: Decision, project: Projec
         'Inzwischen geändert: die Dateien aus den Ergebnissen. Lass den CEO neu vorschlagen.',
       );
     }
-    // Stored with the move, so that a kill during the commit leaves no open card.
+    // Store the card together with the move, so that a crash during the commit leaves no open card.
     ({ commit } = await projects.moveTask(plan, ceoName(host, message), () => {
       const data = { from: project.id, to: move.toProjectId, files, card: message.id, via: 'ceo' };
       store.audit(userId, 'task.moved', task.id, data);

@@ -1,4 +1,4 @@
-/** The CEO's four tools for projects. Every refusal is an answer to the CEO, and nothing has changed then. */
+/** The CEO's four tools for projects. A refusal is returned as the tool's answer, and then nothing has changed. */
 
 import { isOwner } from '@norv/shared/people';
 import type { Agent, SettingChange } from '@norv/shared/records/agent';

@@ -23,7 +23,7 @@ import { readCeoReads } from './permission.ts';
 export const READ_CHAT_DEFAULT = 20;
 export const READ_CHAT_MAX = 50;
 
-/** Where a person opens a chat to the CEO. */
+/** The place where a person allows the CEO to read a chat. */
 const CEO_READS_WHERE = 'Profil des Agenten → „CEO liest mit“ (Web- und Mac-App)';
 
 const BLOCK_MAX = 12_000;

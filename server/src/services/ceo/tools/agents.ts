@@ -65,7 +65,7 @@ function limited(proposal: AgentProposal): AgentProposal {
 const NO_LEVEL_UNASKED =
   'Die Vertrauensstufe schlägst du aus einem Weckruf oder einer Meldung von Norvd nicht vor — nur, wenn der Nutzer es sagt (im Chat oder im Anruf).';
 
-/** `readDescriptions` holds the agents whose job description the CEO has read in this run, and may replace. */
+/** `readDescriptions` has the agents whose job description the CEO has read in this run. It may replace only these. */
 export function changeAgentTool(
   { store, settings }: Pick<Engine, 'store' | 'settings'>,
   chat: Chat,

@@ -129,7 +129,10 @@ export class Delivery {
     }
   }
 
-  /** Notes the badges before they are sent. Returns how to forget one again, unless a later send has set it anew. */
+  /**
+   * Stores the badges before they are sent. Returns a function that forgets the badge of a failed message, unless a
+   * later send has replaced it.
+   */
   #rememberBadges(messages: readonly PushMessage[]): (token: string) => void {
     const sent = new Map<string, { badge: number }>();
     for (const { to, badge } of messages) {

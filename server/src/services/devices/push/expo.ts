@@ -113,7 +113,10 @@ export class ExpoClient {
     };
   }
 
-  /** A text of Expo for people and the log. Expo repeats tokens that it refuses, and whoever has one can use it. */
+  /**
+   * Prepares a text from Expo for people and the log, by removing tokens. Expo's messages quote refused push tokens,
+   * and anybody who has one can send notifications to that phone.
+   */
   #clean(text: unknown): string | null {
     if (typeof text !== 'string' || !text.trim()) return null;
     const withoutTokens = withoutKey(text, this.#accessToken).replace(

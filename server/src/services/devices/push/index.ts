@@ -73,7 +73,7 @@ export class PushService {
   readonly #announced = new Set<string>();
   /** Ids of messages that are still being written. */
   readonly #streaming = new Set<string>();
-  /** Where each person last did something, by person. `at` is on the clock of `performance.now()`. */
+  /** The device and time of each person's last action, by person. `at` is on the clock of `performance.now()`. */
   readonly #actions = new Map<string, { source: string; at: number }>();
   readonly #running = new Set<Promise<void>>();
 

@@ -94,7 +94,7 @@ test('two devices that are revoked within one second both leave the relay’s li
   for (const { id } of keys) devices.revoked(id);
   await expect.poll(allowed).toEqual([options.norvdPub, pubkeyOf(options.sk)].sort());
 
-  // A guard that starts anew learns the list from the relay, without the daemon.
+  // A restarted guard gets the list from the relay, without the daemon.
   stop();
   writeList(options, ['ab'.repeat(32)]);
   const onList = vi.fn();

@@ -1,7 +1,7 @@
 /**
- * The guard of a relay that runs on a server of its own, where no daemon can write the relay's settings file. The daemon
- * publishes the list of allowed keys on the relay, signed by the daemon and readable only by the guard. The guard writes
- * the list into the file. Until the first list arrives, only daemon and guard may write on the relay.
+ * The guard of a relay that runs on another server, where the daemon can't write the relay's settings file. The
+ * daemon publishes the list of allowed keys on the relay, signed by the daemon and readable only by the guard. The
+ * guard writes the list into the file. Until the first list arrives, only daemon and guard may write on the relay.
  */
 
 import { existsSync } from 'node:fs';

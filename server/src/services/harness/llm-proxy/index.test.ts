@@ -77,7 +77,7 @@ describe('a request', () => {
   it.each([
     ['oauth', 'sk-ant-oat01-norvd-', { authorization: 'Bearer ECHT' }],
     ['api-key', 'sk-ant-api03-norvd-', { 'x-api-key': 'ECHT' }],
-  ] as const)('goes on with the real login in place of the secret: %s', async (kind, prefix, login) => {
+  ] as const)('is forwarded with the real login in place of the secret: %s', async (kind, prefix, login) => {
     const { ask, lease, seen } = await proxied((response) => {
       response.writeHead(201, { 'set-cookie': 'a=b', 'anthropic-organization-id': 'o1', 'request-id': 'r1' });
       response.end('ü');

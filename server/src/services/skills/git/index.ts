@@ -65,7 +65,7 @@ export class GitSkillImport {
     this.#resolveAll = resolveAll;
   }
 
-  /** Clones a repository and lists its skills. The answer's token stands for the clone. */
+  /** Clones a repository and lists its skills. The returned token identifies the clone. */
   check(input: string, ref: string | null, by: string | null): Promise<GitSkills> {
     return this.#check(gitSource(input, ref), memberOf(by));
   }

@@ -56,7 +56,7 @@ export async function applyItem(
   }
 }
 
-/** The id of the library skill that the item stands for. */
+/** Finds the library skill for an item, or installs or creates it. Returns its id. */
 async function findOrMake(host: Host, application: Application, item: SkillProposalItem): Promise<string> {
   switch (item.source) {
     case 'installed':

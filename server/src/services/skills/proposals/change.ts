@@ -88,7 +88,7 @@ export function changeSkillsTool(host: Host, ceo: Agent, chat: Chat, wake?: () =
   };
 }
 
-/** The changes to one skill. Agents that already are as wished are left out. */
+/** The proposed changes to one skill, without agents that need no change. */
 interface Wish {
   skill: Skill;
   add: Agent[];

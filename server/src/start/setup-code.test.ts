@@ -15,9 +15,9 @@ const refuses = () => {
 };
 
 test.each([
-  ['the installer’s code', 'stays', null, INSTALLED, accepts, ['INSTALLED-CODE', Date.parse(INSTALLED.since)]],
+  ['an installed code', 'stays', null, INSTALLED, accepts, ['INSTALLED-CODE', Date.parse(INSTALLED.since)]],
   ['a code in the environment', 'stays', 'GIVEN-CODE-12', INSTALLED, accepts, ['GIVEN-CODE-12', NOW]],
-  ['a code of unknown age', 'stays', null, { ...INSTALLED, since: 'gestern' }, accepts, ['INSTALLED-CODE', NOW]],
+  ['an undated code', 'stays', null, { ...INSTALLED, since: 'gestern' }, accepts, ['INSTALLED-CODE', NOW]],
   ['a code that is no text', 'stays', null, { code: 123456789012 }, accepts, null],
   ['an unreadable file', 'stays', null, '{"code":', accepts, null],
   ['a code after the pairing', 'goes', 'GIVEN-CODE-12', INSTALLED, isPaired, ['GIVEN-CODE-12', NOW]],

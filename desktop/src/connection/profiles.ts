@@ -132,7 +132,7 @@ export class Profile {
     return profile;
   }
 
-  /** If the connection was the active one, the first that remains becomes active. */
+  /** Removes a connection. If it was the active one, the first remaining one becomes active. */
   remove(id: string): void {
     this.#content.profiles = this.#content.profiles.filter((profile) => profile.id !== id);
     if (this.#content.activeId === id) this.#content.activeId = this.#content.profiles[0]?.id ?? null;

@@ -67,7 +67,7 @@ export interface MoveParts {
   store: Profile;
   installation: MovedInstallation;
   report: ReturnType<typeof reportTo>;
-  /** Ends with the app. */
+  /** Aborted when the app quits. */
   signal: AbortSignal;
 }
 
@@ -222,7 +222,10 @@ async function isLetIn(address: string, token: string): Promise<boolean> {
   return response.ok;
 }
 
-/** The installation of a Mac. `serviceFile` is the file with which the Mac starts the daemon by itself. */
+/**
+ * The operations for a Mac. `serviceFile` returns the launch agent file with which the Mac starts the daemon, or null
+ * if there is none.
+ */
 export function macInstallation(
   shell: Shell,
   data: LocalData,

@@ -54,7 +54,7 @@ export interface AppHost {
   onQuit(listener: () => void): void;
   onSecondStart(listener: (startArguments: readonly string[]) => void): void;
   onOpenLink(listener: (address: string) => void): void;
-  /** For example a click on the icon in the dock. */
+  /** Called when the app is activated, for example by a click on its icon in the dock. */
   onActivate(listener: () => void): void;
   onAllWindowsClosed(listener: () => void): void;
 }
@@ -168,7 +168,7 @@ export interface Page {
    * subscription.
    */
   onGone(listener: () => void): () => void;
-  /** Lets the page be left even when it asks to stay. */
+  /** Ignores pages that ask not to be left. */
   neverHoldUp(): void;
 }
 
@@ -203,14 +203,14 @@ export interface PermissionRequest {
   isMainFrame: boolean;
   /** The address of the document that asks, or its origin when the platform knows no more. */
   address: string;
-  /** With `media`: what is asked for. */
+  /** For the permission `media`, the requested devices. */
   media: readonly ('microphone' | 'camera')[];
 }
 
 export interface OutgoingRequest {
   address: string;
   page: Page | null;
-  /** False as well when the platform can't tell. */
+  /** Also false if the platform doesn't know. */
   isMainFrame: boolean;
   /** `data` is a request of the page's own code. */
   kind: 'data' | 'socket' | 'other';

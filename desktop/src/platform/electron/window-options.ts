@@ -24,7 +24,7 @@ export function toElectronOptions(options: WindowOptions): BrowserWindowConstruc
       spellcheck: options.spellcheck ?? false,
       plugins: options.pdfViewer ?? false,
       ...(bridgeScript && { preload: bridgeScript }),
-      // The panel listens in the background, and speaks before anybody has clicked into it.
+      // The panel has to listen in the background, and to play sound before the first click in it.
       ...(panel && { backgroundThrottling: false, autoplayPolicy: 'no-user-gesture-required' }),
     },
   };

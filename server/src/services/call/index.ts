@@ -485,7 +485,7 @@ export class CallSession {
 function lossOfCall({ engine, agent, chat, person }: CallSession, event: ServerEvent): string | null {
   if (event.type === 'chat.removed' && event.chatId === chat.id) return 'der Chat wurde gelöscht.';
   if (event.type !== 'agent.removed' || event.agentId !== agent.id) return null;
-  // An agent that was made private stays with its owner.
+  // When an agent becomes private, its owner still sees it.
   return event.hidden && engine.store.seesAgent(agent.id, person) ? null : `${agent.name} ist nicht mehr da.`;
 }
 

@@ -97,7 +97,7 @@ export function storeCall(store: Store, record: CallRecord): Message | null {
       ...{ costEur, estimatedCostEur, voice, runIds },
     });
     if (recalled.length > 0) store.updateMessage(messageId, { recalled });
-    // Read again, because the call record gives the message its costs.
+    // Read the message again, because its costs come from the call record that was just stored.
     return store.message(messageId);
   });
 }

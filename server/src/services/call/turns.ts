@@ -115,7 +115,7 @@ function showText(call: CallSession, turn: Turn): void {
 }
 
 function sendText(call: CallSession, turn: Turn, text: string, final: boolean): void {
-  // A typed question's answer is read and not heard.
+  // The answer to a typed question is only shown, so it counts as heard now.
   if (turn.textOnly && !turn.over && text) markHeard(call, turn);
   textOut(call, turn, { type: 'text', role: 'agent', turn: turn.nr, text, final });
 }

@@ -84,7 +84,7 @@ export const CEO_CARD_TOOLS = [
 /** The tool for reading a person's chats with other agents. It exists only in a conversation with that person. */
 export const READ_CHAT_TOOL = 'read_chat';
 
-/** The answer of a tool that acts at once, in a turn of a call that the daemon started. */
+/** The refusal of a tool that acts at once, when the daemon and not the person started the current turn of a call. */
 export const FROM_NORVD = 'Aus einer Meldung von Norvd heraus nicht — frag den Nutzer im Anruf.';
 
 /** One run of the CEO in one of its conversations. */

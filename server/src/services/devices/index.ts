@@ -203,7 +203,7 @@ export class Devices {
     return device;
   }
 
-  /** Notes that the device was here, at most once a minute. */
+  /** Stores the time of the device's last contact, at most once a minute. */
   seen(deviceId: string, route: DeviceRoute): void {
     const now = this.#now();
     const key = `${route} ${deviceId}`;
@@ -252,7 +252,7 @@ export class Devices {
 
   // Changes.
 
-  /** Signs the device out for good. */
+  /** Revokes the device permanently, and returns it. */
   revoked(deviceId: string): Device {
     const device = this.#existing(deviceId);
     if (device.revoked) return device;
@@ -277,7 +277,7 @@ export class Devices {
     return this.#existing(deviceId);
   }
 
-  /** Missing values stay as they are, and null removes one. When a value is refused, those before it are already stored. */
+  /** Changes the given values; null removes one. If a value is refused, those before it are already stored. */
   update(
     deviceId: string,
     change: { pushToken?: string | null; pubkey?: string | null; push?: object },

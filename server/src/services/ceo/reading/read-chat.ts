@@ -19,7 +19,7 @@ import { userLabel } from '#services/people/profile.ts';
 import { cardWording, shortLine } from './card-wording.ts';
 import { readCeoReads } from './permission.ts';
 
-/** How many messages `read_chat` returns when the call names no number, and at most. */
+/** The default and the largest number of messages that `read_chat` returns. */
 export const READ_CHAT_DEFAULT = 20;
 export const READ_CHAT_MAX = 50;
 

@@ -2,7 +2,7 @@ import { showInNeedsYou } from '@norv/shared/needs-you';
 import type { Store } from '#db/store/index.ts';
 import { readViewSettings } from '#services/people/view-settings.ts';
 
-/** How many cards wait for a person, as their inbox counts them. */
+/** The number of cards that wait for a person. It is the same as in their inbox. */
 export function badgeNumber(store: Store, userId: string): number {
   const { tasks } = readViewSettings(store, userId);
   return store

@@ -2,7 +2,7 @@ import type { PushSettings } from '@norv/shared/records/devices';
 import { cutLine, type Entry, type PushData } from './entries.ts';
 import type { PushMessage } from './expo.ts';
 
-/** More decisions than these join the digest. */
+/** The most decisions that get a notification of their own. Further ones are part of the digest. */
 const MAX_SINGLE = 3;
 const BODY_MAX = 240;
 
@@ -46,7 +46,7 @@ export function build(
   }));
 }
 
-/** Whether the hours hold at this minute of the machine's local time. They may span midnight. */
+/** Whether it is now within the quiet hours, in the machine's local time. The hours may span midnight. */
 export function inQuietHours(hours: PushSettings['quietHours'], now: Date): boolean {
   if (!hours) return false;
   const { from, until } = hours;
@@ -117,7 +117,7 @@ function summary(rest: readonly Entry[], words: Words): Content {
   return result ? taskDone(result, rest, words) : digest(rest, words);
 }
 
-/** The result card, if the entries are just that and what its agent said along with it. */
+/** The entry of a result card, if the others are only the messages that its agent sent with it; else null. */
 function finishedTask(rest: readonly Entry[]): Entry | null {
   const [result, ...more] = rest.filter(({ data }) => data.cardType === 'result');
   if (!result || more.length > 0) return null;

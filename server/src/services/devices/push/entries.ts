@@ -48,7 +48,10 @@ export interface Entry {
 }
 
 const TEXT_MAX = 180;
-/** Far more than `TEXT_MAX`, since markup and link targets are removed. */
+/**
+ * The most characters of a message that are read. It is far more than `TEXT_MAX`, because markup and link targets are
+ * removed.
+ */
 const READ_MAX = 2000;
 
 /** The text on one line with at most `max` characters. */
@@ -68,7 +71,8 @@ export function cardEntry(store: Store, message: Message, card: Card): Entry {
   const chat = store.chat(chatId);
   const kind = cardBucket(message);
   const summary = cardSummary(message);
-  // Questions are written in Markdown. Titles are not, and the command on an approval card must stay as it is.
+  // Only questions are written in Markdown. Titles are plain text, and the command on an approval card must not be
+  // changed.
   const title = card.type === 'question' ? plainText(summary) : plainMentions(summary);
   const prefix = card.type === 'approval' ? 'Freigabe: ' : card.type === 'question' ? 'Fragt: ' : '';
   const entry: Entry = {
@@ -161,7 +165,7 @@ function writerOf(store: Store, { author, agentId, chatId, userId }: Message): s
 function categoryOf(card: Card, hasTasksView: boolean): string | undefined {
   switch (card.type) {
     case 'approval':
-      // With buttons, the person could approve it on the lock screen without having read the card.
+      // Offer no buttons: the person could otherwise approve this on the lock screen without having read the card.
       if (isAppOnlyApproval(card)) return undefined;
       return card.confirmLabel ? CONFIRM_LABEL_CATEGORY.get(card.confirmLabel) : 'approval';
     case 'question':
@@ -175,8 +179,8 @@ function categoryOf(card: Card, hasTasksView: boolean): string | undefined {
 }
 
 /**
- * A message without its Markdown, as far as a notification shows it. The same characters stay where they belong to the
- * text, as in "plan_2026.pdf", "Rechnung #12" and "A > B".
+ * Removes the Markdown from the beginning of a message. Characters that belong to the text are kept, as in
+ * "plan_2026.pdf", "Rechnung #12" and "A > B".
  */
 function plainText(text: string): string {
   const withoutCode = cut(text, 50 * READ_MAX).replace(/```[\s\S]*?(?:```|$)/g, '[Code]');

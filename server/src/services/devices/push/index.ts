@@ -53,7 +53,7 @@ interface Batch {
 }
 
 const MINUTE = 60_000;
-/** A person counts as busy at a device for this long after an action there. */
+/** How long a person counts as present at a device after an action there. */
 const PRESENT_MS = MINUTE;
 const MAX_REMEMBERED = 2000;
 
@@ -69,7 +69,7 @@ export class PushService {
 
   /** By device id. */
   readonly #batches = new Map<string, Batch>();
-  /** Ids of messages that were announced; with the prefix "files:" those whose later files were. */
+  /** Ids of messages that were announced. The prefix "files:" marks those whose later files were announced. */
   readonly #announced = new Set<string>();
   /** Ids of messages that are still being written. */
   readonly #streaming = new Set<string>();
@@ -132,8 +132,8 @@ export class PushService {
   }
 
   /**
-   * Files were added to a message after it was announced. A notification that still waits names them too; the other
-   * devices get one of their own.
+   * Call when files were added to a message after it was announced. Waiting notifications are extended, and the other
+   * devices get a new one.
    */
   files(message: Message, attachments: readonly Attachment[]): void {
     const files = filesOf(attachments);
@@ -156,7 +156,7 @@ export class PushService {
     this.#enqueue(`files:${message.id}`, makeEntry, ({ id }) => missing.has(id));
   }
 
-  /** The person has just done something. `source` is the id of their device, or "local" for this machine. */
+  /** Notes that the person has just done something. `source` is the id of their device, or "local" for this machine. */
   action(source: string, userId: string): void {
     this.#actions.set(userId, { source, at: performance.now() });
   }
@@ -218,7 +218,7 @@ export class PushService {
     return this.#delivery.checkReceipts(all);
   }
 
-  /** Called for every event, in the middle of turns. Only queues. */
+  /** Called for every event, also during turns, so it only adds entries to the queues. */
   #hear(event: ServerEvent): void {
     if (event.type === 'message.new') this.#hearNew(event.message);
     else if (event.type === 'message.updated') this.#hearUpdated(event.message);

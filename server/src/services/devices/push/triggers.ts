@@ -4,8 +4,8 @@ import type { Store } from '#db/store/index.ts';
 import { cardEntry, type Entry, filesOf, messageEntry } from './entries.ts';
 
 /**
- * How to tell about a new message, or null if phones stay silent. Call the returned function only if there is a phone to
- * notify, because it reads the chat, the agent and the addressees.
+ * Returns a function that creates the entry for a new message, or null if phones are not notified. Call the function
+ * only if there is a phone to notify, because it reads the chat, the agent and the addressees.
  */
 export function entryForNew(store: Store, message: Message): (() => Entry) | null {
   const { author, card, chatId, status, taskId } = message;
@@ -18,7 +18,7 @@ export function entryForNew(store: Store, message: Message): (() => Entry) | nul
   return hasText && taskId ? tell : null;
 }
 
-/** The same for a message that has just stopped streaming. Only replies that were finished are told. */
+/** Like `entryForNew`, for a message that has just stopped streaming. Only completed replies are announced. */
 export function entryForReply(store: Store, message: Message): (() => Entry) | null {
   const { author, chatId, status, text } = message;
   const isReply = author === 'agent' && status === 'done' && text.trim() !== '' && !store.isRound(chatId);

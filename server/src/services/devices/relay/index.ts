@@ -42,7 +42,7 @@ export interface NostrOptions {
   /** The address to which the HTTP server is bound. */
   host: string;
   version: string;
-  /** The public key of the guard of a relay elsewhere. */
+  /** The public key of the guard, if the relay runs on another server. */
   guard: string | null;
   eventFor: EventFilter;
 }
@@ -129,7 +129,10 @@ export class NostrBridge {
     };
   }
 
-  /** Writes who may use the relay. Call after a change of invitations; changes of devices are noticed by themselves. */
+  /**
+   * Updates the list of keys that may use the relay. Call this after a change of invitations; changes of devices are
+   * noticed automatically.
+   */
   updateRelayList(): void {
     if (!this.pub) return;
     try {
@@ -164,7 +167,7 @@ export class NostrBridge {
     this.#stop.push(() => clearTimeout(timer));
   }
 
-  /** Connects as soon as the daemon's key can be read: with another one, no device would find the daemon again. */
+  /** Connects as soon as the daemon's key can be read. With another key, no device would find the daemon again. */
   #signIn(): void {
     try {
       this.#secretKey = relayKey(this.#engine);
@@ -216,7 +219,7 @@ export class NostrBridge {
     this.#live.heard(device, sender);
     devices.seen(device.id, 'nostr');
     const hello = { version: this.#options.version, boot: events.boot, seq: events.current };
-    // The device says hello again in 30 s.
+    // Ignore a failure, because the device sends another greeting in 30 s.
     this.#connection?.send('hello', sender, hello).catch(() => {});
   }
 
@@ -258,7 +261,7 @@ export class NostrBridge {
     }
   }
 
-  /** A device may be revoked while its large answers wait. */
+  /** Refuses a device that was revoked while its large answers were waiting. */
   #mustBePaired(sender: string): void {
     if (!this.#engine.devices.perPubkey(sender)) throw new HttpError(401, NOT_PAIRED);
   }
@@ -267,7 +270,7 @@ export class NostrBridge {
     const answer = answerPairing(this.#engine.devices, sender, fields(payload));
     if (!answer) return;
     this.updateRelayList();
-    // The device reports a missing answer itself.
+    // Ignore a failure, because the device shows an error when it gets no answer.
     await this.#connection?.send('response', sender, answer).catch(() => {});
   }
 
@@ -294,7 +297,7 @@ export class NostrBridge {
     this.#lastListCreated = Math.max(Math.floor(now / 1000), this.#lastListCreated + 1);
     const event = relayListEvent(this.#secretKey, guard, allowed, this.#lastListCreated);
     this.#connection.publish(event).catch((error: unknown) => {
-      // The next rewrite sends it again.
+      // Forget the list, so that the next update sends it again.
       if (this.#sentList === sent) this.#sentList = null;
       console.warn(`[norvd] Nostr: Relay-Liste nicht veröffentlicht: ${errorText(error)}`);
     });

@@ -22,7 +22,7 @@ const IDLE_MS = 5 * 60_000;
 const TYPE_MAX = 200;
 const BINARY = 'application/octet-stream';
 
-/** Headers without which a file would be unsafe to show. */
+/** Headers that have to be passed on so that a file can be shown safely. */
 const FILE_HEADERS = ['content-security-policy', 'x-dns-prefetch-control', 'x-content-type-options'];
 
 /**
@@ -51,7 +51,7 @@ export async function internalCall(
     'x-norv-device': deviceId,
     'sec-fetch-site': 'same-origin',
   };
-  // A name such as "localhost" can be connected to, but not from.
+  // The local address of a connection has to be an IP address, not a name such as "localhost".
   const localAddress = isIP(host) ? host : undefined;
   return new Promise((resolve, reject) => {
     const sent = sendRequest({ host, port: port(), localAddress, method, path, headers, agent: false });

@@ -64,7 +64,7 @@ export class LiveEvents {
     return this.#online.size;
   }
 
-  /** Runs for every streamed word. */
+  /** Adds an event to the next batch. Called for every streamed word, so it has to be fast. */
   add(numbered: Numbered): void {
     if (this.#online.size === 0) return;
     this.#queue.push(withoutData(numbered));
@@ -114,7 +114,10 @@ export class LiveEvents {
   }
 }
 
-/** Live data can be large and changes often, so pages fetch it. The event itself is shared and stays as it is. */
+/**
+ * The event without live data, which can be large and changes often, so pages fetch it. The original event is shared
+ * and must not be changed.
+ */
 function withoutData(numbered: Numbered): Numbered {
   const { seq, event } = numbered;
   if (event.type !== 'artifact.data' || !event.dataset || event.dataset.value === null) return numbered;

@@ -6,8 +6,8 @@ import { HttpError } from '#base/http-error.ts';
 import type { Devices } from '../index.ts';
 
 /**
- * Redeems the invitation of a pair message. Null, and no answer, unless the sender used the invitation's own key: only
- * then does it know the secret or code.
+ * Redeems the invitation of a pairing message, and returns the answer. Null if the sender did not use the
+ * invitation's own key and so does not know its secret or code. Such messages get no answer.
  */
 export function answerPairing(
   devices: Pick<Devices, 'pair'>,

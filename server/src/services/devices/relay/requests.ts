@@ -6,7 +6,7 @@ import type { Device } from '@norv/shared/records/devices';
 import { HttpError } from '#base/http-error.ts';
 import { type Daemon, internalCall } from './internal-call.ts';
 
-/** Node's HTTP server accepts no longer header. */
+/** The longest path. Node's HTTP server accepts only slightly longer headers. */
 const PATH_MAX = 16_000;
 /** Some proxies and servers decode these, and would then see another path than the one checked here. */
 const HIDDEN_SEPARATOR = /\\|%(2e|2f|5c)/i;
@@ -20,7 +20,7 @@ export const NOT_PAIRED = 'Gerät nicht gekoppelt oder widerrufen.';
 export type Answer = Omit<NostrResponse, 'id'>;
 
 /**
- * Answers a device's request with what the daemon's HTTP server answers that device. Never throws. A large answer is
+ * Forwards a device's request to the daemon's HTTP server, and returns the answer. Never throws. A large answer is
  * read only after `beforeLarge`.
  */
 export async function answerRequest(
@@ -46,7 +46,7 @@ export async function answerRequest(
   }
 }
 
-/** The payload with which an answer travels. */
+/** Creates the relay message for an answer. */
 export function payloadOf(id: string, answer: Answer): unknown {
   const { status, file } = answer;
   if (!file) return { id, ...answer };

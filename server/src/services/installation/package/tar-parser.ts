@@ -98,7 +98,7 @@ export class TarParser {
         at += BLOCK_BYTES;
       }
     }
-    // A copy, so that the whole chunk can be released.
+    // Copy the rest, so that the memory of the whole chunk can be released.
     this.#leftover = Buffer.from(data.subarray(at));
   }
 

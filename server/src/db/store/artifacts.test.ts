@@ -225,7 +225,7 @@ describe('the overview', () => {
     );
   });
 
-  test('finds titles as they are written', () => {
+  test('treats no character of the query as a wildcard', () => {
     for (const title of ['50% Rabatt', '500 Euro', 'a_b', 'axb']) create(title);
     const find = (q: string): string => titles(store.artifactsFor(OWNER_ID, { q }));
     expect([find(' 50% '), find('A_B'), find('RABATT'), find(' ')]).toEqual([

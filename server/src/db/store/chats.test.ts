@@ -97,7 +97,7 @@ describe('the preview', () => {
   });
 });
 
-test('a round carries its state', () => {
+test('the record of a round contains its state', () => {
   const round = testRound(store, mia, [OWNER_ID]);
   expect(store.chat(round)?.group?.people.map((person) => person.userId)).toEqual([mia, OWNER_ID]);
   expect(store.chat(testAgent(store).chat.id)).not.toHaveProperty('group');

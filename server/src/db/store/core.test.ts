@@ -133,7 +133,7 @@ describe('masking', () => {
     expect(store.maskedJson(JSON.parse(json), '')).toBe(json);
   });
 
-  test('covers the values of the person that audit data names', () => {
+  test('covers the secrets of the person whom the audit data name', () => {
     const store = testStore();
     testVault(store, { '': 'firmengeheimnis', usr_mia: 'miasgeheimnis' });
     store.audit('human', 'a', null, { user: 'usr_mia', text: 'firmengeheimnis miasgeheimnis' });
@@ -184,7 +184,7 @@ test('the key-value table tells a missing key from one without a value', () => {
   expect(store.readHeartbeat('flag')).toEqual({ value: 'x', time: '2026-04-01T00:00:00.000Z' });
 });
 
-test('a day counter begins anew each day and survives a broken entry', () => {
+test('a day counter starts at zero each day and tolerates an unreadable entry', () => {
   const store = testStore();
   setDayCount(store, 'calls', '2026-03-01', 7);
   expect(dayCount(store, 'calls', '2026-03-01')).toBe(7);

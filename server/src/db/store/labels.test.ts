@@ -40,7 +40,7 @@ test.each([
   expect(cardLabel(JSON.stringify(card))).toBe(label);
 });
 
-test('a card that is no JSON has no label', () => {
+test('a card with invalid JSON has no label', () => {
   expect(cardLabel('{kaputt')).toBe('');
   expect(cardLabel(null)).toBe('');
 });

@@ -171,7 +171,7 @@ describe('cards', () => {
     expect(store.openCards(OWNER_ID)).toHaveLength(1);
   });
 
-  test('have a text masked even if other cards keep a word of their own under its name', () => {
+  test('mask a text even if another type of card has an unmasked field with the same name', () => {
     const store = testStore();
     const { chat } = testAgent(store);
     testVault(store, { '': 'geheimwort' });

@@ -196,7 +196,7 @@ describe('a message', () => {
     expect(addressees('chat_none', {})).toEqual([OWNER_ID]);
   });
 
-  test('in a round is for those whom it concerns', () => {
+  test('in a round is for the people it concerns', () => {
     const round = testRound(store, mia, [tom]);
     const { agent } = testAgent(store);
     const task = testTask(store, agent.id, round, { requestedBy: tom });

@@ -91,7 +91,7 @@ test('a task has the costs of all its runs, and only a finished one its newest r
   expect(store.updateTask(task.id, { status: 'done' })?.resultTitle).toBe('ü'.repeat(160));
 });
 
-describe('who gave a task', () => {
+describe('the requester of a task', () => {
   test('is the person of the chat, unless another one is given', () => {
     const miasChat = store.chatForAgent(agentId, mia)?.id ?? '';
     const message = putMessage(store, miasChat, { userId: mia });

@@ -1,8 +1,8 @@
 /**
  * A small client for a browser's remote control (the Chrome DevTools Protocol).
  *
- * An agent can put a program of its own behind that port, so nothing in an answer is trusted: redirects are not
- * followed, answers are bounded in size and time, and of a WebSocket address only the path is used.
+ * An agent can run its own program on the browser's port, so answers are not trusted: redirects are not followed,
+ * answers are limited in size and time, and only the path of a WebSocket address is used.
  */
 
 import { get } from 'node:http';

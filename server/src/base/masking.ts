@@ -3,7 +3,7 @@
  *
  * Masking is for what is stored, shown or sent out, and it never happens between a gate and the tool: the gate
  * judges the result of `inputToRun`, and the input that the gate allows runs unchanged. Values are masked text by
- * text before they are serialised, because a mask in serialised JSON can replace a number or a member's name.
+ * text before they are serialised, because a mask in serialised JSON can replace a number or a field name.
  */
 
 import { holdsMask } from '@norv/shared/mask';

@@ -10,7 +10,7 @@ const OBJECT_WORDS = 16;
 /** A numeric key makes V8 reserve places up to that index, for a gap of up to 1,024, and half as many again. */
 const INDEX_KEY_WORDS = 2048;
 
-/** An object or list that is being read. Its first `elements` members are values, and then keys and values alternate. */
+/** An object or list that is being read. Its first `elements` entries are values, and then keys and values alternate. */
 interface Container {
   length: number;
   elements: number;

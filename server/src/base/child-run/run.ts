@@ -49,7 +49,10 @@ const CLOSE_GRACE_MS = 1000;
 /** The longest time for which the answer pipe is read after the exit, since a grandchild could feed it for ever. */
 const AFTER_EXIT_MS = 5 * CLOSE_GRACE_MS;
 const CHILD_CPU_S = 60;
-/** All that a child gets of the environment. After a crash it can end up in the system's journal. */
+/**
+ * The environment variables that a child gets. They are few, because after a crash they can end up in the system's
+ * journal.
+ */
 const CHILD_ENV = ['PATH', 'TMPDIR', 'TMP', 'TEMP', 'TZ', 'LANG', 'LC_ALL', 'SystemRoot'];
 
 const SHELL = '/bin/sh';
@@ -118,7 +121,7 @@ function startProcess({
   );
 }
 
-/** The state of one run. Node emits no `close` once the channel was closed, so this goes by `exit` and both streams. */
+/** Follows one run to its end by `exit` and both streams: Node emits no `close` after the channel was closed. */
 class Supervisor implements RunningChild {
   readonly label: ChildLabel;
   readonly done: Promise<ChildEnd>;
@@ -180,7 +183,7 @@ class Supervisor implements RunningChild {
     });
     this.pipe?.on('end', () => {
       this.isPipeOpen = false;
-      // For an incomplete frame the exit decides, because the child may have crashed while writing.
+      // If the answer is incomplete, wait for the exit: the child may have crashed while writing.
       const result = this.isSettled ? undefined : this.frame.read();
       if (!result) return;
       if ('why' in result) this.unreadable(result.why);
@@ -301,7 +304,10 @@ class Supervisor implements RunningChild {
     else if (this.child.pid !== undefined) this.child.kill('SIGKILL');
   }
 
-  /** A grandchild could inherit the error output and flood it. The delay lets the child's own last lines arrive. */
+  /**
+   * Closes the error output after a delay, in which the child's own last lines can arrive. A process that the child
+   * started could otherwise keep writing to it.
+   */
   private closeStderrLater(): void {
     setTimeout(() => this.child.stderr?.destroy(), CLOSE_GRACE_MS).unref();
   }

@@ -46,8 +46,8 @@ function reasonOf(error: unknown): string {
 }
 
 /**
- * Encodes a value for one place in an address. Throws for "." and "..", which encoding leaves alone and which would lead
- * the request to another path.
+ * Encodes a value as one segment of an address. Throws for "." and "..", because encoding doesn't change them, and the
+ * request would go to another path.
  */
 export function urlPart(value: string): string {
   if (value === '.' || value === '..') throw new Error(`„${value}“ ist hier nicht möglich`);

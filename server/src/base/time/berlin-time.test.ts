@@ -4,7 +4,7 @@ import { berlin, berlinDay, berlinDays, berlinTimestamp, nowText, shortTimeText 
 test.each([
   ['2026-01-04T23:00:00Z', { date: '2026-01-05', hour: 0, minute: 0, weekday: 1 }],
   ['2026-07-05T21:59:00Z', { date: '2026-07-05', hour: 23, minute: 59, weekday: 0 }],
-])('reads the wall clock of %s', (instant, expected) => {
+])('returns the wall-clock time in Berlin for %s', (instant, expected) => {
   expect(berlin(new Date(instant))).toMatchObject(expected);
 });
 

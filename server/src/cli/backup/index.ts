@@ -1,6 +1,6 @@
 /**
- * The commands that carry the data of an installation: `backup`, `export`, `restore`, `import` and `move`. All of them use
- * one file format, which `services/installation/package` reads.
+ * The commands that transfer the data of an installation: `backup`, `export`, `restore`, `import` and `move`. All of
+ * them use one file format, which is implemented in `services/installation/package`.
  */
 import { createImportCode } from '#services/installation/import/index.ts';
 import type { Installation } from '#services/installation/record.ts';

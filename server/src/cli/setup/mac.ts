@@ -123,7 +123,7 @@ async function installDaemon(
   print(gray(`Norv.app: ${MAC_PAGE} (später auch brew install --cask norv)`));
 }
 
-/** Checks Docker and explains how to install it. Without Docker, agents have no computers of their own. */
+/** Starts Docker, and offers to install it if it is missing. Without it, agents have no computers of their own. */
 async function prepareDocker(yes: boolean): Promise<void> {
   if ((await run(dockerBin(), ['version'])).code === 0) return;
   if (!existsSync(ORBSTACK) && !existsSync('/Applications/Docker.app')) {

@@ -21,10 +21,7 @@ import { relocateStoredPaths } from '#services/installation/import/stored-paths.
 import { migrateDataDir } from '#services/installation/legacy-data/index.ts';
 import type { Settings } from './env.ts';
 
-/**
- * The exit code after an import whose rollback failed. The data folder may be inconsistent, so the daemon must not be
- * restarted automatically.
- */
+/** The exit code after an import whose rollback failed. The data folder may be inconsistent. */
 const EXIT_BROKEN_IMPORT = 78;
 /** The exit code after an interrupted import. The next start continues it. */
 const EXIT_INTERRUPTED_IMPORT = 75;

@@ -32,7 +32,7 @@ export type CliResult = ({ isError: true; error: string } | { isError: false }) 
   structured: unknown;
   sessionRef: string | null;
   usage: Required<Pick<RunUsage, 'tokensIn' | 'tokensOut' | 'usd' | 'model' | 'cacheRead' | 'cacheWrite'>>;
-  /** What was spent since the process started or printed its last result. Missing if the CLI does not report it. */
+  /** The costs since the process started or printed its last result. Missing if the CLI does not report them. */
   usdOfRun?: number;
 };
 

@@ -16,7 +16,7 @@ export const REQUEST_APPROVAL_TEXT: ToolText = {
 
 type Decision = { behavior: 'allow'; updatedInput: unknown } | { behavior: 'deny'; message: string };
 
-/** `check` may wait for a person. */
+/** Creates the tool. `check` decides on a call and may wait for a person. */
 export function approvalTool(
   check: (tool: string, input: unknown, signal: AbortSignal) => Promise<Decision>,
 ): McpToolDef {
@@ -24,7 +24,7 @@ export function approvalTool(
     ...REQUEST_APPROVAL_TEXT,
     handler: async ({ tool_name, input }, { signal }) => {
       const decision = await check(asText(tool_name), input ?? {}, signal);
-      // The harness accepts exactly these two shapes.
+      // The harness accepts only these two formats.
       return JSON.stringify(
         decision.behavior === 'allow'
           ? { behavior: 'allow', updatedInput: decision.updatedInput }

@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** A month with so much left, and who was woken in which order. */
+/** Creates a budget with this amount left, and records the order in which waiting runs are started. */
 function month(left: number) {
   const rest = { left };
   const budget = new ExternalBudget(() => rest.left);
@@ -16,13 +16,13 @@ function month(left: number) {
   const queue = (...keys: string[]) => {
     for (const key of keys) budget.whenFree(key, () => woken.push(key));
   };
-  /** Once all that was begun has been done. */
+  /** Resolves once all pending promises and microtasks have run. */
   const settled = () => vi.advanceTimersByTimeAsync(0);
   return { rest, budget, woken, queue, settled };
 }
 
-describe('what is left of the month', () => {
-  it('is shared by halves, never in crumbs', async () => {
+describe('the remaining budget', () => {
+  it('is shared by halves, but never in shares below one euro', async () => {
     const { budget, woken, queue, settled } = month(10);
     expect(['a', 'b', 'c', 'd', 'e'].map((key) => budget.reserve(key))).toEqual([5, 2.5, 1.25, 1, null]);
     expect(budget.wouldWait('e')).toBe(true);
@@ -40,12 +40,12 @@ describe('what is left of the month', () => {
     expect([budget.held, budget.waiting]).toEqual([4, 2]);
   });
 
-  it('goes to a run that is alone, however little it is', () => {
+  it('goes to a single run, no matter how little it is', () => {
     const { budget } = month(0.6);
     expect([budget.reserve('a'), budget.reserve('b')]).toEqual([0.6, null]);
   });
 
-  it.each([Number.POSITIVE_INFINITY, 0, -2])('is not shared when it is %s', async (left) => {
+  it.each([Number.POSITIVE_INFINITY, 0, -2])('is not shared if it is %s', async (left) => {
     const { rest, budget, woken, queue, settled } = month(2);
     budget.reserve('a');
     budget.reserve('b');
@@ -58,7 +58,7 @@ describe('what is left of the month', () => {
     expect(woken).toEqual(['d']);
   });
 
-  it('stays with a turn that is repeated, unless others need it', () => {
+  it('stays reserved for a retried turn, unless other runs need it', () => {
     const { rest, budget } = month(10);
     expect([budget.reserve('a'), budget.reserve('b'), budget.reserve('a')]).toEqual([5, 2.5, 5]);
     rest.left = 5;
@@ -69,8 +69,8 @@ describe('what is left of the month', () => {
   });
 });
 
-describe('the line', () => {
-  it('lets everybody start who needs time to get ready, each prepared once', async () => {
+describe('the queue', () => {
+  it('gives every run time to prepare, and lets each prepare only once', async () => {
     const { budget, settled } = month(10);
     const calls: string[] = [];
     const shares = new Map<string, number | null>();
@@ -88,12 +88,12 @@ describe('the line', () => {
     expect(calls).toEqual(['a']);
     await vi.advanceTimersByTimeAsync(60_000);
     expect(calls).toEqual(keys);
-    // The last one starts when the first two have given theirs back.
+    // The last run gets its share after the first two have released theirs.
     expect([...shares.values()]).toEqual([5, 2.5, 1.25, 1, 3.875]);
     expect([budget.held, budget.waiting]).toEqual([0, 0]);
   });
 
-  it('passes over who says nothing, or takes too long', async () => {
+  it('skips runs that do not answer or take too long', async () => {
     const { budget, woken, queue } = month(10);
     queue('silent', 'slow', 'next');
     await vi.advanceTimersByTimeAsync(499);
@@ -104,7 +104,7 @@ describe('the line', () => {
 
     expect(budget.wouldWait('slow')).toBe(false);
     await vi.advanceTimersByTimeAsync(60_000);
-    // Asking again gives no more time.
+    // A second call does not extend the time.
     expect(budget.wouldWait('slow')).toBe(false);
     await vi.advanceTimersByTimeAsync(59_999);
     expect(woken).toEqual(['silent', 'slow']);
@@ -114,7 +114,7 @@ describe('the line', () => {
     expect(budget.reserve('slow')).toBe(5);
   });
 
-  it('gives a late run its old place when the money is taken', async () => {
+  it('returns a late run to its old place if the budget is used up', async () => {
     const { budget, woken, queue, settled } = month(1);
     queue('slow', 'fast', 'last');
     await settled();
@@ -128,7 +128,7 @@ describe('the line', () => {
     expect(woken).toEqual(['slow', 'fast', 'slow']);
   });
 
-  it('starts every run within the limit, in a hundred random orders of slow and fast ones', async () => {
+  it('starts every run within the limit, in a hundred random orders of slow and fast runs', async () => {
     let seed = 1;
     const pick = (values: number[]) => {
       seed = (seed * 48_271) % 2_147_483_647;
@@ -169,7 +169,7 @@ describe('the line', () => {
     }
   });
 
-  it.each(['reserve', 'forget', 'release'] as const)('goes on after %s', async (end) => {
+  it.each(['continues after %s', 'forget', 'release'] as const)('goes on after %s', async (end) => {
     const { budget, woken, queue, settled } = month(10);
     queue('a', 'b');
     await settled();
@@ -181,7 +181,7 @@ describe('the line', () => {
   });
 
   it.each(['reserve', 'wouldWait'] as const)(
-    'keeps the place of who hears from %s that the money was spent meanwhile',
+    'keeps the place of a run that learns from %s that the budget was spent meanwhile',
     async (ask) => {
       const { rest, budget, woken, queue, settled } = month(10);
       budget.reserve('held');
@@ -189,7 +189,7 @@ describe('the line', () => {
       await settled();
       rest.left = 5.5;
       expect(budget[ask]('a')).toBe(ask === 'reserve' ? null : true);
-      // The end of the run that was prepared in vain.
+      // Release the share of the run that was prepared in vain.
       budget.release('a');
       await vi.advanceTimersByTimeAsync(5000);
       budget.release('held');
@@ -198,7 +198,7 @@ describe('the line', () => {
     },
   );
 
-  it('calls everybody at the limit, and one after the other when there is none any more', async () => {
+  it('starts all waiting runs when the limit is reached, and one after the other when there is no limit', async () => {
     const { rest, budget, woken, queue, settled } = month(1);
     budget.reserve('held');
     queue('a', 'b', 'c');
@@ -206,7 +206,7 @@ describe('the line', () => {
     budget.changed();
     await settled();
     expect(woken).toEqual(['a']);
-    // Without a limit nobody waits until this one is ready.
+    // Without a limit, the next run starts before this one is ready.
     expect(budget.wouldWait('a')).toBe(false);
     await settled();
     expect(woken).toEqual(['a', 'b']);
@@ -218,7 +218,7 @@ describe('the line', () => {
     expect(budget.waiting).toBe(0);
   });
 
-  it('survives who fails to start, and who starts on the spot', async () => {
+  it('continues if a run fails to start, or starts synchronously', async () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const { budget, woken, queue } = month(10);
     budget.whenFree('a', () => {

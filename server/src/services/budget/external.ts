@@ -1,56 +1,56 @@
 import { errorText } from '@norv/shared/errors';
 
-/** The longest that a task from outside works without a break. */
+/** The time limit for one run of an external task. */
 export const EXTERNAL_RUN_MAX_MS = 900_000;
 
-/** The longest that one of its tool calls takes: it never waits for people. */
+/** The time limit for one tool call in such a run. Its tool calls never wait for people. */
 export const EXTERNAL_TOOL_TIMEOUT_MS = 120_000;
 
-/** The least that a run starts with beside others: with a crumb its harness would stop at once. */
+/** The smallest share that a run gets beside other runs. With less, its harness would stop at once. */
 const MIN_SHARE_EUR = 1;
 
-/** How long a woken run has to say that it still wants to start. */
+/** How long the run whose turn it is has to call `wouldWait` or `reserve` before the turn passes on. */
 const WAKE_GRACE_MS = 500;
 
-/** How long it may then get ready, with its computer, the project's files and what it remembers. */
+/** How long the run may then prepare its computer, project files and memories before it must call `reserve`. */
 const PREPARE_MS = 120_000;
 
 interface Waiter {
-  /** Counts up in the order of arrival. */
+  /** A number that grows with each arrival. */
   place: number;
-  /** Starts the run again. */
+  /** Starts the run again. Called when it is the run's turn. */
   retry: () => void;
 }
 
 /**
- * Shares what is left of the month among runs from outside, which strangers cause as often as they like: together
- * they never spend more than that. Who finds too little waits in a line. A run's key is both its share and its place;
- * after a restart nobody has either.
+ * Divides the remaining monthly budget among external runs, because outsiders can trigger any number of them. Together
+ * they never spend more than the remaining budget. A run that finds too little left waits in a queue. The run's key
+ * identifies its share and its place in the queue. Both are kept in memory only and lost on restart.
  *
- * `wouldWait` comes first, before anything is prepared, and `reserve` right before the harness starts. Who has to wait
- * after either calls `whenFree`. Who needn't ends with `release`, whatever became of the run.
+ * Call `wouldWait` before preparing a run and `reserve` right before its harness starts. If either makes the run wait,
+ * call `whenFree`. Otherwise call `release` at the end, no matter how the run went.
  */
 export class ExternalBudget {
   readonly #remaining: () => number;
   readonly #shares = new Map<string, number>();
-  /** The waiting runs, sorted by place. */
+  /** The waiting runs, in the order of their places. */
   #line = new Map<string, Waiter>();
   /**
-   * Runs whose turn ended while they were still preparing. The line moves on without them, but they may pass it
-   * when they are ready. Otherwise two slow runs would each find the other ahead, for ever.
+   * Runs whose turn timed out while they were preparing. The queue continues without them, but `reserve` lets them pass
+   * it once they are ready. Otherwise two slow runs would block each other for ever.
    */
   readonly #late = new Map<string, Waiter>();
   #lastPlace = 0;
-  /** Whose turn it is. Nobody else is woken until it has its share or gives up. */
+  /** The run whose turn it is. No other run is woken until it has reserved its share or given up. */
   #turn: { key: string; preparing: boolean; timer: NodeJS.Timeout } | null = null;
   #movesOn = false;
 
-  /** `remaining`: euros left of the month, infinite while there is no limit. */
+  /** `remaining` returns the euros left this month; infinite if there is no limit. */
   constructor(remaining: () => number) {
     this.#remaining = remaining;
   }
 
-  /** How many runs have a share. */
+  /** The number of runs that hold a share. */
   get held(): number {
     return this.#shares.size;
   }
@@ -60,8 +60,8 @@ export class ExternalBudget {
   }
 
   /**
-   * The euros that this run may cost; null: it has to wait. Without a limit they are infinite, and at the limit zero
-   * or less, as for every run.
+   * Reserves a share and returns the euros that the run may spend; null if it has to wait. The result is infinite
+   * without a limit, and zero or less once the limit is reached.
    */
   reserve(key: string): number | null {
     const left = this.#remaining();
@@ -72,7 +72,7 @@ export class ExternalBudget {
     const others = this.#heldBeside(key);
     const free = left - others;
     const own = this.#shares.get(key);
-    // A turn that is repeated on another harness keeps what it has, and doesn't queue for it.
+    // A turn that is retried on another harness keeps its share and does not have to wait again.
     const share = own === undefined ? Math.min(free, Math.max(free / 2, MIN_SHARE_EUR)) : Math.min(own, free);
     if (tooLittle(others, share) || (own === undefined && this.#isBehind(key))) {
       this.#shares.delete(key);
@@ -86,7 +86,7 @@ export class ExternalBudget {
     return share;
   }
 
-  /** Whether `reserve` would make the run wait now. A woken run that needn't has time to get ready from here on. */
+  /** Whether `reserve` would make the run wait now. If not and it is the run's turn, the run gets time to prepare. */
   wouldWait(key: string): boolean {
     const left = this.#remaining();
     const others = this.#heldBeside(key);
@@ -95,10 +95,10 @@ export class ExternalBudget {
     if (this.#turn?.key !== key) return waits;
 
     if (waits) {
-      // Somebody spent the money meanwhile. The run keeps its place.
+      // The budget was spent in the meantime. The run keeps its place in the queue.
       this.#endTurn(key);
     } else if (!isShared(left)) {
-      // There is no share to come back for.
+      // Without shares, the run no longer needs a place in the queue.
       this.#leave(key);
     } else if (!this.#turn.preparing) {
       this.#giveTurn(key, PREPARE_MS, true);
@@ -106,7 +106,7 @@ export class ExternalBudget {
     return waits;
   }
 
-  /** The run's costs are booked, or it never came to its start. */
+  /** Releases the run's share. Call after booking its costs, and also if the run never started. */
   release(key: string): void {
     const held = this.#shares.delete(key);
     this.#late.delete(key);
@@ -114,19 +114,19 @@ export class ExternalBudget {
     else this.#moveOn();
   }
 
-  /** Calls `retry` when it is this run's turn. A run that waits already keeps its place. */
+  /** Queues the run and calls `retry` when it is its turn. A run that is already waiting keeps its place. */
   whenFree(key: string, retry: () => void): void {
     this.#returnToLine(key);
     this.#line.set(key, { place: this.#line.get(key)?.place ?? ++this.#lastPlace, retry });
     this.#moveOn();
   }
 
-  /** The run no longer wants to start. */
+  /** Removes a run that no longer wants to start from the queue. */
   forget(key: string): void {
     this.#leave(key);
   }
 
-  /** The limit was changed. */
+  /** Call after a change of the cost limit. */
   changed(): void {
     this.#moveOn();
   }
@@ -137,14 +137,14 @@ export class ExternalBudget {
     return sum;
   }
 
-  /** A run that is not in the line is behind all that are, unless it has had its turn. */
+  /** Whether other runs are first. A run that is not in the queue comes last, unless it has already had its turn. */
   #isBehind(key: string): boolean {
     if (this.#turn?.key === key || this.#late.has(key)) return false;
     const [first = key] = this.#line.keys();
     return first !== key;
   }
 
-  /** Gives a late run that has to wait again its old place back. */
+  /** Returns a run whose turn timed out to its old place in the queue. */
   #returnToLine(key: string): void {
     const waiter = this.#late.get(key);
     if (!waiter) return;
@@ -176,7 +176,7 @@ export class ExternalBudget {
     this.#turn = null;
   }
 
-  /** Once for all that is given back in one go. */
+  /** Wakes the next run in a microtask, and only once for several calls in a row. */
   #moveOn(): void {
     if (this.#movesOn) return;
     this.#movesOn = true;
@@ -191,7 +191,7 @@ export class ExternalBudget {
     if (this.#turn || !next) return;
     const left = this.#remaining();
     if (left <= 0) {
-      // Each of them finds the limit reached, and says so.
+      // The limit is reached. Start all waiting runs, so that each of them reports that.
       const waiters = [...this.#line.values()];
       this.#line.clear();
       for (const { retry } of waiters) callBack(retry);
@@ -205,12 +205,12 @@ export class ExternalBudget {
   }
 }
 
-/** Without a limit there is nothing to share, and at the limit nothing is left to. */
+/** Whether there is a budget to share: there is a limit, and it has not been reached. */
 function isShared(left: number): boolean {
   return left > 0 && Number.isFinite(left);
 }
 
-/** A run that is alone takes whatever is left. */
+/** Whether a share is too small to start with. A run without others beside it may start with any amount. */
 function tooLittle(others: number, eur: number): boolean {
   return others > 0 && eur < MIN_SHARE_EUR;
 }

@@ -10,7 +10,7 @@ import {
   updateBudgetSettings,
 } from './settings.ts';
 
-describe('the takeover of the budgets that agents had', () => {
+describe("the migration of the agents' old budgets", () => {
   it.each<
     [string, object | string | null, number[], { enabled: boolean; monthlyEur: number; notify: boolean }]
   >([
@@ -43,7 +43,7 @@ describe('the takeover of the budgets that agents had', () => {
   });
 });
 
-/** A workforce whose limit is 10 €, and that has spent so much this month. */
+/** Creates an installation with a limit of 10 euros, of which this amount has been spent this month. */
 function spending(eur = 0) {
   const store = testStore();
   const { agent, chat } = testAgent(store);
@@ -63,7 +63,7 @@ function spending(eur = 0) {
   return { store, spend, level: () => crossedWarning(store)?.level ?? null };
 }
 
-it('leaves what was not spent this month, and everything while the limit is off', () => {
+it('returns what is left this month, and infinity if the limit is off', () => {
   const { store } = spending(4);
   updateBudgetSettings(store, { monthlyEur: 3 });
   expect(norvRemainingEur(store)).toBe(-1);
@@ -102,7 +102,7 @@ describe('a change of the limit', () => {
 });
 
 describe('the owner is warned', () => {
-  it('once of each level, also of one that was passed over', () => {
+  it('once per level, and not again for a skipped lower one', () => {
     const { spend, level } = spending(7);
     expect(level()).toBeNull();
     spend(1);
@@ -115,7 +115,7 @@ describe('the owner is warned', () => {
     expect([leap.level(), leap.level()]).toEqual([100, null]);
   });
 
-  it('anew once the amount was raised, and in the next month', () => {
+  it('again after the amount was raised, and in the next month', () => {
     const { store, level } = spending(10.5);
     expect(level()).toBe(100);
     updateBudgetSettings(store, { monthlyEur: 9 });
@@ -126,7 +126,7 @@ describe('the owner is warned', () => {
     expect(crossedWarning(store, new Date(year, month + 1, 1))?.level).toBe(80);
   });
 
-  it('not while the limit is off, but then of what was reached', () => {
+  it('about a reached level only once the limit is on', () => {
     const { store, level } = spending(12);
     updateBudgetSettings(store, { enabled: false });
     expect(level()).toBeNull();

@@ -15,17 +15,17 @@ import type { Store } from '#db/store/index.ts';
 
 const KEY = 'budget:settings';
 
-/** Percent of the month's limit at which the owner is warned. */
+/** The percentages of the monthly limit at which the owner is warned. */
 const WARN_LEVELS = [80, 100] as const;
 
-/** The old start value, which was written along with every flip of the switch: nobody chose it. */
+/** The default of earlier releases. They stored it with every change of the switch, so it is not a person's choice. */
 const OLD_DEFAULT_MONTHLY_EUR = 10;
-/** The least that the old budgets become. */
+/** The lowest limit that the migration of the old budgets can produce. */
 const MIGRATION_MIN_EUR = 10;
-/** The most that a single one adds. */
+/** The maximum that one agent's old budget adds to the new limit. */
 const MIGRATION_AGENT_MAX_EUR = 1000;
 
-/** The one cost limit of the workforce; on with 10 € until somebody chooses something else. */
+/** Reads the monthly cost limit. By default it is on, with 10 euros. */
 export function readBudgetSettings(store: Store): BudgetSettings {
   const stored = storedSettings(store);
   const monthlyEur = amount(stored?.monthlyEur);
@@ -35,7 +35,7 @@ export function readBudgetSettings(store: Store): BudgetSettings {
   };
 }
 
-/** Changes what the body carries, or nothing when something in it is wrong. A higher amount is warned of anew. */
+/** Changes the given settings, or none if one of them is invalid. After an increase, the owner is warned again. */
 export function updateBudgetSettings(
   store: Store,
   body: { enabled?: unknown; monthlyEur?: unknown },
@@ -69,8 +69,8 @@ export function norvRemainingEur(store: Store): number {
 }
 
 /**
- * Makes the one limit out of the budgets that agents used to have, once; null when that has happened. `notify`:
- * there was something before, so the owner should hear of it.
+ * Replaces the agents' budgets of earlier releases by one limit. Returns null if that has already happened. `notify`
+ * is false for a new installation, whose owner needs no message about it.
  */
 export function migrateBudgetSettings(store: Store): { settings: BudgetSettings; notify: boolean } | null {
   const stored = storedSettings(store);
@@ -85,7 +85,7 @@ export function migrateBudgetSettings(store: Store): { settings: BudgetSettings;
   return { settings, notify: stored !== null || agents > 0 };
 }
 
-/** How far this month's spending has come. */
+/** A warning level that this month's spending has reached. */
 export interface BudgetWarning {
   level: (typeof WARN_LEVELS)[number];
   spentEur: number;
@@ -93,8 +93,8 @@ export interface BudgetWarning {
 }
 
 /**
- * The highest level that the month's spending has reached since the last call. Each level counts once a month,
- * also one that was passed over.
+ * Returns the highest warning level that spending has reached since the last call, or null. Marks it and all lower
+ * levels as reported for this month.
  */
 export function crossedWarning(store: Store, now = new Date()): BudgetWarning | null {
   const { enabled, monthlyEur: limitEur } = readBudgetSettings(store);
@@ -111,7 +111,7 @@ export function crossedWarning(store: Store, now = new Date()): BudgetWarning | 
   return { level, spentEur, limitEur };
 }
 
-/** Where the levels stand that were reported in a month. */
+/** The key-value entry with the levels that were already reported in a month. */
 function warnedKey(at?: Date): string {
   return `budget:warned:${monthKey(at)}`;
 }
@@ -138,7 +138,7 @@ function storedSettings(store: Store): StoredSettings | null {
   return isRecord(stored) ? stored : null;
 }
 
-/** An amount in whole cents, at least one; null for everything else. */
+/** Rounds an amount to whole cents. Null if it is not a number or less than one cent. */
 function amount(value: unknown): number | null {
   if (typeof value !== 'number' || !Number.isFinite(value)) return null;
   const cents = Math.round(value * 100);
@@ -161,7 +161,7 @@ function legacyMonthlyEur(
     .agents()
     .map(({ monthlyBudgetEur }) => (Number.isFinite(monthlyBudgetEur) ? monthlyBudgetEur : 0))
     .reduce((total, eur) => total + Math.min(Math.max(eur, 0), MIGRATION_AGENT_MAX_EUR), 0);
-  // To the cent first: what the addition of fractions leaves behind must not become a euro.
+  // Round to cents first. Otherwise a rounding error of the addition would add a whole euro.
   const euros = Math.ceil(Math.round(sum * 100) / 100);
   return { monthlyEur: capped(Math.max(euros, MIGRATION_MIN_EUR)), from: 'agents' };
 }

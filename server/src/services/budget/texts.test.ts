@@ -8,8 +8,8 @@ import { startWithPeople } from '../../../../test/fakes/people.ts';
 import { updateBudgetSettings } from './settings.ts';
 import { raiseHint } from './texts.ts';
 
-test('what everybody spent together is told to the owner alone', async () => {
-  // Mia's run is stopped at its cap: what was left of the month, in the harness's words.
+test('only the owner learns what everybody spent together', async () => {
+  // The harness stops Mia's run at its cap. Its error names the amount that was left this month.
   const usage = { tokensIn: 1, tokensOut: 1, usd: 450, model: null };
   const runtime = scripted([{ type: 'error', message: 'Reached maximum budget ($401.95)', usage }]);
   const { engine, owner, mia } = await startWithPeople({ runtime });

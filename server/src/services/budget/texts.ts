@@ -1,4 +1,4 @@
-/** Every sentence about the cost limit, and who may read amounts. What all spent together is the owner's alone. */
+/** All texts about the cost limit, and who may read amounts. Only the owner may know what everybody spent together. */
 
 import { fmtEur } from '@norv/shared/format';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
@@ -6,33 +6,33 @@ import type { Store } from '#db/store/index.ts';
 import { ownerName } from '#services/people/profile.ts';
 import { type BudgetWarning, readBudgetSettings } from './settings.ts';
 
-/** Why a run did not start, without amounts: everybody in the chat may read it. */
+/** Why a run did not start. Contains no amounts, because everybody in the chat can read it. */
 export const NORV_LIMIT_REASON = 'Kostengrenze erreicht (Einstellungen › Kosten)';
 
-/** A harness stopped a run at what was left of the month. */
+/** The error of a run that the harness stopped because the remaining budget was used up. */
 export const CLI_BUDGET_STOP = 'Rest der Kostengrenze erreicht';
 
-/** Why a run that strangers caused did not start. */
+/** Why an external run did not start on a harness other than Claude. */
 export const EXTERNAL_HARNESS_STOP =
   'Läufe von außen (Webhook, Artefakt) nur mit Claude — nur dort prüft Norvd Freigaben';
 
-/** Why a run that strangers caused has to wait. */
+/** Why an external run has to wait. */
 export const EXTERNAL_BUDGET_HELD =
   'Den Rest der Kostengrenze haben gerade andere Läufe von außen reserviert — es geht weiter, sobald einer fertig ist';
 
-/** The step of a task from outside that waits for its share. */
+/** The step shown for an external task that waits for its share of the budget. */
 export const WAITING_FOR_BUDGET =
   'wartet, bis andere Läufe von außen fertig sind (Rest der Kostengrenze reserviert)';
 
-/** A task from outside was stopped at its own share, while others still have theirs. */
+/** Why an external task was stopped: it has used up its own share of the budget. */
 export const EXTERNAL_SHARE_STOP =
   'Anteil am Rest der Kostengrenze erreicht (Läufe von außen teilen sich den Rest)';
 
-/** A task from outside has worked for as long as one may without a break. */
+/** Why an external task was stopped: its run has reached the time limit. */
 export const EXTERNAL_TIME_STOP =
   'Nach 15 Minuten angehalten — so lange läuft ein Auftrag von außen höchstens am Stück';
 
-/** What people read when nothing is left of the month. */
+/** The text that people read once the limit is reached. */
 export function norvLimitText(store: Store, forOwner: boolean): string {
   if (!forOwner) {
     return `Die Kostengrenze ist erreicht. ${whoRaises(store)} kann sie unter Einstellungen › Kosten erhöhen.`;
@@ -42,7 +42,7 @@ export function norvLimitText(store: Store, forOwner: boolean): string {
   return `Die Kostengrenze ist erreicht: ${spent} von ${limit} diesen Monat. Erhöhe sie unter Einstellungen › Kosten.`;
 }
 
-/** Who can raise the limit, without a full stop: more may follow. */
+/** Says who can raise the limit. Has no full stop, so that more text can follow. */
 export function raiseHint(store: Store, forOwner: boolean): string {
   return forOwner
     ? 'Erhöhe die Kostengrenze unter Einstellungen › Kosten'
@@ -53,7 +53,7 @@ function whoRaises(store: Store): string {
   return ownerName(store) ?? 'Der Besitzer';
 }
 
-/** The line that warns the owner. */
+/** The text of a budget warning to the owner. */
 export function warningText({ level, spentEur, limitEur }: BudgetWarning): string {
   const amounts = `${fmtEur(spentEur)} von ${fmtEur(limitEur)} diesen Monat.`;
   if (level < 100) return `${level} % der Kostengrenze sind verbraucht: ${amounts}`;
@@ -61,14 +61,14 @@ export function warningText({ level, spentEur, limitEur }: BudgetWarning): strin
 }
 
 /**
- * A run's error as people may read it. A harness names the dollars that were left when it stops at its cap: from
- * them a member could work out what everybody spent.
+ * A run's error as people may read it. When a harness stops at its spending cap, its error names the remaining dollars,
+ * from which a member could calculate what everybody spent.
  */
 export function shownRunError(message: string): string {
   return /maximum budget|max_budget/i.test(message) ? CLI_BUDGET_STOP : message;
 }
 
-/** Whether nobody but the owner reads what is written into this chat. */
+/** Whether the owner is the only person who reads this chat. */
 export function ownerOnlyChat(store: Store, chatId: string | null): boolean {
   return !store.sharedRound(chatId) && isOwner(store.chatOwner(chatId) ?? OWNER_ID);
 }

@@ -1,4 +1,4 @@
-/** The apps of a chat turn. Each of their calls passes the chat's check. */
+/** The tools of the connected apps in a chat turn. Each call goes through the chat's approval check. */
 
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
@@ -11,7 +11,7 @@ export function appsTools(engine: Engine, gate: ChatGate): McpToolDef[] {
   return apps.gatewayTools(
     {
       agentId,
-      // Another one with each turn of a process that stays.
+      // A getter, because each turn of a warm process is a run of its own.
       get runId() {
         return gate.runKey() ?? chatId;
       },

@@ -19,14 +19,14 @@ function withBrowser(options: Parameters<typeof workingChat>[1] = {}) {
   return { ...chat, computers, call: calling(chat) };
 }
 
-/** Calls one of the turn's tools as the harness does. */
+/** Returns a function that calls one of the turn's tools as the harness would. */
 function calling({ engine, agent, gate }: WorkingChat) {
   const tools = engine.chatRun.workTools(agent, gate);
   return (name: string, args: Record<string, unknown>, signal = new AbortController().signal) =>
     (tools.find((tool) => tool.name === name) as McpToolDef).handler(args, { signal });
 }
 
-test('announces exactly what the person approved', async () => {
+test('announces exactly the text that the person approved', async () => {
   const { engine, call, card } = withBrowser();
   const order = { effect: 'money', title: '10 Stück bestellen', wording: '10 × 5 €' };
   const decide = (input?: object) =>
@@ -44,14 +44,14 @@ test('announces exactly what the person approved', async () => {
   );
 });
 
-test('without a browser there is nothing to announce, hand over or log in to', async () => {
+test('refuses to announce, hand over the screen or log in if there is no browser', async () => {
   const chat = workingChat();
   const call = calling(chat);
   for (const name of ['announce', 'request_takeover', 'login']) expect(await call(name, {})).toBe(NO_BROWSER);
   expect(chat.events).toEqual([]);
 });
 
-test('asks for the screen, and hears what the person did', async () => {
+test('asks a person to take over the screen, and reports what they did', async () => {
   const { engine, agent, chat, call, card, computers, gate } = withBrowser();
   const asked = call('request_takeover', { reason: 'Bitte einloggen' });
   expect(card('takeover').card).toEqual({
@@ -72,7 +72,7 @@ test('asks for the screen, and hears what the person did', async () => {
   expect(await other).toMatch(/Beende deinen Lauf .* Browser-Aktionen warten, bis er zurückgibt\.$/);
 });
 
-test('a screen that stays away pauses the turn, and coming back late begins a new one', async () => {
+test('pauses the turn if the screen is not returned, and starts a new turn when it is', async () => {
   const { engine, agent, chat, call, gate, prompts, card } = withBrowser({ cfg: { waitMs: 1 } });
   expect(await call('request_takeover', { reason: 'Captcha' })).toBe(TAKEOVER_PAUSE);
   expect(await call('announce', {})).toBe(PAUSE);
@@ -86,7 +86,7 @@ test('a screen that stays away pauses the turn, and coming back late begins a ne
   ]);
 });
 
-test('browser calls wait while a person has the screen', async () => {
+test('browser calls wait while a person controls the screen', async () => {
   const { check, computers, gate, engine } = withBrowser();
   const look = () => check('mcp__browser__browser_snapshot', {});
   computers.takeOver(gate.key, 'usr_owner');
@@ -100,7 +100,7 @@ test('browser calls wait while a person has the screen', async () => {
   expect(await look()).toMatchObject({ behavior: 'deny', message: expect.stringContaining('Web-Login') });
 });
 
-test('a login asks on a card that covers this once', async () => {
+test('a login needs a card, whose approval is valid once', async () => {
   const answers: unknown[] = [];
   const login = async (call: LoginCall) => {
     if (call.blocked) return call.blocked;
@@ -144,7 +144,7 @@ test('a login asks on a card that covers this once', async () => {
   expect(await inRound('request_takeover', {})).toMatch(/^In einer Runde mit mehreren Menschen/);
 });
 
-test('the browser server starts beside the browser, or from the host once it runs', () => {
+test("the browser server runs in the browser's container, or on the host once the browser is running", () => {
   const { engine, gate, computers } = withBrowser();
   const inContainer = { execution: { location: 'container', start: () => expect.fail() } } as const;
   expect(browserServer(engine, gate, inContainer)).toMatchObject({ command: 'playwright-mcp' });

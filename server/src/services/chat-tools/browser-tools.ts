@@ -1,4 +1,4 @@
-/** The tools around the browser of the agent's computer, as a chat offers them. */
+/** The chat tools for the agent's browser: announcing an action, handing over the screen, and logging in. */
 
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
@@ -102,12 +102,12 @@ async function login(engine: Engine, gate: ChatGate, site: string, signal: Abort
     signal,
     waitForControl,
     ask: loginAsker((tool, input, preset) => check(engine, gate, tool, input, signal, preset)),
-    // A chat has no timeline.
+    // Steps are shown only in a task's timeline.
     step: () => {},
   });
 }
 
-/** The server through which the harness drives the browser: beside it in the container, or from the host. */
+/** The MCP server through which the harness controls the browser. It runs in the container or on the host. */
 export function browserServer(
   engine: Engine,
   gate: ChatGate,

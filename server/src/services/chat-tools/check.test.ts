@@ -10,7 +10,7 @@ const OWNER = { kind: 'human', userId: 'usr_owner' } as const;
 const SEND = 'mcp__claude_ai_Mail__send_message';
 const MAIL = { to: ['kunde@firma.de'], subject: 'Angebot', body: 'Guten Tag' };
 
-/** An agent that may send mails over the owner's account. */
+/** Creates an agent that can send mails through the owner's account. */
 function mailer(...options: Parameters<typeof workingChat>): WorkingChat {
   const chat = workingChat(...options);
   chat.engine.store.updateAgent(chat.agent.id, { connectors: ['Mail'] });
@@ -21,7 +21,7 @@ function decide({ engine, card }: WorkingChat, decision: ApprovalDecision) {
   return engine.tasks.decideApproval(card('approval').message.id, decision, OWNER);
 }
 
-it('refuses a call with so many values that its card would block the daemon', async () => {
+it('refuses a call whose large number of values would block the daemon', async () => {
   const chat = mailer();
   const to = Array.from({ length: 100_000 }, (_, n) => `kunde${n}@firma.de`);
   const result = chat.check(SEND, { ...MAIL, to });
@@ -29,8 +29,8 @@ it('refuses a call with so many values that its card would block the daemon', as
   expect(await result).toEqual({ behavior: 'deny', message: expect.stringContaining('zu viele Werte') });
 });
 
-describe('a call that needs a person', () => {
-  it('waits for the card and runs the version that the person made of it, once', async () => {
+describe('a call that needs an approval', () => {
+  it("waits for the card and runs once, with the person's edits", async () => {
     const chat = mailer();
     const { engine, check, card, events } = chat;
     const waiting = check(SEND, MAIL);
@@ -78,7 +78,7 @@ describe('a call that needs a person', () => {
     expect(await waiting).toEqual({ behavior: 'deny', message });
   });
 
-  it('is refused at once when the person writes something else', async () => {
+  it('is refused at once if the person writes something else', async () => {
     const { engine, chat, check, card, prompts } = mailer();
     const waiting = check(SEND, MAIL);
     engine.sendMessage(chat.id, 'Lieber morgen');
@@ -97,7 +97,7 @@ describe('a call that needs a person', () => {
     expect(prompts).toEqual(['Lieber morgen']);
   });
 
-  it('expires with the harness, and can then no longer be decided', async () => {
+  it('expires when the harness ends, and can then no longer be approved', async () => {
     const chat = mailer();
     const harness = new AbortController();
     const waiting = chat.check(SEND, MAIL, { signal: harness.signal });
@@ -110,7 +110,7 @@ describe('a call that needs a person', () => {
     expect(chat.prompts).toEqual([]);
   });
 
-  it('pauses its turn when nobody decides, and runs once in the turn after the decision', async () => {
+  it('pauses its turn if nobody decides, and runs once in the turn after the decision', async () => {
     const chat = mailer({}, { cfg: { waitMs: 1 } });
     const { engine, gate, check, prompts } = chat;
     const paused = { behavior: 'deny', message: PAUSE };
@@ -132,7 +132,7 @@ describe('a call that needs a person', () => {
     expect(chat.cards('approval')).toBe(2);
   });
 
-  it('is asked for again as it was, also when a person has sent it elsewhere by then', async () => {
+  it('runs with the edits from its card if it is repeated in the turn after the decision', async () => {
     const chat = mailer({}, { cfg: { waitMs: 1 } });
     await chat.check(SEND, MAIL);
     const input = { ...MAIL, to: ['chef@firma.de'] };
@@ -161,7 +161,7 @@ describe('a call that needs a person', () => {
     expect(chat.cards('approval')).toBe(2);
   });
 
-  it('is not asked about again for this person once they said always', async () => {
+  it('needs no further approval once this person has chosen "always"', async () => {
     const chat = mailer();
     const waiting = chat.check(SEND, MAIL);
     decide(chat, { decision: 'approve', scope: 'always' });
@@ -170,7 +170,7 @@ describe('a call that needs a person', () => {
     expect(await chat.check(SEND, other)).toEqual({ behavior: 'allow', updatedInput: other });
   });
 
-  it('is refused when the person changed it into something that is never allowed', async () => {
+  it("is refused if the person's edits make it a forbidden call", async () => {
     const chat = workingChat({ level: 'L0' });
     const file = join(chat.gate.folder, 'a.txt');
     const waiting = chat.check('Write', { file_path: file, content: 'a' });
@@ -179,12 +179,12 @@ describe('a call that needs a person', () => {
       behavior: 'deny',
       message: 'Nicht erlaubt: Nur Dateien im eigenen Arbeitsordner sind erlaubt.',
     });
-    // It was used up all the same.
+    // The approval was consumed nevertheless.
     void chat.check('Write', { file_path: file, content: 'a' });
     expect(chat.cards('approval')).toBe(2);
   });
 
-  it.each([60_000, 1])('keeps what the card must not show (wait of %i ms)', async (waitMs) => {
+  it.each([60_000, 1])('runs with secrets that its card hides (wait of %i ms)', async (waitMs) => {
     const chat = mailer({}, { cfg: { waitMs } });
     const { store } = chat.engine;
     testVault(store, { usr_owner: 'geheim-4711' });
@@ -209,7 +209,7 @@ describe('a call that needs a person', () => {
 });
 
 describe('without a card', () => {
-  it('runs what stays inside, and refuses what is never allowed also when it was approved', async () => {
+  it('allows internal calls, and refuses forbidden ones even if they were approved', async () => {
     const { engine, gate, check, cards, agent, chat } = workingChat({ level: 'L1' });
     const file_path = join(gate.folder, 'a.txt');
     expect(await check('Write', { file_path, content: 'a' })).toMatchObject({ behavior: 'allow' });
@@ -224,7 +224,7 @@ describe('without a card', () => {
     expect(audit.all()).toEqual(Array(2).fill({ actor: agent.id, object: chat.id }));
   });
 
-  it('sends to whom a rule of the person trusts, and notes the rule', async () => {
+  it("sends mails to recipients that the person's rules trust, and logs the rule", async () => {
     const { engine, chat, check, card, cards } = mailer();
     const { id } = engine.approvalRules.create('usr_owner', { action: 'trust', target: 'firma.de' });
     const mail = { ...MAIL, to: ['a@firma.de'] };
@@ -268,7 +268,7 @@ describe('without a card', () => {
     },
   );
 
-  it('on the host never follows a link that leads out of the folder', async () => {
+  it('does not follow links out of the folder on the host', async () => {
     const { gate, check } = workingChat();
     mkdirSync(gate.folder, { recursive: true });
     writeFileSync(join(gate.folder, 'a.txt'), '');
@@ -324,7 +324,7 @@ describe("a turn that has read the person's Mac folders", () => {
     expect(await chat.check(tool, input)).toMatchObject({ behavior: 'allow' });
   });
 
-  it('reaches a page that the person trusts, and notes that', async () => {
+  it('opens a page that the person trusts, and logs that', async () => {
     const chat = reader();
     const { engine, check } = chat;
     await check('Read', { file_path: '/home/norv/Mac-Downloads/Konto.pdf' });

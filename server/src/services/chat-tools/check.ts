@@ -1,4 +1,4 @@
-/** Decides each tool call of a chat: it runs, is refused, or waits for a person with a card. */
+/** Decides each tool call of a chat turn: allows it, refuses it, or waits until a person decides on a card. */
 
 import { isBroadDomain } from '@norv/shared/broad-domains';
 import { EFFECT_LABEL, HARD_EFFECTS } from '@norv/shared/effects';
@@ -35,39 +35,39 @@ import { fetchesWeb, sendsOut } from './network.ts';
 export type ChatCheck =
   | {
       behavior: 'allow';
-      /** The input to run, which may be another than the call's. */
+      /** The input to run the tool with. It may differ from the call's own input. */
       updatedInput: unknown;
-      /** The files that were approved with it. */
+      /** The files that the person approved together with the call. */
       files?: PlannedFile[] | null;
     }
-  /** The message is for the agent. */
+  /** `message` is for the agent. */
   | { behavior: 'deny'; message: string };
 
-/** What a caller knows already that judged the call itself. */
+/** The results of a caller that has already classified the call. */
 export interface Preset {
   classification: Classification;
-  /** The rule of the app's tool. */
+  /** The person's setting for this tool of the app. */
   rule: ToolRule;
-  /** What the call would send. */
+  /** The files that the call would send. */
   files?: PlannedFile[];
 }
 
-/** How long an approval that came after its turn counts for the repeated call. */
+/** How long an approval that a person gave after the end of the turn is valid for the repeated call. */
 export const APPROVAL_MAX_AGE_MS = 60 * 60_000;
 
-/** One call as the rules see it. */
+/** A call together with everything that the decision depends on. */
 interface Call {
   agent: Agent;
   tool: string;
   input: unknown;
   preset: Preset | undefined;
   k: Classification;
-  /** The chat's person, whose rules and permissions count. */
+  /** The chat's person, whose rules and permissions apply. */
   person: string;
   rules: Rules;
-  /** The person's rules that cover it. */
+  /** The person's trust rules, if they cover all targets of the call. */
   trust: Trust | null;
-  /** Only they keep the brake off. */
+  /** The call could send out files from the person's Mac, and only the trust rules allow it without a card. */
   brakeLifted: boolean;
   targets: ActionTargets;
 }
@@ -117,7 +117,7 @@ export async function check(
   return askPerson(engine, gate, call, grant, decision.reason, signal);
 }
 
-/** Why the agent can't use its browser now. While a person has the screen, it waits. */
+/** Why the agent can't use its browser now; null if it can. Waits while a person controls the screen. */
 async function chatBrowserObstacle(
   engine: Engine,
   gate: ChatGate,
@@ -140,7 +140,7 @@ function judge(
   asked: unknown,
   preset: Preset | undefined,
 ): Call {
-  // Check, card and browser mean the same file.
+  // Make the file name absolute, so that this check, the card and the browser server mean the same file.
   const input = absoluteBrowserFilename(tool, asked, gate.folder);
   noteTool(gate, input);
   const k = preset?.classification ?? classify(tool, input, classContext(engine, gate, agent));
@@ -163,7 +163,7 @@ function judge(
   };
 }
 
-/** The decision came after the turn had ended, and the agent repeats the action: it runs once. */
+/** Runs a repeated call that a person approved after the end of its turn. Each approval is used only once. */
 function approvedBefore(engine: Engine, gate: ChatGate, call: Call): ChatCheck | null {
   const { store } = engine;
   const { agent, tool, input } = call;
@@ -180,12 +180,12 @@ function approvedBefore(engine: Engine, gate: ChatGate, call: Call): ChatCheck |
   return runApproved(engine, gate, call, approval.id, { input: approval.inputChanged, changed });
 }
 
-/** The input as the store keeps it: without secrets and link signatures. */
+/** The input as the store keeps it, without secrets and link signatures. */
 function storedInput({ store }: Engine, { chatId }: ChatGate, input: unknown): unknown {
   return JSON.parse(store.maskedJson(input ?? {}, store.maskUser({ chatId })));
 }
 
-/** Uses an approval up before anything can still refuse, so that it is never found a second time. */
+/** Runs an approved call. Marks the approval as consumed first, so that it can never be used again. */
 function runApproved(
   engine: Engine,
   gate: ChatGate,
@@ -195,13 +195,13 @@ function runApproved(
 ): ChatCheck {
   engine.store.approvalConsumed(approvalId);
   const version = versionToRun({ tool, input, runDir: gate.folder }, approved);
-  // The person may have changed it, and what the agent may do can have changed meanwhile.
+  // Classify again: the person may have edited the input, and the agent's permissions may have changed.
   const now = preset ? k : classify(tool, version, classContext(engine, gate, engine.store.agent(agent.id)));
   if (now.blocked !== undefined) return blocked(now.blocked);
   return allow(gate, tool, version, engine.tasks.approvalFiles(approvalId));
 }
 
-/** What the card offers to remember. No task outlives the action here. */
+/** The permission that the card offers to remember. The scope `task` is left out, because a chat has no task. */
 function offer({ tool, input, k, rules, targets }: Call): GrantOffer {
   const asks = effectiveRule(rules) === 'ask';
   const [host] = targets.targets;
@@ -227,7 +227,7 @@ async function askPerson(
   signal: AbortSignal,
 ): Promise<ChatCheck> {
   const { approvalId, message } = postCard(engine, gate, call, grant, reason);
-  // Registered before anybody hears of the card and could decide it.
+  // Register the wait before emitting the card, because a person may decide at once.
   const decision = engine.tasks.awaitCard(message.id, signal);
   engine.emitMessage(message, true);
 
@@ -248,7 +248,7 @@ async function askPerson(
   }
 }
 
-/** Stores the approval with its card: both, or neither. */
+/** Stores the approval and its card in one transaction. */
 function postCard(
   engine: Engine,
   gate: ChatGate,
@@ -298,7 +298,7 @@ function postCard(
   });
 }
 
-/** A rule let pass what a card or the brake would have asked about. */
+/** Logs that a trust rule allowed a call that would otherwise have needed a card. */
 function logTrust(
   { store }: Engine,
   { turn, chatId }: ChatGate,

@@ -1,4 +1,4 @@
-/** What the tools of one chat know about their run: where it works, what it may reach, how its turn stands. */
+/** The state behind a chat's tools: where they run, what they may access, and what has happened in the current turn. */
 
 import { join } from 'node:path';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
@@ -23,64 +23,64 @@ export const TAKEOVER_PAUSE =
 export const NO_BROWSER =
   'Du hast in diesem Chat gerade keinen Browser (Computer nicht verfügbar) — sag dem Nutzer das in einem Satz.';
 
-/** The harness's own tools in every chat with tools. */
+/** The harness's built-in tools that every chat with tools gets. */
 export const CHAT_TOOLS = WORK_TOOLS;
 
-/** Lives for one turn, or for all turns of a process that stays; then `runKey` tells which one is running. */
+/** Lives for one turn, or for all turns of a warm process. `runKey` identifies the current turn. */
 export interface ChatGate {
   readonly chatId: string;
   readonly agentId: string;
   /** The computer key. */
   readonly key: string;
-  /** The chat folder: where the harness works, and all that it may write outside a writable project. */
+  /** The chat folder. The harness works here and may write nowhere else, except in a writable project. */
   readonly folder: string;
-  /** For whom apps count: a person, or the round. */
+  /** The principal whose apps are available: a person or a round. */
   readonly appsPrincipal: string;
-  /** The run of the turn that is running; null when it isn't known. */
+  /** The id of the current turn's run; null if it is unknown. */
   runKey(): string | null;
 
-  /** The folders that a connected Mac reads for the owner. Settled when the gate is made. */
+  /** The folders that a connected Mac reads for the owner. Fixed when the gate is created. */
   readonly macNode: { id: string; label: string }[];
-  /** That Mac's name; empty without one. */
+  /** The name of that Mac; empty if there is none. */
   readonly macDevice: string;
-  /** The labels of those that the owner switched off there. */
+  /** The labels of that Mac's folders that the owner has disabled. */
   readonly macNodeOff: string[];
 
-  // Known once the run's place stands.
+  // These fields are set by `located`, once the run's location is known.
 
   inContainer: boolean;
-  /** Bash is allowed. */
+  /** Whether the agent may use Bash. */
   containerShell: boolean;
   browser: boolean;
-  /** The container on this machine, in which a PDF is made. */
+  /** The container on this machine in which PDFs are created. */
   execution: Execution | null;
-  /** The Mac's folders that can be read in the container. */
+  /** The Mac folders that are mounted in the container. */
   macFolders: { id: string; label: string; mount: string }[];
-  /** The labels of those that are offered but not mounted. */
+  /** The labels of the available Mac folders that are not mounted. */
   macPending: string[];
 
-  // How the turn stands.
+  // The state of the current turn, which `refresh` resets.
 
-  /** The turn to which what follows belongs. */
+  /** The run that the following fields belong to. */
   turn: string | null;
-  /** As the turn found it: a project's record counts tasks and costs, too much work for each call. */
+  /** The chat's project, cached for the turn. Loading its record counts tasks and costs, which is too slow per call. */
   project: ChatProject | null;
-  /** It has fetched something from the network. */
+  /** The turn has fetched something from the network. */
   web: boolean;
-  /** It has read in the person's Mac folders. */
+  /** The turn has read from the person's Mac folders. */
   downloads: boolean;
-  /** A wait ran out: every further call of this turn is refused. */
+  /** A wait for a person has timed out, so every further call of this turn is refused. */
   paused: boolean;
-  /** The same for the engine, which ends the process after the turn. */
+  /** A wait has timed out in any turn. The engine then closes the process after the turn. */
   timedOut: boolean;
 }
 
 export interface ChatProject {
   id: string;
   folder: string;
-  /** The mirror of another device's folder is changed by tasks alone, which write the changes back. */
+  /** False for the mirror of a folder on another device. Only tasks change it, because they write changes back. */
   writable: boolean;
-  /** It is the person's own folder. */
+  /** The project lies in the person's own folder. */
   external: boolean;
 }
 
@@ -112,13 +112,13 @@ export function makeGate(engine: Engine, agent: Agent, chat: Chat, runKey: () =>
   };
 }
 
-/** Completes the gate once the place of the run is known. */
+/** Completes the gate once the run's location is known. */
 export function located(engine: Engine, gate: ChatGate, { execution, browser }: RunLocation): void {
   gate.inContainer = execution?.location === 'container';
   gate.browser = browser;
-  // Members and rounds have folders mounted for everybody, where a shell would reach what the file tools deny.
+  // Containers of members and rounds mount shared folders. A shell could read what the file tools refuse there.
   gate.containerShell = gate.inContainer && ownerKey(gate.key);
-  // One on a connected node reports back only after its end.
+  // Exclude containers on a node, which report results only after the end of the run.
   gate.execution = execution && gate.inContainer && !execution.completionAfterEnd ? execution : null;
 
   const offered = gate.execution ? engine.macFoldersOffered(gate.key) : [];
@@ -129,32 +129,32 @@ export function located(engine: Engine, gate: ChatGate, { execution, browser }: 
   gate.macPending = offered.filter(({ id }) => !mounted.includes(id)).map(({ label }) => label);
 }
 
-/** Begins the marks anew when another turn is running than before. */
+/** Resets the turn's state if another turn has started since the last call. */
 export function refresh(gate: ChatGate): void {
   const turn = gate.runKey();
   if (turn === gate.turn) return;
   Object.assign(gate, { turn, project: null, web: false, downloads: false, paused: false });
 }
 
-/** A wait ran out: the turn has to end. */
+/** Call when a wait for a person has timed out. Makes the turn end. */
 export function pause(gate: ChatGate): void {
   gate.paused = true;
   gate.timedOut = true;
 }
 
-/** Notes whether a call reads in the person's Mac folders, by the paths that its input names. */
+/** Records whether a call reads from the person's Mac folders, judging by the paths in its input. */
 export function noteTool(gate: ChatGate, input: unknown): void {
   if (!gate.macFolders.length && !gate.macNode.length) return;
   refresh(gate);
   if (MAC_FOLDER_PATH.test(JSON.stringify(input) ?? '')) gate.downloads = true;
 }
 
-/** The person of the chat. */
+/** The chat's owner. */
 export function chatPerson({ store }: Pick<Engine, 'store'>, chatId: string): string {
   return store.chatOwner(chatId) ?? OWNER_ID;
 }
 
-/** The folder of the chat's project; null in a chat without one. */
+/** The chat's project; null if it has none or the project is archived. */
 export function projectOf({ store, projects }: Engine, gate: ChatGate): ChatProject | null {
   refresh(gate);
   gate.project ??= findProject({ store, projects }, gate.chatId);
@@ -173,18 +173,18 @@ function findProject(
   return { id: project.id, folder, writable: !(external && project.deviceId), external };
 }
 
-/** The agent's connectors that are on here: those of the owner's account are for the owner alone. */
+/** The agent's account connectors that are available here. They use the owner's accounts, so others get none. */
 export function connectorsOf(gate: ChatGate, agent: Agent | null): string[] {
   return (isOwner(gate.appsPrincipal) && agent?.connectors) || [];
 }
 
-/** What the policy has to know about a call of this chat. */
+/** The context for classifying a call of this chat. */
 export function classContext(engine: Engine, gate: ChatGate, agent: Agent | null): ClassificationContext {
   const project = projectOf(engine, gate);
   const mounts = gate.macFolders.map(({ mount }) => mount);
   return {
     ...FILES_ON_DISK,
-    // The mounts exist only in the container.
+    // The mounts exist only inside the container, so their paths can't be resolved here.
     realpath: (path) => (mounts.some((mount) => isWithin(mount, path)) ? path : FILES_ON_DISK.realpath(path)),
     workDir: project?.writable ? project.folder : gate.folder,
     runDir: gate.folder,
@@ -206,7 +206,7 @@ export function classContext(engine: Engine, gate: ChatGate, agent: Agent | null
   };
 }
 
-/** What the system prompt says about the tools. */
+/** The description of the tools for the system prompt. */
 export function promptInfo(engine: Engine, gate: ChatGate): ChatToolsInfo {
   const { macNode, macNodeOff } = gate;
   return {

@@ -33,7 +33,7 @@ const place = (values: Partial<RunLocation>): RunLocation => ({
 });
 const container = { location: 'container', start: () => expect.fail() } as const;
 
-test("only the owner's own container gives a shell, and only one here makes a PDF", () => {
+test("only the owner's containers have a shell, and only containers on this machine create PDFs", () => {
   const owners = workingChat();
   const { chatRun, store } = owners.engine;
   const mia = store.addUser('Mia');
@@ -51,7 +51,7 @@ test("only the owner's own container gives a shell, and only one here makes a PD
   expect(stands(owners.gate, {})).toEqual({ bash: false, shell: false, noShellAnywhere: true, pdf: false });
 });
 
-test('the account connectors are for the owner alone', () => {
+test('only the owner gets the account connectors', () => {
   const { engine, agent, gate } = workingChat();
   engine.store.updateAgent(agent.id, { connectors: ['Mail'] });
   const mia = engine.store.addUser('Mia');
@@ -60,7 +60,7 @@ test('the account connectors are for the owner alone', () => {
   expect(connectors.map(({ accountConnectors }) => accountConnectors)).toEqual([true, undefined]);
 });
 
-test('apps get a server of their own, until the run ends', async () => {
+test('apps have an MCP server of their own until the run ends', async () => {
   const { engine, gate } = workingChat();
   expect(engine.mcp).toBeInstanceOf(McpEndpoint);
   const tool = { name: 'notion__search', description: '', inputSchema: {}, handler: async () => '' };
@@ -69,7 +69,7 @@ test('apps get a server of their own, until the run ends', async () => {
   release();
 });
 
-test("a read of the Mac's folders counts for its turn alone", () => {
+test("reading the Mac's folders affects only the same turn", () => {
   const { engine, gate, nextTurn } = workingChat({}, { with: { computer: new FakeComputers() } });
   const read = () => engine.chatRun.noteTool(gate, { command: 'ls ~/Mac-Dok*' });
   read();
@@ -82,7 +82,7 @@ test("a read of the Mac's folders counts for its turn alone", () => {
   expect(gate.downloads).toBe(false);
 });
 
-test('an app call sends the files that stood on its card, also when it was decided late', async () => {
+test('an app call sends the files that its card showed, even if it was approved late', async () => {
   const chat = workingChat({}, { cfg: { waitMs: 1 } });
   const { engine, gate, card, nextTurn } = chat;
   let context: GatewayContext | undefined;
@@ -121,7 +121,7 @@ test('an app call sends the files that stood on its card, also when it was decid
   expect(await ask(swapped)).toEqual({ allowed: true, input: call.input, files: [file] });
 });
 
-test('office files are shown at once, and made where the run works by then', () => {
+test("office files are shown at once, and created at the run's current location", () => {
   const { engine, agent, gate } = workingChat();
   let run: OfficeRun | undefined;
   engine.tasks.officeTools = (given) => {

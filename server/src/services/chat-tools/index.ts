@@ -36,24 +36,24 @@ import * as late from './late.ts';
 import { MAC_FILES_TOOL, macFilesTool } from './mac-files.ts';
 import { officeRun } from './office.ts';
 
-/** How a turn came about. */
+/** What triggered a turn. */
 export interface TurnOrigin {
   group?: GroupRun | null;
   wakeCall?: WakeReason | null;
   call?: unknown;
   external?: ExternalRun | null;
-  /** The agents that had the request before. */
+  /** The agents that have already handed off this request. */
   chain?: readonly string[];
   artifactId?: string | null;
 }
 
-/** What a run's harness gets once its place stands. */
+/** What the harness is given once the run's location is known. */
 export type Attached = Pick<RuntimeTools, 'extraMcp' | 'appsMcpUrl' | 'accountConnectors'> & {
-  /** Signs the apps out. */
+  /** Unregisters the app tools. */
   release(): void;
 };
 
-/** Real tools in a chat: which turns have them, what they are, and whether each call may run. */
+/** The file, web, shell, browser and app tools of chats: which turns get them, and whether each call may run. */
 export class ChatTools {
   readonly #engine: Engine;
 
@@ -61,7 +61,7 @@ export class ChatTools {
     this.#engine = engine;
   }
 
-  /** Whether a turn gets tools: the agent runs on Claude, and a person wrote to it directly. */
+  /** Whether a turn gets tools. The agent must run on Claude, and a person must have written to it directly. */
   on(agent: Pick<Agent, 'harness'>, origin: TurnOrigin): boolean {
     const { group, wakeCall, call, external, chain, artifactId } = origin;
     const indirect = group || wakeCall || call || external || chain?.length || artifactId;
@@ -72,12 +72,12 @@ export class ChatTools {
     return makeGate(this.#engine, agent, chat, runKey);
   }
 
-  /** Completes the gate once the run's place stands. */
+  /** Call once the run's location is known, to complete the gate. */
   located(gate: ChatGate, location: RunLocation): void {
     located(this.#engine, gate, location);
   }
 
-  /** The harness's own tools. */
+  /** The names of the harness's built-in tools. */
   builtin(gate: ChatGate): string[] {
     return gate.containerShell ? [...CHAT_TOOLS, 'Bash'] : [...CHAT_TOOLS];
   }
@@ -86,12 +86,12 @@ export class ChatTools {
     return promptInfo(this.#engine, gate);
   }
 
-  /** Hears of every tool that the harness runs, also of those that it runs without asking. */
+  /** Call for every tool call of the harness, including those that it runs without asking. */
   noteTool(gate: ChatGate, input: unknown): void {
     noteTool(gate, input);
   }
 
-  /** The daemon's tools for the work itself. After a pause none of them runs any more. */
+  /** The daemon's own work tools. They refuse every call after a wait for a person has timed out. */
   workTools(agent: Agent, gate: ChatGate): McpToolDef[] {
     const { tasks, projects } = this.#engine;
     const project = projectOf(this.#engine, gate);
@@ -110,7 +110,7 @@ export class ChatTools {
     }));
   }
 
-  /** Those of them that the harness may call without asking. */
+  /** The names of the work tools that the harness may call without asking. */
   workAllowed(gate: ChatGate): string[] {
     return [
       'announce',
@@ -125,12 +125,12 @@ export class ChatTools {
     ];
   }
 
-  /** The tools of the apps. They ask for themselves, so the harness doesn't. */
+  /** The tools of the apps. They check their calls themselves, so the harness does not have to ask. */
   appsTools(gate: ChatGate): McpToolDef[] {
     return appsTools(this.#engine, gate);
   }
 
-  /** What the harness is started with besides the daemon's own tools. */
+  /** Prepares the harness's access to the browser, apps and account connectors. Call `release` after the run. */
   attach(gate: ChatGate, location: RunLocation, appTools: McpToolDef[]): Attached {
     const browser = browserServer(this.#engine, gate, location);
     const apps = appTools.length
@@ -150,7 +150,7 @@ export class ChatTools {
     };
   }
 
-  /** Decides one call; it may wait for a person. `preset` comes from callers that have judged it already. */
+  /** Decides on one call and may wait for a person. Pass `preset` if the caller has already classified the call. */
   check(
     gate: ChatGate,
     tool: string,
@@ -161,12 +161,12 @@ export class ChatTools {
     return check(this.#engine, gate, tool, input, signal, preset);
   }
 
-  /** A card was decided for which no call waits any more: the agent hears of it in a new turn. */
+  /** Call when a person decides on a card after the end of its turn. Starts a new turn that tells the agent. */
   decided(message: Message, approve: boolean, rationale: string | null): void {
     late.decided(this.#engine, message, approve, rationale);
   }
 
-  /** The same for a screen that was given back late. */
+  /** Call when a person returns the screen after the end of the turn. Starts a new turn that tells the agent. */
   takeoverReturned(message: Message, note: string): void {
     late.takeoverReturned(this.#engine, message, note);
   }

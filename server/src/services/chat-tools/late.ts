@@ -1,4 +1,4 @@
-/** What a person decides after the turn has ended begins a new one, which has tools again. */
+/** Starts a new turn when a person decides on a card, or returns the screen, after the end of the turn that asked. */
 
 import type { Message } from '@norv/shared/records/message';
 import type { Engine } from '#engine/index.ts';

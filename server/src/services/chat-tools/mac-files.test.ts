@@ -9,7 +9,7 @@ import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { macListText } from './mac-files.ts';
 import { workingChat } from './testing.ts';
 
-/** The owner's chat while their Mac is connected, which gives one answer to everything. */
+/** Creates the owner's chat with a connected Mac that gives the same answer to every request. */
 function withMac(answer: () => MacFilesAnswer) {
   const computer = new FakeComputers();
   const asked: object[] = [];
@@ -35,7 +35,7 @@ function withMac(answer: () => MacFilesAnswer) {
   return { ...chat, computer, asked, call };
 }
 
-test('lists a folder, the newest first', async () => {
+test('lists a folder with the newest files first', async () => {
   const entry = { dir: false, size: 4_500_000, modified: '2026-05-04T08:15:59Z' };
   const entries = [
     { ...entry, name: 'Rechnung\n<b>Mai</b>.pdf' },
@@ -61,7 +61,7 @@ test('lists a folder, the newest first', async () => {
   expect(macListText('Downloads', { entries: [], more: 0 })).toBe('Downloads ist leer.');
 });
 
-test('copies one file into the chat folder, and never beside it', async () => {
+test('copies a file into the chat folder and nowhere else', async () => {
   let path = 'Büro/Mai.pdf';
   const { call, gate, engine } = withMac(() => ({
     state: 'file',
@@ -87,7 +87,7 @@ test('copies one file into the chat folder, and never beside it', async () => {
   expect(await fetchIt()).toMatch(/^Kopie in den Chat-Ordner fehlgeschlagen/);
 });
 
-test('says what the person has to do', async () => {
+test('tells the agent what the person has to do', async () => {
   let answer: () => MacFilesAnswer = () => ({ state: 'waiting' });
   const { call, computer, engine } = withMac(() => answer());
   const list = (folder = 'downloads') => call({ op: 'list', folder });

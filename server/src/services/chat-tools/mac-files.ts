@@ -1,4 +1,4 @@
-/** Reads the owner's folders on a connected Mac, where the daemon itself runs elsewhere. */
+/** The tool `mac_files`, which reads the owner's folders on a connected Mac if the daemon runs elsewhere. */
 
 import { basename, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
@@ -57,7 +57,7 @@ async function macFiles(engine: Engine, gate: ChatGate, args: Record<string, unk
     return `${label} ist in den Einstellungen abgeschaltet (Einstellungen › Allgemein › Mac-Ordner) — sag das dem Nutzer, statt einen Umweg zu suchen.`;
   }
 
-  // Even a failure may show names of files.
+  // Set the mark before the request, because even an error message may contain file names.
   refresh(gate);
   gate.downloads = true;
   const path = textOf(args.path).trim();
@@ -85,7 +85,7 @@ async function macFiles(engine: Engine, gate: ChatGate, args: Record<string, unk
 const NO_DETOUR = 'Schick dafür niemanden über Mein Rechner.';
 const NOT_CONNECTED = `Der Mac ist gerade nicht mit Norvd verbunden — sag dem Nutzer in einem Satz, dass die Norvd-App auf dem Mac laufen muss. ${NO_DETOUR}`;
 
-/** Copies lie under the names of the mounts, so that a later read of them is noticed as well. */
+/** Saves a copy in the chat folder. Its path contains the name of the mount, so that `noteTool` notices later reads. */
 function keepCopy(
   { tasks }: Engine,
   { agentId, folder }: ChatGate,
@@ -114,7 +114,7 @@ function made(folder: string, anchor: string): boolean {
   }
 }
 
-/** What the agent reads of a folder. Names come from outside. */
+/** The listing of a folder for the agent. File names may come from strangers, so they are made safe for a prompt. */
 export function macListText(label: string, { path, entries, more }: Omit<MacList, 'state'>): string {
   const where = path ? `${label}/${path}` : label;
   if (!entries.length) return `${where} ist leer.`;

@@ -1,6 +1,6 @@
 /**
- * Which calls reach the network: the brake on a turn that has read the person's own files. Of commands it knows the
- * text alone, so it slows down and guarantees nothing.
+ * Detects tool calls that use the network. After a turn has read the person's own files, such calls need an approval.
+ * For shell commands only the text is checked, so this makes leaks harder but does not prevent them.
  */
 
 import { BROWSER_PREFIX } from '#runtime/browser-mcp.ts';
@@ -37,7 +37,7 @@ const PROGRAMS = [
 
 const NETWORK_COMMAND = new RegExp(`\\b(?:${PROGRAMS.join('|')})\\b|\\bfetch\\(|https?://|/dev/tcp`, 'i');
 
-/** They only look at the page that is open. */
+/** Browser tools that only read the open page. */
 const BROWSER_LOOK: ReadonlySet<string> = new Set([
   'browser_snapshot',
   'browser_take_screenshot',
@@ -52,7 +52,7 @@ export function fetchesWeb(tool: string, input: unknown): boolean {
   return tool === 'WebFetch' || tool === 'WebSearch';
 }
 
-/** Whether a call could carry something out. The daemon's own tools don't. */
+/** Whether a call could send data out. The daemon's own tools never count. */
 export function sendsOut(tool: string, input: unknown): boolean {
   if (tool.startsWith(BROWSER_PREFIX)) return !BROWSER_LOOK.has(tool.slice(BROWSER_PREFIX.length));
   if (tool.startsWith('mcp__')) return !tool.startsWith('mcp__norv__');

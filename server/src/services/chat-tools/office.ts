@@ -1,4 +1,4 @@
-/** Office files that an agent makes in a chat. */
+/** Creates office files in a chat. */
 
 import { join } from 'node:path';
 import type { Engine } from '#engine/index.ts';
@@ -6,8 +6,9 @@ import type { OfficeRun } from '#services/tasks/types.ts';
 import { type ChatGate, projectOf } from './gate.ts';
 
 /**
- * A chat has no end of a run at which files are collected: each one is shown at once. The tools are made before the
- * run's place is known and may outlive its turn, so what can change is read with each call.
+ * The settings for the office tools in a chat. Each file is shown as soon as it is created, because files are collected
+ * at the end of a run only in tasks. Values that can change between turns are getters, because the tools may outlive
+ * the turn.
  */
 export function officeRun(engine: Engine, gate: ChatGate): OfficeRun {
   const { tasks } = engine;

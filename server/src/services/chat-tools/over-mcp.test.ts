@@ -9,7 +9,7 @@ import { workingChat } from './testing.ts';
 
 const OWNER = { kind: 'human', userId: 'usr_owner' } as const;
 
-/** An agent that has to ask about everything, over the endpoint that its harness uses. */
+/** Creates an agent that needs an approval for everything, and calls its tools through the MCP endpoint. */
 async function overMcp() {
   const chat = workingChat({ level: 'L0' });
   const { engine, gate } = chat;
@@ -40,7 +40,7 @@ async function overMcp() {
   return { ...chat, url: `http://127.0.0.1:${port}/`, heard };
 }
 
-test('a file keeps the password in it when the agent adds a line, and nobody else learns it', async () => {
+test('adding a line to a file keeps the password in it, which is shown to nobody', async () => {
   const { engine, gate, card, events, heard, url } = await overMcp();
   const secret = 'geheim-4711-wort';
   engine.vault.create({ key: 'DB_PASSWORD', value: secret });

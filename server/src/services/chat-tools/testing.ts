@@ -11,21 +11,21 @@ export interface WorkingChat extends TestEngine {
   agent: Agent;
   chat: Chat;
   gate: ChatGate;
-  /** What the agent was told in turns that the daemon began. */
+  /** The prompts of the turns that the daemon has started. */
   prompts: string[];
-  /** Another turn begins. */
+  /** Simulates the start of another turn. */
   nextTurn(): void;
   check(
     tool: string,
     input: unknown,
     options?: { preset?: Preset; signal?: AbortSignal },
   ): Promise<ChatCheck>;
-  /** The newest card of this type, with its message. */
+  /** The latest card of this type, with its message. */
   card<T extends Card['type']>(type: T): { message: Message; card: CardOf<T> };
   cards(type: Card['type']): number;
 }
 
-/** A chat in whose turns the agent works with tools. */
+/** Creates a chat in which the agent has file, web and shell tools. */
 export function workingChat(
   values: Parameters<typeof testAgent>[1] = {},
   options: TestEngineOptions & { person?: string } = {},

@@ -7,7 +7,7 @@ import { type AskingAgent, askingAgent } from './testing.ts';
 const DAY_MS = 24 * 60 * 60_000;
 
 interface Deciding extends AskingAgent {
-  /** The owner decides so many mails to this address. */
+  /** Lets the owner decide on this many mails to one address. */
   decide(times: number, to?: string, decision?: 'approve' | 'reject'): void;
   suggestions(): CardOf<'trust-suggestion'>[];
 }
@@ -30,7 +30,7 @@ function deciding(): Deciding {
   };
 }
 
-test('whoever approves the same five times is offered to leave it to the CEO, once a day', () => {
+test('five approvals of the same kind lead to an offer to let the CEO decide, at most once a day', () => {
   const { engine, agent, ceoChat, clock, decide, suggestions, eventsOf } = deciding();
   const { store } = engine;
   decide(4);
@@ -52,7 +52,7 @@ test('whoever approves the same five times is offered to leave it to the CEO, on
   decide(5, 'a@zweite.de');
   expect(suggestions()).toHaveLength(1);
   clock.now = new Date(clock.now.getTime() + DAY_MS);
-  // The first one is still open.
+  // The first offer is still open.
   decide(1);
   expect(suggestions()).toHaveLength(1);
   decide(1, 'a@zweite.de');
@@ -73,7 +73,7 @@ test('whoever approves the same five times is offered to leave it to the CEO, on
   expect(() => engine.trust.decide(messageId, 'dismiss', OWNER_ID)).toThrow('schon entschieden');
 });
 
-test('a no counts for thirty days, and a refusal begins the count anew', () => {
+test('a dismissed offer is not repeated for thirty days, and a rejection restarts the count', () => {
   const { engine, agent, ceoChat, clock, decide, suggestions } = deciding();
   decide(4);
   decide(1, 'a@firma.de', 'reject');
@@ -94,7 +94,7 @@ test('a no counts for thirty days, and a refusal begins the count anew', () => {
   expect(suggestions()).toHaveLength(2);
 });
 
-test('what was approved more than two weeks ago no longer counts', () => {
+test('approvals older than two weeks do not count', () => {
   const { clock, decide, suggestions } = deciding();
   clock.now = new Date(clock.now.getTime() + 15 * DAY_MS);
   decide(6);

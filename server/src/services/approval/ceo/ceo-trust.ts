@@ -15,7 +15,7 @@ const DAY_MS = 24 * 60 * 60_000;
 const WINDOW_MS = 14 * DAY_MS;
 const DISMISS_MS = 30 * DAY_MS;
 
-/** The same thing done by the same agent. */
+/** A kind of call: the same effect on the same target by the same agent. */
 type Pattern = Pick<TrustSuggestionCard, 'agentId' | 'effect' | 'target'>;
 
 const WHAT: Readonly<Record<CeoApprovalEffect, string>> = {
@@ -25,8 +25,8 @@ const WHAT: Readonly<Record<CeoApprovalEffect, string>> = {
 };
 
 /**
- * Offers a person to let the CEO decide what they themselves always approve. Only their yes gives it the power, and
- * just for this agent and this target.
+ * Offers a person to let the CEO decide what they always approve themselves. The CEO gets this power only if the person
+ * accepts, and only for this agent and target.
  */
 export class CeoTrust {
   readonly #engine: Engine;
@@ -35,7 +35,7 @@ export class CeoTrust {
     this.#engine = engine;
   }
 
-  /** A person approved: looks whether they often do. Never fails, or the decision would. */
+  /** Call after a person's approval. Posts the offer if they approve such calls often. Never throws. */
   afterHumanApproval(approvalId: string, userId: string): void {
     try {
       this.#suggest(approvalId, userId);
@@ -77,7 +77,7 @@ export class CeoTrust {
     const pattern = approval?.status === 'approved' ? patternOf(approval) : null;
     if (!pattern || !store.agent(CEO_ID) || store.archived(CEO_ID)) return;
     const agent = store.agent(pattern.agentId);
-    // Their approvals never reach the CEO.
+    // The CEO never decides the approvals of incognito agents or its own.
     if (agent?.incognito || isCeo(pattern.agentId)) return;
     const chat = store.norvChat(CEO_ID, userId);
     if (!chat || chat.archived) return;
@@ -97,7 +97,7 @@ export class CeoTrust {
     engine.emitMessage(message, true);
   }
 
-  /** The CEO may decide it already, or the person said no not long ago. */
+  /** Whether no offer is needed: the CEO may already decide such calls, or the person dismissed an offer recently. */
   #decided(userId: string, pattern: Pattern): boolean {
     const { store, now } = this.#engine;
     const { effects, grants } = readCeoApprovals(store, userId);
@@ -116,7 +116,7 @@ export class CeoTrust {
     return card?.type === 'trust-suggestion' && card.status === 'open';
   }
 
-  /** How often the person approved it since they last refused it. */
+  /** How often the person has approved such calls since they last rejected one. */
   #approvalsInARow(userId: string, pattern: Pattern): number {
     const { store, now } = this.#engine;
     const since = new Date(now().getTime() - WINDOW_MS).toISOString();
@@ -130,7 +130,7 @@ export class CeoTrust {
   }
 }
 
-/** A mail to several domains, or to nobody, is like no other. */
+/** The pattern of a call. Null if it has none, such as a mail to several domains or without a recipient. */
 function patternOf({
   agentId,
   effect,

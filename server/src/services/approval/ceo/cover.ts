@@ -1,4 +1,4 @@
-/** What a person's setting covers. */
+/** Checks whether a person has delegated an approval to the CEO. */
 
 import { domainOf } from '@norv/shared/approval-rules';
 import type { CeoGrant, Effect } from '@norv/shared/records/approval';
@@ -9,7 +9,7 @@ import { readCeoApprovals } from './settings.ts';
 
 type ApprovalCard = CardOf<'approval'>;
 
-/** Whether the person left this card of this agent to the CEO. */
+/** Whether the person has delegated this card of this agent to the CEO. */
 export function ceoCovers(store: Store, person: string, card: ApprovalCard, agentId: string | null): boolean {
   const { effects, grants } = readCeoApprovals(store, person);
   return (
@@ -17,7 +17,7 @@ export function ceoCovers(store: Store, person: string, card: ApprovalCard, agen
   );
 }
 
-/** Whether the person left anything of this kind to the CEO, so that it is worth a look. */
+/** Whether the person has delegated anything with this effect. If not, the card needs no closer look. */
 export function ceoMayHandle(store: Store, person: string, effect: Effect): boolean {
   const { effects, grants } = readCeoApprovals(store, person);
   return [...effects, ...grants.map((grant) => grant.effect)].some((known) => known === effect);
@@ -27,7 +27,7 @@ function covers(grant: CeoGrant, card: ApprovalCard, agentId: string | null): bo
   if (grant.effect !== card.effect || (grant.agentId && grant.agentId !== agentId)) return false;
   if (grant.effect !== 'communicate') return card.tool.toLowerCase() === grant.target;
   const recipients = mailRecipients(card);
-  // A subdomain is another domain: others may have addresses there.
+  // The domain must match exactly, because a subdomain may belong to other people.
   return (
     card.preview.kind === 'mail' &&
     recipients.length > 0 &&
@@ -36,8 +36,8 @@ function covers(grant: CeoGrant, card: ApprovalCard, agentId: string | null): bo
 }
 
 /**
- * Whoever would receive a mail: as the card shows it, and whatever else in the call looks like an address. An entry
- * without an address stays as it is, as a recipient that nobody knows.
+ * Everybody who would receive a mail: the recipients on the card, and every other address in the call's input. An entry
+ * without an address is kept as it is, so that it counts as an unknown recipient.
  */
 export function mailRecipients({ preview, input }: Pick<ApprovalCard, 'preview' | 'input'>): string[] {
   const shown = preview.kind === 'mail' ? [preview.to, preview.cc ?? [], preview.bcc ?? []].flat() : [];

@@ -4,12 +4,13 @@ import type { Engine } from '#engine/index.ts';
 import { addressesIn } from '../policy/mail-recipients.ts';
 import { mailRecipients } from './cover.ts';
 
-/** As far back as a chat is searched. */
+/** How many messages of a chat are searched for addresses. */
 const MESSAGES = 200;
 
 /**
- * Why an approval stays with the person although the model would give it: mails go only to addresses that the person
- * wrote themselves, or one that somebody smuggled into the call would be enough to send anything anywhere.
+ * Why an approval stays with the person even if the model would approve it; null if nothing speaks against it. The CEO
+ * approves only mails to addresses that the person wrote themselves. Otherwise text from outsiders could make an agent
+ * send data to any address.
  */
 export function hardRule(
   engine: Pick<Engine, 'store' | 'tasks'>,
@@ -27,7 +28,7 @@ export function hardRule(
     : `Empfänger ${unknown.join(', ')} kam in deinen Nachrichten noch nicht vor.`;
 }
 
-/** What people wrote about a task. Its title and briefing are an agent's words and don't count. */
+/** What people wrote about a task. Its title and briefing were written by an agent and don't count. */
 function said({ store, tasks }: Pick<Engine, 'store' | 'tasks'>, taskId: string): string {
   const byPeople = (chatId: string) =>
     store
@@ -41,7 +42,7 @@ function said({ store, tasks }: Pick<Engine, 'store' | 'tasks'>, taskId: string)
   }
   const person = store.taskOwner(taskId);
   const writer = store.chatOwner(origin.chatId) ?? OWNER_ID;
-  // What came later can't be what the task is about.
+  // Messages after the one that requested the task can't be about it.
   const until = store.message(origin.messageId)?.created;
   const before = byPeople(origin.chatId).filter(
     ({ userId, created }) => (userId ?? writer) === person && (until === undefined || created <= until),

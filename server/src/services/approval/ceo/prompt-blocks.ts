@@ -1,4 +1,4 @@
-/** A card as a model reads it. */
+/** Formats an approval card for a model's prompt. */
 
 import type { Preview, PreviewField } from '@norv/shared/records/approval';
 
@@ -6,7 +6,7 @@ const OWN_TAGS = /<(?=\/?(?:task|card|chat|memory)-)/gi;
 
 export type BlockName = 'task' | 'card' | 'chat' | 'memory';
 
-/** Content as data between tags. It can't close them: it doesn't know their random part, the same in one prompt. */
+/** Encloses content in tags. It can't close them, because it does not know the random `nonce` in their names. */
 export function block(tag: BlockName, nonce: string, content: string): string {
   return [`<${tag}-${nonce}>`, content.replace(OWN_TAGS, '&lt;'), `</${tag}-${nonce}>`].join('\n');
 }

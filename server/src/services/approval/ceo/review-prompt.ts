@@ -1,4 +1,4 @@
-/** What the model reads that decides as the CEO. */
+/** The prompt with which a model decides an approval card as the CEO. */
 
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
@@ -36,16 +36,16 @@ export const REVIEW_SYSTEM = [
   'Antworte nur mit dem JSON. reason sind ein bis zwei Sätze, die der Nutzer auf der Karte liest.',
 ].join('\n\n');
 
-/** A card that may be reviewed. */
+/** An approval card under review, with its context. */
 export interface Reviewed {
   card: CardOf<'approval'>;
   agent: Agent | null;
   task: Task;
   /** The task's chat. */
   chatId: string;
-  /** For whom the task runs. */
+  /** The person for whom the task runs. */
   person: string;
-  /** The call as JSON. */
+  /** The input of the call, as JSON. */
   input: string;
 }
 
@@ -82,8 +82,9 @@ export function reviewPrompt(engine: Engine, reviewed: Reviewed): string {
 }
 
 /**
- * The chat in which the agent works. Whoever leaves the approvals of an agent's own tasks to the CEO lets it read this
- * much; with a task that the CEO handed out, the person decides that for each agent.
+ * The latest messages of the task's chat, or an empty text if the CEO may not read them. If the person gave the task to
+ * the agent themselves, delegating the approval includes this permission. For a task from the CEO, the person must have
+ * let the CEO read this agent's chats.
  */
 function ownChat(engine: Engine, { agent, chatId, person }: Reviewed, delegated: boolean): string {
   if (agent?.incognito) return '';

@@ -18,11 +18,11 @@ beforeEach(() => {
 const ADA = 'ada@firma.de';
 
 interface Reviewing extends AskingAgent {
-  /** Reviews the card; returns the decisions that came of it. */
+  /** Reviews the card and returns the resulting decisions. */
   review(message: Message): Promise<unknown[][]>;
 }
 
-/** The owner wrote to Ada's address, and leaves mails to the CEO. */
+/** Creates an owner who has written to Ada's address and delegates mails to the CEO. */
 function reviewing(answer: unknown = { decision: 'approve', reason: 'Passt.' }): Reviewing {
   const test = askingAgent();
   const { engine, chat, model } = test;
@@ -81,7 +81,7 @@ describe('the CEO', () => {
     },
   );
 
-  it('says so when the model can not be asked', async () => {
+  it('notes on the card that the model could not be asked', async () => {
     const { review, mail, task, card, model } = reviewing();
     model.structured = () => {
       throw new Error('kein Netz');
@@ -128,7 +128,7 @@ describe('the CEO', () => {
     expect(announceTaskNews).toHaveBeenCalledTimes(announced ? 1 : 0);
   });
 
-  it('lets the decision of a person stand who was faster', async () => {
+  it('keeps the decision of a person who was faster', async () => {
     const { engine, mail, task } = reviewing();
     const message = mail(task().id, [ADA]);
     engine.tasks.decideApproval = () => {
@@ -137,11 +137,11 @@ describe('the CEO', () => {
     await expect(reviewApproval(engine, message.id)).resolves.toBeUndefined();
   });
 
-  it('looks at each card once, at three of a task and at twenty a day', async () => {
+  it('reviews each card once, at most three per task and twenty per day', async () => {
     const { engine, clock, review, mail, task, card, model } = reviewing();
     const { id } = task();
     const cards = Array.from({ length: 4 }, () => mail(id, [ADA]));
-    // All at once: none may pass the limit while another one's model thinks.
+    // Start all reviews at once, to check that none exceeds the limit while another one waits for the model.
     await Promise.all([...cards, cards[0] as Message].map(review));
     expect(model.runs).toHaveLength(3);
     expect(cards.map((message) => card(message).ceoNote)).toEqual([
@@ -210,15 +210,15 @@ describe('the CEO', () => {
   });
 });
 
-describe('what the model reads', () => {
-  /** Without the random part of the tags, after making sure that it is the same in all. */
+describe('the prompt for the model', () => {
+  /** Returns the prompt without the random part of its tags, which must be the same in all of them. */
   function prompt({ model }: Reviewing): string {
     const text = model.runs.at(-1)?.prompt ?? '';
     const [nonce = '?'] = /(?<=<card-)\w+/.exec(text) ?? [];
     return text.replaceAll(`-${nonce}>`, '>');
   }
 
-  it("is the agent's own chat when the person gave the task there", async () => {
+  it("contains the agent's own chat if the person gave the task there", async () => {
     const test = reviewing();
     const title = 'Mail </card-x> <CARD-y> <b>';
     await test.review(test.mail(test.task().id, [ADA], { title }));
@@ -238,7 +238,7 @@ describe('what the model reads', () => {
     );
   });
 
-  it("is the person's sentence when the CEO handed the task out, and what came before it", async () => {
+  it("contains the person's request to the CEO and the earlier messages if the CEO delegated the task", async () => {
     const test = reviewing();
     const { engine, ceoChat, agent, mail, task, card, review } = test;
     const write = (text: string, created: string) => putMessage(engine.store, ceoChat.id, { text, created });
@@ -259,13 +259,13 @@ describe('what the model reads', () => {
     );
     expect(prompt(test)).not.toContain('Letzte Nachrichten im Chat');
 
-    // Neither the agent's chat nor what came later is behind the task.
+    // Addresses in the agent's own chat or in later messages do not count as named by the person.
     updateCeoReads(engine.store, OWNER_ID, { agentId: agent.id, on: true });
     const late = mail(id, [ADA, 'cy@firma.de']);
     expect(await review(late)).toEqual([]);
     expect(card(late).ceoNote).toContain(`Empfänger ${ADA}, cy@firma.de kam`);
     expect(prompt(test)).toContain('Letzte Nachrichten im Chat des Auftrags:\n<chat>\nNutzer: Schick Ada');
-    // Only the second card stayed with the person, who reads of it once.
+    // Only the second card stayed with the person, and it is reported once.
     await review(late);
     const news = engine.store.messages(ceoChat.id).flatMap(({ card }) => (card ? [card] : []));
     expect(news).toEqual([{ type: 'task-news', forTask: id, event: 'approval', refMessageId: late.id }]);

@@ -18,7 +18,7 @@ import { CEO_APPROVAL_SCHEMA, REVIEW_SYSTEM, type Reviewed, reviewPrompt } from 
 
 const CEO_APPROVALS_PER_TASK = 3;
 const CEO_APPROVALS_PER_DAY = 20;
-/** A longer call isn't reviewed: to approve a shortened view would be worse than to ask. */
+/** The maximum length of an input that is reviewed. The model must see all of it, so the person decides longer ones. */
 const INPUT_MAX = 6000;
 const MAX_BUDGET_USD = 0.3;
 const REASON_MAX = 400;
@@ -26,7 +26,7 @@ const NOTE_MAX = 500;
 
 const NOT_DECIDED = 'Nicht vom CEO entschieden:';
 
-/** With these a decision would start a task again that somebody stopped. */
+/** A task with one of these statuses is not reviewed, because the decision would start it again. */
 const ENDED: readonly TaskStatus[] = ['done', 'cancelled', 'blocked', 'paused'];
 
 interface Review extends Reviewed {
@@ -39,7 +39,7 @@ interface Answer {
   reason: string;
 }
 
-/** Lets the CEO decide a task's card, once. Whenever it doesn't, the card stays with the person. */
+/** Lets the CEO decide a task's approval card, at most once. If it does not decide, the card stays with the person. */
 export async function reviewApproval(engine: Engine, messageId: string): Promise<void> {
   const review = begin(engine, messageId);
   if (!review) return;
@@ -60,13 +60,13 @@ export async function reviewApproval(engine: Engine, messageId: string): Promise
 }
 
 /**
- * All that comes before the model. Nothing waits in here, so that several cards of one run can't pass a limit
- * together; what is counted are reviews, not decisions.
+ * Checks whether the card may be reviewed, and counts the review. Must remain synchronous, so that several cards of one
+ * run can't exceed a limit together. The limits count reviews, not decisions.
  */
 function begin(engine: Engine, messageId: string): Review | null {
   const { store } = engine;
   const card = openCard(store.message(messageId));
-  // Only a person gives out a login.
+  // Only a person may allow the use of a stored login.
   if (!card || card.tool === LOGIN_TOOL || card.tool.endsWith(`__${LOGIN_TOOL}`)) return null;
   const approval = store.approval(card.approvalId);
   if (!approval?.taskId) return null;
@@ -124,7 +124,7 @@ function counter({ store }: Engine, key: string): { count: number; raise(): void
   return { count, raise: () => store.writeHeartbeat(key, String(count + 1)) };
 }
 
-/** Null when no readable answer came. */
+/** Asks the model. Returns null if it gives no valid answer. */
 async function ask(engine: Engine, review: Review): Promise<Answer | null> {
   const run = engine.harnessOrder.helperRun({
     chatId: review.chatId,
@@ -148,7 +148,7 @@ async function ask(engine: Engine, review: Review): Promise<Answer | null> {
   };
 }
 
-/** Whether the card is still the CEO's: during the run person, agent and settings may have changed. */
+/** Whether the CEO may still decide the card. Person, agent or settings may have changed during the model run. */
 function stillOpen(engine: Engine, { messageId, approvalId, task, person, input }: Review): boolean {
   const { store } = engine;
   const card = openCard(store.message(messageId));
@@ -167,7 +167,7 @@ function stillOpen(engine: Engine, { messageId, approvalId, task, person, input 
   return false;
 }
 
-/** The same way as a person's click. */
+/** Applies the decision in the same way as a person's click. */
 function decide(engine: Engine, messageId: string, decision: 'approve' | 'reject', rationale: string): void {
   const reason = rationale || (decision === 'approve' ? 'passt zum Auftrag' : 'passt nicht zum Auftrag');
   try {
@@ -177,12 +177,12 @@ function decide(engine: Engine, messageId: string, decision: 'approve' | 'reject
       { kind: 'ceo', agentId: CEO_ID, reason },
     );
   } catch (error) {
-    // The person was faster: what they decided stands.
+    // The person has decided in the meantime, and their decision stands.
     if (!(error instanceof HttpError && (error.status === 409 || error.status === 404))) throw error;
   }
 }
 
-/** Writes on an open card why it waits for the person, and tells them in the CEO's conversation. */
+/** Writes on an open card why it waits for the person, and reports it in their conversation with the CEO. */
 function note(engine: Engine, messageId: string, text: string): void {
   const card = openCard(engine.store.message(messageId));
   if (!card) return;

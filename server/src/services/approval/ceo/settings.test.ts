@@ -5,7 +5,7 @@ import { ceoCovers, ceoMayHandle } from './cover.ts';
 import { addCeoGrant, readCeoApprovals, removeCeoGrant, updateCeoApprovals } from './settings.ts';
 import { askingAgent } from './testing.ts';
 
-test('the CEO decides nothing unless the person says so, and what is damaged says nothing', () => {
+test('nothing is delegated by default, and invalid stored settings count as nothing', () => {
   const store = testStore();
   const nothing = { effects: [], grants: [] };
   expect(readCeoApprovals(store)).toEqual(nothing);
@@ -29,7 +29,7 @@ test('the CEO decides nothing unless the person says so, and what is damaged say
   });
 });
 
-test('switches and powers are changed apart, by their person alone', () => {
+test('effects and grants are changed separately, and only for their own person', () => {
   const store = testStore();
   const mia = store.addUser('Mia');
   const power = { effect: 'communicate', target: ' Firma.de' } as const;
@@ -55,7 +55,7 @@ test('switches and powers are changed apart, by their person alone', () => {
   expect(removeCeoGrant(store, mia, grant.id)).toEqual({ effects: ['publish'], grants: [narrower] });
 });
 
-test('a power covers its domain or tool, of its agent, and nothing beside it', () => {
+test('a grant covers only its own domain or tool, and only its own agent', () => {
   const { engine, agent, mail, card } = askingAgent();
   const { store } = engine;
   const covers = (...about: Parameters<typeof mail>) =>

@@ -1,4 +1,4 @@
-/** What each person leaves to the CEO: whole kinds of effects, or powers for one mail domain or one tool. */
+/** What a person delegates to the CEO: all approvals with an effect, or grants for one mail domain or one tool. */
 
 import { fields } from '@norv/shared/json';
 import { OWNER_ID } from '@norv/shared/people';
@@ -18,7 +18,7 @@ import { textOf } from '../policy/text.ts';
 
 const KEY = 'approvals:ceo';
 
-/** Nothing until the person says so. What can't be read counts as not said. */
+/** Reads a person's setting. Nothing is delegated by default, and invalid entries are ignored. */
 export function readCeoApprovals(store: Store, person = OWNER_ID): CeoApprovalsState {
   const { effects, grants } = readPersonal(store, KEY, person);
   return {
@@ -27,7 +27,7 @@ export function readCeoApprovals(store: Store, person = OWNER_ID): CeoApprovalsS
   };
 }
 
-/** Whether this kind of effect can be left to the CEO at all. */
+/** Whether approvals with this effect can be delegated to the CEO at all. */
 export function isCeoEffect(effect: unknown): effect is CeoApprovalEffect {
   return CEO_APPROVAL_EFFECTS.some((known) => known === effect);
 }
@@ -48,12 +48,12 @@ function readGrant(stored: unknown): CeoGrant[] {
   ];
 }
 
-/** Never empty in a power: that would mean everything. */
+/** Normalises a grant's target. Callers must reject an empty result, because it would match everything. */
 function cleanTarget(target: unknown): string {
   return typeof target === 'string' ? target.trim().toLowerCase() : '';
 }
 
-/** Sets which kinds of effects the CEO decides; the powers stay. */
+/** Sets the effects that the CEO decides. The grants stay unchanged. */
 export function updateCeoApprovals(
   store: Store,
   person: string,
@@ -73,7 +73,7 @@ export function updateCeoApprovals(
   return state;
 }
 
-/** The same power exists once. */
+/** Adds a grant, or returns the existing one if it is the same. */
 export function addCeoGrant(
   store: Store,
   person: string,

@@ -17,12 +17,12 @@ export interface AskingAgent extends TestEngine {
   /** The person's conversation with the CEO. */
   ceoChat: Chat;
   task(values?: { delegatedBy?: string }): Task;
-  /** An open card about a mail; with null of a turn in the chat. */
+  /** Posts an open card about a mail. With null as the task, the card belongs to a turn in the chat. */
   mail(taskId: string | null, to: string[], values?: Partial<CardOf<'approval'>>): Message;
   card(message: Message): CardOf<'approval'>;
 }
 
-/** An agent that asks the owner before it sends mails, and a model whose answers a test chooses. */
+/** Creates an agent that needs the owner's approval for mails, and a mock model whose answers the test sets. */
 export function askingAgent(): AskingAgent {
   const model = new MockAdapter(0);
   const test = testEngine({ runtime: model });

@@ -1,15 +1,15 @@
-/** How a browser tool is judged. */
+/** The groups of browser tools. All tools of a group are classified in the same way. */
 export type BrowserGroup =
   | 'navigate'
   | 'back'
   | 'tabs'
-  /** Looks at the page and changes nothing. */
+  /** Reads the page without changing it. */
   | 'look'
-  /** Sees cookies and storage: they hold sessions that the page itself can't read. */
+  /** Reads cookies and storage, which can contain sessions that the page itself can't read. */
   | 'read-storage'
   | 'point'
   | 'type'
-  /** Operates the page; what that does outside is announced by the agent. */
+  /** Operates the page. The agent must announce actions that have an effect outside. */
   | 'operate'
   | 'upload'
   | 'drop'
@@ -22,7 +22,7 @@ export interface BrowserTool {
   group: BrowserGroup;
 }
 
-/** Every tool of the pinned browser server. One that is missing here is refused: a web page could have made it. */
+/** All tools of the pinned browser server. Other tools are refused, because a web page could have defined them. */
 export const BROWSER_TOOLS: ReadonlyMap<string, BrowserTool> = new Map<string, BrowserTool>([
   ['browser_navigate', { title: 'Öffnet eine Seite', group: 'navigate' }],
   ['browser_navigate_back', { title: 'Geht zurück', group: 'back' }],
@@ -101,7 +101,7 @@ export const BROWSER_TOOLS: ReadonlyMap<string, BrowserTool> = new Map<string, B
   ['browser_annotate', { title: 'Öffnet das Playwright-Dashboard', group: 'dashboard' }],
 ]);
 
-/** The German title of each tool. */
+/** The German title of each browser tool. */
 export const BROWSER_TITLE: ReadonlyMap<string, string> = new Map(
   [...BROWSER_TOOLS].map(([name, { title }]) => [name, title]),
 );

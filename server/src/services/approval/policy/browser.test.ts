@@ -6,7 +6,7 @@ import type { ClassificationContext } from './record.ts';
 const ctx: ClassificationContext = { workDir: '/project', runDir: '/project/run', connectorPrefixes: [] };
 const CDP = 'Die Fernsteuerung des Computers (Port 9222/9223) öffnet Norvd nicht.';
 
-test('only web pages are opened, and never the remote control of the browser', () => {
+test("opens only web pages, and never the browser's remote control", () => {
   const scheme = (name: string) => `Nur http(s)-Seiten (und about:blank) — „${name}“ öffnet Norvd nicht.`;
   const cases: [unknown, string | undefined][] = [
     ['example.com', undefined],
@@ -33,7 +33,7 @@ test('only web pages are opened, and never the remote control of the browser', (
   }
 });
 
-test('what a tool saves is judged like a written file', () => {
+test('saving a result to a file is checked like writing the file', () => {
   const shot = (filename?: string) => classifyBrowser('browser_take_screenshot', { filename }, ctx);
   expect(shot()).toMatchObject({ effect: 'read', title: 'Macht einen Screenshot' });
   expect(shot('page.png')).toMatchObject({ effect: 'internal' });
@@ -44,7 +44,7 @@ test('what a tool saves is judged like a written file', () => {
   );
 });
 
-test('files from outside the own folders don’t get into a page', () => {
+test("files outside the agent's own folders can't be uploaded to a page", () => {
   const cases: [string, object, string, string | null][] = [
     ['browser_file_upload', {}, 'Lädt 0 Datei(en) hoch', null],
     [
@@ -70,7 +70,7 @@ test('files from outside the own folders don’t get into a page', () => {
   }
 });
 
-test('every tool has its row; what has none or brings its own folder is refused', () => {
+test('every tool of the server has its row, and unknown tools and the argument `_meta` are refused', () => {
   expect(BROWSER_TOOLS.size).toBe(72);
   for (const name of [...BROWSER_TOOLS.keys(), 'browser_new']) {
     expect(classifyBrowser(name, { _meta: {} }, ctx), name).toMatchObject({
@@ -92,7 +92,7 @@ test('every tool has its row; what has none or brings its own folder is refused'
   );
 });
 
-test('a relative file name becomes the one that the server gets', () => {
+test('a relative file name becomes the absolute path that the server gets', () => {
   const tool = 'mcp__browser__browser_snapshot';
   const input = { filename: './a/../b.md', depth: 1 };
   expect(absoluteBrowserFilename(tool, input, '/run')).toEqual({ filename: '/run/b.md', depth: 1 });

@@ -8,15 +8,15 @@ import { foreignTask, readable, readBlocked, writeBlocked } from './paths.ts';
 import type { Classification, ClassificationContext } from './record.ts';
 import { fieldsOf, fieldsPreview, firstText, list, shorten, textOf } from './text.ts';
 
-/** The remote control of the computer's browser, and the way to it: who opens it takes the browser over. */
+/** The ports of the browser's remote control. A page that reaches them could take over the browser. */
 const CDP_PORTS: ReadonlySet<string> = new Set(['9222', '9223']);
 const CDP_BLOCK = 'Die Fernsteuerung des Computers (Port 9222/9223) öffnet Norvd nicht.';
 const OVERLONG_BLOCK = 'Eine Adresse mit so langem Rechnernamen öffnet Norvd nicht.';
 
-/** Judges a call of the browser server; `name` is the tool without its prefix. */
+/** Classifies a call of the browser server. `name` is the tool's name without its prefix. */
 export function classifyBrowser(name: string, input: unknown, ctx: ClassificationContext): Classification {
   const fields = fieldsOf(input);
-  // Through it the server would resolve file names against a folder of the caller's choice.
+  // `_meta` could make the server resolve file names against another folder.
   if (Object.hasOwn(fields, '_meta')) {
     return {
       effect: 'production',
@@ -36,8 +36,8 @@ export function classifyBrowser(name: string, input: unknown, ctx: Classificatio
 }
 
 /**
- * The input with an absolute `filename`, so that check, card and browser server mean the same file; the server
- * would resolve a relative one against a folder of its own.
+ * Makes the `filename` in the input absolute, so that the check, the card and the browser server mean the same file.
+ * The server would resolve a relative name against its own folder.
  */
 export function absoluteBrowserFilename<T>(tool: string, input: T, runDir: string | undefined): T {
   if (!runDir || !tool.startsWith(BROWSER_PREFIX) || typeof input !== 'object' || input === null)
@@ -114,7 +114,7 @@ const GROUPS: Readonly<Record<BrowserGroup, Judge>> = {
   }),
 };
 
-/** A tool that works on the page and may write what it found to a file, which is judged like any other writing. */
+/** Classifies a tool that works on the page. If it writes its result to a file, that counts as writing a file. */
 function onPage(effect: 'read' | 'internal', length = 60): Judge {
   return (title, input, ctx) => {
     const filename = textOf(input.filename);
@@ -143,7 +143,7 @@ function pathsOf({ paths }: Fields): string[] {
   return Array.isArray(paths) ? list(paths) : [];
 }
 
-/** These files come from the machine on which the browser server runs. */
+/** Why a file may not be read; null if all may. The browser server reads the files on its own machine. */
 function unreadable(prefix: string, paths: readonly string[], ctx: ClassificationContext): string | null {
   for (const path of paths) {
     const foreign = foreignTask(ctx, path);
@@ -153,13 +153,13 @@ function unreadable(prefix: string, paths: readonly string[], ctx: Classificatio
 }
 
 /**
- * Why an address is not opened, or null. The browser server blocks "file:" alone, but "view-source:file:" reads
- * files as well, and "chrome:" and "javascript:" reach the browser's insides.
+ * Why the browser may not open an address; null if it may. The browser server blocks only `file:`, but
+ * `view-source:file:` also reads files, and `chrome:` and `javascript:` give access to the browser itself.
  */
 function urlBlocked(address: unknown): string | null {
   if (address === undefined || address === null || address === '') return null;
   if (typeof address !== 'string') return 'Die Adresse muss Text sein.';
-  // The server completes an address in the same way.
+  // The browser server completes addresses in the same way.
   const completed = `${address.startsWith('localhost') ? 'http' : 'https'}://${address}`;
   if (hasOverlongHost(address)) return OVERLONG_BLOCK;
   const url = parseUrl(address) ?? parseUrl(completed);
@@ -167,7 +167,7 @@ function urlBlocked(address: unknown): string | null {
   if (url.protocol === 'http:' || url.protocol === 'https:')
     return CDP_PORTS.has(url.port) ? CDP_BLOCK : null;
   if (url.href === 'about:blank') return null;
-  // "localhost:9222" reads as the scheme "localhost:" with the port as its path.
+  // The URL parser reads "localhost:9222" as the scheme "localhost:" with the path "9222".
   if (url.host === '' && /^\d+$/.test(url.pathname)) return CDP_PORTS.has(url.pathname) ? CDP_BLOCK : null;
   return `Nur http(s)-Seiten (und about:blank) — „${shorten(url.protocol, 20)}“ öffnet Norvd nicht.`;
 }

@@ -13,7 +13,7 @@ const k = (more: Partial<Classification>): Classification => ({
   ...more,
 });
 
-test('the risk line names who gets a mail, also after the person changed that', () => {
+test("the risk line names a mail's recipients, also after a person has edited them", () => {
   const send = (names: string) =>
     classify('mcp__Mail__send', { to: [...names].map((name) => `${name}@example.com`), subject: '' }, ctx);
   const risk = riskLine('mcp__Mail__send', send('abcde'));
@@ -28,7 +28,7 @@ test('the risk line names who gets a mail, also after the person changed that', 
   expect(recomputeRisk(RISK_LEAK, 'WebFetch', k({ effect: 'read' }))).toBe(RISK_LEAK);
 });
 
-test('other risk lines', () => {
+test('the risk lines of other calls', () => {
   const cases: [string, Partial<Classification>, string][] = [
     ['mcp__chat__send', { effect: 'communicate' }, RISK_OUTSIDE],
     ['mcp__computer_use__click', { effect: 'money', uncertain: true }, RISK_UNCERTAIN],
@@ -53,7 +53,7 @@ test('other risk lines', () => {
   for (const [tool, more, line] of cases) expect(riskLine(tool, k(more))).toBe(line);
 });
 
-test('what a card offers to remember', () => {
+test('the permissions that a card offers to remember', () => {
   const all = ['once', 'task', 'always'];
   const cases: [string, object, Partial<Classification>, string, string, string[]][] = [
     ['mcp__apps__a__x', {}, { effect: 'delete' }, 'mcp__apps__a__x|once', 'Titel', ['once']],
@@ -100,7 +100,7 @@ test('what a card offers to remember', () => {
   expect(shell.key).toBe('mcp__computer_use__shell|cwd:/Users/ada/Projekt');
 });
 
-test('the same call has the same key, whatever the order of its arguments', () => {
+test('the same call has the same key in any order of its arguments', () => {
   expect(actionKey('T', { b: [1, { d: null, c: 'x' }], a: true })).toBe(
     'T:{"a":true,"b":[1,{"c":"x","d":null}]}',
   );

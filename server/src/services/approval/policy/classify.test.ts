@@ -15,7 +15,7 @@ const CONFIG =
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'norvd-classify-')));
 afterAll(() => rmSync(home, { recursive: true, force: true }));
 
-/** An agent's work folder with links of all kinds, beside a colleague's folder and one that is closed. */
+/** Creates an agent's work folder with various links, next to a colleague's folder and a closed one. */
 function folders(): ClassificationContext {
   const workDir = join(home, 'own');
   const colleague = join(home, 'colleague');
@@ -51,7 +51,7 @@ const ctx = folders();
 const blocked = (tool: string, input: unknown, more: Partial<ClassificationContext> = {}) =>
   classify(tool, input, { ...ctx, ...more }).blocked;
 
-test('what a run may read', () => {
+test('the paths that a run may read', () => {
   const cases: [string, object, boolean][] = [
     ['Read', {}, true],
     ['Read', { file_path: 'files/a.txt' }, true],
@@ -83,7 +83,7 @@ test('what a run may read', () => {
   expect(blocked('Read', { file_path: '/etc/passwd' }, { readScope: 'round' })).toContain('dieser Runde');
 });
 
-test('what a run may write', () => {
+test('the paths that a run may write', () => {
   const cases: [string, string | undefined][] = [
     ['files/new.txt', undefined],
     ['/etc/passwd', OUTSIDE],
@@ -99,7 +99,7 @@ test('what a run may write', () => {
   }
 });
 
-test('on the host a link counts as the place to which it leads', () => {
+test('on the host a path is judged by where its links lead', () => {
   const cases: [string, object, string | undefined][] = [
     ['Read', { file_path: 'docs/passwd' }, readBlocked()],
     ['Read', { file_path: join(ctx.workDir, 'docs/passwd') }, readBlocked()],
@@ -128,7 +128,7 @@ test('on the host a link counts as the place to which it leads', () => {
   expect(blocked('Write', { file_path: 'inner/new/file' }, { onHost: true })).toBeUndefined();
 });
 
-test('on the host a relative path starts in the run folder, which may lie beside the work folder', () => {
+test('on the host a relative path starts in the run folder, which may be outside the work folder', () => {
   const runDir = join(home, 'chat');
   mkdirSync(runDir, { recursive: true });
   symlinkSync(join(home, 'closed'), join(runDir, 'files'));
@@ -139,7 +139,7 @@ test('on the host a relative path starts in the run folder, which may lie beside
   expect(blocked('Write', { file_path: join(ctx.workDir, 'files/a.txt') }, more)).toBeUndefined();
 });
 
-test('on the host a link in place of a whole folder opens nothing', () => {
+test('on the host a link that replaces a whole folder gives no access', () => {
   mkdirSync(join(home, 'work/ada'), { recursive: true });
   for (const name of ['chat', 'project']) symlinkSync(join(home, 'closed'), join(home, 'work/ada', name));
   const workDir = join(home, 'work/ada/chat');
@@ -150,11 +150,11 @@ test('on the host a link in place of a whole folder opens nothing', () => {
   expect(blocked('Write', { file_path: 'passwd' }, { ...more, mountRoots: [join(home, 'work')] })).toBe(
     OUTSIDE,
   );
-  // Where no container writes, a link is the person's own.
+  // In a folder that no container can write, the person created the link themselves.
   expect(blocked('Read', { file_path: 'passwd' }, more)).toBeUndefined();
 });
 
-test('a shell only in the container', () => {
+test('a shell is allowed only in a container', () => {
   expect(classify('Bash', { command: 'ls' }, ctx)).toMatchObject({
     effect: 'production',
     title: 'Shell-Befehl',
@@ -166,7 +166,7 @@ test('a shell only in the container', () => {
   });
 });
 
-test('tools of servers', () => {
+test('the tools of MCP servers', () => {
   const announce = (effect: unknown) => classify('mcp__norv__announce', { effect }, ctx);
   expect(
     [announce('read'), announce('constructor'), announce('money')].map((k) => [k.effect, k.uncertain]),
@@ -194,7 +194,7 @@ test('tools of servers', () => {
   );
 });
 
-test('odd input never throws', () => {
+test('invalid input never throws', () => {
   const tools = [
     ...['Read', 'Glob', 'Write', 'Edit', 'Skill', 'WebFetch', 'Bash', 'Teleport', 'mcp__', 'mcp__apps__x'],
     ...['mcp__norv__announce', 'mcp__Mail__send', 'mcp__Mail__send_draft'],

@@ -19,8 +19,8 @@ import { fieldsOf, fieldsPreview, firstText, shorten, textOf } from './text.ts';
 export const APPS_PREFIX = 'mcp__apps__';
 
 /**
- * Judges the effect of a tool call by its name and input alone. Never fails: a forbidden call is `blocked`, and a tool
- * that no rule knows counts as an uncertain change outside.
+ * Classifies a tool call by its name and input alone. Never throws. A forbidden call has `blocked` set, and an unknown
+ * tool counts as an uncertain external change.
  */
 export function classify(tool: string, input: unknown, ctx: ClassificationContext): Classification {
   const judge = HARNESS_TOOLS.get(tool);
@@ -43,7 +43,7 @@ export function classify(tool: string, input: unknown, ctx: ClassificationContex
   };
 }
 
-/** The agent says what it is about to cause in the browser; nobody can check it. */
+/** Classifies an `announce` call, in which the agent itself says what its next browser action does. */
 function announced(input: unknown): Classification {
   const fields = fieldsOf(input);
   const effect = EFFECTS.find((known) => known === fields.effect) ?? 'modify-external';

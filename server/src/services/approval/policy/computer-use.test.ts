@@ -3,7 +3,7 @@ import { classify } from './classify.ts';
 import { COMPUTER_USE_PREFIX } from './computer-use.ts';
 import type { ClassificationContext } from './record.ts';
 
-/** A script that gives the same command to each app. */
+/** An AppleScript that sends the same command to each app. */
 function tell(command: string, ...apps: string[]): string {
   return apps.map((app) => `tell application "${app}" to ${command}`).join('\n');
 }
@@ -21,7 +21,7 @@ const ctx: ClassificationContext = {
 const judge = (name: string, input: object, more: Partial<ClassificationContext> = {}) =>
   classify(COMPUTER_USE_PREFIX + name, input, { ...ctx, ...more });
 
-test('level, apps and folders bound what may run', () => {
+test('level, apps and folders limit the allowed calls', () => {
   const cases: [string, object, Partial<ClassificationContext>, string | null][] = [
     [
       'screenshot',
@@ -61,14 +61,14 @@ test('level, apps and folders bound what may run', () => {
   expect(judge('fly', {})).toMatchObject({ effect: 'modify-external', title: 'fly auf deinem Rechner' });
 });
 
-test('the list of all apps leaves out blocked and explicit-only apps', () => {
+test('the list of all apps excludes blocked apps and those that must be listed explicitly', () => {
   const apps = ['Mail', 'Terminal', 'Finder', ' keychain access '];
   expect(apps.filter((app) => !judge('click', { app }, { computerUseApps: ['*'] }).blocked)).toEqual([
     'Mail',
   ]);
 });
 
-test('what asks each time depends on the autonomy, but for scripts', () => {
+test('the autonomy setting decides which calls always ask, except for scripts', () => {
   const asks = (computerUseAutonomy: ClassificationContext['computerUseAutonomy']) =>
     ['clipboard', 'shell', 'automation', 'click'].map(
       (name) => judge(name, {}, { computerUseAutonomy }).alwaysAsk,
@@ -78,7 +78,7 @@ test('what asks each time depends on the autonomy, but for scripts', () => {
   expect(asks('autopilot')).toEqual([undefined, undefined, true, undefined]);
 });
 
-test('scripts that may be remembered', () => {
+test('the scripts that can be remembered', () => {
   const script = (applescript: string, more: Partial<ClassificationContext> = {}) => {
     const k = judge('automation', { applescript, app: 'Finder' }, more);
     return [k.effect, Boolean(k.alwaysAsk), k.grant?.key.split('|')[1], k.grant?.scopes.at(-1)];
@@ -113,14 +113,14 @@ test('scripts that may be remembered', () => {
   }
 });
 
-test('a script that would take seconds to parse is blocked first', () => {
+test('a script that would take seconds to parse is refused before parsing', () => {
   const since = performance.now();
   const applescript = 'a '.repeat(2_000_000);
   expect(judge('automation', { app: 'Finder', applescript }).blocked).toMatch(/zu lang/);
   expect(performance.now() - since).toBeLessThan(200);
 });
 
-test('titles and wording', () => {
+test('the titles and previews', () => {
   const cases: [string, object, string][] = [
     ['screenshot', { app: 'Notizen' }, 'Bildschirmfoto von deinem Rechner (Notizen)'],
     ['read_ui', {}, 'Liest eine App auf deinem Rechner'],

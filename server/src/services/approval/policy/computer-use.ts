@@ -11,15 +11,15 @@ import { fieldsOf, fieldsPreview, firstText, shorten, textOf } from './text.ts';
 
 export const COMPUTER_USE_PREFIX = 'mcp__computer_use__';
 
-/** German words in the names of chat and mail apps; `isMessagingBundle` knows the others. */
+/** Matches German names of chat and mail apps. `isMessagingBundle` knows the others. */
 const MESSAGING_NAME = /nachricht|postfach|mitteilung|e-?mail|kontakte|telefon|anruf/;
 
-/** Parsing a longer script would block the daemon for seconds. */
+/** The maximum length of a script. Parsing a longer one would block the daemon for seconds. */
 const SCRIPT_MAX = 100_000;
 
 export const SCRIPT_TOO_LONG = 'Das Skript ist zu lang (höchstens 100.000 Zeichen). Teile es auf.';
 
-/** Ask before anything parses the script of an `automation` call. */
+/** Call before anything parses the script of an `automation` call. */
 export function isScriptTooLong(applescript: unknown): boolean {
   return textOf(applescript).length > SCRIPT_MAX;
 }
@@ -27,8 +27,8 @@ export function isScriptTooLong(applescript: unknown): boolean {
 const WARNING = '\n\n\u26a0\ufe0e ';
 
 /**
- * Judges a call on a person's own computer; `name` is the tool without its prefix. What a click or a key does
- * outside, only the helper sees at its target; it then asks for a card of its own.
+ * Classifies a call on a person's own computer. `name` is the tool's name without its prefix. Only the native helper
+ * can see what a click or a key will do in the target app, and it requests another card if necessary.
  */
 export function classifyComputerUse(
   name: string,
@@ -58,13 +58,13 @@ export function classifyComputerUse(
   };
 }
 
-/** One sentence about a call on the person's computer. */
+/** Describes a call on the person's computer in one sentence. */
 export function computerUseTitle(name: string, input: Fields, app: string): string {
   const title = TITLES.get(name);
   return title ? title(input, app) : `${name} auf deinem Rechner`;
 }
 
-/** Names the apps that a script really addresses, whatever app the call names. */
+/** Names the apps that the script really addresses, even if the call names another one. */
 export function appleScriptTitle(script: string, app: string): string {
   const verdict = checkAppleScript(normalizeAppleScript(script), { background: false });
   if (verdict.reject !== undefined) return `AppleScript gegen ${shorten(app, 30)}`;
@@ -72,7 +72,7 @@ export function appleScriptTitle(script: string, app: string): string {
   return targets === '' ? 'AppleScript ohne App' : `AppleScript: ${shorten(targets, 60)}`;
 }
 
-/** The full wording of what would run or be typed. */
+/** The full text that would be executed or typed. */
 export function computerUsePreview(name: string, input: Fields): Classification['preview'] {
   if (name === 'shell') return text(`${textOf(input.cwd)}\n$ ${textOf(input.command)}`);
   if (name === 'automation' && textOf(input.applescript) !== '') {
@@ -144,7 +144,7 @@ function inApp(app: string): string {
   return app === '' ? '' : ` in ${shorten(app, 30)}`;
 }
 
-/** A coordinate as a person reads it. */
+/** Formats a coordinate for people. */
 function whole(value: unknown): string {
   return typeof value === 'number' && Number.isFinite(value) ? String(Math.round(value)) : '?';
 }
@@ -166,8 +166,8 @@ function scriptWarnings(script: string): string {
 }
 
 /**
- * Scripts run without a sandbox and ask each time. Two kinds may be remembered: one that only queries the Finder,
- * and one that addresses a single app which sends nothing to people.
+ * Relaxes the rules for some AppleScripts. Scripts run without a sandbox and therefore always ask. Only two kinds can
+ * be remembered: scripts that only query the Finder, and scripts that address a single app other than a messaging app.
  */
 function scriptRelief(input: Fields, app: string, ctx: ClassificationContext): Partial<Classification> {
   const script = textOf(input.applescript);
@@ -177,7 +177,7 @@ function scriptRelief(input: Fields, app: string, ctx: ClassificationContext): P
     appleScriptTargetProblem(targets, app, ctx.computerUseApps ?? []) === null;
 
   const queried = readOnlyAppleScript(normalized)?.targets ?? [];
-  // Other apps have commands that may stand inside a query and still act.
+  // Only the Finder is safe here: in other apps, a query can contain commands that change something.
   const queriesFinder =
     queried.length > 0 &&
     queried.every((target) => appleScriptAppKey(target) === 'finder') &&
@@ -199,7 +199,7 @@ function scriptRelief(input: Fields, app: string, ctx: ClassificationContext): P
   };
 }
 
-/** Only for the task: the script runs without a sandbox. */
+/** The permission for querying scripts. Never permanent, because scripts run without a sandbox. */
 function queryGrant(targets: readonly string[]): GrantOffer {
   const keys = distinct(targets.map(appleScriptAppKey)).sort();
   return {

@@ -3,13 +3,13 @@ import { expect, test } from 'vitest';
 import { classifyConnector, connectorPrefixes, connectorUncertain, mailPreview } from './connector.ts';
 import { riskLine } from './risk-line.ts';
 
-test('a tool name tells the effect, and whether it does so surely', () => {
+test("a tool's name determines its effect and whether it is certain", () => {
   const cases: [string, Effect, boolean?][] = [
     ['list_files', 'read'],
     ['crm_search', 'read'],
     ['contact_info', 'read'],
     ['mark_as_read', 'read'],
-    // A reading word behind a writing verb is what it writes.
+    // After a writing verb, a reading word is only its object.
     ['create_list', 'modify-external'],
     ['add_task_to_list', 'modify-external'],
     ['update_contact_info', 'modify-external'],
@@ -23,13 +23,13 @@ test('a tool name tells the effect, and whether it does so surely', () => {
     ['remove_label', 'delete'],
     ['delete_draft', 'delete'],
     ['create_draft', 'internal'],
-    // A draft is internal only as long as nothing weightier happens to it.
+    // Creating a draft is internal, but publishing or deleting one is not.
     ['publish_draft', 'publish'],
     ['pay_draft_invoice', 'money'],
     ['share_draft', 'permissions'],
     ['trash_draft', 'delete'],
     ['merge_draft', 'production'],
-    // A changing word counts unless a reading verb comes before it.
+    // A word that implies a change counts, unless a reading verb comes first.
     ['clear_list', 'modify-external', true],
     ['reset_balance', 'modify-external', true],
     ['cancel_transactions', 'modify-external', true],
@@ -46,7 +46,7 @@ test('a tool name tells the effect, and whether it does so surely', () => {
     ['generate_image', 'internal'],
     ['generate_and_upload_image', 'modify-external', true],
     ['read_messages', 'communicate'],
-    // A chat with a model is a generator, one with people is not.
+    // Chatting with a model counts as generating, chatting with people does not.
     ['chat_with_model', 'internal'],
     ['create_chat_message', 'communicate'],
     ['transcribe_voice_message', 'internal'],
@@ -59,7 +59,7 @@ test('a tool name tells the effect, and whether it does so surely', () => {
   expect(connectorUncertain('Acme', 'update_issue', 'modify-external')).toBe(false);
 });
 
-test('mails are recognised by their server or their fields', () => {
+test("mails are recognised by the server's name or by their fields", () => {
   const mail = { to: 'Ada <ada@example.com>, bo@example.com', subject: 'Hallo', body: 'Text' };
   const cases: [string, string, object, string, string][] = [
     ['My_Mail', 'send_message', {}, 'communicate', 'Mail senden an …'],
@@ -77,7 +77,7 @@ test('mails are recognised by their server or their fields', () => {
   expect(mailPreview('Acme', 'send_email', { to: 'ada@example.com' })).toBeNull();
 });
 
-test('the card of a mail shows everybody who gets it and everything in it', () => {
+test('the card of a mail shows all recipients and the whole content', () => {
   const input = {
     to: [],
     recipients: ['ada@example.com'],
@@ -102,7 +102,7 @@ test('the card of a mail shows everybody who gets it and everything in it', () =
   });
 });
 
-test.each(['send', 'send_draft', 'create_draft'])('no argument of %s is missing on its card', (name) => {
+test.each(['send', 'send_draft', 'create_draft'])('the card shows every argument of %s', (name) => {
   const k = classifyConnector('Mail', name, {
     to: 'ada@example.com',
     recipients: [{ email: 'bo@example.com' }],
@@ -133,7 +133,7 @@ test.each(['send', 'send_draft', 'create_draft'])('no argument of %s is missing 
   });
 });
 
-test('the risk line of a mail names addresses in arguments of any name', () => {
+test('the risk line of a mail names the addresses in every argument', () => {
   const k = classifyConnector('Mail', 'send', { to: 'ada@example.com', blind: 'bo@example.com' });
   expect(riskLine('mcp__Mail__send', k)).toBe(
     'Geht an ada@example.com und lässt sich nicht zurückholen. Im Aufruf steht außerdem: bo@example.com.',

@@ -5,7 +5,7 @@ import { inputRecipients } from './mail-recipients.ts';
 import type { Classification } from './record.ts';
 import { fieldsOf, fieldsPreview, firstText } from './text.ts';
 
-/** The tool name prefixes of account connectors, by the names under which an agent has them. */
+/** The prefixes that the tools of these account connectors have. */
 export function connectorPrefixes(connectors: readonly string[]): string[] {
   return connectors.flatMap((connector) => {
     const name = connector.trim().replace(/\s+/g, '_');
@@ -13,7 +13,7 @@ export function connectorPrefixes(connectors: readonly string[]): string[] {
   });
 }
 
-/** Judges the tool of an app by its name, and by its input where that shows a mail. */
+/** Classifies a call of an app's tool by its name, and by its input if that looks like a mail. */
 export function classifyConnector(server: string, name: string, input: unknown): Classification {
   const fields = fieldsOf(input);
   const call: Call = {
@@ -34,29 +34,29 @@ export function classifyConnector(server: string, name: string, input: unknown):
   };
 }
 
-/** The effect that follows from a tool's name alone. */
+/** The effect of a tool, judging by its name alone. */
 export function connectorEffect(server: string, name: string): Effect {
   return classifyConnector(server, name, {}).effect;
 }
 
-/** Whether the stored effect of an app's tool can't be relied on. */
+/** Whether the effect that is stored for an app's tool is unreliable. */
 export function connectorUncertain(server: string, name: string, stored: Effect): boolean {
   const k = classifyConnector(server, name, {});
   return Boolean(k.uncertain) || k.effect !== stored;
 }
 
-/** The judgement of a call that sends a mail, with its whole wording; null for every other one. */
+/** The classification of a call that sends a mail, with the whole text. Null for all other calls. */
 export function mailPreview(server: string, name: string, input: unknown): Classification | null {
   const k = classifyConnector(server, name, input);
   return k.effect === 'communicate' && k.preview.kind === 'mail' ? k : null;
 }
 
 interface Call {
-  /** In lower case. */
+  /** The tool's name in lower case. */
   name: string;
   /** The words of the name, in lower case. */
   words: string[];
-  /** The server as people read it. */
+  /** The server's name in a readable form. */
   app: string;
   mail: boolean;
   input: Fields;
@@ -72,11 +72,11 @@ interface MailRule {
 interface NameRule {
   holds: (name: string, words: readonly string[]) => boolean;
   effect: Effect;
-  /** Whether such a name shows the effect surely; missing is "always". */
+  /** Whether such a name leaves no doubt about the effect. Always true if missing. */
   sure?: (name: string) => boolean;
 }
 
-// The order of both lists counts: the first rule that holds decides.
+// The first matching rule applies, so the order of both lists matters.
 
 const MAIL_RULES: readonly MailRule[] = [
   {
@@ -108,7 +108,7 @@ const MAIL_RULES: readonly MailRule[] = [
 const REMOVE_BACKGROUND = /remove_?(?:bg|background)/;
 const SURELY_PUBLISHES = /^(?:publish|post|tweet|create_post)(?:_|$)/;
 
-/** Generators and converters of pictures, sound, film and text: they may cost money but change nothing outside. */
+/** Tools that generate or convert images, sound, video or text. They may cost money but change nothing outside. */
 const GENERATIVE =
   /generat|imagine|txt2img|img2img|image_edit|image_upscale|image_variation|upscale|remove_?bg|remove_?background|text_?to_?(?:speech|image|video)|tts|speech|asr|transcri|voice|music|video_(?:generate|status|quote|complete)|embedding|completion|responses|translat|summari|render|caption|ocr|parser|styles/;
 const CHAT = /(?:^|_)chat(?:_|$)/;
@@ -133,7 +133,7 @@ const READING_VERBS = [
 const READS = new RegExp(`^(?:${READING_VERBS.join('|')})`);
 const READS_INSIDE = /_(?:get|list|search|read|scrape|balance)|_(?:info|transactions)$/;
 
-/** A name with one of these words changes something, unless a reading verb comes first, as in "get_reset_date". */
+/** Words that imply a change, unless a reading verb comes first, as in "get_reset_date". */
 const CHANGING_WORDS = [
   'void',
   'cancel',
@@ -150,7 +150,7 @@ const CHANGING_WORDS = [
   'save',
 ];
 
-/** Verbs whose object a reading word behind them names: "create_list" makes one. */
+/** Verbs after which a reading word is only the object, as in "create_list". */
 const WRITING_VERBS = [
   'create',
   'update',
@@ -167,11 +167,11 @@ const WRITING_VERBS = [
   'insert',
 ];
 const MODIFY_KNOWN = new RegExp(`^(?:${[...WRITING_VERBS, 'label', 'tag', 'mark'].join('|')})(?:_|$)`);
-/** Behind these words may stand deleting, money or rights. */
+/** A tool with one of these words in its name might also delete something, move money or change permissions. */
 const MODIFY_RISKY =
   /void|cancel|close|disable|revoke|reset|wipe|clear|overwrite|replace|bulk|batch|(?:^|_)all(?:_|$)|status|owner|price|amount|balance|account|user|member|key|secret|token|webhook|setting|config/;
 
-/** Effects that count even when they concern a draft, as in "publish_draft". */
+/** Effects that also apply to drafts, as in "publish_draft". */
 const WEIGHTY_RULES: readonly NameRule[] = [
   {
     holds: (name) =>
@@ -181,7 +181,7 @@ const WEIGHTY_RULES: readonly NameRule[] = [
   { holds: (name) => /pay|charge|invoice_send|purchase|order|refund|transfer/.test(name), effect: 'money' },
   { holds: (name) => /share|permission|invite|grant|role|access/.test(name), effect: 'permissions' },
   { holds: (name) => /deploy|merge|release|push/.test(name), effect: 'production' },
-  // A database's "execute" or the status of a post carry these words without publishing anything.
+  // Names such as "postgres_execute" or "post_status" also match, although such tools publish nothing.
   {
     holds: (name) => /publish|post|tweet/.test(name),
     effect: 'publish',
@@ -203,7 +203,7 @@ const ANY_CHANGE: NameRule = {
 };
 
 function generates(name: string): boolean {
-  // A chat may be one with a model or one with people.
+  // A chat tool may talk to a model or to people.
   return GENERATIVE.test(name) || (CHAT.test(name) && !TO_PEOPLE.test(name));
 }
 

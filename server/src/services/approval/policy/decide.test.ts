@@ -10,7 +10,7 @@ const call = (effect: Effect, more: Partial<Classification> = {}): Classificatio
   ...more,
 });
 
-test('each effect at each level', () => {
+test('the decision for each effect at each level', () => {
   const ask = 'ask';
   const run = 'allow';
   //                                     L0   L1   L2   L2 capped  L3
@@ -44,7 +44,7 @@ test('each effect at each level', () => {
   }
 });
 
-test('blocked comes first, then what always asks', () => {
+test('blocked calls are refused first, and then the calls that always ask', () => {
   expect(decide('L3', call('read', { blocked: 'Nein.', alwaysAsk: true }))).toEqual({
     kind: 'block',
     reason: 'Nein.',
@@ -56,7 +56,7 @@ test('blocked comes first, then what always asks', () => {
   expect(decide('L3', call('read', { alwaysAsk: 'Weil.' }))).toEqual({ kind: 'ask', reason: 'Weil.' });
 });
 
-test('the occasion of a task lowers the level, and the reason names the one that counts', () => {
+test("a task's origin can lower the level, and the reason names the level that applies", () => {
   const reason = (own: 'L2' | 'L3', occasion: Parameters<typeof levelForTask>[1], effect: Effect) => {
     const { level, capped } = levelForTask(own, occasion);
     const verdict = decide(level, call(effect), { capped });

@@ -9,7 +9,7 @@ export type Decision =
 
 const ALLOW: Decision = { kind: 'allow' };
 
-/** Whether a call runs, asks or is refused. `capped`: its occasion came from strangers or through speech. */
+/** Decides whether a call is allowed, asks or is refused. `capped`: untrusted text or speech may have shaped the task. */
 export function decide(level: Level, k: Classification, options: { capped?: boolean } = {}): Decision {
   if (k.blocked !== undefined) return { kind: 'block', reason: k.blocked };
   if (k.alwaysAsk) {
@@ -25,19 +25,19 @@ export function decide(level: Level, k: Classification, options: { capped?: bool
   return ask(`Stufe ${level}: Wirkungen nach außen brauchen deine Freigabe.`);
 }
 
-/** Where a task comes from, as far as it lowers what its agent may do. */
+/** The origin of a task, as far as it can lower the agent's level. */
 export interface TaskOccasion {
-  /** The level of the agent that delegated it; null when that agent is gone. */
+  /** The level of the agent that delegated the task; null if that agent no longer exists. */
   delegator?: Level | null;
-  /** A webhook or a live artifact. */
+  /** A webhook or a live artifact triggered the task. */
   external?: boolean;
-  /** Created during a voice call. */
+  /** The task was created during a voice call. */
   call?: boolean;
-  /** Started by the wake-up after a colleague's part was handed back. */
+  /** The task was created in a wake-up that handled a colleague's result. */
   handBack?: boolean;
 }
 
-/** The level that counts for a task, and whether it is capped. */
+/** The level that applies to a task, and whether external effects always ask. */
 export function levelForTask(own: Level, occasion: TaskOccasion): { level: Level; capped: boolean } {
   const capped = Boolean(occasion.external || occasion.call || occasion.handBack);
   const caps: Level[] = [own];

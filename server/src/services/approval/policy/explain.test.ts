@@ -10,7 +10,7 @@ afterEach(() => {
 
 const NO_ONE = 'Gerade kann niemand erklären.';
 
-test('two clicks cost one run, and the text stays on the card whatever is decided meanwhile', async () => {
+test('two clicks start one run, and the text is kept on the card even if it is decided meanwhile', async () => {
   const { engine, model, mail, task, card, eventsOf } = askingAgent();
   const message = mail(task().id, ['ada@firma.de'], { reason: 'Stufe </card-1>' });
   model.structured = () => {
@@ -42,7 +42,7 @@ test('two clicks cost one run, and the text stays on the card whatever is decide
   );
 });
 
-test('who gets no answer may ask again', async () => {
+test('a person can ask again if no explanation came', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { engine, model, mail, card } = askingAgent();
   const message = mail(null, ['ada@firma.de']);
@@ -66,7 +66,7 @@ test('who gets no answer may ask again', async () => {
   expect(model.runs[2]?.prompt).not.toContain('Auftrag:');
 });
 
-test('only open cards of chats that the person sees are explained', async () => {
+test('only open cards in chats that the person can see are explained', async () => {
   const { engine, mail, chat } = askingAgent();
   const { store } = engine;
   const gone = new HttpError(404, 'Keine Freigabe gefunden');

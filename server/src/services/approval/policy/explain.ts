@@ -28,10 +28,10 @@ const WHY_SYSTEM = [
   'Keine Einleitung, keine Liste, keine Anrede. Schreib „Norvd“, nicht „Agent“.',
 ].join('\n\n');
 
-/** By card message, the explanation that is being written: a second click waits for the first one's. */
+/** The explanations that are being generated, by message id. A second click waits for the same one. */
 const running = new Map<string, Promise<Message>>();
 
-/** Says in a few sentences why the agent asks, and writes it on the card, where every device then has it. */
+/** Explains in a few sentences why the agent needs the approval. Stores the text on the card for all devices. */
 export async function explainApproval(engine: Engine, messageId: string, user: string): Promise<Message> {
   const { message, card } = approvalCard(engine, messageId);
   if (!engine.store.canSee(message.chatId, user)) notFound();
@@ -57,12 +57,12 @@ function notFound(): never {
 async function explain(engine: Engine, asked: Message, about: CardOf<'approval'>): Promise<Message> {
   const why = await explanation(engine, asked, about);
   if (!why) throw new HttpError(503, NO_ONE);
-  // Meanwhile it may have been decided, and stays so.
+  // Read the card again, because it may have been decided in the meantime.
   const { message, card } = approvalCard(engine, asked.id);
   return card.why ? message : changeCard(engine, message.id, { ...card, why });
 }
 
-/** Empty when none came. */
+/** Generates the explanation. Returns an empty text if that fails. */
 async function explanation(engine: Engine, message: Message, card: CardOf<'approval'>): Promise<string> {
   try {
     const result = await engine.harnessOrder.helperRun({

@@ -39,7 +39,7 @@ test.each<[string, Partial<Classification>, Rules, string]>([
   expect(decision.kind === 'block').toBe(k.blocked !== undefined);
 });
 
-test('what runs is what was approved, with a file name that everybody reads alike', () => {
+test('the approved version runs, with an absolute file name', () => {
   const call = { tool: 'mcp__browser__browser_take_screenshot', input: { own: 1 }, runDir: '/run' };
   const approved = { input: { filename: 'a.png' }, changed: false };
   expect(versionToRun(call, approved)).toBe(call.input);

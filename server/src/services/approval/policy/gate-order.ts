@@ -1,4 +1,4 @@
-/** The steps of deciding a call that the gates of chats and tasks share. */
+/** The parts of the approval check that chats and tasks share. */
 
 import { HARD_EFFECTS } from '@norv/shared/effects';
 import type { Level } from '@norv/shared/records/agent';
@@ -9,25 +9,25 @@ import { absoluteBrowserFilename } from './browser.ts';
 import { type Decision, decide } from './decide.ts';
 import type { Classification, GrantOffer } from './record.ts';
 
-/** The rules that apply before the agent's level. */
+/** The rules that are applied before the agent's level. */
 export interface Rules {
-  /** The person's sentence that makes this call ask. */
+  /** The person's rule that requires a card for this call. */
   askRule: Pick<ApprovalRule, 'sentence'> | null;
-  /** The rule of an app's tool; missing for calls that come without one. */
+  /** The setting for the app's tool; missing for tools that have none. */
   toolRule?: ToolRule;
-  /** The call could carry files of the person's Mac into the net. */
+  /** The call could send files from the person's Mac to the internet. */
   brake?: boolean;
 }
 
 const BRAKE =
   'Dein Agent hat in diesem Turn Dateien aus deinen Mac-Ordnern gelesen — bevor er etwas ins Netz schickt oder daraus holt, fragt Norvd.';
 
-/** The most values in a call's input. Judging and storing a call takes time per value, and blocks the daemon. */
+/** The maximum number of values in a call's input. Checking and storing more would block the daemon for too long. */
 const INPUT_VALUES_MAX = 20_000;
 
 export const TOO_LARGE = 'Nicht erlaubt: Der Aufruf hat zu viele Werte. Teile ihn in kleinere Aufrufe auf.';
 
-/** Whether an input has too many values to be judged. Ask before anything else reads it. */
+/** Whether an input has too many values. Call this before anything else reads the input. */
 export function isTooLarge(input: unknown): boolean {
   const values = [input];
   for (const value of values) {
@@ -39,12 +39,12 @@ export function isTooLarge(input: unknown): boolean {
   return false;
 }
 
-/** The person's own sentence wins over the rule of the tool. */
+/** The rule that applies to the tool. The person's own rule takes precedence over the tool's setting. */
 export function effectiveRule({ askRule, toolRule }: Rules): ToolRule | undefined {
   return askRule ? 'ask' : toolRule;
 }
 
-/** Whether a call runs, asks or is refused, before anything that was allowed earlier counts. */
+/** Decides whether a call is allowed, asks or is refused, without regard to remembered permissions. */
 export function firstDecision(
   k: Classification,
   rules: Rules,
@@ -65,20 +65,20 @@ export function firstDecision(
   return decide(level, k, { capped });
 }
 
-/** The offer with only some of its scopes. */
+/** Returns the offer with only the scopes that `keep` accepts. */
 export function narrowed(offer: GrantOffer, keep: (scope: GrantScope) => boolean): GrantOffer {
   return { ...offer, scopes: offer.scopes.filter(keep) };
 }
 
 export interface ApprovedVersion {
   input: unknown;
-  /** A person changed it on the card. */
+  /** Whether a person has edited the input on the card. */
   changed: boolean;
 }
 
 /**
- * The version to run of an approved call. The stored input lacks secrets and link signatures: when it is this very
- * call that was approved, and as it came, its own input runs.
+ * The input with which an approved call runs. The stored input lacks secrets and link signatures. If the person has not
+ * edited it and this is still the same call (`sameCall`), the call's own input is used instead.
  */
 export function versionToRun(
   call: { tool: string; input: unknown; runDir?: string },

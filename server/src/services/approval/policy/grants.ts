@@ -6,10 +6,10 @@ import { fieldsOf, textOf, withoutTrailingSlashes } from './text.ts';
 
 const COMPUTER_USE = 'mcp__computer_use__';
 
-/** The grant that a card offers: for this action, until the task ends, or always for this agent. */
+/** The permission that a card offers: for this call, until the task ends, or permanently for this agent. */
 export function grantFor(tool: string, input: unknown, k: Classification): GrantOffer {
   if (k.grant) return k.grant;
-  // With "announce" the agent names the effect itself: remembering would cover whatever it names next.
+  // The agent itself chooses the effect of an "announce" call, so a permission would cover whatever it names next.
   if (HARD_EFFECTS.includes(k.effect) || k.onceOnly || tool === 'mcp__norv__announce') return once(tool, k);
   if (tool.startsWith(COMPUTER_USE)) return computerGrant(tool, fieldsOf(input), k);
   const name = tool
@@ -19,7 +19,7 @@ export function grantFor(tool: string, input: unknown, k: Classification): Grant
   return remembered(tool, name + (REACH[k.effect] ?? ''));
 }
 
-/** The parts that may differ in later calls under the same grant, as its label names them. */
+/** What may differ between the calls that a permission covers. Added to its label. */
 const REACH: Readonly<Partial<Record<Effect, string>>> = {
   communicate: ' — jeder Empfänger, jeder Inhalt',
   publish: ' — jeder Inhalt',
@@ -48,7 +48,7 @@ function computerGrant(tool: string, input: Fields, k: Classification): GrantOff
       `Für diese Hintergrundarbeit: Befehle in ${cwd}. Immer: der Agent entscheidet künftig selbst — Shell (Sandbox) in allen seinen Ordnern und Zwischenablage ohne Rückfrage`,
     );
   }
-  // Scripts run without a sandbox.
+  // Never remember scripts, because they run without a sandbox.
   if (name === 'automation') return once(tool, k);
   if (name === 'clipboard') {
     return input.action === 'write'

@@ -4,7 +4,7 @@ import { foreignTask, readable, readBlocked, writeBlocked } from './paths.ts';
 import type { Classification, ClassificationContext } from './record.ts';
 import { baseName, firstText, shorten, textOf } from './text.ts';
 
-/** Judges a call of a tool that the agent's command line brings along. */
+/** Classifies a call of one of the harness's built-in tools. */
 export type Judge = (tool: string, input: Fields, ctx: ClassificationContext) => Classification;
 
 export const HARNESS_TOOLS: ReadonlyMap<string, Judge> = new Map<string, Judge>([
@@ -33,7 +33,7 @@ export const HARNESS_TOOLS: ReadonlyMap<string, Judge> = new Map<string, Judge>(
   ['KillShell', shell],
 ]);
 
-/** The arguments under which these tools take a file or folder; each one that is given counts. */
+/** The arguments that contain a path. If several are given, all are checked. */
 const PATH_FIELDS = ['file_path', 'notebook_path', 'path'];
 
 function reads(tool: string, input: Fields, ctx: ClassificationContext): Classification {
@@ -58,17 +58,17 @@ function readReason(tool: string, input: Fields, ctx: ClassificationContext): st
   return open && !climbsUnseen(pattern) ? null : readBlocked(ctx.readScope);
 }
 
-/** The folder above a pattern's first wildcard, where that may lie elsewhere than the folder it starts from. */
+/** The folder before a pattern's first wildcard, if it may be outside the folder in which the search starts. */
 function globPlaces(pattern: string, path: string, ctx: ClassificationContext): string[] {
   const [fixed = ''] = pattern.split(/[*?[{]/, 1);
   const folder = fixed.slice(0, fixed.lastIndexOf('/') + 1);
   if (folder.startsWith('/')) return [folder];
-  // On the host a link may stand inside the pattern.
+  // On the host, a folder in the pattern may be a link.
   const elsewhere = folder.split('/').includes('..') || (ctx.onHost && folder !== '');
   return elsewhere ? [path === '' ? folder : `${path}/${folder}`] : [];
 }
 
-/** Whether a pattern goes up behind its first wildcard, be it with a ".." that only its braces put together. */
+/** Whether a pattern leaves its folder with ".." after the first wildcard. Braces can also combine to "..". */
 function climbsUnseen(pattern: string): boolean {
   if (!/[{}]/.test(pattern)) {
     const wildcard = pattern.search(/[*?[]/);
@@ -125,7 +125,7 @@ function shell(tool: string, input: Fields, ctx: ClassificationContext): Classif
       effect: 'internal',
       title: `Befehl im Computer: ${shorten(command, 60) || tool}`,
       preview: text(command),
-      // The grant covers every later command, so it is never remembered for good.
+      // The permission covers every later command, so it can't be permanent.
       grant: { key: 'Bash', label: 'Befehle im Computer des Agenten', scopes: ['once', 'task'] },
     };
   }

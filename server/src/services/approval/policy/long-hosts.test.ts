@@ -34,6 +34,6 @@ test.each<[string, () => unknown, unknown]>([
   expect(parse.mock.calls.filter(([text]) => String(text).includes(`//${HOST}`))).toEqual([]);
 });
 
-test('a long query does not count as a host', () => {
+test('a long query string does not count as part of the host', () => {
   expect(navigate(`example.com/?q=site:${'a'.repeat(5000)}`).blocked).toBeUndefined();
 });

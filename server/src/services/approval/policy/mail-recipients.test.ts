@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { address, inputRecipients } from './mail-recipients.ts';
 
-test('every address counts, whatever its field is called', () => {
+test('finds every address, no matter what the field is called', () => {
   const input = {
     to: 'Ada <Ada@Example.com>, bo@example.com; cy@example.com',
     body: 'Grüße, signatur@example.com',
@@ -18,7 +18,7 @@ test('every address counts, whatever its field is called', () => {
   expect(inputRecipients(null)).toEqual([]);
 });
 
-test('no form of an address stays unseen, and a price or a link is none', () => {
+test('finds addresses in every notation, but no prices or links', () => {
   const bcc = ['eve!@böse.de', '"eve"@evil.com', 'eve @evil.com', 'eve@ evil.com', 'jürgen@müller.de'];
   expect(inputRecipients({ message: { bcc } })).toEqual([
     '@böse.de',
@@ -29,7 +29,7 @@ test('no form of an address stays unseen, and a price or a link is none', () => 
   expect(inputRecipients({ subject: '3 @ 12.50 EUR, @max, https://example.com/@max/a.html' })).toEqual([]);
 });
 
-test('only seven levels are searched', () => {
+test('searches at most seven levels', () => {
   const nested = (levels: number) => {
     let value: unknown = 'a@example.com';
     for (let level = 0; level < levels; level += 1) value = [value];
@@ -39,12 +39,12 @@ test('only seven levels are searched', () => {
   expect(inputRecipients(nested(7))).toEqual([]);
 });
 
-test('a long text is searched in linear time', () => {
+test('searches a long text in linear time', () => {
   expect(inputRecipients({ data: `${'a'.repeat(1_000_000)} a@b@c.de` })).toEqual(['b@c.de']);
   expect(inputRecipients({ data: `a@${'a.'.repeat(500_000)}${'@'.repeat(500_000)}` })).toEqual([]);
 });
 
-test('the address of an entry', () => {
+test('extracts the bare address from an entry', () => {
   expect(address(' "Ada" <Ada@Example.com> ')).toBe('ada@example.com');
   expect(address(' Ada@Example.com')).toBe('ada@example.com');
   expect(address('a < b@example.com')).toBe('a < b@example.com');

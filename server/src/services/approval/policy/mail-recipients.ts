@@ -7,18 +7,18 @@ const WORD_OR_EMAIL = /[\p{L}\p{M}\p{N}._%+-]+(?:@[\p{L}\p{M}\p{N}.-]+\.[\p{L}\p
 /** Matches the domain of an address that has quotes or rare signs before its "@". */
 const OTHER_EMAIL = /@\s*[^\s@,;<>"/]*\.\p{L}{2,}/gu;
 
-/** Addresses in these texts receive nothing: a signature in the body, the sender, and ids that look like addresses. */
+/** Fields that contain no recipients, although their texts may contain addresses, such as a signature or a sender. */
 const WITHOUT_RECIPIENTS: ReadonlySet<MailRole | null> = new Set(['body', 'header', 'thread']);
 const DEEPEST = 6;
 
-/** Every address to which a call could send something, whatever the argument is called. */
+/** Every address in the input to which the call could send something, no matter what the argument is called. */
 export function inputRecipients(input: unknown): string[] {
   return [...new Set(addressLeaves(input).flatMap(recipientsIn))];
 }
 
 /**
- * The addresses to which a text could send something. Of one that isn't of the usual form only the end is told, from
- * its "@" on: nobody takes that for an address they know.
+ * The addresses to which a text could send something. For an address in an unusual notation, only the part from its "@"
+ * on is returned, so that it never matches a known address.
  */
 export function recipientsIn(text: string): string[] {
   return [...addressesIn(text), ...otherAddressesIn(text)].map(address);
@@ -36,7 +36,7 @@ function otherAddressesIn(text: string): string[] {
   return rest.match(OTHER_EMAIL) ?? [];
 }
 
-/** All texts of an input in which a recipient may stand. */
+/** All texts in the input that could contain a recipient. */
 export function addressLeaves(input: unknown, depth = 0): string[] {
   if (depth > DEEPEST || input === undefined || input === null) return [];
   if (typeof input !== 'object') return [String(input)];

@@ -10,7 +10,7 @@ const OUTSIDE = 'Nur Dateien im eigenen Arbeitsordner sind erlaubt.';
 const RUN_CONFIG_REASON =
   'Die Konfiguration des Laufordners (.claude/, .norv-skills/, CLAUDE.md, .mcp.json) verwaltet Norvd.';
 
-/** What the daemon writes into a run folder to steer the harness, as a disk that ignores case compares it. */
+/** The files in a run folder with which the daemon configures the harness. Their case is folded, as some disks do. */
 const RUN_CONFIG: ReadonlySet<string> = new Set(
   ['.claude', SKILLS_PLUGIN_DIR, 'CLAUDE.md', '.mcp.json'].map(foldName),
 );
@@ -22,10 +22,10 @@ const READ_WHERE: Readonly<Record<ReadScope, string>> = {
   outside: 'im Projektordner dieses Auftrags, falls er zu einem gehört',
 };
 
-/** No system opens a longer path. */
+/** The longest path that an operating system opens. */
 const LONGEST_PATH = 4096;
 
-/** What a gate asks about files on this machine. */
+/** Looks up files on this machine. */
 export const FILES_ON_DISK: Required<Pick<ClassificationContext, 'realpath' | 'isFile'>> = {
   realpath: (path) => {
     try {
@@ -43,21 +43,21 @@ export const FILES_ON_DISK: Required<Pick<ClassificationContext, 'realpath' | 'i
   },
 };
 
-/** Whether a path lies in a folder, by text alone; a relative path starts there. */
+/** Whether a path is inside a folder. Compares the texts only. A relative path starts in the folder. */
 export function isWithin(folder: string, path: string): boolean {
   const root = posix.resolve('/', folder);
   const whole = posix.resolve(root, path);
   return whole === root || whole.startsWith(root === '/' ? root : `${root}/`);
 }
 
-/** Whether a path lies in the configuration that the daemon keeps in a run folder. */
+/** Whether a path is part of the daemon's configuration in a run folder. */
 export function runConfig(folder: string, path: string): boolean {
   if (!isWithin(folder, path)) return false;
   const [first = ''] = below(folder, posix.resolve('/', folder, path));
   return RUN_CONFIG.has(foldName(first));
 }
 
-/** Whether a run may read a path. `search`: with its content, which beyond the work folder takes a single file. */
+/** Whether a run may read a path. `search` is for searches in contents, which accept only single files elsewhere. */
 export function readable(ctx: ClassificationContext, path: string, search = false): boolean {
   if (!isWithin(ctx.workDir, path) && !readableInRoots(ctx, path, search)) return false;
   if (!ctx.onHost) return true;
@@ -74,12 +74,12 @@ export function readBlocked(scope: ReadScope = 'norv'): string {
   return `Nur im eigenen Arbeitsordner — lesen auch ${READ_WHERE[scope]} (ohne versteckte Dateien; Grep dort nur auf einzelne Dateien, zum Finden Glob).`;
 }
 
-/** Why a path belongs to another task, or null. */
+/** Why a path can't be used because it belongs to another task; null if it does not. */
 export function foreignTask(ctx: ClassificationContext, path: string): string | null {
   return foreignReason(ctx, path, ctx.onHost ? (pathsOnHost(ctx, path) ?? []) : []);
 }
 
-/** Why a run may not write a path, or null. */
+/** Why a run may not write to a path; null if it may. */
 export function writeBlocked(ctx: ClassificationContext, path: string): string | null {
   const ends = ctx.onHost ? pathsOnHost(ctx, path) : [];
   if (!isWithin(ctx.workDir, path) || !ends?.every((end) => inOwnFolder(ctx, end))) return OUTSIDE;
@@ -92,7 +92,7 @@ export function writeBlocked(ctx: ClassificationContext, path: string): string |
   return ctx.protected ? firstReason(places, ctx.protected) : null;
 }
 
-/** `ends`: where the path leads on the host. */
+/** Like `foreignTask`. `ends` has the paths to which the path leads on the host. */
 function foreignReason(ctx: ClassificationContext, path: string, ends: readonly string[]): string | null {
   if (!ctx.foreignTask || path === '') return null;
   const whole = posix.resolve(ctx.workDir, path);
@@ -100,8 +100,8 @@ function foreignReason(ctx: ClassificationContext, path: string, ends: readonly 
 }
 
 /**
- * Hidden files in other folders can hold the tokens of runs, and a link that another agent placed must not lead
- * out of the folders that may be read.
+ * Whether the path is readable in another folder than the work folder. Hidden files there are not, because they can
+ * contain the tokens of runs. A link must not lead out of the readable folders, because another agent may have made it.
  */
 function readableInRoots(ctx: ClassificationContext, path: string, search: boolean): boolean {
   const whole = posix.resolve(ctx.workDir, path);
@@ -122,7 +122,7 @@ function inReadRoot(roots: readonly string[], path: string): boolean {
   return root !== undefined && !below(root, path).some((name) => name.startsWith('.'));
 }
 
-/** The names of a path below a folder that holds it. */
+/** The parts of a path relative to a folder that contains it. */
 function below(folder: string, path: string): string[] {
   return posix.relative(posix.resolve('/', folder), path).split('/');
 }
@@ -135,9 +135,9 @@ function firstReason(paths: Iterable<string>, ask: (path: string) => string | nu
   return null;
 }
 
-// On the host a link in a shared folder leads wherever the host's user may go, and containers can write such links.
+// On the host, containers can create links in shared folders that lead to any file of the host's user.
 
-/** The folders of the run itself; a run folder below the work folder could have been replaced by a link. */
+/** The run's own folders. A run folder inside the work folder is not listed, because a link could have replaced it. */
 function ownFolders({ workDir, runDir }: ClassificationContext): string[] {
   return runDir === undefined || isWithin(workDir, runDir) ? [workDir] : [workDir, runDir];
 }
@@ -147,15 +147,15 @@ function inOwnFolder(ctx: ClassificationContext, path: string): boolean {
 }
 
 /**
- * Where a path leads on the host, one path for each way in which programs read it; null when one of them can't be
- * told. What lies in the run's own folders is named as the context names them.
+ * The real paths to which a path leads on the host, one for each way in which programs may resolve it. Null if one
+ * can't be determined. Paths inside the run's own folders are returned as the context spells them.
  */
 function pathsOnHost(ctx: ClassificationContext, path: string): string[] | null {
   if (path.length > LONGEST_PATH || path.trimStart().startsWith('~')) return null;
   const ends: string[] = [];
   for (const spelling of new Set([path, path.trim()])) {
     const whole = spelling.startsWith('/') ? spelling : `${ctx.runDir ?? ctx.workDir}/${spelling}`;
-    // Most programs drop ".." from the text; the system goes up from where a link led.
+    // Most programs remove ".." from the text first, but the operating system goes up from the target of a link.
     for (const way of new Set([posix.resolve('/', whole), whole])) {
       const end = followed(ctx, way);
       if (end === null) return null;
@@ -179,7 +179,7 @@ function followed(ctx: ClassificationContext, path: string): string | null {
   return realEnd(ctx, at);
 }
 
-/** The real path; of what doesn't exist yet, that of its deepest existing folder and the names below it. */
+/** The real path. If it does not exist yet, the real path of the deepest existing folder plus the remaining names. */
 function realEnd(ctx: ClassificationContext, path: string): string | null {
   const realpath = ctx.realpath ?? FILES_ON_DISK.realpath;
   for (let at = path; ; at = posix.dirname(at)) {
@@ -189,7 +189,7 @@ function realEnd(ctx: ClassificationContext, path: string): string | null {
   }
 }
 
-/** Whether a name is taken, be it by a link that leads nowhere yet: writing to it would create its target. */
+/** Whether something has this name, even a link to a missing file. Writing to such a link would create its target. */
 function standsThere(path: string): boolean {
   try {
     return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
@@ -206,7 +206,7 @@ function ownName(ctx: ClassificationContext, path: string): string {
   return path;
 }
 
-/** Where a folder of the run really stands. One that a container replaced by a link still stands where it was. */
+/** The real path of one of the run's folders. Ignores links below the mount roots, which containers can create. */
 function realFolder(ctx: ClassificationContext, folder: string): string {
   const realpath = ctx.realpath ?? FILES_ON_DISK.realpath;
   const root = rootAbove(folder, ctx.mountRoots ?? []) ?? folder;

@@ -1,27 +1,27 @@
 import { sizeText } from '@norv/shared/format';
 import type { FieldsPreview } from '@norv/shared/records/approval';
 
-/** A file that an agent names in place of an address in the input of an app's tool. */
+/** A file whose path the agent has given instead of a URL in the input of an app's tool. */
 export interface UrlFile {
-  /** Absolute. */
+  /** The absolute path. */
   path: string;
   name: string;
   mime: string;
-  /** Bytes. */
+  /** The size in bytes. */
   size: number;
-  /** Of the content, in lower-case hexadecimal digits. */
+  /** The hash of the content, as lower-case hexadecimal digits. */
   sha256: string;
 }
 
-/** A file that an app call would send, as the person sees it on the card. */
+/** A file that an app call would send, as shown on the card. */
 export interface PlannedFile extends UrlFile {
-  /** The input field that names it. */
+  /** The name of the input field that contains the file. */
   field: string;
-  /** What stands there. */
+  /** The value of that field. */
   value: string;
 }
 
-/** The lines of a card that name the files. */
+/** The lines of a card that list the files. */
 export function fileLines(files: readonly PlannedFile[]): FieldsPreview['fields'] {
   return files.map(({ field, name, mime, size }) => ({
     name: `Datei → ${field}`,
@@ -29,7 +29,7 @@ export function fileLines(files: readonly PlannedFile[]): FieldsPreview['fields'
   }));
 }
 
-/** A file for a mail tool, its content in base64. */
+/** A file for a mail tool, with its content in base64. */
 export interface MailAttachment {
   name: string;
   mime: string;

@@ -3,7 +3,7 @@ import type { Effect, GrantScope, Preview } from '@norv/shared/records/approval'
 import type { CardApp } from '@norv/shared/records/cards';
 import type { ReadScope } from '#prompts/read-scope.ts';
 
-/** What one tool call does, whoever judged it. */
+/** The result of classifying a tool call. */
 export interface Classification {
   effect: Effect;
   /** One sentence about what will happen. */
@@ -11,62 +11,62 @@ export interface Classification {
   preview: Preview;
   /** The connected app that the call goes to. */
   app?: CardApp;
-  /** Not allowed, whatever level, rule or permission: the reason for the agent. */
+  /** Why the call is forbidden, as a text for the agent. No level, rule or permission can allow it. */
   blocked?: string;
-  /** Always a card; a text is the reason that stands on it. */
+  /** The call always needs a card. A text is shown there as the reason. */
   alwaysAsk?: boolean | string;
   /** An approval of this call is never remembered. */
   onceOnly?: boolean;
-  /** The helper found the effect at its target on the person's computer; remembering covers that target. */
+  /** The native helper has detected the effect in the target app. A remembered permission covers that target. */
   targetDetected?: boolean;
-  /** The one offer to remember, in place of the one that follows from the call. */
+  /** The permission to offer instead of the one that `grantFor` would derive from the call. */
   grant?: GrantOffer;
-  /** In place of the usual label of the card's button. */
+  /** Replaces the usual label of the card's button. */
   confirmLabel?: string;
-  /** Behind the effect may hide deleting or money: no trust rule lets it pass, and the CEO never decides it. */
+  /** The call might also delete something or cost money. No trust rule allows it, and the CEO never decides it. */
   uncertain?: boolean;
-  /** In place of the risk line that follows from effect and target. */
+  /** Replaces the risk line that would be derived from effect and target. */
   risk?: string;
 }
 
-/** What a card offers to remember. */
+/** A permission that a card offers to remember. */
 export interface GrantOffer {
   key: string;
   label: string;
   scopes: GrantScope[];
 }
 
-/** What a gate knows about the run for one call. */
+/** What the classification needs to know about the run. */
 export interface ClassificationContext {
-  /** Files in it are internal: the project folder in a project. */
+  /** The work folder, where writing files counts as internal. In a project this is the project's folder. */
   workDir: string;
-  /** The harness's current folder with its configuration, where it is another one. */
+  /** The harness's working directory with its configuration, if it is another folder. */
   runDir?: string;
-  /** Further folders, only to be read; hidden paths in them stay closed. */
+  /** Additional folders that the run may read, except for hidden paths. */
   readRoots?: string[];
-  /** Missing is "norv". */
+  /** Defaults to `norv`. */
   readScope?: ReadScope;
-  /** Why a path in another task's run folder is closed, or null. */
+  /** Why a path in another task's run folder may not be used; null if it may. */
   foreignTask?: (path: string) => string | null;
-  /** The path with its links resolved, or null where it doesn't exist. */
+  /** Resolves all links in a path. Null if the path does not exist. */
   realpath?: (path: string) => string | null;
   isFile?: (path: string) => boolean;
-  /** Why a file that the daemon keeps itself is closed, or null. */
+  /** Why a file that the daemon manages may not be changed; null if it may. */
   protected?: (path: string) => string | null;
-  /** The run works in the agent's container; only there is a shell allowed. */
+  /** Whether the run executes in the agent's container. A shell is allowed only there. */
   containerShell?: boolean;
   /**
-   * The agent's command line and its browser run with the rights of the host's user, where a link that a
-   * container left in a shared folder leads out of it: paths are judged by where they really lead.
+   * The harness and its browser run with the rights of the host's user. A link that a container has created in a shared
+   * folder could then lead to any file, so paths are judged by their real target.
    */
   onHost?: boolean;
-  /** The folders above all that containers write: a link stands for another place only below them. */
+  /** The folders that contain everything that containers can write. Links matter only below them. */
   mountRoots?: string[];
-  /** Prefixes of the tools of the account connectors that this run may use. */
+  /** The tool name prefixes of the account connectors that this run may use. */
   connectorPrefixes: string[];
-  /** The judgement of the app catalogue; null where the agent may not use the tool. */
+  /** Classifies an app's tool with the app catalogue. Null if the agent may not use the tool. */
   appTool?: (name: string, input: unknown) => Classification | null;
-  /** What the agent may do on the person's own computer; missing is "off". */
+  /** The agent's level on the person's own computer. Defaults to `off`. */
   computerUse?: ComputerUseLevel;
   computerUseApps?: string[];
   computerUseDirs?: string[];

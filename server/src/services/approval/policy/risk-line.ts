@@ -19,7 +19,7 @@ const RISK: Readonly<Record<Exclude<Effect, 'communicate' | 'modify-external'>, 
   legal: 'Kann rechtlich bindend sein.',
 };
 
-/** The one sentence on a card about what happens and how final it is. */
+/** The sentence on a card that says what will happen and whether it can be undone. */
 export function riskLine(tool: string, k: Classification): string {
   if (k.risk !== undefined) return k.risk;
   if (k.uncertain) return RISK_UNCERTAIN;
@@ -28,7 +28,7 @@ export function riskLine(tool: string, k: Classification): string {
   return `Handelt auf deinem Rechner.${more ? ` ${effectRisk(tool, k)}` : ''}`;
 }
 
-/** The sentence after a person changed the call; some sentences don't depend on its arguments. */
+/** The sentence after a person has edited the call. Some sentences do not depend on the input and are kept. */
 export function recomputeRisk(previous: string | undefined, tool: string, k: Classification): string {
   const stays =
     previous === RISK_LEAK ||

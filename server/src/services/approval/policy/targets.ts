@@ -1,4 +1,4 @@
-/** Where a tool call would send something or which page it opens, and which of a person's rules cover that. */
+/** Determines the recipients or the page of a tool call, and which of a person's rules cover them. */
 
 import { normalizeAddress, normalizeHost, targetMatches } from '@norv/shared/approval-rules';
 import { isBroadDomain } from '@norv/shared/broad-domains';
@@ -13,21 +13,21 @@ import type { Classification } from './record.ts';
 import { fieldsOf } from './text.ts';
 
 export interface ActionTargets {
-  /** Recipients of a mail, or the page that is opened. */
+  /** `mail` has the recipients as targets, `host` the host of the page that is opened. */
   kind: 'mail' | 'host' | 'none';
-  /** In the form in which rules hold theirs, each once. */
+  /** The targets in the notation of the rules, without duplicates. */
   targets: string[];
-  /** One is missing or can't be read for sure: every rule that asks then holds, and none that trusts. */
+  /** A target is missing or unreadable. Every rule that asks then applies, and no rule that trusts. */
   unreadable: boolean;
 }
 
-/** Rules that cover every target of a call. */
+/** The trust rules that together cover every target of a call. */
 export interface Trust<Rule = ApprovalRule> {
   rules: Rule[];
   targets: string[];
 }
 
-/** What counts for a call. */
+/** The part of a classification that determines the targets. */
 type Judged = Pick<Classification, 'effect' | 'preview'>;
 
 const NO_TARGETS: ActionTargets = { kind: 'none', targets: [], unreadable: false };
@@ -52,7 +52,7 @@ function pageTarget(url: unknown): ActionTargets {
   return { kind: 'host', targets: host ? [host] : [], unreadable: host === null };
 }
 
-/** The host of a page on the web, as rules hold it. */
+/** The host of a web page in the notation of the rules; null for any other address. */
 export function hostOf(url: unknown): string | null {
   const page = typeof url === 'string' ? parseUrl(url.trim()) : null;
   if (page?.protocol !== 'http:' && page?.protocol !== 'https:') return null;
@@ -66,8 +66,8 @@ function mailTargets(input: unknown, { to, cc = [], bcc = [] }: MailPreview): Ac
     const family = mailRole(name);
     return isRecipientRole(family) ? [{ family, ...readAddresses(value) }] : [];
   });
-  // Tools with fields of their own: what the card shows receives the mail, too. It was cut at every comma, also at
-  // that of "Meier, Ada", so it is put together again.
+  // Include the recipients on the card, because some tools use other field names. The card's list was split at every
+  // comma, even in "Meier, Ada", so join it before reading it again.
   const shown = [
     { family: 'to', ...readAddresses(to.join(', ')) },
     { family: 'cc', ...readAddresses([...cc, ...bcc].join(', ')) },
@@ -75,7 +75,7 @@ function mailTargets(input: unknown, { to, cc = [], bcc = [] }: MailPreview): Ac
   const read = [...fields, ...shown];
   const anywhere = inputRecipients(input).map(normalizeAddress);
   const found = [...read.flatMap(({ addresses }) => addresses), ...anywhere];
-  // Without one, as in a draft or a thread, nobody here knows where the mail goes.
+  // A draft or a reply to a thread may name no recipient, so the real one is unknown.
   const addressed = read.some(({ family, addresses }) => family === 'to' && addresses.length > 0);
   return {
     kind: 'mail',
@@ -86,7 +86,7 @@ function mailTargets(input: unknown, { to, cc = [], bcc = [] }: MailPreview): Ac
 
 interface Addresses {
   addresses: string[];
-  /** All of them could be read. */
+  /** Whether all entries could be read. */
   readable: boolean;
 }
 
@@ -113,7 +113,7 @@ function joined(all: Addresses[]): Addresses {
   };
 }
 
-/** A name, quoted or not, and an address in angle brackets; the name may be missing. */
+/** Matches an address in angle brackets after an optional name, which may be quoted. */
 const NAMED = /^(?:"[^"]*"\s*|[^"<>]*)<([^<>]*)>$/;
 
 function readEntry(entry: string): Addresses {
@@ -121,7 +121,7 @@ function readEntry(entry: string): Addresses {
   return address ? { addresses: [address], readable: true } : UNREADABLE;
 }
 
-/** The recipients that a text lists. Names may hold commas, too, when they are quoted. */
+/** Splits a text into its recipients. A quoted name may contain commas. */
 function entriesOf(text: string): string[] {
   const entries: string[] = [];
   let start = 0;
@@ -143,10 +143,10 @@ function entriesOf(text: string): string[] {
 
 // Rules
 
-/** As much of a rule as decides whether it covers a call. */
+/** The fields of a rule that determine whether it covers a call. */
 type Covering = Pick<ApprovalRule, 'agentId' | 'effect' | 'target' | 'action'>;
 
-/** Which of one person's rules, the newest first, hold for a call. One that asks wins over all that trust. */
+/** Finds the rules that apply to a call. `rules` has the newest first. A rule that asks overrides all that trust. */
 export function evaluate<Rule extends Covering>(
   rules: readonly Rule[],
   agentId: string,
@@ -171,7 +171,7 @@ export function evaluate<Rule extends Covering>(
       ({ action, target }) =>
         action === 'trust' &&
         target !== null &&
-        // Kept from before the domain was known as one.
+        // Ignore old rules for domains that have since been classified as too broad.
         !isBroadDomain(target) &&
         targetMatches({ target }, one, { subdomains: false }),
     ),
@@ -181,13 +181,13 @@ export function evaluate<Rule extends Covering>(
   return { ask: null, trust: trusted ? { rules: [...new Set(trusting)], targets } : null };
 }
 
-/** Whether trust may let such a call pass at all. */
+/** Whether a trust rule may allow such a call at all. */
 export function trustable(k: Classification): boolean {
   const asks = k.blocked !== undefined || k.alwaysAsk || k.onceOnly || k.uncertain;
   return !asks && !HARD_EFFECTS.includes(k.effect);
 }
 
-/** What the rules that let a call pass trust: a whole domain, say, and not the addresses of the call. */
+/** The targets of the rules that allowed a call, such as a whole domain instead of the call's addresses. */
 export function trustLabel({ rules }: Trust): string {
   return [...new Set(rules.map(({ target }) => target))].join(', ');
 }

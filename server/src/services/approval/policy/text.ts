@@ -2,12 +2,12 @@ import type { Fields } from '@norv/shared/json';
 import type { FieldsPreview } from '@norv/shared/records/approval';
 import { truncate } from '@norv/shared/text';
 
-/** The arguments of a call; whatever isn't an object has none. */
+/** The arguments of a call. Input that is not an object has none. */
 export function fieldsOf(input: unknown): Fields {
   return typeof input === 'object' && input !== null ? { ...input } : {};
 }
 
-/** A value as a person reads it. */
+/** Converts a value to text for people. */
 export function textOf(value: unknown): string {
   if (value === undefined || value === null) return '';
   if (typeof value === 'string') return value;
@@ -18,7 +18,7 @@ export function textOf(value: unknown): string {
   }
 }
 
-/** The text of the first of these arguments that isn't empty. */
+/** The text of the first listed argument that is not empty. */
 export function firstText(input: Fields, ...names: string[]): string {
   for (const name of names) {
     const text = textOf(input[name]);
@@ -27,12 +27,12 @@ export function firstText(input: Fields, ...names: string[]): string {
   return '';
 }
 
-/** At most `length` characters, the last one being "…" where something is missing. */
+/** Shortens a text to `length` characters, including the "…" at its end. */
 export function shorten(text: string, length = 80): string {
   return truncate(text, length);
 }
 
-/** A list, or a text that names several things, as single texts. */
+/** Converts a list, or a text with several entries, to single texts. */
 export function list(value: unknown): string[] {
   if (Array.isArray(value)) return value.map(textOf);
   if (typeof value !== 'string' || value.trim() === '') return [];
@@ -45,7 +45,7 @@ export function withoutTrailingSlashes(path: string): string {
   return path.slice(0, end);
 }
 
-/** The last name of a path. */
+/** The last part of a path. */
 export function baseName(path: string): string {
   return (
     path
@@ -55,18 +55,18 @@ export function baseName(path: string): string {
   );
 }
 
-/** Every argument with its value. */
+/** A preview that lists every argument with its value. */
 export function fieldsPreview(input: unknown): FieldsPreview {
   const fields = Object.entries(fieldsOf(input)).map(([name, value]) => ({ name, value: textOf(value) }));
   return { kind: 'fields', fields };
 }
 
-/** The same text for exactly this call, whatever the order of its arguments. */
+/** A key that is the same for equal calls, regardless of the order of their arguments. */
 export function actionKey(tool: string, input: unknown): string {
   return `${tool}:${stable(input)}`;
 }
 
-/** JSON with sorted keys: equal content gives equal text. */
+/** Serialises a value as JSON with sorted keys, so that equal values give the same text. */
 export function stable(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(stable).join(',')}]`;
   if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'null';

@@ -46,13 +46,13 @@ test.each<[unknown, boolean]>([
   const { rules, mail } = start();
   for (const target of ['partner.de', 'firma.de']) rules.create(OWNER_ID, { action: 'trust', target });
   expect(mail(input).trust !== null).toBe(trusted);
-  // Whatever can't be read may be meant by a rule that asks.
+  // A rule that asks also applies to recipients that can't be read.
   rules.create(OWNER_ID, { action: 'ask', target: 'dritte.de' });
   const { ask, targets } = mail(input);
   expect(ask !== null).toBe(targets.unreadable);
 });
 
-test('what only the card shows receives the mail, too', () => {
+test('recipients that only the card shows count as well', () => {
   const { rules, mail } = start();
   rules.create(OWNER_ID, { action: 'trust', target: 'firma.de' });
   const input = { thread: '7' };
@@ -60,7 +60,7 @@ test('what only the card shows receives the mail, too', () => {
   expect(mail(input, OWNER_ID, shown({ to: ['a@firma.de'], bcc: ['b@fremd.de'] })).trust).toBeNull();
 });
 
-test('the log names what was trusted in the order in which the mail used it', () => {
+test("the log lists the trusted targets in the order of the mail's recipients", () => {
   const { rules, mail } = start();
   for (const target of ['firma.de', 'partner.de']) rules.create(OWNER_ID, { action: 'trust', target });
   const { trust } = mail({ to: ['a@partner.de', 'b@firma.de', 'c@partner.de'] });
@@ -81,11 +81,11 @@ test.each([
   const { ask, trust, targets } = open(tool, url);
   expect(targets).toEqual({ kind: 'host', targets: host ? [host] : [], unreadable: host === null });
   expect(trust !== null).toBe(trusted);
-  // Reading never asks.
+  // Reading never needs a card.
   expect(ask).toBeNull();
 });
 
-test('a tab without a page and a command have no target, which only a rule by effect covers', () => {
+test('a new tab without a page and a shell command have no target, so only rules for an effect cover them', () => {
   const { rules, agent, open } = start();
   const none = { kind: 'none', targets: [], unreadable: false };
   expect(open('mcp__browser__browser_tabs', '').targets).toEqual(none);
@@ -107,7 +107,7 @@ test('a tab without a page and a command have no target, which only a rule by ef
   );
 });
 
-test('a rule that asks wins, and rules hold for their person and their agent alone', () => {
+test('a rule that asks overrides trust, and rules apply only to their own person and agent', () => {
   const { store, rules, agent, mail, mia } = start();
   const to = { to: ['a@shop.firma.de'] };
   rules.create(OWNER_ID, { action: 'ask', target: 'firma.de' });
@@ -135,7 +135,7 @@ test.each<[Partial<Classification>, boolean]>([
   );
 });
 
-test('a person changes and replaces their own rules alone', () => {
+test('people can change and replace only their own rules', () => {
   const { store, rules, agent, mia } = start();
   const theirs = rules.create(mia, { action: 'ask', target: 'firma.de' });
   const mine = rules.create(OWNER_ID, { action: 'ask', target: 'gmx.de', note: 'Vorsicht' });

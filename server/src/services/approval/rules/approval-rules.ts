@@ -23,19 +23,16 @@ import type { StoredRule } from '#db/store/rules.ts';
 import type { Classification } from '../policy/record.ts';
 import { type ActionTargets, actionTargets, evaluate, type Trust } from '../policy/targets.ts';
 
-/** What a person's rules say about one call. */
+/** The result of applying a person's rules to one call. */
 export interface RuleVerdict {
-  /** Wins over everything else. */
+  /** A rule that requires a card. It overrides everything else. */
   ask: ApprovalRule | null;
-  /** The rules that cover every target of the call. */
+  /** The trust rules, if they cover every target of the call. */
   trust: Trust | null;
   targets: ActionTargets;
 }
 
-/**
- * What people say once about approvals: "always ask about mails to this customer", "I trust that partner". A rule holds
- * for the work of its person, and nobody else reads or changes it, the owner included.
- */
+/** People's approval rules. Each rule applies to the work for its own person. */
 export class ApprovalRules {
   readonly #store: Store;
 
@@ -43,17 +40,17 @@ export class ApprovalRules {
     this.#store = store;
   }
 
-  /** Newest first. */
+  /** The person's rules, newest first. */
   list(person: string): ApprovalRule[] {
     return this.#shown(this.#store.approvalRulesOf(person));
   }
 
-  /** The rule as its person reads it. */
+  /** The rule as a German sentence. */
   sentenceOf(spec: Omit<RuleSpec, 'note'>): string {
     return ruleSentence(spec, this.#agentName(spec.agentId));
   }
 
-  /** The rule that comes from outside, or why the person can't have it. */
+  /** Validates a rule from client input or an agent. Throws `HttpError` if the person can't have it. */
   check(person: string, raw: unknown): RuleSpec {
     const checked = checkRuleSpec(raw, EFFECTS);
     if ('refusal' in checked) throw new HttpError(400, checked.refusal);
@@ -64,12 +61,12 @@ export class ApprovalRules {
     return spec;
   }
 
-  /** The person's rules whose place a new one would take. */
+  /** The person's existing rules that a new one would replace. */
   clashes(person: string, spec: RuleSpec): ApprovalRule[] {
     return this.#shown(this.#store.approvalRulesOf(person).filter((rule) => ruleClashes(rule, spec)));
   }
 
-  /** `replaceIds` are the rules that the person agreed to give up for it; those of others stay. */
+  /** Creates a rule. `replaceIds` are the rules that the person agreed to replace; rules of others are ignored. */
   create(person: string, raw: unknown, replaceIds: readonly string[] = []): ApprovalRule {
     const spec = this.check(person, raw);
     const rule = this.#store.transaction(() => {
@@ -81,7 +78,7 @@ export class ApprovalRules {
     return this.#show(rule);
   }
 
-  /** What is missing stays as it is. The rule counts as new afterwards. */
+  /** Changes the given fields of a rule, which then counts as the newest. */
   update(person: string, ruleId: string, patch: { action?: unknown; note?: unknown }): ApprovalRule {
     const old = this.#own(person, ruleId);
     const { action = old.action, note = old.note } = patch;
@@ -93,7 +90,7 @@ export class ApprovalRules {
     this.#store.deleteApprovalRule(this.#own(person, ruleId).id);
   }
 
-  /** Which of the person's rules hold for a call. Read afresh each time: a rule counts from the next call on. */
+  /** Applies the person's current rules to a call. */
   verdict(
     person: string,
     agentId: string,

@@ -15,7 +15,7 @@ const REJECTED_LOG_MS = 60_000;
 
 type AccessDecisions = Pick<HttpContext, 'accessOf' | 'viewerOf' | 'admit'>;
 
-/** Decides who is asking, once per request: every later asker gets the same answer. */
+/** Determines who sends a request. The result is stored per request, so that all stages and handlers agree on it. */
 export function accessDecisions(
   engine: Engine,
   { cliToken }: Pick<ServerOptions, 'cliToken'>,
@@ -54,15 +54,15 @@ export function accessDecisions(
 }
 
 /**
- * A page whose own name leads to 127.0.0.1 comes over loopback as well, so the name has to be a local one. That holds
- * even with authentication off.
+ * Whether the request comes from the person at this machine. A page on the internet can let its own host name point to
+ * 127.0.0.1, so requests over loopback must also name a local host, even with authentication off.
  */
 function atTheMachine(request: IncomingMessage): boolean {
   if (authOff() && (localHost(request) || !isLoopback(request))) return true;
   return loopbackAllowed() && isLoopback(request) && !forwarded(request) && localHost(request);
 }
 
-/** The relay bridge repeats the requests of devices that it knows by their key. Nothing else is tried for them. */
+/** Identifies a device whose request the relay bridge forwards. Such requests can log in in no other way. */
 function relayAccess(engine: Engine, request: IncomingMessage): Access | null {
   if (forwarded(request)) return rejected('weitergeleitet');
   if (!safeEqual(header(request, 'x-norv-internal'), engine.internal)) return rejected('geheimnis falsch');
@@ -72,7 +72,7 @@ function relayAccess(engine: Engine, request: IncomingMessage): Access | null {
   return { kind: 'device', device, route: 'nostr' };
 }
 
-/** By reason, when it was logged last. */
+/** When each reason was last logged, to log it at most once a minute. */
 const rejectedLogged = new Map<string, number>();
 
 function rejected(reason: string): null {
@@ -85,8 +85,8 @@ function rejected(reason: string): null {
 }
 
 /**
- * A Bearer header decides alone, even an empty one, which arrives without its blank. The query is for sockets, which
- * can't set headers.
+ * The device token of a request. If there is a Bearer header, no other source is tried, even if the header is empty
+ * (it then arrives without its trailing space). The query is for sockets, because pages can't set their headers.
  */
 function tokenOf(request: IncomingMessage): string | null {
   const bearer = /^Bearer(?: (.*))?$/.exec(header(request, 'authorization'));
@@ -102,14 +102,14 @@ function personOf(device: Device): string {
   return device.userId || OWNER_ID;
 }
 
-/** The device on which somebody asks; null at the machine itself. */
+/** The device that sent the request; null if it came from this machine. */
 export function deviceOf(access: Access | null): Device | null {
   return access?.kind === 'device' ? access.device : null;
 }
 
-// Checks for handlers, which call them before they act.
+// Checks that handlers call before they act.
 
-/** To be asked again after a body: its sender decides how long it takes, and may have been taken out meanwhile. */
+/** Throws if the device has been revoked. Call this again after reading a body, because a slow upload takes time. */
 export function mustBePaired(
   { engine, accessOf }: Pick<HttpContext, 'engine' | 'accessOf'>,
   request: IncomingMessage,
@@ -124,13 +124,13 @@ export function ownerOnly(user: string): void {
   if (!isOwner(user)) throw new HttpError(403, 'Das darf nur der Besitzer.');
 }
 
-/** Other chats than rounds pass. */
+/** Throws if the chat is a round that somebody else created. Other chats are always accepted. */
 export function roundOwnerOnly({ store }: Pick<Engine, 'store'>, chatId: string, user: string): void {
   if (!store.isRound(chatId) || (store.chatOwner(chatId) || OWNER_ID) === user) return;
   throw new HttpError(403, 'Das darf nur, wer die Runde angelegt hat.');
 }
 
-/** A device that this person may manage, be it revoked or not. */
+/** Returns a device that this person may manage, even a revoked one. */
 export function ownDevice({ devices }: Pick<Engine, 'devices'>, deviceId: string, user: string): Device {
   const device = devices.device(deviceId);
   if (!device || !(isOwner(user) || personOf(device) === user)) {
@@ -139,7 +139,7 @@ export function ownDevice({ devices }: Pick<Engine, 'devices'>, deviceId: string
   return device;
 }
 
-/** All people with their devices and this month's costs, for the owner. */
+/** All people with their number of devices and this month's costs. Only for the owner. */
 export function usersList({ store, devices }: Pick<Engine, 'store' | 'devices'>): User[] {
   const counts = devices.countsPerUser();
   const costs = store.costsPerUser();

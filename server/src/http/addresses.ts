@@ -7,7 +7,7 @@ import { forwarded, header, lastValue } from './request.ts';
 const DEFAULT_PORT = 4317;
 const MESH_CACHE_MS = 60_000;
 
-/** The names that the mesh VPN gives to its machines. */
+/** The domain that Tailscale gives to the machines of its network. */
 const MESH_SUFFIX = '.ts.net';
 
 const LOCAL_HINT =
@@ -18,23 +18,23 @@ const NAMED = /^[a-z\d](?:[a-z\d.-]{0,251}[a-z\d])?(:\d{1,5})?$/i;
 
 export interface WebhookAddress {
   base: string;
-  /** Only the own network reaches it: show `localHint`. */
+  /** Whether only the local network reaches the address. The interface then shows `localHint`. */
   local: boolean;
   localHint: string;
 }
 
-/** This machine's addresses according to the mesh VPN. */
+/** Asks Tailscale for this machine's addresses. */
 export interface MeshVpn {
   tailscaleSelf(): Promise<MeshName | null>;
-  /** The https address that is forwarded to a local port. */
+  /** The HTTPS address that Tailscale forwards to a local port; null if there is none. */
   norvdViaServe(port: number): Promise<string | null>;
 }
 
 type MeshInfo = MeshName & { serve: string | null };
 
 /**
- * Where this server is reached. A base is an origin without a trailing slash. The daemon learns its public name only
- * from how a request came, from its settings and from the mesh VPN.
+ * The addresses of this server. A base is an origin without a trailing slash. The daemon learns its public name only
+ * from requests, from its settings and from Tailscale.
  */
 export class Addresses {
   readonly #vpn: MeshVpn | null;
@@ -51,7 +51,7 @@ export class Addresses {
     return { base, local: privateBase(base), localHint: LOCAL_HINT };
   }
 
-  /** What a phone should try, the most likely address first. */
+  /** The addresses that a phone should try, the most likely one first. */
   async directSuggestions(request: IncomingMessage): Promise<string[]> {
     const port = localPort(request);
     const found = new Set<string>();
@@ -71,7 +71,7 @@ export class Addresses {
     return [...found];
   }
 
-  /** Asking takes a program of its own, so an answer holds for a minute, and so does having none. */
+  /** Tailscale's information about this machine. Cached for a minute, because each query starts a program. */
   tailscaleInfo(): Promise<MeshInfo | null> {
     if (!this.#mesh || this.#now() - this.#mesh.time >= MESH_CACHE_MS) {
       this.#mesh = { info: this.#askMesh(), time: this.#now() };
@@ -87,7 +87,7 @@ export class Addresses {
   }
 }
 
-/** How this request reached the server. Only a proxy is believed about the scheme and the name it was called by. */
+/** The address at which this request reached the server. Trusts the forwarded scheme and host only from a proxy. */
 export function requestBase(request: IncomingMessage): { base: string; host: string } {
   const proxied = forwarded(request);
   const told = proxied ? lastValue(request.headers['x-forwarded-proto']).toLowerCase() : '';
@@ -97,19 +97,19 @@ export function requestBase(request: IncomingMessage): { base: string; host: str
   return { base: `${scheme === 'https' ? 'https' : 'http'}://${host}`, host };
 }
 
-/** Where outside services call. */
+/** The base of the addresses that outside services call. */
 export function webhookBase(request: IncomingMessage): string {
   const configured = setting('NORV_WEBHOOK_BASE_URL') ?? setting('NORV_OAUTH_BASE_URL');
   return configured ? withoutSlashes(configured) : requestBase(request).base;
 }
 
-/** Whether only the own network or the mesh VPN reaches a base. */
+/** Whether a base can be reached only from the local network or the Tailscale network. */
 export function privateBase(base: string): boolean {
   const { hostname, protocol } = new URL(base);
   return (
     /^(localhost|127\.|10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.|100\.|\[?::1)/.test(hostname) ||
     hostname.endsWith('.local') ||
-    // With https the mesh VPN may publish the name.
+    // An HTTPS address may be public, because Tailscale can publish it.
     (hostname.endsWith(MESH_SUFFIX) && protocol === 'http:')
   );
 }
@@ -121,7 +121,7 @@ function lanAddresses(): string[] {
     .map(({ address }) => address);
 }
 
-/** The port on which the request arrived. */
+/** The local port on which the request arrived. */
 export function localPort(request: IncomingMessage): number {
   return request.socket.localPort ?? DEFAULT_PORT;
 }

@@ -1,12 +1,12 @@
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http';
 
-/** No page may show an answer in a frame. */
+/** Headers that prevent other pages from showing the answer in a frame. */
 export const NO_FRAMING = {
   'x-frame-options': 'DENY',
   'content-security-policy': "frame-ancestors 'none'",
 };
 
-/** Without a value the body is empty. */
+/** Sends data as JSON. The body is empty if `data` is undefined. */
 export function json(response: ServerResponse, status: number, data: unknown): void {
   const body = JSON.stringify(data) ?? '';
   response.writeHead(status, jsonHeaders(Buffer.byteLength(body)));
@@ -22,7 +22,7 @@ export function jsonHeaders(bytes: number): OutgoingHttpHeaders {
   };
 }
 
-/** What a person reads about a failure. */
+/** The message about a failure for people. */
 export function failureText(error: unknown): string {
   return (error instanceof Error && error.message) || 'Fehler';
 }
@@ -35,7 +35,7 @@ const ENTITIES: Record<string, string> = {
   "'": '&#39;',
 };
 
-/** Text as it may stand in a page and its attributes. */
+/** Escapes a text for use in HTML and in attribute values. */
 export function esc(text: string): string {
   return text.replace(/[&<>"']/g, (sign) => ENTITIES[sign] ?? sign);
 }

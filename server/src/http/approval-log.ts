@@ -27,7 +27,7 @@ const COLUMNS: readonly [head: string, cell: (row: ApprovalLogRow) => string | n
   ['Chat', ({ chatId }) => chatId],
 ];
 
-/** What was decided, as far as the person may see it: one page, or with `format=csv` all of it as a file. */
+/** The decisions that the person may see: one page as JSON, or with `format=csv` all of them as a file. */
 export function approvalLog(store: Store, user: string, query: URLSearchParams): ApprovalLogPage | RawReply {
   const filter = filterOf(query);
   if (query.get('format') === 'csv') {
@@ -53,12 +53,12 @@ function filterOf(query: URLSearchParams): ApprovalLogFilter {
   };
 }
 
-/** A day counts from its first to its last moment. */
+/** Converts a filter's date to a timestamp, adding the time to a date without one. */
 function moment(value: string | null, timeOfDay: string): string | null {
   return value && /^\d{4}-\d\d-\d\d$/.test(value) ? value + timeOfDay : value || null;
 }
 
-/** 0 when it is missing or no number. */
+/** A parameter as an integer; 0 if it is missing or invalid. */
 function wholeNumber(query: URLSearchParams, name: string): number {
   const value = Math.trunc(Number(query.get(name)));
   return Number.isSafeInteger(value) ? value : 0;
@@ -78,19 +78,19 @@ function decider(
   { decidedBy, status, full, rationale }: ApprovalLogEntry,
   personName: (id: string) => string,
 ): string {
-  // Deciders are noted since that version.
+  // Decisions from before version 0.38 have no `decidedBy`.
   if (!decidedBy) return status === 'expired' ? 'verfallen' : 'vor 0.38';
   if (decidedBy.startsWith('rule:')) return full && rationale ? `Regel: ${rationale}` : 'Regel';
   return isCeo(decidedBy) ? 'CEO' : personName(decidedBy);
 }
 
-/** With the mark by which spreadsheets know that it is UTF-8. */
+/** Builds the CSV file. It begins with a byte order mark, so that spreadsheets read it as UTF-8. */
 function csv(rows: readonly ApprovalLogRow[]): string {
   const lines = [COLUMNS.map(([head]) => head), ...rows.map((row) => COLUMNS.map(([, cell]) => cell(row)))];
   return `\uFEFF${lines.map((cells) => `${cells.map(csvCell).join(',')}\r\n`).join('')}`;
 }
 
-/** Agents choose some of these texts, and a spreadsheet runs what begins like a formula. */
+/** Quotes a cell. A text that a spreadsheet would run as a formula gets a prefix, because agents choose some texts. */
 function csvCell(value: string | null | undefined): string {
   if (!value) return '';
   const text = /^[=+\-@\t\r]/.test(value) ? `'${value}` : value;

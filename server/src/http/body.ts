@@ -7,16 +7,16 @@ import { brokenOff, INCOMPLETE, parseJson, readText } from '#base/request-body.t
 /** The longest JSON body, in UTF-16 code units. */
 const JSON_MAX = 4_000_000;
 
-/** How long a body may stand still before its request ends. */
+/** How long the sender of a body may pause before the request is ended. */
 const SILENCE_MS = 5 * 60_000;
 
-/** Reads the body as JSON: any value, and an empty object for an empty body. */
+/** Reads the body as JSON, which can be any value. An empty body gives an empty object. */
 export async function readJson(request: IncomingMessage): Promise<unknown> {
   const text = await readText(request, JSON_MAX);
   return text === '' ? {} : parseJson(text);
 }
 
-/** Reads at most `max` bytes. More than that is read to its end all the same, so that the refusal arrives. */
+/** Reads at most `max` bytes. A longer body is still read to its end, because the sender would miss the refusal. */
 export function readRaw(request: IncomingMessage, max: number): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     let pieces: Buffer[] = [];
@@ -38,22 +38,22 @@ export function tooLarge(max: number): string {
   return `Zu groß (max. ${Math.round(max / 1024)} KB)`;
 }
 
-/** A body may take as long as the line needs, but one that stands still ends its request, whoever reads it. */
+/** Ends the request if its sender pauses for too long. There is no limit for the total time of a slow upload. */
 export function endWhenSilent(
   request: IncomingMessage,
   response: ServerResponse,
   ms: number = SILENCE_MS,
 ): void {
   request.setTimeout(ms, () => {
-    // With an error, or whoever reads the body would wait for ever.
+    // Destroy the request with an error. Otherwise a handler that reads the body would wait for ever.
     request.destroy(new HttpError(408, INCOMPLETE));
   });
-  // Without a listener Node would cut answers as well that take longer than that, such as a tool's that waits for a
+  // Without a listener, Node would also cut off answers that take this long, such as that of a tool which waits for a
   // person.
   response.on('timeout', () => {});
 }
 
-// The readers of a body's fields. A field of another kind than expected counts as missing.
+// Readers for the fields of a body. A field of an unexpected type counts as missing.
 
 /** The longest text that a reader accepts unless the route gives another limit, in UTF-16 code units. */
 const TEXT_MAX = 2000;
@@ -69,35 +69,35 @@ const LIST_MAX = 500;
  */
 export type TextLimit = number | { max: number; message: string; status?: number } | { cutTo: number };
 
-/** For a title or name that its service shortens to less than the default limit, and that is never refused. */
+/** For titles and names that the service shortens anyway, so that they are never refused. */
 export const SHORTENED: TextLimit = { cutTo: TEXT_MAX };
 
-/** For a text whose receiver checks the length itself, with its own sentence, before any pattern or parser runs. */
+/** For a text whose service checks the length itself before any pattern or parser runs, with a message of its own. */
 export const CHECKED_LATER: TextLimit = Number.POSITIVE_INFINITY;
 
-/** A field as it was sent, of any size: its receiver has to bound it. Undefined when it is missing. */
+/** The unchecked value of a field; undefined if it is missing. The caller must limit its size. */
 export function field(body: unknown, name: string): unknown {
   return Object.hasOwn(fields(body), name) ? fields(body)[name] : undefined;
 }
 
-/** The named fields that are present, as `field` gives them. Null and a missing field can mean two things. */
+/** The listed fields that are present, unchecked. Use it if null and a missing field have different meanings. */
 export function picked<Name extends string>(body: unknown, ...names: Name[]): Partial<Record<Name, unknown>> {
   const given = fields(body);
   const there = names.filter((name) => Object.hasOwn(given, name)).map((name) => [name, given[name]]);
   return Object.fromEntries(there);
 }
 
-/** A text, empty when it is missing. */
+/** A text; empty if the field is missing. */
 export function text(body: unknown, name: string, limit?: TextLimit): string {
   return textOrNull(body, name, limit) ?? '';
 }
 
-/** A text, undefined when it is missing. */
+/** A text; undefined if the field is missing. */
 export function optionalText(body: unknown, name: string, limit?: TextLimit): string | undefined {
   return textOrNull(body, name, limit) ?? undefined;
 }
 
-/** A text or null as it was sent, undefined when it is missing: null takes something away. */
+/** A text, null if null was sent, and undefined if the field is missing. Null removes the stored value. */
 export function nullableText(body: unknown, name: string, limit?: TextLimit): string | null | undefined {
   return field(body, name) === null ? null : optionalText(body, name, limit);
 }
@@ -107,7 +107,7 @@ export function textOrNull(body: unknown, name: string, limit: TextLimit = TEXT_
   return typeof value === 'string' ? bounded(value, name, limit) : null;
 }
 
-/** Refuses an overlong text in a field that the route passes on unread. */
+/** Throws if a text is too long in a body that the route passes on without reading it. */
 export function assertTextFits(body: unknown, name: string, max: number): void {
   textOrNull(body, name, max);
 }
@@ -123,13 +123,13 @@ function bounded(value: string, name: string, limit: TextLimit): string {
   return fitted;
 }
 
-/** An object with fields of its own, null when it is missing. */
+/** An object; null if the field is missing. */
 export function objectOrNull(body: unknown, name: string): Record<string, unknown> | null {
   const value = field(body, name);
   return isRecord(value) ? value : null;
 }
 
-/** Any value as text. */
+/** Converts any value to text. */
 export function asText(value: unknown): string {
   return typeof value === 'string' ? value : JSON.stringify(value);
 }
@@ -139,7 +139,7 @@ export function isTrue(body: unknown, name: string): boolean {
   return field(body, name) === true;
 }
 
-/** A switch, undefined unless it is on or off. */
+/** A boolean; undefined if the field is missing. */
 export function flag(body: unknown, name: string): boolean | undefined {
   const value = field(body, name);
   return typeof value === 'boolean' ? value : undefined;
@@ -155,10 +155,10 @@ export function wholeNumber(body: unknown, name: string): number | undefined {
   return Number.isInteger(value) ? value : undefined;
 }
 
-/** The most entries of a list. A longer one is refused with 400 and the field's name, or with `cutTo` shortened. */
+/** The maximum number of entries. A longer list is refused with 400 and the field's name, or shortened with `cutTo`. */
 export type ListLimit = number | { cutTo: number };
 
-/** A list, null when it is missing. */
+/** A list; null if the field is missing. */
 export function list(body: unknown, name: string, limit: ListLimit = LIST_MAX): unknown[] | null {
   const value = field(body, name);
   if (!Array.isArray(value)) return null;
@@ -167,7 +167,7 @@ export function list(body: unknown, name: string, limit: ListLimit = LIST_MAX): 
   return value;
 }
 
-/** A list with each entry as a text within the default limit, undefined when it is missing. */
+/** A list whose entries are converted to text; undefined if the field is missing. */
 export function textList(body: unknown, name: string, limit?: ListLimit): string[] | undefined {
   return list(body, name, limit)?.map((entry) => bounded(asText(entry), name, TEXT_MAX));
 }

@@ -10,10 +10,10 @@ import type { Upgrade } from './upgrades.ts';
 
 const MESSAGE_MAX = 12 * 1024 * 1024;
 
-/** How long a device may take to let go of a call that goes on elsewhere. A dead one never does. */
+/** How long another device has to close a call that was taken over. A connection that is dead never does. */
 const LET_GO_MS = 1000;
 
-/** Who calls whom. */
+/** The participants of a call. */
 export interface Caller {
   access: Access;
   user: string;
@@ -22,12 +22,12 @@ export interface Caller {
   kind: SessionKind;
 }
 
-/** The voice calls of one server: one for each agent and person, on the device that called last. */
+/** The voice calls of one server. Each person has at most one call with an agent, on the device that called last. */
 export class Calls {
   readonly #engine: Engine;
   readonly #realtime: Realtime;
   readonly #server = new WebSocketServer({ noServer: true, maxPayload: MESSAGE_MAX });
-  /** By agent and person, the socket that has the call. */
+  /** The socket of the current call, by agent and person. */
   readonly #callPerAgent = new Map<string, WebSocket>();
   readonly #sessionKinds = new WeakMap<WebSocket, SessionKind>();
 
@@ -43,7 +43,7 @@ export class Calls {
     });
   }
 
-  /** Gives the call to the socket, unless it is a quick one and the person is on the phone already. */
+  /** Assigns the call to the socket. Returns false for a quick call if the person is already in a normal one. */
   #take(socket: WebSocket, { access, user, agent, kind }: Caller): boolean {
     const key = `${agent.id}:${user}`;
     const earlier = this.#callPerAgent.get(key);

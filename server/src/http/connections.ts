@@ -1,4 +1,4 @@
-/** The rules for one connection: in which order its requests start, and which of them may leave HTTP. */
+/** Rules for a single connection: when its requests start, and which of them may become a WebSocket. */
 
 import { IncomingMessage, type ServerResponse } from 'node:http';
 

@@ -9,26 +9,26 @@ import type { SignedFiles } from './signed-files.ts';
 import type { HandBacks } from './view/hand-back.ts';
 import type { ViewSessions } from './view-sessions.ts';
 
-/** What start-up tells the server. */
+/** The options that start-up passes to the server. */
 export interface ServerOptions {
-  /** The folder of the built interface, where there is one. */
+  /** The folder of the built web interface, if there is one. */
   webDir?: string;
-  /** How the check of the agent runtime went; asked anew at every use. */
+  /** The latest result of checking the agent runtime. Call it again at every use. */
   runtimeStatus(): RuntimeStatus;
-  /** What the command line proves itself with; without it nobody counts as the command line. */
+  /** The secret of the command line tool. Without one, no request counts as coming from it. */
   cliToken?: string | null;
-  /** In place of the folder dialog that this machine has; null: it has none. */
+  /** Replaces this machine's folder dialog; null if it has none. */
   chooseFolder?: FolderDialog | null;
-  /** The machine's mesh VPN, whose addresses are offered to devices. */
+  /** Tailscale on this machine, whose addresses are offered to devices. */
   mesh?: MeshVpn;
-  /** Called when the answer to an accepted data import has left. */
+  /** Called once the answer to an accepted data import has been sent. */
   onImportReady?(): void;
 }
 
-/** Who sends a request: the owner at the machine, or the person of a paired device. */
+/** The sender of a request: the owner at this machine, or the person of a paired device. */
 export type Access = { kind: 'local' } | { kind: 'device'; device: Device; route: DeviceRoute };
 
-/** What all stages and routes of one server share. */
+/** What all stages and routes of a server share. */
 export interface HttpContext {
   readonly engine: Engine;
   readonly options: ServerOptions;
@@ -36,21 +36,21 @@ export interface HttpContext {
   readonly signed: SignedFiles;
   readonly views: ViewSessions;
   readonly handBacks: HandBacks;
-  /** Null is nobody. Decided once per request. */
+  /** The sender of a request; null if it is unknown. Determined once per request. */
   accessOf(request: IncomingMessage): Access | null;
-  /** Settles it before anybody asks, for requests that prove themselves in another way. */
+  /** Sets the sender of a request that has proved its identity in another way. Call before `accessOf`. */
   admit(request: IncomingMessage, access: Access): void;
-  /** The person that a request acts for. */
+  /** The id of the person for whom a request acts. */
   viewerOf(request: IncomingMessage): string;
 }
 
-/** One request on its way through the stages. */
+/** A request and its response, as they pass through the stages. */
 export interface Exchange {
   readonly request: IncomingMessage;
   readonly response: ServerResponse;
-  /** Dot segments are resolved, percent escapes stay. Every match is made on it, never on `request.url`. */
+  /** The path with dot segments resolved and percent escapes kept. Match routes against this, never `request.url`. */
   readonly path: string;
 }
 
-/** Whether a stage has taken the request. One that it lets pass goes on to the next. */
+/** Whether a stage has answered the request. If not, the next stage gets it. */
 export type Taken = boolean | Promise<boolean>;

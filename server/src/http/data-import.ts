@@ -29,24 +29,24 @@ import { stackOf } from './failures.ts';
 import { foreignOrigin, header } from './request.ts';
 import { refuseUnread } from './unread.ts';
 
-/** How long the daemon lives on after the answer, where start-up doesn't end it. */
+/** How long the daemon keeps running after the answer, if start-up has set no callback to end it. */
 const EXIT_MS = 300;
 
-/** The servers that are taking a package now. */
+/** The servers that are currently receiving a package. */
 const receiving = new WeakSet<HttpContext>();
 
 interface Upload {
   device: Device;
-  /** In bytes, as announced. */
+  /** The announced size in bytes. */
   length: number;
   sha256: string;
-  /** The one-time code that allows it; null right after the server was set up. */
+  /** The one-time code that allows the import; null right after the server was set up. */
   code: string | null;
 }
 
 /**
- * Takes the package with which a person moves to this server, and ends the daemon: its next start puts the package in
- * place. Decides itself who may, before it reads anything.
+ * Receives the data package of a person who moves to this server, and then ends the daemon. Its next start unpacks the
+ * data. Checks the sender's permission itself, before reading anything.
  */
 export async function importData(exchange: Exchange, http: HttpContext): Promise<true> {
   try {
@@ -54,7 +54,7 @@ export async function importData(exchange: Exchange, http: HttpContext): Promise
     receiving.add(http);
     try {
       const staged = await receive(exchange, http, upload);
-      // Also when nobody is there to read it any more: the package lies ready, and blocks every other one.
+      // Restart even if the sender has disconnected, because the package is ready and blocks any other import.
       finished(exchange.response, () => endDaemon(http));
       json(exchange.response, 200, { ...staged, restart: true });
     } finally {
@@ -99,7 +99,7 @@ function allowedUpload(request: IncomingMessage, http: HttpContext): Upload {
   return { device, length, sha256, code: importCode(request, http, device) };
 }
 
-/** A device's token alone never suffices. */
+/** Checks the import code. A device token alone is never enough, except right after the set-up of an empty server. */
 function importCode(request: IncomingMessage, { engine }: HttpContext, device: Device) {
   const empty = !hasUserData(usageCounts(engine.store.db));
   const fresh = engine.devices.freshlyPairedAsFirst(device.id, FRESH_DEVICE_MS);
@@ -116,7 +116,7 @@ function importCode(request: IncomingMessage, { engine }: HttpContext, device: D
   );
 }
 
-/** Leaves nothing behind when it fails. */
+/** Receives, checks and stages the package. Leaves no files behind if it fails. */
 async function receive(
   { request, response }: Exchange,
   http: HttpContext,
@@ -143,10 +143,10 @@ async function receive(
         `Das Paket ist von Norvd ${version}, der Server hat ${VERSION}. Erst den Server aktualisieren: sudo norvd update`,
       );
     }
-    // The device couldn't learn its new token.
+    // The device would never receive its new token.
     if (response.destroyed) throw new HttpError(400, 'Upload abgebrochen.');
     mustBePaired(http, request);
-    // Only now, so that neither a refused package nor a slow line costs the code.
+    // Use up the code last, so that a refused package or an interrupted upload does not cost it.
     if (code && !consumeImportCode(dataDir, code)) {
       throw new HttpError(
         403,
@@ -173,7 +173,7 @@ async function receive(
     console.log(`[norvd] Datenimport ${id} angenommen (${size} MB) — norvd startet neu und spielt ihn ein`);
     return { token, importId: id };
   } finally {
-    // A staged package has left this place.
+    // If the package was staged, it has already been moved away.
     await rm(file, { force: true });
   }
 }

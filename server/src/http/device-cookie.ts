@@ -1,14 +1,14 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { cameOverHttps, cookieValue } from './request.ts';
 
-/** Holds a browser's device token, out of reach for scripts. */
+/** The cookie with a browser's device token. Scripts can't read it. */
 export const DEVICE_COOKIE = 'norv_device';
-/** What it was called once. Still read, and moved at the browser's next request. */
+/** The cookie's former name. It is still accepted and replaced at the browser's next request. */
 export const LEGACY_DEVICE_COOKIE = 'norv_geraet';
 
 const YEAR_S = 365 * 24 * 60 * 60;
 
-/** To be called before the answer is written. */
+/** Sets the device cookie. Call before the headers are sent. */
 export function setDeviceCookie(request: IncomingMessage, response: ServerResponse, token: string): void {
   response.appendHeader('set-cookie', cookie(request, DEVICE_COOKIE, token, { maxAge: YEAR_S }));
 }
@@ -20,7 +20,7 @@ export function migrateLegacyCookie(request: IncomingMessage, response: ServerRe
   response.appendHeader('set-cookie', cookie(request, LEGACY_DEVICE_COOKIE, '', { maxAge: 0 }));
 }
 
-/** Out of reach for scripts and other sites. Without an age, in seconds, it goes with the browser. */
+/** Builds a cookie that scripts and other sites can't use. Without `maxAge` in seconds, it ends with the browser. */
 export function cookie(
   request: IncomingMessage,
   name: string,

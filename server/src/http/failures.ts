@@ -4,14 +4,14 @@ import { failureText, json } from './answers.ts';
 import type { Exchange } from './context.ts';
 import { loggedTarget } from './request.ts';
 
-/** Answers what a handler threw: its refusals as they are, and anything else with its message. */
+/** Answers an error of a handler: an `HttpError` with its status, any other error with 500 and its message. */
 export function answerError({ request, response, path }: Exchange, error: unknown): void {
   const status = error instanceof HttpError ? error.status : 500;
   if (status === 500) logFailure(request, path, error);
   json(response, status, { error: failureText(error) });
 }
 
-/** Answers what a stage threw. Nothing that a request does ends the daemon. */
+/** Answers an error of a stage. No error of a request may end the daemon. */
 export function answerFailure({ request, response, path }: Exchange, error: unknown): void {
   if (!(error instanceof HttpError || error instanceof URIError)) logFailure(request, path, error);
   if (response.headersSent) {
@@ -29,7 +29,7 @@ function logFailure(request: IncomingMessage, path: string, error: unknown): voi
   console.error(`[norvd] Anfrage fehlgeschlagen: ${request.method} ${loggedTarget(path)}`, stackOf(error));
 }
 
-/** What the log gets of an error: the fields of some repeat the address that they failed on, with its key. */
+/** The part of an error for the log. Other fields can contain the failed address, and with it a key. */
 export function stackOf(error: unknown): string {
   return (error instanceof Error && error.stack) || String(error);
 }

@@ -8,7 +8,7 @@ import { localPort } from './addresses.ts';
 import { text } from './body.ts';
 import type { HttpContext } from './context.ts';
 
-/** What the relay bridge says while it is off. */
+/** The status of the relay bridge while it is switched off. */
 export const NOSTR_OFF: NostrStatus = {
   active: false,
   pubkey: null,
@@ -19,14 +19,14 @@ export const NOSTR_OFF: NostrStatus = {
   devicesOnline: 0,
 };
 
-/** Completes an invitation with the ways to this server. The body may name the address that the device should use. */
+/** Adds the addresses of this server to an invitation. The body may choose the address that the device should use. */
 export async function buildInvitation(
   { engine, addresses }: Pick<HttpContext, 'engine' | 'addresses'>,
   request: IncomingMessage,
   body: unknown,
   { secret, code, expires }: Invitation,
 ): Promise<PairingCode> {
-  // Hidden servers are reached through the relay only.
+  // A hidden server can be reached only through the relay.
   const direct = !isServer() || visibility() === 'open';
   const directSuggestions = direct ? await addresses.directSuggestions(request) : [];
   const directUrl = direct
@@ -37,10 +37,10 @@ export async function buildInvitation(
 
   const query = new URLSearchParams({ directUrl, secret, ...(relay && pub && { relay, pub }) });
   const link = `norv://pair?${query}`;
-  // The new device writes to the relay under a key that is made of the secret.
+  // Admit the invitation's key at the relay, because the new device uses it for its first messages.
   engine.nostr?.updateRelayList();
   const host = shortHost(relay ?? directUrl);
-  // The start of the daemon doesn't wait for it.
+  // Load the library on first use, to keep it out of the daemon's start time.
   const { default: QRCode } = await import('qrcode');
   return {
     secret,
@@ -61,7 +61,7 @@ function requestedUrl(body: unknown): string | null {
   return /^https?:\/\/[^\s/]+$/.test(url) ? url : null;
 }
 
-/** What somebody can type on another device; null for an address that only this machine knows. */
+/** The host that a person can type on another device; null if only this machine can reach it. */
 function shortHost(address: string): string | null {
   const host = parseUrl(address.replace(/^ws/, 'http'))?.host;
   return host && !/^(127\.|localhost)/.test(host) ? host : null;

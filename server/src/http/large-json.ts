@@ -2,12 +2,12 @@ import type { ServerResponse } from 'node:http';
 import { setImmediate } from 'node:timers/promises';
 import { jsonHeaders } from './answers.ts';
 
-/** Entries of a list that are written out at once. */
+/** How many entries of a list are serialised at once. */
 const ENTRIES = 50;
-/** What is written out between two pauses: a few milliseconds. */
+/** How many bytes are serialised between two pauses. This takes a few milliseconds. */
 const SLICE_BYTES = 150_000;
 
-/** A route's answer with lists so long that serialising it at once would hold up everybody else. */
+/** A large JSON answer that is serialised in slices, because doing it at once would block all other requests. */
 export class LargeJson {
   readonly #pieces: readonly Buffer[];
   readonly #bytes: number;
@@ -17,7 +17,7 @@ export class LargeJson {
     this.#bytes = bytes;
   }
 
-  /** Serialises the data in slices. Nobody may change it until the promise has resolved. */
+  /** Serialises the data. Do not change it until the promise has resolved. */
   static async from(data: object): Promise<LargeJson> {
     const pieces: Buffer[] = [];
     let length = 0;
@@ -40,13 +40,13 @@ export class LargeJson {
   }
 }
 
-/** Twice, since the first comes right after the connections were looked at, and only the second after the next look. */
+/** Lets waiting requests run. One `setImmediate` may return before the event loop has polled the connections. */
 export async function letOthersIn(): Promise<void> {
   await setImmediate();
   await setImmediate();
 }
 
-/** Together they are what `JSON.stringify` makes of the object or list. */
+/** Yields the pieces of the JSON text, which together equal the result of `JSON.stringify`. */
 function* jsonPieces(data: object): Generator<string> {
   if (Array.isArray(data)) {
     yield* listPieces(data);

@@ -2,16 +2,16 @@ import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { childEnv } from '#base/child-env.ts';
 
-/** Lets the person at the machine choose a folder; null when they don't. */
+/** Opens a dialog in which the person at this machine chooses a folder. Resolves with null if they cancel. */
 export type FolderDialog = () => Promise<string | null>;
 
-/** Runs a program to its end, however long a person takes, and gives what it wrote. Fails when it does. */
+/** Runs a program and returns its output. Rejects if the program fails or takes longer than `timeoutMs`. */
 type Run = (program: string, args: string[], timeoutMs: number) => Promise<string>;
 
 const CHOOSE = 'POSIX path of (choose folder with prompt "Ordner für das Norvd-Projekt wählen")';
 const LIMIT_MS = 5 * 60_000;
 
-/** The dialog of macOS; null on other machines, which have none that a daemon could open. */
+/** The folder dialog of macOS; null on other systems, where the daemon can't open one. */
 export function macFolderDialog(
   platform: NodeJS.Platform = process.platform,
   run: Run = runProgram,
@@ -22,7 +22,7 @@ export function macFolderDialog(
       const path = (await run('osascript', ['-e', CHOOSE], LIMIT_MS)).trim();
       return path.replace(/\/$/, '') || null;
     } catch {
-      // Cancelled, or nobody answered.
+      // The person cancelled the dialog or did not answer in time.
       return null;
     }
   };

@@ -1,4 +1,4 @@
-/** Content types by the end of a file's name, in lower case. */
+/** Content types by file extension in lower case. */
 export const MIME: Readonly<Record<string, string | undefined>> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript',

@@ -11,7 +11,7 @@ export interface OauthResult {
   error: string | null;
 }
 
-/** The browser comes back from the sign-in of an app's provider. The `state` of that sign-in is the key. */
+/** Completes an app's sign-in when its provider sends the browser back. `state` identifies the sign-in. */
 export async function oauthReturn({ request, response }: Exchange, { engine }: HttpContext): Promise<void> {
   const query = queryOf(request);
   const result = await engine.apps
@@ -38,7 +38,7 @@ function failed(error: unknown): OauthResult {
   return { ok: false, connectionId: null, name: null, error: failureText(error) };
 }
 
-/** Tells the app how the sign-in went, and leaves: a popup closes itself, a tab goes back. */
+/** A page that reports the result to the interface and then closes its popup, or returns to the interface in a tab. */
 export function oauthPage({ ok, connectionId, name, error }: OauthResult): string {
   const message = JSON.stringify({ norv: 'oauth', ok, connectionId, name, error }).replaceAll('<', '\\u003c');
   const title = ok ? `${esc(name || 'App')} ist verbunden` : 'Anmeldung fehlgeschlagen';

@@ -3,37 +3,37 @@ import { WebSocket } from 'ws';
 
 const MB = 1024 * 1024;
 
-/** What one client may leave unread, and what all may together. Who is cut off comes back and catches up. */
+/** How many unread bytes one client and all clients together may have. A client above the limit is disconnected. */
 const UNREAD = { one: 8 * MB, all: 64 * MB };
 
-/** What a waiting frame takes of the memory besides its text: more than a streamed word itself. */
+/** The memory that a waiting frame needs in addition to its text. For a streamed word this is the larger part. */
 const FRAME_BYTES = 300;
 
-/** How long a frame of `overview` may wait for company. Too short for anybody to notice. */
+/** How long a frame of `overview` may wait for other frames. Too short for a person to notice. */
 const OVERVIEW_MS = 50;
 
-/** A socket with the connection under it. */
+/** A socket and its connection. */
 export interface Line {
   socket: WebSocket;
   connection: Duplex;
 }
 
 /**
- * Writes frames to sockets. A write to the system costs more than all else that is done for an event, so frames that
- * come together leave in one. It also sees to it that clients which don't read can't fill the memory.
+ * Sends frames to sockets. Writing to a connection takes longer than everything else that is done for an event, so
+ * frames are collected and written together. Disconnects clients that do not read, before they fill the memory.
  */
 export class Outbox {
-  /** Those that hold frames back until the next flush. */
+  /** The lines whose frames are held back until the next flush. */
   readonly #corked = new Set<Line>();
-  /** Those that hold back only frames of `overview`. They are corked too. */
+  /** The lines that hold back only frames of `overview`. */
   readonly #waiting = new Set<Line>();
-  /** How many frames each got since it last had nothing waiting. Closed ones drop out at the next flush. */
+  /** The number of frames per line since its buffer was last empty. Closed lines are removed at the next flush. */
   readonly #behind = new Map<Line, number>();
   #timer: NodeJS.Timeout | undefined;
   #dueNow = false;
   #dueSoon = false;
 
-  /** Leaves as soon as the code that runs now has ended: before the answer to the request that caused it. */
+  /** Sends a frame as soon as the running code has ended, which is before the answer to the request that caused it. */
   send(line: Line, frame: string): void {
     this.#put(line, frame);
     if (this.#dueNow) return;
@@ -44,7 +44,7 @@ export class Outbox {
     });
   }
 
-  /** Leaves with all that the event loop finds in this round: the busier the daemon, the fewer writes. */
+  /** Sends a frame at the end of the current pass of the event loop. A busy daemon then needs fewer writes. */
   stream(line: Line, frame: string): void {
     this.#put(line, frame);
     if (this.#dueSoon) return;
@@ -56,8 +56,8 @@ export class Outbox {
   }
 
   /**
-   * Leaves with the next other frame of the line, or after a moment. For what everybody gets at each turn of anybody:
-   * written at once, it would hold up the answer itself.
+   * Sends a frame together with the line's next other frame, or after a short delay. Use it for events that every
+   * client gets at every turn of any agent. Sending them at once would delay the agent's answer.
    */
   overview(line: Line, frame: string): void {
     if (!this.#corked.has(line) && !this.#waiting.has(line)) {
@@ -68,7 +68,7 @@ export class Outbox {
     this.#timer ??= setTimeout(() => this.flush(), OVERVIEW_MS).unref();
   }
 
-  /** Writes everything that waits. */
+  /** Writes all waiting frames. */
   flush(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
@@ -92,7 +92,7 @@ export class Outbox {
   }
 
   #cork(line: Line): void {
-    // Only what it has had the time to read counts against it.
+    // Check before adding new frames, so that only frames which the client has had time to read are counted.
     if (this.#unread(line) > UNREAD.one) line.socket.terminate();
     line.connection.cork();
   }
@@ -111,7 +111,7 @@ export class Outbox {
     return 0;
   }
 
-  /** Each may be within its own limit. Those with the most go first. */
+  /** Disconnects the clients with the most unread bytes until all together are within the limit. */
   #limitAll(): void {
     const waiting = Array.from(this.#behind.keys(), (line) => ({
       socket: line.socket,

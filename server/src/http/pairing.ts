@@ -6,11 +6,11 @@ import { setDeviceCookie } from './device-cookie.ts';
 import { answerError } from './failures.ts';
 import { foreignOrigin, forwarded, isLoopback, localHost } from './request.ts';
 
-/** Makes a device of whoever brings the secret or the code of an invitation. */
+/** Pairs a device that presents the secret or the code of an invitation. */
 export async function pair(exchange: Exchange, { engine }: HttpContext): Promise<void> {
   const { request, response } = exchange;
-  // A page whose own name leads to 127.0.0.1 counts as of this origin. Neither it nor a foreign page may use up the
-  // attempts after which codes are locked.
+  // Refuse pages of other origins, including a page whose own host name points to 127.0.0.1. They could otherwise use
+  // up the attempts after which a code is locked.
   const rebound = loopbackAllowed() && isLoopback(request) && !forwarded(request) && !localHost(request);
   if (rebound || foreignOrigin(request)) return json(response, 403, { error: 'Fremder Ursprung' });
 
@@ -27,7 +27,7 @@ export async function pair(exchange: Exchange, { engine }: HttpContext): Promise
     });
     if ('waiting' in paired) return json(response, 202, paired);
     if (!browser) return json(response, 200, { token: paired.token, device: paired.device });
-    // No script of a page ever sees a browser's token.
+    // A browser gets its token only as a cookie that scripts can't read.
     setDeviceCookie(request, response, paired.token);
     json(response, 200, { device: paired.device });
   } catch (error) {

@@ -2,15 +2,15 @@ import { closeSync, createReadStream, fstatSync, type ReadStream } from 'node:fs
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 
-/** A part of a file, both ends included. */
+/** A part of a file, including both positions. */
 export interface ByteRange {
   first: number;
   last: number;
 }
 
 /**
- * The part that a `range` header asks for. Null is the whole file, also where the header asks for several parts or
- * can't be read.
+ * The part that a `range` header requests. Null means the whole file, also if the header is invalid or requests several
+ * parts.
  */
 export function byteRange(header: string | undefined, size: number): ByteRange | 'unsatisfiable' | null {
   const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
@@ -20,9 +20,9 @@ export function byteRange(header: string | undefined, size: number): ByteRange |
   return first >= size || first > last ? 'unsatisfiable' : { first, last };
 }
 
-// These take over the descriptor: it is closed whatever happens.
+// The following functions take over the file descriptor and close it, even if they fail.
 
-/** The size of an opened file. Closes it only when that can't be told. */
+/** The size of an opened file. Unlike the other functions, closes the descriptor only if it fails. */
 export function openedSize(fd: number): number {
   try {
     return fstatSync(fd).size;
@@ -32,7 +32,7 @@ export function openedSize(fd: number): number {
   }
 }
 
-/** Answers with an opened file. */
+/** Sends an opened file as the answer. */
 export function streamFile(
   response: ServerResponse,
   fd: number,
@@ -41,7 +41,7 @@ export function streamFile(
   return stream(response, 200, headers, createReadStream('', { fd }));
 }
 
-/** Answers with that part of an opened file which the request asks for. */
+/** Sends the part of an opened file that the request asks for. */
 export async function streamPart(
   response: ServerResponse,
   fd: number,
@@ -67,14 +67,14 @@ export async function streamPart(
     response.writeHead(200, described).end();
     return;
   }
-  // Never beyond the announced end, however much the file grows meanwhile.
+  // Limit the length, because the file may grow in the meantime.
   const part = createReadStream('', { fd, start: first, end: last });
   await stream(response, range ? 206 : 200, described, part);
-  // It became shorter. The reader would wait for the rest for ever.
+  // The file has become shorter. End the connection, or the client would wait for the rest for ever.
   if (part.bytesRead < length) response.req.destroy();
 }
 
-/** A reader that went away is nobody's error. */
+/** Streams the file. A client that disconnects is not an error. */
 async function stream(
   response: ServerResponse,
   status: number,

@@ -17,7 +17,7 @@ import { MIME } from './mime.ts';
 import { openedSize, streamFile, streamPart } from './ranges.ts';
 import { foreignOrigin, header, queryOf } from './request.ts';
 
-/** Who asks for which file, and with what query. */
+/** A request for a file, with its sender and its query. */
 interface FileCall extends Exchange {
   http: HttpContext;
   user: string;
@@ -27,7 +27,7 @@ interface FileCall extends Exchange {
 
 interface FileEndpoint {
   method: 'GET' | 'POST';
-  /** Its group is the id. */
+  /** Matches the path. The group is the id. */
   path: RegExp;
   answer(call: FileCall): Promise<void>;
 }
@@ -42,7 +42,7 @@ const ENDPOINTS: FileEndpoint[] = [
   { method: 'GET', path: /^\/api\/screens\/([^/]+)$/, answer: screenshot },
 ];
 
-/** Answers the addresses that give or take bytes instead of JSON. */
+/** Answers the requests that send or receive files instead of JSON. */
 export function rawFiles(exchange: Exchange, http: HttpContext): Taken {
   const { request, path } = exchange;
   for (const endpoint of ENDPOINTS) {
@@ -58,7 +58,7 @@ async function serve(endpoint: FileEndpoint, call: FileCall): Promise<true> {
   try {
     await endpoint.answer(call);
   } catch (error) {
-    // Once the first byte is out, nothing can be said any more.
+    // If the headers have been sent, it is too late for an error message.
     if (call.response.headersSent) throw error;
     answerError(call, error);
   }
@@ -67,7 +67,7 @@ async function serve(endpoint: FileEndpoint, call: FileCall): Promise<true> {
 
 // Files of work folders, projects and the files area.
 
-/** What a browser shows as text although its type isn't in the table. */
+/** Files that are sent as plain text if `MIME` does not list their extension. */
 const TEXT_IN_TASKS = /\.(md|txt|csv)$/;
 const TEXT_IN_PROJECTS = /\.(md|txt|csv|jsonl?)$/;
 const TEXT_IN_FILES = /\.(md|txt|csv|jsonl?|log|ya?ml|tsx?|js|py|sh)$/;
@@ -92,8 +92,8 @@ async function projectFile(call: FileCall): Promise<void> {
 }
 
 /**
- * Sends an opened file, and HTML with the kit that it uses. People keep stylesheets of their own named `norv.css`, so
- * without `norvCss` references to one stay as they are.
+ * Sends an opened file. In HTML, markers of the artifact kit are replaced by the kit. With `norvCss`, so are links to a
+ * stylesheet `norv.css`; leave it off for files in which people may use that name for their own stylesheet.
  */
 async function sendFile(
   { response, query }: FileCall,
@@ -114,7 +114,7 @@ async function sendFile(
   const bytes = readWhole(fd, size);
   const page = bytes.toString();
   const rendered = renderWithKit(page, { norvCss });
-  // Where nothing was put in, the bytes go out as they are: not every page is written in UTF-8.
+  // Send an unchanged page as the original bytes, because its encoding may not be UTF-8.
   response.writeHead(200, headers).end(rendered === page ? bytes : rendered);
 }
 
@@ -155,7 +155,7 @@ async function uploadAttachment(call: FileCall): Promise<void> {
   }
 }
 
-/** A name that isn't percent-encoded is one as well. */
+/** Decodes a file name. Keeps it as it is if it is not percent-encoded. */
 function decoded(name: string): string {
   try {
     return decodeURIComponent(name);
@@ -164,7 +164,7 @@ function decoded(name: string): string {
   }
 }
 
-/** What can be shown in the app's own origin: nothing in it runs. */
+/** The types that may be shown in the app's own origin, because they can't run scripts. */
 const INLINE_SAFE_MIME: ReadonlySet<string> = new Set([
   'image/png',
   'image/jpeg',
@@ -198,7 +198,7 @@ async function attachment(call: FileCall): Promise<void> {
   const type = (stored.mime === 'application/octet-stream' && MIME[extname(path)]) || stored.mime;
   const essence = type.replace(/;.*/s, '').trim().toLowerCase();
   const safe = INLINE_SAFE_MIME.has(essence) && !/\.(html?|svg|xml)$/i.test(path);
-  // In the app's own sandboxed frame. In a tab of its own, a foreign page would stand under the daemon's address.
+  // The app shows HTML in a sandboxed frame. A tab would show a stranger's page at the daemon's own address.
   const framed = essence === 'text/html' && request.headers['sec-fetch-dest'] !== 'document';
   await streamPart(response, fd, {
     'content-type': type,
@@ -206,7 +206,7 @@ async function attachment(call: FileCall): Promise<void> {
     'x-content-type-options': 'nosniff',
     'cross-origin-resource-policy': 'same-origin',
     'cache-control': 'private, max-age=86400',
-    // Otherwise a tab would reuse the inline answer that was cached for a frame.
+    // Otherwise a tab would reuse the answer that was cached for a frame.
     vary: 'sec-fetch-dest',
     ...(!safe && { 'content-security-policy': ARTIFACT_CSP_HEADER }),
   });
@@ -232,7 +232,7 @@ async function artifactPage({ http, response, id, user, query }: FileCall): Prom
   const { store, artifacts, live } = http.engine;
   if (!store.seesArtifact(id, user)) throw new HttpError(404, 'Artefakt nicht gefunden');
   if (store.artifactDeleted(id)) {
-    // Cards in old chats still load it as their preview.
+    // Cards in old chats still load a deleted artifact as their preview.
     response.writeHead(410, {
       'content-type': 'text/html; charset=utf-8',
       'cache-control': 'no-store',
@@ -247,7 +247,7 @@ async function artifactPage({ http, response, id, user, query }: FileCall): Prom
   const asWritten = query.has('source');
   const download = query.has('download');
   const nonce = query.get('bridge') || null;
-  // Also while it isn't live: what the page showed then may still stand in it.
+  // Seal the page even if it is no longer live, because it may still contain data from that time.
   const sealed = isPage && hasAppSource(store.artifactStoredSchema(id));
 
   let body = isPage && !asWritten ? renderWithKit(content) : content;
@@ -280,7 +280,7 @@ async function screenshot(call: FileCall): Promise<void> {
   if (!fd) throw new HttpError(404, NO_PICTURE);
   await streamFile(response, fd, {
     'content-type': 'image/jpeg',
-    // Behind a login: a proxy in front of the daemon must not keep it for others.
+    // `private` keeps proxies from storing the picture for other people.
     'cache-control': 'private, max-age=86400, immutable',
   });
 }
@@ -295,7 +295,7 @@ function openPicture(path: string): number | null {
   }
 }
 
-/** What has no chat is the owner's. */
+/** Throws if the person can't see the chat. Objects without a chat belong to the owner. */
 function mustSee({ http, user }: FileCall, chatId: string | null | undefined, refusal: string): void {
   if (!http.engine.store.canSee(chatId ?? null, user)) throw new HttpError(404, refusal);
 }

@@ -11,22 +11,22 @@ import type { Upgrade } from './upgrades.ts';
 
 const PING_MS = 30_000;
 
-/** Each turn tells everybody that its agent works, that it is done, and what that has cost. */
+/** Events that every turn sends to everybody: the agent's status and the costs. */
 const OVERVIEW: ReadonlySet<ServerEventType> = new Set<ServerEventType>(['agent.updated', 'costs.updated']);
 
 interface Client extends Line {
   user: string;
 }
 
-/** The open sockets of one server, and every event to each of them. */
+/** The open sockets of a server. Sends each event to the clients that may see it. */
 export class Realtime {
-  /** Those that follow the events. */
+  /** The sockets that receive events. */
   readonly clients = new Map<WebSocket, Client>();
-  /** Those of voice calls. */
+  /** The sockets of voice calls. */
   readonly calls = new Set<WebSocket>();
 
   readonly #engine: Engine;
-  /** Clients only listen: what they send is read and dropped. */
+  /** Clients only receive events, so whatever they send is ignored. */
   readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 });
   readonly #devices = new WeakMap<WebSocket, string>();
   readonly #outbox = new Outbox();
@@ -46,11 +46,11 @@ export class Realtime {
     ];
   }
 
-  /** Takes a connection whose sender is known. */
+  /** Accepts a connection whose sender has been identified. */
   accept({ request, connection, head }: Upgrade, access: Access, user: string): void {
     const query = queryOf(request);
     this.#sockets.handleUpgrade(request, connection, head, (socket) => {
-      // In one go: an event between greeting, replay and joining would be lost or arrive twice.
+      // Keep this synchronous: an event between greeting, replay and adding the client would be lost or sent twice.
       this.belongsTo(socket, access);
       const client = { socket, connection, user };
       socket.on('error', () => socket.terminate());
@@ -60,7 +60,7 @@ export class Realtime {
     });
   }
 
-  /** Lets the socket end when its device is revoked. */
+  /** Links the socket to its device, so that it is closed when the device is revoked. */
   belongsTo(socket: WebSocket, access: Access): void {
     if (access.kind === 'device') this.#devices.set(socket, access.device.id);
   }
@@ -81,7 +81,7 @@ export class Realtime {
     for (const numbered of missed ?? []) this.#outbox.send(client, frame(numbered.event, numbered.seq));
   }
 
-  /** Runs for every streamed word: one frame for all who get the event as it is, one look per person. */
+  /** Sends an event. Runs for every streamed word, so the frame is built once and access is checked once per person. */
   #send({ seq, event }: Numbered): void {
     if (this.clients.size === 0) return;
     const whole = frame(event, seq);

@@ -2,7 +2,7 @@ import type { Numbered } from '@norv/shared/events';
 import { eventFor } from '#engine/events/filter.ts';
 import type { Engine } from '#engine/index.ts';
 
-/** The most characters of JSON in one replay. A full buffer of long messages would take seconds to serialise. */
+/** The maximum length of one replay in characters. Serialising a full buffer of long messages would take seconds. */
 const REPLAY_MAX = 8_000_000;
 
 /**

@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import { CONTAINER_HOST } from '#services/computers/host-gateway.ts';
 
 /**
- * The names under which agents' containers reach the daemon: the gateways of Docker, OrbStack and Podman, and on a
+ * The host names with which agents' containers reach the daemon: the gateways of Docker, OrbStack and Podman, and on a
  * server the daemon's name in the containers' own network.
  */
 const CONTAINER_HOSTS: ReadonlySet<string> = new Set([
@@ -18,7 +18,7 @@ const CONTAINER_HOSTS: ReadonlySet<string> = new Set([
 
 const LOCAL_HOSTS = ['127.0.0.1', 'localhost', '::1'];
 
-/** What proxies add. Such a request never comes from the machine itself, whatever its peer. */
+/** Headers that proxies add. A request with one of them did not come from this machine, even over loopback. */
 const PROXY_HEADERS = [
   'x-forwarded-for',
   'forwarded',
@@ -28,7 +28,7 @@ const PROXY_HEADERS = [
   'cf-connecting-ip',
 ];
 
-/** A header as text, empty when it is missing. */
+/** The value of a header; empty if it is missing. */
 export function header(request: IncomingMessage, name: string): string {
   return String(request.headers[name] ?? '');
 }
@@ -39,7 +39,7 @@ export function queryOf(request: IncomingMessage): URLSearchParams {
   return new URLSearchParams(start < 0 ? '' : target.slice(start));
 }
 
-/** A cookie's value; null also when its escapes are broken. */
+/** The value of a cookie; null if it is missing or can't be decoded. */
 export function cookieValue(request: IncomingMessage, name: string): string | null {
   const start = `${name}=`;
   const cookie = header(request, 'cookie')
@@ -58,7 +58,7 @@ export function isLoopback(request: IncomingMessage): boolean {
   return ['127.0.0.1', '::1', '::ffff:127.0.0.1'].includes(request.socket.remoteAddress ?? '');
 }
 
-/** Whether an address is this machine's or one of a private network. */
+/** Whether an address belongs to this machine or to a private network. */
 export function privatePeer(address: string): boolean {
   const bare = address.replace(/^::ffff:/i, '');
   return (
@@ -68,7 +68,7 @@ export function privatePeer(address: string): boolean {
   );
 }
 
-/** A host without its port and brackets, in lower case. */
+/** Removes port and brackets from a host and converts it to lower case. */
 export function bareHost(host: string): string {
   const name = host.trim().toLowerCase();
   return /^\[(.*)\](:\d+)?$/.exec(name)?.[1] ?? name.replace(/:\d+$/, '');
@@ -78,7 +78,7 @@ export function hostName(request: IncomingMessage): string {
   return bareHost(header(request, 'host'));
 }
 
-/** Whether the request names this machine itself, so that no foreign page can stand behind the name. */
+/** Whether the request names a local host. The name of a page on the internet never counts as one. */
 export function localHost(request: IncomingMessage): boolean {
   const host = hostName(request);
   if (!host) return false;
@@ -89,28 +89,28 @@ export function fromContainer(request: IncomingMessage): boolean {
   return CONTAINER_HOSTS.has(hostName(request));
 }
 
-/** The last element of a list in a header: the one that the nearest proxy set. Empty without any. */
+/** The last entry of a comma-separated header, which the nearest proxy has added. Empty if there is none. */
 export function lastValue(value: string | string[] | undefined): string {
   return names(String(value ?? '')).at(-1) ?? '';
 }
 
-/** Whether a proxy passed the request on. */
+/** Whether the request came through a proxy. */
 export function forwarded(request: IncomingMessage): boolean {
   return PROXY_HEADERS.some((name) => header(request, name) !== '');
 }
 
-/** Whether the browser reached the proxy in front of the daemon over HTTPS. */
+/** Whether the browser used HTTPS to reach the proxy in front of the daemon. */
 export function cameOverHttps(request: IncomingMessage): boolean {
   return (
     header(request, 'x-forwarded-proto').startsWith('https') || header(request, 'tailscale-user-login') !== ''
   );
 }
 
-/** Whether a page of another origin sends the request, or one in a sandbox. */
+/** Whether a page of another origin, or a sandboxed page, sent the request. */
 export function foreignOrigin(request: IncomingMessage): boolean {
   const origin = header(request, 'origin');
   if (origin === 'null') return true;
-  // Set by the browser, out of reach for scripts, and right behind proxies that change the Host header.
+  // Browsers set this header and scripts can't. It is also correct behind proxies that change the `Host` header.
   const site = header(request, 'sec-fetch-site');
   if (site) return site !== 'same-origin' && site !== 'none';
   if (!origin) return false;
@@ -118,8 +118,8 @@ export function foreignOrigin(request: IncomingMessage): boolean {
 }
 
 /**
- * How a request is called in the log. The addresses of webhooks, share links and agents' tools are working keys, and
- * so are many queries.
+ * The path of a request for the log. The addresses of webhooks, share links and agents' tools are left out, because
+ * whoever reads them could use them. So is the query.
  */
 export function loggedTarget(path: string): string {
   return path.replace(/^(\/(?:hook|share)\/[^/]*\/|\/(?:share-page|mcp)\/).+/, '$1…').slice(0, 200);

@@ -4,8 +4,8 @@ import type { Engine } from '#engine/index.ts';
 import type { Params } from './scoping.ts';
 
 /**
- * In a round everybody sees everything. These rules say who may act on what somebody asked for: the first one that
- * fits decides, and whatever fits none is open to all of the round.
+ * Who may act in a round on something that another person requested. Everybody in a round can see everything. The first
+ * matching rule decides, and without a matching rule everybody in the round may act.
  */
 const RULES: readonly RoundRule[] = [
   {
@@ -32,7 +32,7 @@ const RULES: readonly RoundRule[] = [
     may: ({ creator, giverOf, id, user }) => creator === user || giverOf(id) === user,
     refusal: 'Den Auftrag steuert, wer ihn gegeben hat, oder wer die Runde angelegt hat.',
   },
-  // Proposals that cost money again and again, or that change the workforce.
+  // These proposals cause repeated costs or change the workforce.
   creatorOnly(
     'any',
     /^\/api\/messages\/[^/]+\/(routine|accept|accept-team|dismiss|project|round|skills|voices)$/,
@@ -42,33 +42,33 @@ const RULES: readonly RoundRule[] = [
     'changes',
     /^\/api\/artifacts\/[^/]+(\/(live|members|triggers|triggers\/[^/]+|maintainer|instructions|hook|hook\/rotate|push-rules|push-rules\/[^/]+|links|links\/[^/]+|sources\/[^/]+\/approve))?$/,
   ),
-  // These show addresses that are keys.
+  // These answers contain secret addresses.
   creatorOnly('GET', /^\/api\/(artifacts\/[^/]+\/(hook|links)|routines\/[^/]+\/webhook)$/),
 ];
 
 interface RoundRule {
-  /** "changes" is every method but GET. */
+  /** `changes` means all methods except GET. */
   on: 'any' | 'changes' | 'GET';
   path: RegExp;
   may(round: RoundAction): boolean;
   refusal: string;
 }
 
-/** Somebody wants to do something in a round. */
+/** An action in a round, as a rule sees it. */
 interface RoundAction {
   engine: Pick<Engine, 'store' | 'missions'>;
-  /** Of what the path names. */
+  /** The id in the request's path. */
   id: string;
   user: string;
   creator: string;
   isIn(person: string): boolean;
-  /** Who gave a task; the creator for those who left, and where there is no task. */
+  /** The person who requested a task. The round's creator if that person has left or there is no task. */
   giverOf(taskId: string | null): string;
-  /** The message that the path names. */
+  /** The message with the id in the path; null if there is none. */
   readonly message: Message | null;
 }
 
-/** Why the person may not do this in the chat, or null. */
+/** Why the person may not do this in the chat; null if they may. */
 export function roundActionDenied(
   engine: Pick<Engine, 'store' | 'missions'>,
   method: string,
@@ -113,7 +113,7 @@ function creatorOnly(on: RoundRule['on'], path: RegExp): RoundRule {
   };
 }
 
-/** A card may be about another task than the one in which it was sent. */
+/** The task that a card is about, which may differ from the task in which it was posted. */
 function taskOfCard(message: Message | null): string | null {
   const card = message?.card;
   return card && 'taskId' in card && typeof card.taskId === 'string'
@@ -126,7 +126,7 @@ function missionOfCard(message: Message | null): string | null {
   return card?.type === 'mission' || card?.type === 'mission-check' ? card.missionId : null;
 }
 
-/** Where there is no mission, the handler says so. */
+/** Whether the person may decide about a mission. True without a mission, so that the handler can report that. */
 function mayDecideMission({ engine, creator, isIn, user }: RoundAction, missionId: string | null): boolean {
   const mission = missionId && engine.missions.mission(missionId);
   return !mission || creator === user || (mission.requestedBy === user && isIn(user));

@@ -17,30 +17,30 @@ type ParamName<Path extends string> = Path extends `${infer Part}/${infer Rest}`
     ? Name
     : never;
 
-/** What a handler gets to answer with. */
+/** The request as a handler gets it. */
 export interface Call<Path extends string = string> {
-  /** Percent-decoded. */
+  /** The parameters in the path, percent-decoded. */
   params: Record<ParamName<Path>, string>;
-  /** Any JSON value; read it through `body.ts`. Null for GET. */
+  /** The body, which can be any JSON value. Read it with the functions in `body.ts`. Null for GET. */
   body: unknown;
   req: IncomingMessage;
-  /** The person who asks. */
+  /** The id of the person who sent the request. */
   user: string;
 }
 
-/** Returns what is sent as JSON, or a `RawReply`. Throws `HttpError` to refuse. */
+/** Returns the answer, which is sent as JSON unless it is a `RawReply`. Throws `HttpError` to refuse the request. */
 export type Handler<Path extends string = string> = (call: Call<Path>) => unknown;
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
-/** Declares a route. The first one that fits answers, so literal paths stand before those with parameters. */
+/** Declares a route. The first matching one answers, so declare literal paths before those with parameters. */
 export type Route = <Path extends string>(method: Method, path: Path, handler: Handler<Path>) => void;
 
-/** An answer that isn't JSON, a CSV file for example. */
+/** An answer that is not JSON, such as a CSV file. */
 export class RawReply {
   readonly contentType: string;
   readonly body: string;
-  /** Makes it a download. */
+  /** If set, the browser saves the answer under this name. */
   readonly filename: string | undefined;
 
   constructor(contentType: string, body: string, filename?: string) {
@@ -53,7 +53,7 @@ export class RawReply {
 export interface RegisteredRoute {
   method: Method;
   path: string;
-  /** The names of its parameters. */
+  /** The names of the path's parameters. */
   keys: string[];
 }
 
@@ -62,7 +62,7 @@ interface RouteEntry extends RegisteredRoute {
   handler: (call: Omit<Call, 'params'> & { params: Params }) => unknown;
 }
 
-/** The JSON interface under `/api`: one table of routes, and what holds for all of them. */
+/** The JSON interface under `/api`: a table of routes, and the checks that apply to all of them. */
 export class Router {
   readonly #http: HttpContext;
   readonly #routes: RouteEntry[] = [];
@@ -79,12 +79,12 @@ export class Router {
       path,
       keys,
       pattern: new RegExp(`^${pattern}$`),
-      // The parameters are those that the pattern above finds in this very path.
+      // The cast is safe, because the pattern was built from the same path as the parameters' type.
       handler: handler as RouteEntry['handler'],
     });
   };
 
-  /** Copies, in the order in which they are tried. */
+  /** Copies of the routes, in the order in which they are tried. */
   get routes(): RegisteredRoute[] {
     return this.#routes.map(({ method, path, keys }) => ({ method, path, keys: [...keys] }));
   }
@@ -128,7 +128,7 @@ export class Router {
     }
   }
 
-  /** What a person may not see doesn't exist for them. */
+  /** Throws if the person may not do this. Objects that they can't see are answered like missing ones. */
   #mustBeAllowed(method: string, path: string, params: Params, user: string): void {
     const { engine } = this.#http;
     const chat = scopedChat(engine, path, params);
@@ -143,7 +143,7 @@ export class Router {
     if (params.id && path.startsWith('/api/skills/')) mustSeeSkill(engine, params.id, user, method !== 'GET');
   }
 
-  /** Where somebody just acted, they need no notice of what it led to. */
+  /** Tells the push service which device the person is using, so that their own actions cause no notifications. */
   #noteActivity(request: IncomingMessage, user: string): void {
     this.#http.engine.push?.action(deviceOf(this.#http.accessOf(request))?.id ?? 'local', user);
   }
@@ -154,7 +154,7 @@ function paramsOf({ pattern, keys }: RouteEntry, path: string): Params {
   return Object.fromEntries(keys.map((key, i) => [key, decodeURIComponent(values[i] ?? '')]));
 }
 
-/** Whether the text is exactly one emoji, as it is read and not as it is stored. */
+/** Whether the text is exactly one emoji. An emoji can consist of several code points. */
 export function isSingleEmoji(text: string): boolean {
   if (text === '' || text.length > 32 || [...new Intl.Segmenter('de').segment(text)].length !== 1)
     return false;

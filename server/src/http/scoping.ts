@@ -2,12 +2,12 @@ import { isOwner } from '@norv/shared/people';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 
-/** The parameters of a route as the router finds them; which there are depends on the route. */
+/** The parameters in a request's path. Which ones exist depends on the route. */
 export type Params = Readonly<Record<string, string | undefined>>;
 
 type ChatOf = (engine: Pick<Engine, 'store' | 'missions'>, id: string) => string | null | undefined;
 
-/** What lies under these paths belongs to a chat, and whoever doesn't see that chat doesn't see it either. */
+/** Paths whose objects belong to a chat. A person who can't see the chat can't see these objects either. */
 const CHAT_BOUND: Readonly<Record<string, ChatOf>> = {
   '/api/chats/': (_engine, id) => id,
   '/api/groups/': (_engine, id) => id,
@@ -21,8 +21,8 @@ const CHAT_BOUND: Readonly<Record<string, ChatOf>> = {
 };
 
 /**
- * The chat that a request is about. Undefined: it is about none. Null: its object has no chat or doesn't exist, which
- * only the owner gets to hear.
+ * The chat that a request is about; undefined if it is about none. Null if the object has no chat or does not exist,
+ * in which case only the owner may continue.
  */
 export function scopedChat(engine: Engine, path: string, params: Params): string | null | undefined {
   const prefix = Object.keys(CHAT_BOUND).find((start) => path.startsWith(start));
@@ -30,12 +30,12 @@ export function scopedChat(engine: Engine, path: string, params: Params): string
   return CHAT_BOUND[prefix]?.(engine, params.id) ?? null;
 }
 
-/** The agent that a request is about. */
+/** The agent that a request is about, if any. */
 export function scopedAgent(path: string, params: Params): string | undefined {
   return params.agentId ?? params.agent ?? (path.startsWith('/api/agents/') ? params.id : undefined);
 }
 
-/** Refuses what the person may not see or change of a skill. Personal ones are invisible even to the owner. */
+/** Throws if the person may not see or change a skill. Not even the owner can see the personal skills of others. */
 export function mustSeeSkill(
   { skills }: Pick<Engine, 'skills'>,
   skillId: string,

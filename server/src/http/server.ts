@@ -17,7 +17,7 @@ import { ViewSessions } from './view-sessions.ts';
 
 const routers = new WeakMap<object, Router>();
 
-/** The daemon's main server. It doesn't listen yet. */
+/** Creates the daemon's main server. The caller makes it listen. */
 export function createNorvServer(engine: Engine, options: ServerOptions): Server {
   const decisions = accessDecisions(engine, options);
   const views = new ViewSessions(engine);
@@ -36,7 +36,7 @@ export function createNorvServer(engine: Engine, options: ServerOptions): Server
   const realtime = new Realtime(engine);
   const upgrades = new Upgrades(http, realtime);
 
-  /** By connection, the answer to its last request. */
+  /** The response to the latest request of each connection. */
   const lastAnswers = new WeakMap<object, ServerResponse>();
 
   const server = createServer({ IncomingMessage: WebSocketOnlyRequest }, (request, response) => {
@@ -46,11 +46,11 @@ export function createNorvServer(engine: Engine, options: ServerOptions): Server
       void answer(request, response, stages, http.signed);
     });
   });
-  // Node would end each request whose body takes longer than five minutes. Set here and not in the constructor, where
-  // it would switch off the limit for headers, too.
+  // Disable Node's limit of five minutes per request, which large uploads may exceed. As an option of the constructor,
+  // this would also disable the limit for the headers.
   server.requestTimeout = 0;
   server.on('upgrade', (request, connection, head) => {
-    // Behind a request that is still open, its answer would land among the frames, and Node may never read on.
+    // The previous request is still being answered. Its answer would be mixed with the frames of the WebSocket.
     if (lastAnswers.get(connection)?.writableEnded === false) connection.destroy();
     else upgrades.handleUpgrade({ request, connection, head });
   });
@@ -59,7 +59,7 @@ export function createNorvServer(engine: Engine, options: ServerOptions): Server
   return server;
 }
 
-/** A server with only the tool endpoint and the model proxy, for containers. It doesn't listen yet. */
+/** Creates a server for containers with only the tool endpoint and the model proxy. The caller makes it listen. */
 export function createAgentServer(engine: Engine): Server {
   const stages = containerStages(engine);
   const server = createServer((request, response) => {
@@ -71,7 +71,7 @@ export function createAgentServer(engine: Engine): Server {
   return server;
 }
 
-/** The routes of a server made here, in the order in which they are tried; none for anything else. */
+/** The routes of a server from `createNorvServer`, in the order in which they are tried. Empty for other servers. */
 export function registeredRoutes(server: object): RegisteredRoute[] {
   return routers.get(server)?.routes ?? [];
 }
@@ -86,7 +86,7 @@ async function answer(
   try {
     const signed = signedFiles?.rewriteFile(request);
     exchange.path = pathOf(request);
-    // Once more on the parsed path, since `//x/file/…` and `/x/../file/…` lead there as well.
+    // Check the parsed path as well, because `//x/file/…` and `/x/../file/…` also lead there.
     if (signed === 'rejected' || exchange.path.startsWith('/file/')) {
       response.writeHead(404).end();
       return;
@@ -101,7 +101,7 @@ async function answer(
   }
 }
 
-/** Parsed once: whoever looked at the address as it was sent could be led past a stage. */
+/** The parsed path. Using the original address anywhere could let a request bypass a stage. */
 function pathOf({ url = '/' }: IncomingMessage): string {
   if (!URL.canParse(url, 'http://norvd')) throw new URIError('Unreadable address');
   return new URL(url, 'http://norvd').pathname;

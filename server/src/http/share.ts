@@ -12,7 +12,7 @@ import { stackOf } from './failures.ts';
 import { forwarded, lastValue, privatePeer } from './request.ts';
 import { refuseUnread } from './unread.ts';
 
-/** A one-time ticket for the page itself, or a link: to its frame, or to the data in it. */
+/** What a share address refers to: the page itself through a one-time ticket, or a link's frame or data. */
 export type ShareTarget = { ticket: string } | { artifactId: string; token: string; data: boolean };
 
 export function shareTarget(path: string): ShareTarget {
@@ -22,7 +22,7 @@ export function shareTarget(path: string): ShareTarget {
   return { artifactId, token, data: data !== undefined };
 }
 
-/** The address is a key: no referrer carries it on, and no search engine finds it. */
+/** The address is secret, so these headers keep it out of referrers, caches and search engines. */
 const HEADERS = {
   'referrer-policy': 'no-referrer',
   'x-robots-tag': 'noindex, nofollow',
@@ -33,7 +33,7 @@ const HEADERS = {
 const JSON_TYPE = { 'content-type': 'application/json; charset=utf-8' };
 const HTML_TYPE = { 'content-type': 'text/html; charset=utf-8' };
 
-/** Read-only pages for whoever has their link. An address of another form comes with an empty id and token. */
+/** Answers a request for a read-only shared page. An invalid address gives a target with an empty id and token. */
 export function serveShare(exchange: Exchange, http: HttpContext, target: ShareTarget): true {
   const { request, response } = exchange;
   const { method = 'GET' } = request;
@@ -52,7 +52,7 @@ export function serveShare(exchange: Exchange, http: HttpContext, target: ShareT
   return true;
 }
 
-/** Whatever goes wrong looks like a link that doesn't exist. */
+/** Any failure gives the same answer as an unknown link, so that it reveals nothing. */
 function replyTo(request: IncomingMessage, { engine }: HttpContext, target: ShareTarget): ShareReply {
   const { share } = engine;
   const visitor = visitorOf(request);
@@ -102,8 +102,8 @@ function answerTo(target: ShareTarget, reply: ShareReply): ShareAnswer {
 }
 
 /**
- * Whose quota a request counts for. Only a proxy nearby is believed about where it came from: whoever reaches the
- * daemon directly can't choose.
+ * The address for which a request's quota is counted. The forwarded address is trusted only from a proxy in a private
+ * network. Other clients could otherwise choose an address freely.
  */
 export function visitorOf(request: IncomingMessage): string {
   const peer = request.socket.remoteAddress ?? '';
@@ -116,8 +116,8 @@ interface ShareAddress extends Pick<ArtifactShareInfo, 'reach' | 'hint'> {
 }
 
 /**
- * Who could open a link that begins like the address that this request came by: the one the person uses, whatever is
- * set up for webhooks.
+ * The base for share links and who can reach it. It is the address that the person is using now, and not the one that
+ * is configured for webhooks.
  */
 export function shareAddress(request: IncomingMessage): ShareAddress {
   const { base } = requestBase(request);
@@ -155,7 +155,7 @@ function reachOf(base: string): Pick<ArtifactShareInfo, 'reach' | 'hint'> {
   };
 }
 
-/** The data of the share dialog. */
+/** The data for the share dialog. */
 export function artifactShareInfo(
   { engine }: HttpContext,
   artifactId: string,

@@ -22,24 +22,24 @@ const FILE_PATHS: readonly RegExp[] = [
   /^\/node$/,
 ];
 
-/** The kind of event that stands for one HTTP request. */
+/** The kind of Nostr event that signs an HTTP request. */
 const HTTP_AUTH = 27235;
 const CLOCKS_DIFFER_S = 60;
-/** Longer than any signature can be used. */
+/** How long a signature is remembered after its use. This is longer than it is valid. */
 const REMEMBERED_S = 120;
 
 /**
- * Files, calls and live views on a hidden server. Its proxy lets only `/file/` through, and there a device signs each
- * request with its relay key, to be used once and at once.
+ * Gives devices access to files, calls and live views on a hidden server. Its proxy forwards only `/file/`. There, a
+ * device signs each request with its relay key. A signature is valid for a short time and only once.
  */
 export class SignedFiles {
-  /** The requests that came this way: their page has to stay on it. */
+  /** The requests that came through `/file/`. Pages that they load must use the same prefix. */
   readonly fileRequests = new WeakSet<IncomingMessage>();
 
   readonly #engine: Pick<Engine, 'devices' | 'now'>;
   readonly #admit: HttpContext['admit'];
   readonly #views: ViewSessions;
-  /** By event, until when it is remembered; oldest first. */
+  /** The ids of used signatures with the time until which they are remembered, oldest first. */
   readonly #seen = new Map<string, number>();
 
   constructor(engine: Pick<Engine, 'devices' | 'now'>, admit: HttpContext['admit'], views: ViewSessions) {
@@ -49,8 +49,8 @@ export class SignedFiles {
   }
 
   /**
-   * Lets signed requests under `/file/` on to the path behind it, with the signing device as their access. "none"
-   * is a request that has nothing to do with it.
+   * Checks a request under `/file/`, removes the prefix from its path and registers the device as its sender. Returns
+   * "none" for all other requests.
    */
   rewriteFile(request: IncomingMessage): 'none' | 'ok' | 'rejected' {
     if (!request.url?.startsWith('/file/')) return 'none';
@@ -67,13 +67,13 @@ export class SignedFiles {
     return 'ok';
   }
 
-  /** The device that signed the request for this very path and query. */
+  /** The device that signed the request for exactly this path and query; null if the signature is invalid. */
   fileAccess(request: IncomingMessage, target: string): Access | null {
     const [, signed] = /^Nostr (.*)$/.exec(header(request, 'authorization')) ?? [];
     const event = signed && readEvent(signed);
     if (!event) return null;
     const now = Math.floor(this.#engine.now().getTime() / 1000);
-    // The signature comes last: checking it takes longer than all else together, and everybody waits meanwhile.
+    // Verify the signature last, because that takes longer than all other checks and blocks the event loop.
     if (event.kind !== HTTP_AUTH || Math.abs(now - event.created_at) > CLOCKS_DIFFER_S) return null;
     if (targetOf(tag(event, 'u')) !== target) return null;
     if (tag(event, 'method')?.toUpperCase() !== (request.method ?? 'GET')) return null;
@@ -108,7 +108,7 @@ function tag(event: NostrEvent, name: string): string | undefined {
   return event.tags.find(([key]) => key === name)?.[1];
 }
 
-/** The host isn't compared: a device may know the server by another name than its proxy. */
+/** Path and query of a signed address. The host is ignored, because devices may use another name than the proxy. */
 function targetOf(address: string | undefined): string | null {
   const url = parseUrl(address);
   return url && url.pathname + url.search;

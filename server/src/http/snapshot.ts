@@ -24,7 +24,7 @@ import { mustBePaired, usersList } from './access.ts';
 import type { HttpContext } from './context.ts';
 import { LargeJson, letOthersIn } from './large-json.ts';
 
-/** What a phone gets besides the tasks that are still under way. */
+/** How many of the latest tasks a phone gets, in addition to all unfinished ones. */
 const COMPACT_TASKS = 30;
 
 const ACTIVE: ReadonlySet<TaskStatus> = new Set<TaskStatus>([
@@ -36,8 +36,8 @@ const ACTIVE: ReadonlySet<TaskStatus> = new Set<TaskStatus>([
 ]);
 
 /**
- * Builds the snapshots of one server, one after the other. Each reads from the disk and serialises in small steps with
- * pauses between them. Without the queue, fifty page loads would put fifty steps into each pass of the event loop.
+ * Builds the snapshots of a server one after the other. Each reads and serialises its data in small steps with pauses
+ * in between. Without the queue, fifty simultaneous page loads would run fifty steps per pass of the event loop.
  */
 export class SnapshotQueue {
   readonly #http: HttpContext;
@@ -47,7 +47,7 @@ export class SnapshotQueue {
     this.#http = http;
   }
 
-  /** Resolves with the answer. Its state is read when its turn has come, not when the request arrived. */
+  /** Queues a snapshot and resolves with it. Its data is read when its turn comes. */
   add(request: IncomingMessage, user: string, options: { compact: boolean }): Promise<LargeJson> {
     const answer = this.#last.then(() => this.#build(request, user, options));
     this.#last = answer.then(letOthersIn, letOthersIn);
@@ -55,7 +55,7 @@ export class SnapshotQueue {
   }
 
   async #build(request: IncomingMessage, user: string, options: { compact: boolean }): Promise<LargeJson> {
-    // Requests whose senders have left must not keep the others waiting.
+    // Skip requests whose client has disconnected.
     if (!request.socket.writable) throw new HttpError(400, INCOMPLETE);
     for (const _step of readAhead(this.#http.engine.store, user)) await letOthersIn();
     mustBePaired(this.#http, request);
@@ -66,8 +66,8 @@ export class SnapshotQueue {
 }
 
 /**
- * All that a client needs to begin, as this person sees it. Nothing waits in here: part of it comes from memory and
- * part from the database, and the events that follow build on both as they were at one moment.
+ * Everything that a client needs at its start, as this person may see it. Must remain synchronous: it combines memory
+ * and database, and both must be from the same moment for the events that follow.
  */
 export function snapshot(
   { engine, options }: Pick<HttpContext, 'engine' | 'options'>,
@@ -104,7 +104,7 @@ export function snapshot(
   };
 }
 
-/** How the agents' runtime stands: what its check at the start found, and where and with what it runs now. */
+/** The state of the agent runtime: the result of the check at start-up, and its current location and login. */
 export function runtimeNow(
   engine: Pick<Engine, 'claudeLocation' | 'claudeLoginMissing' | 'vault'>,
   { name, ready, hint }: RuntimeStatus,
@@ -121,7 +121,7 @@ export function runtimeNow(
   };
 }
 
-/** The list in its order, without finished tasks that are long over. */
+/** Removes old finished tasks and keeps the order. */
 export function compactTasks(tasks: readonly Task[]): Task[] {
   const newest = new Set(
     [...tasks]
@@ -131,7 +131,7 @@ export function compactTasks(tasks: readonly Task[]): Task[] {
   return tasks.filter((task) => ACTIVE.has(task.status) || newest.has(task));
 }
 
-/** Each agent and project is looked up once, however many chats it has. */
+/** Adds the department to each chat. Chats with the same agent or project share one look-up. */
 function withDepartments(
   chats: readonly Chat[],
   agents: readonly Agent[],
@@ -145,14 +145,14 @@ function withDepartments(
   });
 }
 
-/** What agents could read on the owner's Mac, where there is one. */
+/** The folders that agents may read on the owner's Mac, if there are any. */
 function macOffers(engine: Engine): Pick<AppState, 'macDownloads' | 'macFolders'> {
   const macDownloads = engine.macDownloadsNow();
   const macFolders = engine.macFoldersNow();
   return { ...(macDownloads.available && { macDownloads }), ...(macFolders.length > 0 && { macFolders }) };
 }
 
-/** Other people's screens don't exist for this person. */
+/** The agents' computers that work for this person. */
 function computersOf({ computer }: Pick<Engine, 'computer'>, user: string): ComputerOverview {
   if (!computer) return { available: false, hint: 'Computer abgeschaltet (NORV_COMPUTER=off)', list: [] };
   const { available, hint, list } = computer.status();

@@ -19,19 +19,19 @@ import { liveView } from './view/endpoints.ts';
 import { receiveArtifactWebhook, receiveWebhook } from './webhooks.ts';
 import { isGuarded, writeGuard } from './write-guard.ts';
 
-/** A place on the way of a request. It answers those that fit, unless it lets them pass. */
+/** A step through which requests pass. It answers a matching request or lets it continue. */
 export interface Stage {
-  /** Any when missing. */
+  /** Matches all methods if missing. */
   method?: 'GET' | 'POST';
   path?: RegExp;
-  /** Gets the groups of the path. */
+  /** Gets the groups of `path`. Returns whether the request was answered. */
   take(exchange: Exchange, ...parts: string[]): Taken;
 }
 
 /**
- * The way of a request, in this order: agents' tools, which bring a key of their own; then nothing more from
- * containers, and no writing that an agent could do in a browser; then what is open to outsiders with a key; and
- * behind the question who is asking, everything else.
+ * The stages of the main server, in this order: the endpoints of running agents, which check a token of their own; the
+ * refusal of all other requests from containers, and of writes that an agent could make in a browser; what outsiders
+ * may use with a secret address; and finally everything that requires a known sender.
  */
 export function requestStages(http: HttpContext, router: Router): Stage[] {
   const { engine, options } = http;
@@ -58,7 +58,7 @@ export function requestStages(http: HttpContext, router: Router): Stage[] {
       path: /^\/(api(?!\/(health|version)$)|computer)\//,
       take: (exchange) => refuseStrangers(exchange, http),
     },
-    // The same return page once more: the desktop app reaches a hidden server only below `/api/`.
+    // The same page again under `/api/`, which is all that the desktop app can reach on a hidden server.
     {
       method: 'GET',
       path: /^\/api\/oauth\/callback$/,
@@ -77,12 +77,12 @@ export function requestStages(http: HttpContext, router: Router): Stage[] {
   ];
 }
 
-/** The stages of a listener that only containers use. The Host header opens nothing else there. */
+/** The stages of a server that only containers use. Every request counts as theirs, whatever its `Host` header says. */
 export function containerStages(engine: Engine): Stage[] {
   return [...agentStages(engine), { take: refuseAsContainer }];
 }
 
-/** The endpoints of running agents, which check the run's own token. */
+/** The endpoints of running agents. They check the token of the run themselves. */
 function agentStages(engine: Engine): Stage[] {
   return [
     {
@@ -103,7 +103,7 @@ async function taken(answered: Promise<void>): Promise<true> {
   return true;
 }
 
-/** The endpoints of running agents. A reply that broke off is cut, so that nobody takes it for whole. */
+/** Runs an endpoint for agents. If it fails halfway, the connection is cut, so that no answer seems complete. */
 async function forAgents(name: string, response: ServerResponse, handle: () => Promise<void>): Promise<true> {
   try {
     await handle();
@@ -115,7 +115,7 @@ async function forAgents(name: string, response: ServerResponse, handle: () => P
   return true;
 }
 
-/** A hidden server doesn't tell strangers that there is a proxy. */
+/** Whether the model proxy must not reveal its existence to strangers, because the server is hidden. */
 function isHidden(): boolean {
   return isServer() && visibility() !== 'open';
 }
@@ -147,7 +147,7 @@ function refuseFrames({ request, response, path }: Exchange): boolean {
   return refusal !== null;
 }
 
-/** The interface answers `pair` with its pairing screen. */
+/** Refuses unknown senders. The interface shows its pairing screen if the answer contains `pair`. */
 function refuseStrangers({ request, response }: Exchange, { accessOf }: HttpContext): boolean {
   const access = accessOf(request);
   if (access?.kind === 'device') migrateLegacyCookie(request, response);

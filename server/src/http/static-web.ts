@@ -8,8 +8,7 @@ import { APP_SHELL_HEADERS } from '@norv/shared/sandbox';
 import { MIME } from './mime.ts';
 
 /**
- * Answers a path from the folder of the built interface. Whatever is no file there gets the page itself, which
- * knows its own addresses.
+ * Sends a file of the built web interface. Any other path gets the page itself, whose router then reads the path.
  */
 export async function serveStatic(response: ServerResponse, root: string, path: string): Promise<void> {
   const wanted = join(root, normalize(decodeURIComponent(path)));
@@ -28,21 +27,21 @@ export async function serveStatic(response: ServerResponse, root: string, path: 
     'cache-control': cacheControl(file.slice(root.length).replaceAll(sep, '/')),
     ...(basename(file) === 'index.html' && APP_SHELL_HEADERS),
   });
-  // A reader that went away is nobody's error.
+  // A client that disconnects is not an error.
   const content = createReadStream(file);
   try {
     await (compress ? pipeline(content, createGzip(), response) : pipeline(content, response));
   } catch {
-    // `pipeline` leaves the file open when the response was closed before the call.
+    // `pipeline` does not close the file if the response was closed before the call.
     content.destroy();
     response.destroy();
   }
 }
 
-/** The types that are sent compressed, at a third of their size: on a phone the page is there that much sooner. */
+/** The types that are sent compressed. This reduces them to a third, so that phones load the page faster. */
 const PACKED = /^text\/|javascript|json|svg|wasm/;
 
-/** Takes the path inside the folder: an installation below a folder named `assets` must not count. */
+/** Chooses how long browsers cache a file. Pass the path relative to the interface's folder. */
 function cacheControl(path: string): string {
   if (path.includes('/assets/')) return 'public, max-age=31536000, immutable';
   if (path.includes('/mascots/')) return 'public, max-age=86400';

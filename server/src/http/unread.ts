@@ -2,12 +2,13 @@ import { finished } from 'node:stream';
 import { NO_FRAMING } from './answers.ts';
 import type { Exchange } from './context.ts';
 
-/** How long a refused sender may go on until it has noticed. */
+/** How long the sender of a refused request may continue to send. */
 const LINGER_MS = 5000;
 
 /**
- * Refuses a request whose body nobody wants, and closes the connection. Closed at once, it would be reset while the
- * sender is still writing, and most senders would never see the answer. So what still comes is thrown away for a moment.
+ * Refuses a request without using its body, and closes the connection. Most clients read the answer only after they
+ * have sent the body, and closing at once would reset the connection. The rest of the body is therefore discarded for
+ * a while.
  */
 export function refuseUnread(
   { request, response }: Exchange,

@@ -12,18 +12,18 @@ import { foreignOrigin, fromContainer, queryOf } from './request.ts';
 import { proxyUpgrade } from './vnc-proxy.ts';
 import { writeGuard } from './write-guard.ts';
 
-/** A connection that wants to become a socket. */
+/** A request to turn a connection into a WebSocket. */
 export interface Upgrade {
   readonly request: IncomingMessage;
   readonly connection: Duplex;
-  /** What came after the headers already. */
+  /** The bytes that were received after the headers. */
   readonly head: Buffer;
 }
 
-/** How it ends instead: "drop" without an answer. */
+/** How a request is refused. `drop` closes the connection without an answer. */
 type Refusal = 'drop' | '401 Unauthorized' | '403 Forbidden' | '404 Not Found';
 
-/** Hands each connection to the one place for it, or ends it. */
+/** Passes each WebSocket request to the service for its path, or refuses it. */
 export class Upgrades {
   readonly #http: HttpContext;
   readonly #realtime: Realtime;
@@ -36,11 +36,10 @@ export class Upgrades {
     this.#calls = new Calls(http.engine, realtime);
   }
 
-  /** A bad connection never ends the daemon. */
+  /** Accepts or refuses a request. Never throws. */
   handleUpgrade(upgrade: Upgrade): void {
     const { connection } = upgrade;
-    // First of all: Node has taken its own listener off, and without one a client that resets the connection would be
-    // an uncaught error.
+    // Add the listener first. Node has removed its own, so a connection reset by the client would be an uncaught error.
     connection.on('error', () => connection.destroy());
     try {
       const refusal = this.#accept(upgrade);
@@ -53,7 +52,7 @@ export class Upgrades {
     }
   }
 
-  /** Null once somebody has taken the connection. */
+  /** Returns why the request is refused; null if it was accepted. */
   #accept(upgrade: Upgrade): Refusal | null {
     const { request } = upgrade;
     if (fromContainer(request)) return 'drop';
@@ -64,7 +63,7 @@ export class Upgrades {
     const [, viewed] = /^\/computer\/([^/]+)\/websockify/.exec(url) ?? [];
     const [, called] = /^\/api\/agents\/([^/]+)\/call(?:\?|$)/.exec(url) ?? [];
     if (!viewed && !called && url !== '/node' && !url.startsWith('/ws')) return 'drop';
-    // Nodes never send one, and pages always do.
+    // Pages always send an origin, and nodes never do.
     if (url === '/node' && request.headers.origin !== undefined) return 'drop';
 
     const access = this.#http.accessOf(request);
@@ -76,17 +75,17 @@ export class Upgrades {
     return null;
   }
 
-  /** The picture of the asking person's own computer of an agent. */
+  /** Connects the live view of an agent's computer. Each person has a computer of their own for each agent. */
   #acceptView(upgrade: Upgrade, access: Access, agentId: string): Refusal | null {
     const { store, computer, bus, devices } = this.#http.engine;
     const user = this.#http.viewerOf(upgrade.request);
-    // Agents' ids only: the key of somebody else's computer would be an address as well.
+    // Accept only agent ids. With the key of a computer, a person could reach that of somebody else.
     if (!store.seesAgent(agentId, user)) return 'drop';
     const key = computerKey(agentId, user);
     const find = () => {
       const port = computer?.vncPort(key);
       const secret = computer?.vncSecret(key);
-      // A container without a secret lets everybody in. Better no view than an open one.
+      // A container without a secret accepts every connection, so show no view at all.
       return port && secret ? { port, secret } : null;
     };
     if (!find()) return 'drop';
@@ -118,7 +117,7 @@ export class Upgrades {
     const reachable = agent && !store.archived(agentId) && store.seesAgent(agentId, user);
     const chat = reachable && store.chatForAgent(agentId, user);
     if (!agent || !chat) return '404 Not Found';
-    // In a call people decide cards.
+    // Calls need the permission to write, because people can decide cards in them.
     if (writeGuard(this.#http, request)) return '403 Forbidden';
     const kind = queryOf(request).get('mode') === 'quick-call' ? 'quick-call' : 'call';
     this.#calls.accept(upgrade, { access, user, agent, chat, kind });

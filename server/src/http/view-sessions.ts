@@ -12,25 +12,25 @@ const MOST = 200;
 
 interface ViewSession {
   deviceId: string;
-  /** As it stands in the address, with its percent escapes. */
+  /** The agent's id as in the path, with percent escapes. */
   agent: string;
   expires: number;
 }
 
 /**
- * The live view of a computer on a hidden server loads its modules and its picture by itself, which no device could
- * sign one by one. The signed page gets a cookie for them that opens nothing but this one view.
+ * Sessions for live views on a hidden server. The page of a view loads modules and the screen itself, and a device
+ * can't sign these requests. The signed page therefore gets a cookie, which is valid for this one view only.
  */
 export class ViewSessions {
   readonly #engine: Pick<Engine, 'devices' | 'now'>;
-  /** By secret, oldest first. */
+  /** The sessions by their secret, oldest first. */
   readonly #sessions = new Map<string, ViewSession>();
 
   constructor(engine: Pick<Engine, 'devices' | 'now'>) {
     this.#engine = engine;
   }
 
-  /** Returns the secret. Only the newest session of a device holds for a computer. */
+  /** Creates a session and returns its secret. Replaces the device's previous session for the same computer. */
   newViewSession(deviceId: string, agent: string): string {
     const now = this.#engine.now().getTime();
     for (const [secret, { expires }] of this.#sessions) if (expires < now) this.#sessions.delete(secret);
@@ -50,7 +50,7 @@ export class ViewSessions {
     }
   }
 
-  /** Who asks with the cookie. The page itself is never among what it opens. */
+  /** The device whose session cookie is valid for this path; null if there is none. The page needs a signature. */
   viewSessionAccess(request: IncomingMessage, path: string): Access | null {
     const [, agent, rest] = /^\/computer\/([^/]+)\/(.+)$/.exec(path) ?? [];
     if (!rest || rest === 'view') return null;

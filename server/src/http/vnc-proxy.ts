@@ -2,13 +2,13 @@ import { createConnection, type Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import type { Upgrade } from './upgrades.ts';
 
-/** Where a container offers its socket, on this machine, and what opens it. */
+/** The local port of a container's VNC socket, and the password for it. */
 export interface ContainerSocket {
   port: number;
   secret: string;
 }
 
-/** What proves something to the daemon or its proxy. Agents read everything that arrives in their containers. */
+/** Headers that prove an identity to the daemon or its proxy. They are removed, because agents can read the rest. */
 const SECRET_HEADERS: ReadonlySet<string> = new Set([
   'cookie',
   'authorization',
@@ -23,7 +23,7 @@ function isSecretHeader(name: string): boolean {
   return SECRET_HEADERS.has(lower) || lower.startsWith('tailscale-user-');
 }
 
-/** The request for a socket as a container gets it: with its own login in place of the client's. */
+/** The upgrade request for the container. It has the container's own login instead of the client's. */
 function upgradeRequest(
   method: string,
   path: string,
@@ -40,13 +40,13 @@ function upgradeRequest(
   return `${lines.join('\r\n')}\r\n\r\n`;
 }
 
-/** How long a container may take until it offers its socket. Its port answers earlier. */
+/** How long a container may take to start its VNC server. Its port accepts connections earlier than that. */
 const START_MS = 30_000;
 const RETRY_MS = 250;
 
 /**
- * Joins a client's connection with a container, once the container has agreed to a socket. `find` is asked before each
- * try: when a container stops, its port can go to another one. Without an answer from `find` the connection ends.
+ * Connects a client to a container's VNC socket. `find` is called before each attempt, because the port of a stopped
+ * container may be given to another one. If it returns null, the client is disconnected.
  */
 export function proxyUpgrade(upgrade: Upgrade, path: string, find: () => ContainerSocket | null): void {
   const { request, connection, head } = upgrade;
@@ -71,7 +71,7 @@ export function proxyUpgrade(upgrade: Upgrade, path: string, find: () => Contain
     });
     socket.once('connect', () => {
       const headers = upgradeRequest(request.method ?? 'GET', path, request.rawHeaders, target);
-      // As they came: Node reads headers byte by byte.
+      // Write the headers with the encoding in which Node has read them, so that their bytes stay the same.
       socket.write(headers, 'latin1');
       if (head.length > 0) socket.write(head);
       passAnswer(socket, connection, () => socket.destroy());
@@ -79,12 +79,12 @@ export function proxyUpgrade(upgrade: Upgrade, path: string, find: () => Contain
   }
 }
 
-/** The longest answer to the wish for a socket, in bytes. */
+/** The maximum length of the container's answer, in bytes. */
 const ANSWER_MAX = 16_384;
 
 /**
- * Passes on that there is a socket now, and all that comes over it. Browsers obey any other header of this answer as
- * the daemon's own, also where an agent wrote it: with a cookie it would sign the person out, or in as somebody else.
+ * Forwards the container's answer and then all data. Only the headers of the WebSocket handshake are kept. An agent
+ * could have written the others, and the browser would obey them as the daemon's own, for example by storing a cookie.
  */
 function passAnswer(container: Socket, connection: Duplex, refuse: () => void): void {
   let received = Buffer.alloc(0);

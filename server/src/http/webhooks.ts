@@ -13,7 +13,7 @@ import { refuseUnread } from './unread.ts';
 
 const UNKNOWN = 'Unbekannter Webhook';
 
-/** A call from outside that sets off a routine. Its token is the key. */
+/** Answers a webhook call that triggers a routine. The token in the address is the only login. */
 export function receiveWebhook(
   exchange: Exchange,
   { engine }: HttpContext,
@@ -38,7 +38,7 @@ export function receiveWebhook(
   });
 }
 
-/** A call from outside that writes into a live artifact. Its token is the key, and is tried before the body comes. */
+/** Answers a webhook call that writes to a live artifact. The token is checked before the body is read. */
 export function receiveArtifactWebhook(
   exchange: Exchange,
   { engine }: HttpContext,
@@ -65,15 +65,15 @@ export function receiveArtifactWebhook(
 }
 
 interface Webhook {
-  /** In the log. */
+  /** The webhook's name in the log. */
   name: string;
   /** What a call does, as a German verb. */
   action: string;
-  /** Whether the address works. */
+  /** Whether the address is valid. */
   isOpen(): boolean;
-  /** Answers by itself what isn't worth its body. */
+  /** Refuses the call before its body is read, if possible. Returns whether it did. */
   refuses(): boolean;
-  /** Null when the connection is gone. */
+  /** Reads the body. Null if the connection has ended. */
   read(): Promise<Buffer | null>;
   receive(call: RoutineCall): { status: number; body: object };
 }
@@ -83,7 +83,7 @@ async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
   const { method = 'GET', headers } = request;
   try {
     if (method === 'GET' || method === 'HEAD') {
-      // Link previews and people who look whether the address works set nothing off.
+      // Opening the address must not trigger anything. Link previews do that, and people who test it.
       if (hook.isOpen()) json(response, 200, { ok: true, hint: `Webhook bereit — ${hook.action} mit POST.` });
       else json(response, 404, { error: UNKNOWN });
     } else if (method !== 'POST' && method !== 'PUT' && method !== 'PATCH') {
@@ -99,20 +99,20 @@ async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
     }
   } catch (error) {
     if (error instanceof NotStored) {
-      // The storage has logged the outage. A sender repeats a call that is answered like this.
+      // The storage has already logged the outage. Most senders repeat a call after this status.
       json(response, 503, {
         error: 'Der Aufruf ließ sich nicht speichern. Bitte später noch einmal senden.',
       });
       return true;
     }
-    // What went wrong is none of the caller's business.
+    // Log the error, but do not show it to the caller.
     console.error(`[norvd] ${hook.name}`, stackOf(error));
     json(response, 500, { error: 'Fehler' });
   }
   return true;
 }
 
-/** The body; null when more than `max` bytes came, and with them the end of the connection. */
+/** Reads the body. If it is longer than `max` bytes, ends the connection and returns null. */
 async function readOrCut(request: IncomingMessage, max: number): Promise<Buffer | null> {
   const pieces: Buffer[] = [];
   let size = 0;
@@ -127,11 +127,11 @@ async function readOrCut(request: IncomingMessage, max: number): Promise<Buffer 
   return Buffer.concat(pieces);
 }
 
-/** How the address of a webhook is shown to whoever may know it. */
+/** A webhook's address, as shown to people who may know it. */
 export interface WebhookInfo {
-  /** With its token. */
+  /** The address, including its secret token. */
   url: string;
-  /** Only the own network reaches it. */
+  /** Whether only the local network can reach it. */
   local: boolean;
   hint: string | null;
 }
@@ -146,13 +146,13 @@ export function webhookInfo(
   return { url, local, hint: local ? localHint : null };
 }
 
-/** Null when the artifact has no webhook. */
+/** The address of an artifact's webhook; null if it has none. */
 export function artifactHookInfo(
   { engine, addresses }: HttpContext,
   artifactId: string,
   request: IncomingMessage,
 ): ArtifactHookInfo | null {
-  // Refuses what isn't live.
+  // This throws if the artifact is not live.
   engine.live.artifact(artifactId);
   const path = engine.share.path(artifactId);
   const status = engine.share.status(artifactId);

@@ -3,18 +3,18 @@ import { safeEqual } from '#base/safe-equal.ts';
 import type { HttpContext } from './context.ts';
 import { header } from './request.ts';
 
-/** Addresses of webhooks and share links are keys: reading one lets an agent write from outside. */
+/** Paths whose answers contain secret addresses. An agent that reads one could use it to write from outside. */
 const SHOWS_KEYS = /^\/api\/(artifacts\/[^/]+\/(hook|links)|routines\/[^/]+\/webhook)\/?$/;
 
-/** Whether a request has to pass the write guard. */
+/** Whether the write guard applies to a request. */
 export function isGuarded(method: string, path: string): boolean {
   const reads = method === 'GET' || method === 'HEAD' || method === 'OPTIONS';
   return reads ? SHOWS_KEYS.test(path) : path.startsWith('/api/');
 }
 
 /**
- * Why a request may not write now, or null. An agent that operates a computer, or has a shell in a container, could
- * approve its own cards in a browser there. While that is possible, only clients out of its reach may write.
+ * Why a request may not write now; null if it may. An agent that operates a computer, or has a shell in a container,
+ * could approve its own cards in a browser there. Only clients that agents can't control may therefore write.
  */
 export function writeGuard(
   { engine, options, accessOf }: HttpContext,
@@ -24,20 +24,20 @@ export function writeGuard(
   const operated = engine.computerUseArmed();
   if (!operated && !engine.containerShellArmed()) return null;
   const access = accessOf(request);
-  // Refused later on, or let in by a key of its own.
+  // A later stage refuses the request, or it has a token of its own.
   if (!access) return null;
-  // A shell in a container doesn't reach a paired browser's token.
+  // An agent with only a shell can't use the token of a paired browser.
   if (access.kind === 'device') {
     return operated && access.device.platform === 'web' ? 'gekoppelter Browser' : null;
   }
-  // Where there is no secret, containers don't reach the daemon over loopback.
+  // Without this secret, containers can't reach the daemon over loopback.
   if (!engine.uiSecret || safeEqual(header(request, 'x-norv-ui'), engine.uiSecret)) return null;
   const commandLine =
     !fromBrowser(request) && options.cliToken && safeEqual(header(request, 'x-norv-cli'), options.cliToken);
   return commandLine ? null : 'lokal ohne Geheimnis der Norvd-App';
 }
 
-/** Browsers always say so. The command line's token may have been read in one. */
+/** Whether a browser sent the request. The command line's token is not accepted then, as an agent may have read it. */
 function fromBrowser({ headers }: IncomingMessage): boolean {
   return Object.keys(headers).some((name) => name === 'origin' || name.startsWith('sec-fetch-'));
 }

@@ -19,13 +19,13 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-/** "nobody", or how the request got in and for whom it acts. */
+/** Returns the sender and route that the server has identified, or "nobody". */
 async function who(server: PeopleServer, headers: Record<string, string>, query = ''): Promise<unknown> {
   const { status, body } = await raw(server, `/api/who${query}`, headers);
   return status === 401 ? 'nobody' : body;
 }
 
-test('the owner at the machine comes over loopback, under a local name and through no proxy', async () => {
+test('the owner at this machine is recognised by loopback, a local host name and no proxy', async () => {
   const server = await startWithPeople({ server: { cliToken: CLI } });
   const owner = `local ${OWNER_ID}`;
   const outside = { 'x-forwarded-for': '1.2.3.4' };
@@ -61,7 +61,7 @@ test('the owner at the machine comes over loopback, under a local name and throu
   expect(await who(server, { 'x-norv-cli': CLI })).toBe(owner);
 });
 
-test('a device acts for its person, by header, cookie or query', async () => {
+test('a device acts for its person, with its token in a header, cookie or query', async () => {
   const server = await startWithPeople();
   const { mia, tom, devices } = server;
   const outside = { 'x-forwarded-for': '1.2.3.4' };
@@ -72,7 +72,7 @@ test('a device acts for its person, by header, cookie or query', async () => {
     [{ cookie: `norv_geraet=${tom.token}; norv_device=${mia.token}` }, '', isMia],
     [{ cookie: `norv_geraet=${tom.token}` }, '', isTom],
     [{}, `?token=${mia.token}`, isMia],
-    // A Bearer header decides alone, and a broken cookie is none.
+    // A Bearer header is the only source if there is one, and an unreadable cookie is ignored.
     [{ authorization: 'Bearer ', cookie: `norv_device=${mia.token}` }, '', 'nobody'],
     [{ cookie: `norv_device=%E0; norv_device=${mia.token}` }, '', 'nobody'],
     [{ authorization: 'Bearer norv_wrong' }, '', 'nobody'],
@@ -85,7 +85,7 @@ test('a device acts for its person, by header, cookie or query', async () => {
   expect((await mia.api('GET', '/api/who')).status).toBe(401);
 });
 
-test('the relay bridge speaks for the devices it knows, and is decided by its secret alone', async () => {
+test('the relay bridge acts for the devices that it knows, and only its secret proves its identity', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const server = await startWithPeople();
   const secret = server.engine.internal;
@@ -101,7 +101,7 @@ test('the relay bridge speaks for the devices it knows, and is decided by its se
     { 'x-norv-internal': secret },
   ];
   for (const headers of refused) expect(await who(server, headers)).toBe('nobody');
-  // Each reason once in a minute.
+  // Each reason is logged at most once a minute.
   expect(warn.mock.calls.map(([line]) => line)).toEqual(
     ['weitergeleitet', 'geheimnis falsch', 'gerät widerrufen', 'gerät unbekannt'].map(
       (reason) => `[norvd] Nostr-Brücke: interner Aufruf abgewiesen (${reason})`,
@@ -110,7 +110,7 @@ test('the relay bridge speaks for the devices it knows, and is decided by its se
   warn.mockRestore();
 });
 
-test('people manage their own devices and rounds, and the owner every device', async () => {
+test('people manage their own devices and rounds, and the owner manages every device', async () => {
   const { engine, owner, mia, tom } = await startWithPeople();
   expect(ownDevice(engine, mia.device.id, owner.id)).toEqual(mia.device);
   expect(ownDevice(engine, mia.device.id, mia.id)).toEqual(mia.device);

@@ -30,7 +30,7 @@ const proxied = (headers: Record<string, string>) => ({
   ...headers,
 });
 
-test('a request tells under which address the server was reached', () => {
+test('a request shows the address under which the server was reached', () => {
   const told = { 'x-forwarded-proto': 'http, https', 'x-forwarded-host': 'a.example, b.example' };
   const cases: [Record<string, string>, string][] = [
     [{ host: '192.168.1.20:4317' }, 'http://192.168.1.20:4317'],
@@ -55,7 +55,7 @@ test('only public addresses count as reachable from outside', () => {
   expect(far.some(privateBase)).toBe(false);
 });
 
-test('webhooks use the configured address before the one of the request', () => {
+test('webhooks use the configured address rather than that of the request', () => {
   const addresses = new Addresses(null);
   const base = () => addresses.webhookAddress(request({ host: '10.0.0.1' }));
   expect(base()).toMatchObject({ base: 'http://10.0.0.1', local: true });
@@ -65,7 +65,7 @@ test('webhooks use the configured address before the one of the request', () => 
   expect(base()).toMatchObject({ base: 'https://hooks.example' });
 });
 
-test('phones are offered each address once, the most likely first', async () => {
+test('phones are offered each address once, with the most likely first', async () => {
   const self = vi.fn(async () => ({ dns: 'mac.tail.ts.net', ip: '100.101.102.103' }));
   let now = 0;
   const addresses = new Addresses(

@@ -16,7 +16,7 @@ import {
   wholeNumber,
 } from './body.ts';
 
-/** A connection to a server that answers in one way, with the head of a POST already sent. */
+/** Opens a connection to a server with one fixed answer, and sends the headers of a POST request. */
 async function post(
   length: number,
   answer: (request: IncomingMessage, response: ServerResponse) => Promise<unknown>,
@@ -47,7 +47,7 @@ async function post(
   });
 }
 
-test('letters that arrive in halves are whole letters', async () => {
+test('characters that arrive in two parts are decoded correctly', async () => {
   const body = Buffer.from('{"a":"ä"}');
   let arrived = () => {};
   const connection = await post(body.length, (request) => {
@@ -63,7 +63,7 @@ test('letters that arrive in halves are whole letters', async () => {
   expect(await connection.answered()).toContain('{"a":"ä"}');
 });
 
-test('bytes beyond the limit are read to their end, so that the refusal arrives', async () => {
+test('a body above the limit is read to its end, so that the sender gets the refusal', async () => {
   const large = await post(3_000_000, (request) => readRaw(request, 262_144));
   large.write(Buffer.alloc(3_000_000));
   expect(await large.answered()).toContain('Zu groß (max. 256 KB)');
@@ -72,7 +72,7 @@ test('bytes beyond the limit are read to their end, so that the refusal arrives'
   expect(await exact.answered()).toContain('"abcd"');
 });
 
-test('a body that stands still ends its request; an answer may take its time', async () => {
+test('a body whose sender pauses for too long ends its request, but a slow answer does not', async () => {
   const limit = 30;
   let read: Promise<unknown> = Promise.resolve();
   const silent = await post(10, (request, response) => {
@@ -108,7 +108,7 @@ test.each([
   await expect(read).rejects.toMatchObject({ status: 400 });
 });
 
-test('what is nested too deeply is refused; brackets in texts and side by side are no depth', () => {
+test('deeply nested JSON is refused, without counting brackets in texts or side by side', () => {
   const nested = (depth: number) => `${'{"a":['.repeat(depth / 2)}${']}'.repeat(depth / 2)}`;
   expect(JSON.stringify(parseJson(nested(128)))).toBe(nested(128));
   for (const deep of [`[${nested(128)}]`, nested(100_000), `["\\\\",${nested(128)}]`]) {
@@ -118,7 +118,7 @@ test('what is nested too deeply is refused; brackets in texts and side by side a
   expect(parseJson(JSON.stringify(flat))).toEqual(flat);
 });
 
-test('a field of another kind than expected counts as missing', () => {
+test('a field of an unexpected type counts as missing', () => {
   const body = JSON.parse('{"text":"a","yes":true,"n":2,"half":0.5,"list":[1],"__proto__":"x"}');
   expect([text(body, 'text'), text(body, 'n'), text(body, 'toString')]).toEqual(['a', '', '']);
   expect([isTrue(body, 'yes'), isTrue(body, 'text')]).toEqual([true, false]);
@@ -127,7 +127,7 @@ test('a field of another kind than expected counts as missing', () => {
   for (const bare of [null, ['text'], 'text', 7]) expect(field(bare, 'length')).toBeUndefined();
 });
 
-test('texts and lists are refused above their limit with the name of the field, or cut where the route says so', () => {
+test("texts and lists above their limit are refused with the field's name, or cut if the route allows it", () => {
   const refusal = (status: number, message: string) => expect.objectContaining({ status, message });
   const body = { fits: 'x'.repeat(2000), long: 'x'.repeat(2001), padded: '  abc  ', ids: Array(501).fill(1) };
   expect(text(body, 'fits')).toBe(body.fits);

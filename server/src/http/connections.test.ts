@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { startWithPeople } from '../../../test/fakes/people.ts';
 import { raw } from './testing.ts';
 
-/** Writes the requests at once and returns all that arrives until the server closes the connection. */
+/** Sends the requests at once and returns everything received until the server closes the connection. */
 async function pipeline(url: string, requests: string[]): Promise<string> {
   const connection = connect(Number(new URL(url).port), '127.0.0.1');
   let received = '';
@@ -18,7 +18,7 @@ async function pipeline(url: string, requests: string[]): Promise<string> {
 
 const get = (path: string, more = '') => `GET ${path} HTTP/1.1\r\nHost: localhost\r\n${more}\r\n`;
 
-test('a few pipelined requests are handled in order, and many end the connection', async () => {
+test('a few pipelined requests are answered in order, and too many end the connection', async () => {
   const { url } = await startWithPeople();
   const body = '{"name":"Olga"}';
   const rename = `PUT /api/owner HTTP/1.1\r\nHost: localhost\r\nContent-Length: ${body.length}\r\n\r\n${body}`;
@@ -29,7 +29,7 @@ test('a few pipelined requests are handled in order, and many end the connection
   expect(await pipeline(url, [...Array(20).fill(get('/api/state')), last])).toBe('');
 });
 
-test('an offer of HTTP/2 is ignored, with and without a body', async () => {
+test('an offer to upgrade to HTTP/2 is ignored, with and without a body', async () => {
   const server = await startWithPeople();
   const h2c = { connection: 'Upgrade, HTTP2-Settings', upgrade: 'h2c', 'http2-settings': 'AAMAAABk' };
   const renamed = { status: 200, body: { name: 'Olga' } };

@@ -15,7 +15,7 @@ import { raw } from './testing.ts';
 
 const WAIT = 20_000;
 
-/** Called while a package is checked. The check itself is the real one, without its process. */
+/** `before` runs before a package is checked. The real check then runs in this process instead of a child. */
 const { check } = vi.hoisted(() => ({ check: { before: async () => {} } }));
 
 vi.mock('#services/installation/package/upload.ts', () => ({
@@ -49,7 +49,7 @@ function packageOf(version?: string): Buffer {
   }
 }
 
-/** A server with the app of a Mac that wants to move to it, and a one-time code. */
+/** Creates a server, a paired Mac that wants to move its data there, and a one-time code. */
 async function withMac() {
   const end = vi.fn();
   const server = await startWithPeople({ server: { onImportReady: end } });
@@ -82,7 +82,7 @@ const error = (status: number, text: string) => ({
   headers: { connection: 'close' },
 });
 
-test('whoever may not move here is refused before a byte is read', async () => {
+test('a sender without permission is refused before the package is read', async () => {
   const { upload, owner, dataDir } = await withMac();
   expect(await upload({ authorization: 'Bearer norv_x' })).toMatchObject(error(403, 'gekoppelten'));
   expect(await upload({ authorization: `Bearer ${owner.token}` })).toMatchObject(error(403, 'Mac oder PC'));
@@ -99,7 +99,7 @@ test('whoever may not move here is refused before a byte is read', async () => {
   expect(readdirSync(dataDir)).not.toContain('import-pending');
 });
 
-test('a server with data takes a package for a one-time code, and ends once the answer is out', async () => {
+test('a server with data accepts a package with a one-time code, and ends after the answer', async () => {
   const { engine, dataDir, device, code, content, upload, ended, leftFiles } = await withMac();
   testAgent(engine.store);
   const audit = vi.spyOn(engine.store, 'audit');
@@ -139,14 +139,14 @@ test('a server with data takes a package for a one-time code, and ends once the 
   expect(await upload(code)).toMatchObject(error(409, 'läuft schon'));
 });
 
-test('right after its setup an empty server needs no code', async () => {
+test('an empty server needs no code right after its set-up', async () => {
   const { engine, upload, ended } = await withMac();
   engine.devices.freshlyPairedAsFirst = () => true;
   expect((await upload()).status).toBe(200);
   await ended();
 });
 
-test('a package that is refused leaves neither a file nor a used code', async () => {
+test('a refused package leaves no file behind and does not use up the code', async () => {
   const { code, content, dataDir, upload, leftFiles } = await withMac();
   const changed = Buffer.concat([content.subarray(0, -1), Buffer.from([1])]);
   expect(await upload(code, changed)).toMatchObject(error(400, 'Prüfsumme'));
@@ -162,7 +162,7 @@ test('a package that is refused leaves neither a file nor a used code', async ()
   expect((await upload(code)).status).toBe(200);
 });
 
-test('one package comes at a time, and one whose sender vanishes makes room for the next', async () => {
+test('only one package is accepted at a time, until its sender disconnects', async () => {
   const { url, headers, code, upload, leftFiles } = await withMac();
   const first = request(`${url}/api/data/import`, {
     method: 'POST',
@@ -177,7 +177,7 @@ test('one package comes at a time, and one whose sender vanishes makes room for 
   expect((await upload(code)).status).toBe(200);
 });
 
-test('a package whose sender left before its new token came is not laid down', async () => {
+test('a package is not staged if its sender disconnects before getting the new token', async () => {
   const { server, url, headers, code, content, dataDir, upload, leftFiles } = await withMac();
   const left = new Promise((resolve) => server.once('connection', (socket) => socket.on('close', resolve)));
   check.before = async () => {
@@ -193,7 +193,7 @@ test('a package whose sender left before its new token came is not laid down', a
   expect((await upload(code)).status).toBe(200);
 });
 
-test('a device that is removed during its upload replaces nothing', async () => {
+test('a device that is revoked during its upload changes nothing', async () => {
   const { engine, device, code, dataDir, upload, leftFiles } = await withMac();
   check.before = async () => {
     engine.devices.revoked(device.id);

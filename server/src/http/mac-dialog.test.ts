@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { macFolderDialog } from './mac-dialog.ts';
 
-test('a Mac asks its person for a folder', async () => {
+test('opens the folder dialog on a Mac', async () => {
   const calls: unknown[] = [];
   const choose = macFolderDialog('darwin', async (...call) => {
     calls.push(call);

@@ -16,7 +16,7 @@ const HANDSHAKE = {
   },
 } as IncomingMessage;
 
-/** A real socket on a connection without a system behind it, whose buffers would blur every limit. */
+/** Creates a real WebSocket on a simulated connection, because the buffers of a real one would blur every limit. */
 function client({ reads }: { reads: boolean }) {
   const writes: string[] = [];
   const connection = new Duplex({
@@ -36,13 +36,13 @@ function client({ reads }: { reads: boolean }) {
   return { line, writes, isOpen: () => line.socket.readyState === WebSocket.OPEN };
 }
 
-test('frames that come together leave in one write, in their order', async () => {
+test('frames that are sent together are written at once and in order', async () => {
   const outbox = new Outbox();
   const { line, writes } = client({ reads: true });
   outbox.stream(line, 'a');
   outbox.send(line, 'b');
   outbox.send(line, 'c');
-  // Whoever answers the request that caused them comes after them.
+  // The answer to the request that caused the frames is written after them.
   await Promise.resolve();
   expect(writes).toEqual(['abc']);
 
@@ -54,7 +54,7 @@ test('frames that come together leave in one write, in their order', async () =>
   expect(writes).toEqual(['abc', 'def']);
 });
 
-test('frames of the overview wait for company, but not for long', async () => {
+test('frames of `overview` wait briefly for other frames', async () => {
   const outbox = new Outbox();
   const [quiet, talking] = [client({ reads: true }), client({ reads: true })];
   for (const { line } of [quiet, talking]) outbox.overview(line, 'a');
@@ -65,7 +65,7 @@ test('frames of the overview wait for company, but not for long', async () => {
   await vi.waitFor(() => expect(quiet.writes).toEqual(['ac']));
 });
 
-test('words that nobody reads count with what they take of the memory, and only against who leaves them', async () => {
+test('unread frames count with the memory that they need, and only for the client that does not read', async () => {
   const outbox = new Outbox();
   const [stalled, reading] = [client({ reads: false }), client({ reads: true })];
   let words = 0;
@@ -78,7 +78,7 @@ test('words that nobody reads count with what they take of the memory, and only 
   expect([reading.isOpen(), reading.writes.length]).toEqual([true, words]);
 });
 
-test('many that each stay within their limit have one together: the fullest go', () => {
+test('if all clients together exceed the limit, those with the most unread bytes are disconnected', () => {
   const outbox = new Outbox();
   const sizes = [...Array.from({ length: 12 }, () => 5), 7, 7, 1];
   const clients = sizes.map((size) => {
@@ -90,7 +90,7 @@ test('many that each stay within their limit have one together: the fullest go',
   expect(sizes.filter((_, i) => !clients[i]?.isOpen())).toEqual([7, 7]);
 });
 
-test('a long replay is no reason to be cut off before it could be read', () => {
+test('a client is not disconnected before it could read a long replay', () => {
   const outbox = new Outbox();
   const { line, isOpen } = client({ reads: false });
   for (let i = 0; i < 12; i++) outbox.send(line, 'x'.repeat(MB));

@@ -7,7 +7,7 @@ import { startWithPeople } from '../../../test/fakes/people.ts';
 import { oauthPage } from './oauth-page.ts';
 import { raw } from './testing.ts';
 
-/** A built interface below a folder that is called like the one of its lasting files. */
+/** Creates a built interface in a folder named `assets`, like the folder whose files may be cached for long. */
 function builtInterface(): string {
   const root = mkdtempSync(join(tmpdir(), 'norv-web-'));
   onTestFinished(() => rmSync(root, { recursive: true, force: true }));
@@ -19,7 +19,7 @@ function builtInterface(): string {
   return web;
 }
 
-test('every address of the interface gets its page, and files are kept as long as they last', async () => {
+test('every path of the interface gets the page, and files are cached as long as they stay valid', async () => {
   const server = await startWithPeople({ server: { webDir: builtInterface() } });
   const page = {
     status: 200,
@@ -44,14 +44,14 @@ test('every address of the interface gets its page, and files are kept as long a
       'cache-control': 'public, max-age=31536000, immutable',
     },
   });
-  // The browser's own request, which unpacks what it asked to be packed.
+  // `fetch` requests compression and decompresses the answer, as a browser does.
   const packed = await fetch(`${server.url}/assets/app.js`);
   expect(packed.headers.get('content-encoding')).toBe('gzip');
   expect(await packed.text()).toBe('start()');
   expect((await raw(server, '/%E0')).status).toBe(400);
 });
 
-test('without a built interface the server says how to build it', async () => {
+test('without a built interface, the answer explains how to build it', async () => {
   const server = await startWithPeople();
   expect(await raw(server, '/')).toMatchObject({
     status: 404,
@@ -59,7 +59,7 @@ test('without a built interface the server says how to build it', async () => {
   });
 });
 
-test('a sandboxed page can not navigate its frame into the interface', async () => {
+test("a sandboxed page can't navigate its frame to the interface", async () => {
   const server = await startWithPeople();
   const frame = { 'sec-fetch-dest': 'iframe', 'sec-fetch-site': 'cross-site' };
   expect(await raw(server, '/oauth/callback?code=1', frame)).toMatchObject({
@@ -68,7 +68,7 @@ test('a sandboxed page can not navigate its frame into the interface', async () 
   });
 });
 
-test('the return of a sign-in is a page in either case', async () => {
+test('a sign-in ends on a page, whether it succeeded or failed', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const server = await startWithPeople();
   const { apps } = server.engine;
@@ -92,7 +92,7 @@ test('the return of a sign-in is a page in either case', async () => {
   log.mockRestore();
 });
 
-test('a page without a connection leads back to the apps all the same', () => {
+test('the page also leads back to the apps if there is no connection', () => {
   expect(oauthPage({ ok: false, connectionId: null, name: null, error: null })).toContain(
     'href="/#/tools/apps"',
   );

@@ -6,7 +6,7 @@ import { raw } from './testing.ts';
 
 const PHONE = { 'x-forwarded-for': '192.168.1.7' };
 
-test('an app gets its token, and a browser only a cookie', async () => {
+test('an app gets its token, and a browser gets it only as a cookie', async () => {
   const server = await startWithPeople();
   const pair = (platform: string | undefined, headers = {}) => {
     const { code } = server.devices.generatePairingCode(server.mia.id);
@@ -30,7 +30,7 @@ test('an app gets its token, and a browser only a cookie', async () => {
   expect((await pair(undefined)).body).toMatchObject({ device: { name: 'Handy', platform: 'unknown' } });
 });
 
-test('no foreign page uses up the attempts at a code', async () => {
+test("a page of another origin can't use up the attempts for a code", async () => {
   const server = await startWithPeople();
   const pair = vi.spyOn(server.devices, 'pair');
   const attempt = (headers: Record<string, string>) =>
@@ -46,7 +46,7 @@ test('no foreign page uses up the attempts at a code', async () => {
   expect(await raw(server, '/api/devices/pair', { method: 'POST', body: names })).toMatchObject(wrong);
 });
 
-test('the answer of the devices arrives as it is', async () => {
+test('the answer of the devices service is sent unchanged', async () => {
   const server = await startWithPeople();
   const waiting = {
     waiting: true as const,
@@ -67,7 +67,7 @@ test('the answer of the devices arrives as it is', async () => {
   });
 });
 
-test('a cookie under its old name moves to the new one', async () => {
+test('a cookie with the former name is replaced', async () => {
   const server = await startWithPeople();
   const { token } = server.devices.add({ name: 'Browser', platform: 'web', userId: OWNER_ID });
   const cookies = async (cookie: string, headers = PHONE) =>

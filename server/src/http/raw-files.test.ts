@@ -27,7 +27,7 @@ async function withChat(options: Parameters<typeof startWithPeople>[0] = {}) {
   return { server, agent, chat, upload };
 }
 
-/** What this process has open below a folder. */
+/** The files below a folder that this process has open. */
 function openBelow(folder: string): string[] {
   return readdirSync('/proc/self/fd').flatMap((fd) => {
     try {
@@ -57,7 +57,7 @@ it.each<[string | undefined, number, ReturnType<typeof byteRange>]>([
   expect(byteRange(header, size)).toEqual(range);
 });
 
-it('sends the part of an attachment that a player asks for', async () => {
+it('sends the requested part of an attachment', async () => {
   const { server, upload } = await withChat();
   const path = await upload('ton.mp3', 'audio/mpeg', '0123456789'.repeat(20));
   expect(await raw(server, path, { range: 'bytes=-4' })).toMatchObject({
@@ -72,7 +72,7 @@ it('sends the part of an attachment that a player asks for', async () => {
     status: 200,
     headers: { 'content-length': '200', 'cache-control': 'private, max-age=86400' },
   });
-  // Its agent can empty it at any time.
+  // The agent can empty the file at any time.
   writeFileSync(server.engine.attachments.path(path.slice(path.lastIndexOf('/') + 1)).path, '');
   expect(await raw(server, path)).toMatchObject({
     status: 200,
@@ -85,7 +85,7 @@ it('sends the part of an attachment that a player asks for', async () => {
   });
 });
 
-it('shows attachments only where nothing in them can act for the app', async () => {
+it("shows only attachments that can't run scripts in the app's origin", async () => {
   const { server, upload } = await withChat();
   const cases: [name: string, type: string, headers: Record<string, string>, query: string, shown: string][] =
     [
@@ -108,7 +108,7 @@ it('shows attachments only where nothing in them can act for the app', async () 
   }
 });
 
-it('refuses an upload into a deleted chat or that of a deleted agent like a message', async () => {
+it('refuses uploads to a deleted chat and to the chat of a deleted agent', async () => {
   const { engine, owner } = await startWithPeople();
   const { agent, chat } = engine.createAgent({ name: 'Ida', role: 'Rechnet' });
   await engine.archiveAgent(agent.id);
@@ -125,7 +125,7 @@ it('refuses an upload into a deleted chat or that of a deleted agent like a mess
   }
 });
 
-it('takes attachments from whoever sees the chat, and from no foreign page', async () => {
+it('accepts attachments from people who can see the chat, and from no page of another origin', async () => {
   const { server, chat } = await withChat();
   const path = `/api/chats/${chat.id}/attachments`;
   const post = (headers: Record<string, string>, body = 'abc') =>
@@ -144,7 +144,7 @@ it('takes attachments from whoever sees the chat, and from no foreign page', asy
   });
 });
 
-it('takes no attachment from who was taken out while it was on its way', async () => {
+it('refuses an attachment if its sender loses access during the upload', async () => {
   const server = await startWithPeople();
   const { store, devices } = server.engine;
   const round = testRound(store, server.owner.id, [server.mia.id, server.tom.id]);
@@ -168,7 +168,7 @@ it('takes no attachment from who was taken out while it was on its way', async (
   expect(await during(server.tom, () => devices.revoked(server.tom.device.id))).toBe(401);
 });
 
-it('a voice memo comes with its length, and a failure with its reason', async () => {
+it('passes on the length of a voice memo, and reports why the upload failed', async () => {
   const { server, chat } = await withChat();
   const upload = vi.spyOn(server.engine.attachments, 'upload').mockRejectedValue(new Error('Platte voll'));
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -191,7 +191,7 @@ it('a voice memo comes with its length, and a failure with its reason', async ()
   });
 });
 
-it('readers that leave in the middle leave nothing open', async () => {
+it('closes the file if the client disconnects in the middle', async () => {
   const { server, chat } = await withChat();
   const { engine } = server;
   const { id } = await engine.attachments.upload(chat.id, {
@@ -212,12 +212,12 @@ it('readers that leave in the middle leave nothing open', async () => {
   expect(openBelow(folder)).toHaveLength(10);
   for (const socket of sockets) socket.destroy();
   await vi.waitFor(() => expect(openBelow(folder)).toEqual([]), 10_000);
-  // Nor do answers without a body.
+  // Answers without a body must close the file as well.
   await raw(server, `/api/attachments/${id}`, { range: 'bytes=5-3' });
   expect(openBelow(folder)).toEqual([]);
 });
 
-it('sends the files of a task as what they are, to those who see its chat', async () => {
+it("sends a task's files with their types, to people who can see its chat", async () => {
   const { server, agent, chat } = await withChat();
   const { engine } = server;
   const task = engine.store.createTask({
@@ -266,7 +266,7 @@ it('sends the files of a task as what they are, to those who see its chat', asyn
   expect(openBelow(folder)).toEqual([]);
 });
 
-it('sends artifacts as pages in a sandbox, or as they were written', async () => {
+it('sends artifacts as sandboxed pages, or as source text', async () => {
   const { server, agent, chat } = await withChat();
   const { store } = server.engine;
   const read = vi.fn((id: string, version = 3) => {
@@ -303,7 +303,7 @@ it('sends artifacts as pages in a sandbox, or as they were written', async () =>
   expect(read.mock.calls.map(([, version]) => version)).toEqual([undefined, 1, undefined]);
 });
 
-it('a deleted artifact says so where it was, to those who could see it', async () => {
+it('a deleted artifact is reported as deleted to those who could see it', async () => {
   const { server, agent, chat } = await withChat();
   const { store } = server.engine;
   store.createArtifact({
@@ -327,7 +327,7 @@ it('a deleted artifact says so where it was, to those who could see it', async (
   });
 });
 
-it('no proxy keeps the pictures of a screen', async () => {
+it('proxies must not store screenshots', async () => {
   const { server, agent } = await withChat();
   const { store, cfg } = server.engine;
   const path = join(cfg.dataDir, '1.jpg');

@@ -14,7 +14,7 @@ interface Frame {
 
 const KEPT: ServerEvent = { type: 'harness.updated' } as ServerEvent;
 
-/** What a client gets when it connects, up to the next event that is emitted afterwards. */
+/** Connects a client and returns the frames that it gets before the next new event. */
 async function greeting(server: PeopleServer, query = ''): Promise<Frame[]> {
   const socket = await server.machine.socket(`/ws${query}`);
   await socket.next<Frame>(({ type }) => type === 'hello');
@@ -26,7 +26,7 @@ async function greeting(server: PeopleServer, query = ''): Promise<Frame[]> {
 
 const types = (frames: Frame[]) => frames.map(({ type }) => type);
 
-test('a client that was away gets what it missed, or is told to reload', async () => {
+test('a client that reconnects gets the missed events, or is told to reload', async () => {
   const server = await startWithPeople();
   const { engine } = server;
   const { boot } = engine.events;
@@ -48,13 +48,13 @@ test('a client that was away gets what it missed, or is told to reload', async (
   }
 });
 
-test('however often a client reconnects, it sees every event exactly once', async () => {
+test('a client that reconnects often gets every event exactly once', async () => {
   const server = await startWithPeople();
   const { engine } = server;
   const seen: number[] = [];
   let emitting = true;
   const loop = () => {
-    // Never so many ahead of the client that its next events are no longer kept.
+    // Stay close enough to the client that its next events are still buffered.
     if (engine.events.current - seen.length < 1000) engine.emit(KEPT);
     if (emitting) setImmediate(loop);
   };
@@ -85,7 +85,7 @@ test('however often a client reconnects, it sees every event exactly once', asyn
   expect(seen).toHaveLength(1200);
 });
 
-test('each person gets their own view of an event, and gaps where it is not for them', async () => {
+test('each person gets their own version of an event, or a gap in the numbers', async () => {
   const server = await startWithPeople();
   const { engine, mia, tom, owner } = server;
   const round = testRound(engine.store, mia.id, [tom.id]);
@@ -102,12 +102,12 @@ test('each person gets their own view of an event, and gaps where it is not for 
     { type: 'devices.updated', seq: current + 2 },
   ];
   expect(frames).toEqual([both.slice(1), both, both.slice(1)]);
-  // Nobody is told later that somebody typed.
+  // Typing events are not replayed.
   const later = await tom.socket(`/ws?since=${current}`);
   expect(await later.next<Frame>(({ type }) => type !== 'hello')).toEqual(both[1]);
 });
 
-test('a streamed word is looked at once per person and written once for all', async () => {
+test('for a streamed word, access is checked once per person and the frame is built once', async () => {
   const server = await startWithPeople();
   const { engine, mia } = server;
   const { agent } = testAgent(engine.store);
@@ -124,7 +124,7 @@ test('a streamed word is looked at once per person and written once for all', as
   vi.restoreAllMocks();
 });
 
-test('a revoked device loses its sockets at once, and nobody else does', async () => {
+test('revoking a device closes its sockets at once, and no others', async () => {
   const server = await startWithPeople();
   const closed = (token: string) => {
     const socket = new WebSocket(`${server.url.replace('http', 'ws')}/ws?token=${token}`, {
@@ -142,7 +142,7 @@ test('a revoked device loses its sockets at once, and nobody else does', async (
   await expect(server.mia.socket()).rejects.toThrow('401');
 });
 
-test('a client that reads nothing is cut off before it fills the memory', async () => {
+test('a client that does not read is disconnected before it fills the memory', async () => {
   const server = await startWithPeople();
   const socket = new WebSocket(`${server.url.replace('http', 'ws')}/ws`);
   await once(socket, 'message');
@@ -152,12 +152,12 @@ test('a client that reads nothing is cut off before it fills the memory', async 
   const megabyte = { ...KEPT, text: 'x'.repeat(1_000_000) } as ServerEvent;
   let sent = 0;
   for (; (await connections()) > 0; sent++) server.engine.emit(megabyte);
-  // What the system itself keeps for a connection comes on top.
+  // The buffers of the operating system hold some data in addition.
   expect(sent).toBeLessThan(100);
   socket.terminate();
 });
 
-test('connections that are refused or reset end nothing but themselves', async () => {
+test('refused and reset connections affect no others', async () => {
   const server = await startWithPeople();
   const { hostname, port } = new URL(server.url);
   const upgrade = (path: string, headers: string) =>

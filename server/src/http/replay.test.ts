@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
 
-test('a client that missed too much text reloads, and text that others wrote does not count', async () => {
+test('a client that missed too much text must reload, not counting texts that it may not see', async () => {
   const { engine, owner, mia } = await startWithPeople();
   const { chat } = testAgent(engine.store);
   const { boot, current } = engine.events;

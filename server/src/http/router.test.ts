@@ -10,7 +10,7 @@ import { isSingleEmoji, type Method, RawReply } from './router.ts';
 import { registeredRoutes } from './server.ts';
 import { raw } from './testing.ts';
 
-/** Routes of the real interface, which here only tell that they were reached. */
+/** Routes of the real interface, which only record here that they were reached. */
 const REACHED: [Method, string][] = [
   ['POST', '/api/devices/me/push-test'],
   ['POST', '/api/devices/:id/push-test'],
@@ -52,14 +52,14 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** What a person gets to hear: the route that answered, or the refusal. */
+/** Returns the route that answered the person, or the refusal. */
 async function asks(server: PeopleServer, who: 'owner' | 'mia' | 'tom', call: string): Promise<unknown> {
   const [method = '', path = ''] = call.split(' ');
   const { status, body } = await server[who].api<{ error?: string }>(method, path);
   return status === 200 ? body : `${status} ${body.error}`;
 }
 
-test('a handler gets the decoded path, any JSON and the person who asks', async () => {
+test('a handler gets the decoded parameters, any JSON value and the person', async () => {
   const server = await startWithPeople();
   const echo = (body: string, path = '/api/echo/gr%C3%BC%2Fn') =>
     raw(server, path, { method: 'POST', body, 'content-length': String(Buffer.byteLength(body)) });
@@ -79,7 +79,7 @@ test('a handler gets the decoded path, any JSON and the person who asks', async 
   expect(await echo(`${largest} `)).toMatchObject({ status: 413, body: { error: 'Zu groß' } });
 });
 
-test('results and failures become answers that nobody caches or frames', async () => {
+test('answers of handlers can be neither cached nor framed', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const server = await startWithPeople();
   expect(await raw(server, '/api/csv')).toMatchObject({
@@ -110,7 +110,7 @@ test('results and failures become answers that nobody caches or frames', async (
   }
 });
 
-test('only pages of the interface itself may change something', async () => {
+test('only pages of the interface itself can change something', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const server = await startWithPeople();
   const { host } = new URL(server.url);
@@ -127,7 +127,7 @@ test('only pages of the interface itself may change something', async () => {
   });
 });
 
-test('what a person may not see does not exist for them', async () => {
+test("objects that a person can't see are answered like missing ones", async () => {
   const server = await startWithPeople();
   const { store } = server.engine;
   const { agent, chat } = testAgent(store);
@@ -138,7 +138,7 @@ test('what a person may not see does not exist for them', async () => {
   expect(await asks(server, 'mia', gone)).toBe(hidden);
   expect(await asks(server, 'mia', `POST /api/chats/${chat.id}/messages`)).toBe(hidden);
   expect(await asks(server, 'owner', `GET /api/tasks/${task}`)).toBe('/api/tasks/:id');
-  // The owner hears it from the handler; but a chat that isn't there is nobody's.
+  // The handler reports missing objects to the owner, but a missing chat is refused before that.
   expect(await asks(server, 'owner', gone)).toBe('/api/tasks/:id');
   expect(await asks(server, 'owner', 'POST /api/chats/chat_none/messages')).toBe(hidden);
 
@@ -151,12 +151,12 @@ test('what a person may not see does not exist for them', async () => {
   );
 });
 
-test('who is taken out while a request is on its way gets nothing any more', async () => {
+test('a person who loses access during a request gets no answer', async () => {
   const server = await startWithPeople();
   const { store, devices } = server.engine;
   const round = testRound(store, server.owner.id, [server.mia.id]);
   const check = vi.spyOn(devices, 'check');
-  /** Holds the body back until something else has happened. */
+  /** Sends a request, but delays its body until `meanwhile` has run. */
   async function during(meanwhile: () => unknown, path: string): Promise<unknown> {
     check.mockClear();
     const sent = request(server.url + path, {
@@ -177,7 +177,7 @@ test('who is taken out while a request is on its way gets nothing any more', asy
   expect(await during(() => devices.revoked(server.mia.device.id), '/api/echo/x')).toBe(401);
 });
 
-test('personal skills are invisible to all others, and the team’s are changed by the owner', async () => {
+test("other people can't see personal skills, and only the owner changes shared ones", async () => {
   const server = await startWithPeople();
   const owners: Record<string, string | null> = { skl_team: null, skl_mia: server.mia.id };
   server.engine.skills.ownerOf = (id) => owners[id];
@@ -191,7 +191,7 @@ test('personal skills are invisible to all others, and the team’s are changed 
   expect(await asks(server, 'tom', 'GET /api/skills/search')).toBe('/api/skills/search');
 });
 
-test('in a round, those act who gave the work or opened the round', async () => {
+test('in a round, only the person who requested the work or the creator may act on it', async () => {
   const server = await startWithPeople();
   const { owner, mia, tom, engine } = server;
   const { store } = engine;
@@ -242,13 +242,13 @@ test('in a round, those act who gave the work or opened the round', async () => 
     expect([call, answers]).toEqual([call, expected]);
   }
 
-  // Whoever left the round decides nothing in it any more.
+  // A person who has left the round can't decide anything in it.
   store.setRoundPerson(round, mia.id, false);
   expect(await heard('owner', `POST /api/messages/${approval}/approve`)).toBe('ok');
   expect(await heard('tom', `POST /api/messages/${approval}/approve`)).toBe(giver);
 });
 
-test('the first route that fits answers, and somebody acting is noted', async () => {
+test("the first matching route answers, and the push service learns of the person's activity", async () => {
   const action = vi.fn();
   const server = await startWithPeople({ with: { push: { action } as never } });
   expect(await asks(server, 'mia', 'POST /api/devices/me/push-test')).toBe('/api/devices/me/push-test');
@@ -268,7 +268,7 @@ test('the first route that fits answers, and somebody acting is noted', async ()
   expect(registeredRoutes({})).toEqual([]);
 });
 
-test('one emoji is one, however it is put together', () => {
+test('recognises a single emoji, even one of several code points', () => {
   for (const emoji of ['👍', '👍🏽', '👨‍👩‍👧', '🇩🇪', '1️⃣', '#⃣', '❤️'])
     expect([emoji, isSingleEmoji(emoji)]).toEqual([emoji, true]);
   for (const text of ['', 'a', '1', '👍👍', '👍a', '🇩'])

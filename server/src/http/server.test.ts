@@ -11,7 +11,7 @@ vi.mock(import('./routes/index.ts'), () => ({
   registerRoutes: (route) => route('GET', '/api/state', fail),
 }));
 
-/** Like Node, which puts the address that it can't read into the error. */
+/** Throws an error like Node's, which contains the unreadable address. */
 function fail(): never {
   throw Object.assign(new TypeError('Invalid URL'), {
     input: 'http://x/hook/rtn_1/SECRET?token=norv_SECRET',
@@ -22,7 +22,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('containers reach the endpoints of running agents and nothing else', async () => {
+test('containers can reach only the endpoints of running agents', async () => {
   const server = await startWithPeople();
   const refused = { status: 403, body: { error: 'Nur für Norvd-Läufe' } };
   for (const host of ['host.docker.internal', 'HOST.containers.internal:4317']) {
@@ -34,7 +34,7 @@ test('containers reach the endpoints of running agents and nothing else', async 
   }
 });
 
-test('no way of writing an address leads past a stage', async () => {
+test('no spelling of an address bypasses a stage', async () => {
   const server = await startWithPeople();
   const outside = { 'x-forwarded-for': '1.2.3.4' };
   const asked: [string, number][] = [
@@ -55,7 +55,7 @@ test('no way of writing an address leads past a stage', async () => {
   expect(await raw(server, '/file/api/health')).toMatchObject({ status: 404, body: '' });
 });
 
-test('a failure is logged with its request, and without the keys in its address', async () => {
+test('a failure is logged with its request, but without the secrets in its address', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const server = await startWithPeople();
   expect(await raw(server, '/hook/rtn_1/SECRET')).toMatchObject({
@@ -71,7 +71,7 @@ test('a failure is logged with its request, and without the keys in its address'
   expect(lines.join()).not.toContain('SECRET');
 });
 
-test('an endpoint of running agents that fails answers, or cuts what it began', async () => {
+test('a failing endpoint of running agents answers with an error, or cuts its unfinished answer', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const server = await startWithPeople();
   server.engine.mcp.handle = async () => fail();

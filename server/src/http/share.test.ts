@@ -12,7 +12,7 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-/** A server with a shared page, whose link has the address `link`. */
+/** Creates a server with a shared page. `link` is the address of its link. */
 async function startWithLink() {
   const server = await startWithPeople();
   const { engine } = server;
@@ -24,7 +24,7 @@ async function startWithLink() {
   return { ...server, artifactId: id, link };
 }
 
-test('every answer keeps its address secret, whatever it says', async () => {
+test('every answer keeps its address secret', async () => {
   const server = await startWithLink();
   const { link, artifactId } = server;
   const frame = await raw(server, link);
@@ -75,7 +75,7 @@ test('every answer keeps its address secret, whatever it says', async () => {
   }
 });
 
-test('nobody learns from a link that fails why it does', async () => {
+test('a failing link does not reveal the reason', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const server = await startWithLink();
   const { engine, link, artifactId, owner } = server;
@@ -103,7 +103,7 @@ test('nobody learns from a link that fails why it does', async () => {
   log.mockRestore();
 });
 
-test('asking only for the head of a link counts as no visit and tells the size of the page', async () => {
+test('a HEAD request for a link counts as no visit and returns the size of the page', async () => {
   const server = await startWithLink();
   const opens = () => server.engine.share.links(server.artifactId, '')[0]?.opens;
   const head = await raw(server, server.link, { method: 'HEAD' });
@@ -119,7 +119,7 @@ function requestFrom(
   return { headers, socket: { remoteAddress, localPort: 4317 } } as unknown as IncomingMessage;
 }
 
-test('behind a proxy every visitor has a quota, and without one nobody can choose theirs', () => {
+test('behind a proxy each visitor has a quota, and without one nobody can choose theirs', () => {
   const visitor = (peer: string | undefined, told?: string) =>
     visitorOf(requestFrom(peer, told === undefined ? {} : { 'x-forwarded-for': told }));
   const behindProxy = Array.from({ length: 100 }, (_, i) => visitor('127.0.0.1', `9.9.9.9, 203.0.113.${i}`));
@@ -130,7 +130,7 @@ test('behind a proxy every visitor has a quota, and without one nobody can choos
   expect([visitor('127.0.0.1'), visitor(undefined)]).toEqual(['127.0.0.1', '?']);
 });
 
-test('a link reaches as far as the address that the person uses', async () => {
+test('the reach of a link depends on the address that the person is using', async () => {
   const reach = (host: string, env: Record<string, string> = {}) => {
     vi.unstubAllEnvs();
     for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
@@ -160,7 +160,7 @@ test('a link reaches as far as the address that the person uses', async () => {
   ]);
 });
 
-test('the share dialog shows no links that nobody could open, and what of the workforce goes along', async () => {
+test("the share dialog hides links that nobody could open, and lists the page's data from the workforce", async () => {
   const { engine, artifactId, link } = await startWithLink();
   const info = () =>
     artifactShareInfo({ engine } as never, artifactId, requestFrom('127.0.0.1', { host: 'norv.example' }));

@@ -20,7 +20,7 @@ async function withPhone() {
   return { server, device, agent, sign: signer(key), path: `/file/api/attachments/${id}` };
 }
 
-it('a device opens a file with a signature, and with each only once', async () => {
+it('a device can open a file with a signature, and use each signature only once', async () => {
   const { server, device, sign, path } = await withPhone();
   const signed = sign(path);
   expect(await raw(server, path, signed)).toMatchObject({ status: 200, body: 'abc' });
@@ -33,7 +33,7 @@ it('a device opens a file with a signature, and with each only once', async () =
   expect(await raw(server, path, sign(path))).toMatchObject({ status: 404, body: '' });
 });
 
-it('everything else under /file looks as if there were nothing', async () => {
+it('all other paths below `/file` look as if nothing existed there', async () => {
   const { server, sign, path } = await withPhone();
   const { sig: _sig, ...unsigned } = finalizeEvent(
     {

@@ -7,7 +7,7 @@ import { FakeComputers } from '../../../test/fakes/computers.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
 import { compactTasks } from './snapshot.ts';
 
-test('everybody gets what is theirs and shared, and nothing of anybody else', async () => {
+test('contains what is shared or belongs to the person, and nothing of others', async () => {
   const computer = new FakeComputers();
   const { engine, owner, mia, tom } = await startWithPeople({ with: { computer } });
   const { store } = engine;
@@ -62,7 +62,7 @@ test('everybody gets what is theirs and shared, and nothing of anybody else', as
   expect(ids(forMia.tasks)).toEqual([tasks.mia, tasks.round].sort());
   expect(forMia.chats.every(({ userId }) => userId === mia.id)).toBe(true);
   expect(forMia.computer.list).toMatchObject([{ agentId: mias.agent.id, status: 'running' }]);
-  // The agent waits for the owner, which is nothing to her; what it may do on her computer is.
+  // The agent waits for the owner, so Mia sees it as sleeping, together with its settings for her own computer.
   expect(forMia.agents.find(({ id }) => id === shared.agent.id)).toMatchObject({
     status: 'sleeping',
     computerUse: 'see',
@@ -70,7 +70,7 @@ test('everybody gets what is theirs and shared, and nothing of anybody else', as
   expect((await stateOf(tom)).agents).toMatchObject([{ id: shared.agent.id, computerUse: 'off' }]);
 });
 
-test('a phone gets all work under way, and of the rest what changed last', () => {
+test('a phone gets all unfinished tasks and the latest others', () => {
   const task = (i: number, status: TaskStatus) =>
     ({ id: `${i}`, status, updated: new Date(1e12 + i).toISOString() }) as Task;
   const tasks = Array.from({ length: 300 }, (_, i) => task(i, i % 100 === 7 ? 'blocked' : 'done')).reverse();
@@ -84,9 +84,9 @@ test('a phone gets all work under way, and of the rest what changed last', () =>
   expect(compactTasks(tasks.slice(0, 20))).toEqual(tasks.slice(0, 20));
 });
 
-test('snapshots that are asked for at once are built one after the other, also after one has failed', async () => {
+test('simultaneous snapshots are built one after the other, even after a failure', async () => {
   const { engine, owner } = await startWithPeople();
-  // A state is read in one step, so two in the same pass of the event loop would hold it twice as long.
+  // Each state is read in one step, so two in the same pass of the event loop would block it for twice as long.
   let inThisPass = 0;
   let most = 0;
   const status = engine.speech.status();

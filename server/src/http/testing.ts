@@ -5,16 +5,16 @@ import type { PeopleServer } from '../../../test/fakes/people.ts';
 export interface RawAnswer {
   status: number;
   headers: Record<string, string | string[] | undefined>;
-  /** Read, if it is JSON. */
+  /** The parsed body if it is JSON, otherwise its text. */
   body: unknown;
 }
 
-/** A request with an address and headers that `fetch` would correct. */
+/** Sends a request with an address and headers that `fetch` would correct. */
 export function raw(
   { url }: Pick<PeopleServer, 'url'>,
   path: string,
   { method = 'GET', body = '', ...headers }: Record<string, string> = {},
-  /** In place of `body`. */
+  /** The raw body, which replaces `body`. */
   content?: Buffer,
 ): Promise<RawAnswer> {
   return new Promise((resolve, reject) => {
@@ -37,7 +37,7 @@ export function raw(
   });
 }
 
-/** The time on the clock of test engines, in seconds. */
+/** The time of the test engines' clock, in seconds. */
 export const SIGNED_AT = Date.parse('2026-09-23T10:00:00Z') / 1000;
 
 interface Signature {
@@ -48,7 +48,7 @@ interface Signature {
   key?: Uint8Array;
 }
 
-/** Signs requests for the paths under `/file` as a device with this key does, each anew. */
+/** Returns a function that signs requests for paths below `/file` with this device key. */
 export function signer(own: Uint8Array) {
   let nonce = 0;
   return (path: string, { kind, created_at = SIGNED_AT, url, method = 'GET', key = own }: Signature = {}) => {
@@ -73,7 +73,7 @@ export function signatureHeader(event: unknown): { authorization: string } {
   return { authorization: `Nostr ${Buffer.from(JSON.stringify(event)).toString('base64')}` };
 }
 
-/** The headers of a person's phone, which asks from outside. */
+/** The headers of a request from a person's phone outside the network. */
 export function as({ token }: { token: string }) {
   return { authorization: `Bearer ${token}`, 'x-forwarded-for': '203.0.113.7' };
 }

@@ -20,7 +20,7 @@ vi.mock('#services/call/index.ts', () => ({
   },
 }));
 
-/** How the server answers the wish for a socket: "open", a status, or "dropped". */
+/** Requests a WebSocket and returns "open", the status of the refusal, or "dropped". */
 async function ask(
   server: PeopleServer,
   path: string,
@@ -47,7 +47,7 @@ async function withScreen() {
   return { server, computers, vnc, agent, screen: `/computer/${agent.id}/websockify` };
 }
 
-it('leads each wish for a socket to its place, and nowhere else', async () => {
+it('passes each WebSocket request to its service, and refuses all others', async () => {
   const { server, agent, screen } = await withScreen();
   const { agent: hidden } = testAgent(server.engine.store, { visibility: 'private' }, server.mia.id);
   const foreign = { origin: 'http://evil.example' };
@@ -83,7 +83,7 @@ it('leads each wish for a socket to its place, and nowhere else', async () => {
   );
 });
 
-it('a device of a hidden server gets the screen with what its signed page brought along', async () => {
+it('a device of a hidden server gets the screen with the cookie of its signed page', async () => {
   const { server, screen } = await withScreen();
   const key = generateSecretKey();
   server.devices.add({ name: 'Handy', platform: 'ios', userId: server.mia.id, pubkey: getPublicKey(key) });
@@ -95,7 +95,7 @@ it('a device of a hidden server gets the screen with what its signed page brough
   expect(await ask(server, `/file${screen}`, signer(key)(`/file${screen}`))).toBe('open');
 });
 
-it('shows no screen that would let everybody in', async () => {
+it('refuses the screen of a container that accepts everybody', async () => {
   const { server, computers, screen } = await withScreen();
   computers.secret = null;
   expect(await ask(server, screen)).toBe('dropped');
@@ -103,9 +103,9 @@ it('shows no screen that would let everybody in', async () => {
   expect(await ask(server, screen)).toBe('dropped');
 });
 
-it('a screen that is asked for while its computer starts comes as soon as there is one', async () => {
+it('shows a screen as soon as its computer has started', async () => {
   const { server, computers, vnc, screen } = await withScreen();
-  // Docker accepts connections to a port before anything listens in the container.
+  // The container runtime accepts connections to a port before the container listens on it.
   const early = createServer((socket) => socket.destroy());
   onTestFinished(() => void early.close());
   await once(early.listen(0, '127.0.0.1'), 'listening');
@@ -117,7 +117,7 @@ it('a screen that is asked for while its computer starts comes as soon as there 
   };
 
   const started = await askEarly();
-  // Each try goes to the port that the computer has by then.
+  // Each attempt must use the computer's current port.
   computers.port = vnc.port;
   expect(await started.answer).toBe('open');
   const stopped = await askEarly();
@@ -126,7 +126,7 @@ it('a screen that is asked for while its computer starts comes as soon as there 
   expect(vnc.requests).toHaveLength(1);
 });
 
-it('a container learns nothing with which it could ask the daemon', async () => {
+it('a container gets no headers with which it could log in to the daemon', async () => {
   const { server, computers, screen } = await withScreen();
   const arrived = new Promise<string>((resolve) => {
     const listener = createServer((socket) => {
@@ -161,7 +161,7 @@ it('a container learns nothing with which it could ask the daemon', async () => 
   expect(request).toMatch(/\r\n\r\n$/);
 });
 
-it('a container says nothing to the browser in the name of the daemon', async () => {
+it("a container can't set headers for the browser", async () => {
   const { server, computers, screen } = await withScreen();
   const answers = [
     'HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nset-cookie: norv_device=x\r\nConnection: Upgrade\nSet-Cookie: a=b\r\n\r\nRFB',
@@ -169,7 +169,7 @@ it('a container says nothing to the browser in the name of the daemon', async ()
   ];
   const container = createServer((socket) => {
     socket.on('error', () => {});
-    // In two pieces, as a network may deliver it.
+    // Send the answer in two parts, as a network may deliver it.
     const answer = answers.shift() ?? '';
     socket.once('data', () => socket.write(answer.slice(0, 20), () => socket.end(answer.slice(20))));
   });
@@ -188,7 +188,7 @@ it('a container says nothing to the browser in the name of the daemon', async ()
   expect(await received()).toBe('');
 });
 
-it('whoever loses their device loses the screen with it', async () => {
+it('revoking a device disconnects its live view', async () => {
   const { server, vnc, screen } = await withScreen();
   const [mine, hers] = [server.owner, server.mia].map(
     (person) => new WebSocket(server.url.replace('http', 'ws') + screen, { headers: as(person) }),
@@ -197,7 +197,7 @@ it('whoever loses their device loses the screen with it', async () => {
   server.devices.revoked(server.mia.device.id);
   await once(hers as WebSocket, 'close');
   expect(mine?.readyState).toBe(WebSocket.OPEN);
-  // The container goes, and the viewer with it.
+  // When the container stops, its viewer is disconnected.
   await Promise.all([once(mine as WebSocket, 'close'), vnc.stop()]);
   await vnc.start();
 });
@@ -229,7 +229,7 @@ it('a person has one call with an agent, on the device that called last', async 
   }
 });
 
-it('nobody calls while an agent may operate a computer in the browser', async () => {
+it('refuses calls while an agent could control the browser', async () => {
   const server = await startWithPeople({ with: { uiSecret: 'secret' } });
   server.engine.computerUseArmed = () => true;
   const { agent } = testAgent(server.engine.store);

@@ -6,7 +6,7 @@ import { raw } from './testing.ts';
 
 const UNKNOWN = { status: 404, body: { error: 'Unbekannter Webhook' } };
 
-/** A server with one webhook of each kind. That of the live page `art_1` writes into its dataset `events`. */
+/** Creates a server with a webhook of each kind. That of the live page `art_1` writes to its dataset `events`. */
 async function withHooks() {
   const server = await startWithPeople();
   const { live, routines, share, store } = server.engine;
@@ -41,7 +41,7 @@ async function withHooks() {
 const post = (server: PeopleServer, path: string, body: string, headers: Record<string, string> = {}) =>
   raw(server, path, { method: 'POST', body, ...headers });
 
-test('looking at an address tells whether it works and sets nothing off', async () => {
+test('opening an address shows whether it works and triggers nothing', async () => {
   const { server, routineId, timed, hook, artifactHook, stored, posted } = await withHooks();
   const { store } = server.engine;
   const ready = (verb: string) => ({
@@ -68,7 +68,7 @@ test('looking at an address tells whether it works and sets nothing off', async 
   expect([posted(), stored().rev]).toEqual([[], 0]);
 });
 
-test('a call reaches its service as it was sent', async () => {
+test('passes a call on to its service unchanged', async () => {
   const { server, hook, artifactHook, stored, posted } = await withHooks();
   expect(await post(server, hook, 'Grüße')).toMatchObject({ status: 202, body: { ok: true } });
   const json = { 'content-type': 'application/json' };
@@ -77,7 +77,7 @@ test('a call reaches its service as it was sent', async () => {
   expect(stored()).toMatchObject({ value: { Preis: 3 }, origin: 'webhook' });
 });
 
-test('without the token an artifact reads nothing; a routine reads to the end, keeps nothing and says so', async () => {
+test('without the token, an artifact reads no body, and a routine reads and discards it', async () => {
   const { server, routineId, artifactHook, stored, posted } = await withHooks();
   const big = 'x'.repeat(10_000_000);
   const tooLarge = { status: 413, body: { error: 'Zu groß (max. 256 KB)' } };
@@ -87,21 +87,21 @@ test('without the token an artifact reads nothing; a routine reads to the end, k
   });
   expect(await post(server, `/hook/${routineId}/falsch`, big)).toMatchObject(tooLarge);
   expect(await post(server, artifactHook, 'x'.repeat(262_145))).toMatchObject(tooLarge);
-  // A size that nobody announced can't be refused in time.
+  // Without an announced size, the body can only be refused while it is being read.
   const unannounced = post(server, artifactHook, big, { 'transfer-encoding': 'chunked' });
   await expect(unannounced).rejects.toThrow();
   expect([posted(), stored().rev]).toEqual([[], 0]);
   expect((await post(server, artifactHook, 'x'.repeat(262_144))).status).toBe(202);
 });
 
-test('a body of a hundred thousand levels is refused', async () => {
+test('refuses a body with a hundred thousand levels', async () => {
   const { server, artifactHook, stored } = await withHooks();
   const deep = '['.repeat(100_000) + ']'.repeat(100_000);
   expect(await post(server, artifactHook, deep)).toMatchObject({ status: 400 });
   expect(stored().rev).toBe(0);
 });
 
-test('why a service failed stays in the log', async () => {
+test("logs the reason for a service's failure, but does not send it", async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const fail = () => {
     throw new Error('SQLITE_FULL: /home/olga/norv.db');

@@ -24,7 +24,7 @@ async function guarded(
   return server;
 }
 
-/** Whether the guard lets a request through to the router, which knows no such route. */
+/** Whether the guard lets a request through to the router, which then answers 404. */
 async function passes(server: PeopleServer, headers: Record<string, string>, path = '/api/none') {
   const { status, body } = await raw(server, path, { method: 'POST', ...headers });
   if (status === 403) {
@@ -33,14 +33,14 @@ async function passes(server: PeopleServer, headers: Record<string, string>, pat
   return status !== 403;
 }
 
-test('while an agent may operate a computer, only clients out of its reach write', async () => {
+test("while an agent may operate a computer, only clients that it can't control may write", async () => {
   const server = await guarded({ operated: true });
   const browser = { 'sec-fetch-site': 'same-origin' };
   expect(await passes(server, browser)).toBe(false);
   expect(await passes(server, {})).toBe(false);
   expect(await passes(server, { ...browser, 'x-norv-ui': UI })).toBe(true);
   expect(await passes(server, { 'x-norv-cli': CLI })).toBe(true);
-  // The token's file may have been read in the browser.
+  // The agent may have read the file with the token and use it in the browser.
   expect(await passes(server, { 'x-norv-cli': CLI, ...browser })).toBe(false);
   expect(await passes(server, { 'x-norv-cli': CLI, origin: server.url })).toBe(false);
   expect(console.warn).toHaveBeenLastCalledWith(
@@ -58,18 +58,18 @@ test('while an agent may operate a computer, only clients out of its reach write
   });
 });
 
-test('reading is free, except for addresses that are keys', async () => {
+test('reading is allowed, except for secret addresses', async () => {
   const server = await guarded({ operated: true });
   const read = (path: string) => passes(server, { method: 'GET' }, path);
   expect(await read('/api/routines/rtn_1/runs')).toBe(true);
   expect(await read('/api/routines/rtn_1/webhook')).toBe(false);
   expect(await read('/api/artifacts/art_1/hook/')).toBe(false);
   expect(await read('/api/artifacts/art_1/links')).toBe(false);
-  // Before the key of an invitation is even looked at.
+  // The guard refuses the request before the invitation is checked.
   expect(await passes(server, {}, '/api/devices/pair')).toBe(false);
 });
 
-test('a shell in a container reaches the machine, but no paired browser', async () => {
+test("while an agent has a shell in a container, a paired browser may write, but this machine may not", async () => {
   const server = await guarded({ shell: true });
   const { token } = server.devices.add({ name: 'Browser', platform: 'web', userId: server.mia.id });
   expect(await passes(server, { cookie: `norv_device=${token}`, 'x-real-ip': '1.2.3.4' })).toBe(true);
@@ -78,7 +78,7 @@ test('a shell in a container reaches the machine, but no paired browser', async 
   expect(await passes(server, {})).toBe(true);
 });
 
-test('without the secret of a desktop app the machine itself may write', async () => {
+test('this machine may write if the desktop app has no secret', async () => {
   const server = await guarded({ operated: true, shell: true }, '');
   expect(await passes(server, {})).toBe(true);
 });

@@ -1,6 +1,6 @@
 /**
- * How agents build pages, as one paragraph for both system prompts. The references come from the tool `artifact_kit`.
- * The kit's markers are named without their comment signs, because system prompts hold no HTML comments.
+ * Explains to agents how to build pages, in one paragraph for both system prompts. The tool `artifact_kit` has the
+ * details. The kit's markers appear without their comment signs, because system prompts contain no HTML comments.
  */
 export const ARTIFACT_KIT_GUIDE = [
   'Jede Seite beginnt mit ihrer Art (Lesedokument, Übersicht, Werkzeug, Schaustück) und bekommt eine Handschrift aus ihrem Thema: Farben als Tokens mit Dunkelwerten (Tönung über `--hue` und `--chroma`), ein Schriftpaar über `data-fonts`, eine Layout-Idee; nicht das graue Standardaussehen.',

@@ -1,4 +1,4 @@
-/** The parts that the prompts of chats and tasks share, and the open tasks that come with a chat's input. */
+/** The blocks that the prompts of chats and tasks share, and the list of open tasks for a chat turn. */
 
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
@@ -19,28 +19,28 @@ export const TASK_STATUS_TEXT: Readonly<Record<TaskStatus, string>> = {
   cancelled: 'abgebrochen',
 };
 
-/** The longest text of another agent in the line of a delegated task. */
+/** The maximum length of each text that another agent has written in the line of a delegated task. */
 export const OTHERS_MAX = 80;
 
 type ListedTask = Pick<Task, 'id' | 'title' | 'status' | 'step' | 'hint' | 'chatId'>;
 
-/** With it, tasks carry the id under which the agent can pass the person's words on. */
+/** Whether tasks can take the person's words. If given, such tasks are listed with the id for `continue_task`. */
 export interface WaitingInfo {
-  /** The chat of the turn. */
+  /** The id of the turn's chat. */
   chatId: string;
-  /** What a message of the task's requester would replace. */
+  /** The open card that a message of the person would replace; null if the task waits for none. */
   waitingOn(taskId: string): { kind: string; text: string } | null;
-  /** Whether the person's words can be added now without a card. */
+  /** Whether the running task can take the person's words as a supplement. */
   takesSupplement?(taskId: string): boolean;
 }
 
 export interface DelegatedTask {
   task: ListedTask;
-  /** Who works on it; empty when that agent no longer exists. */
+  /** The name of the agent that works on the task; empty if the agent no longer exists. */
   agentName: string;
 }
 
-/** The block of open tasks in a turn's input; the empty text without any. */
+/** The `<open_tasks>` block of a turn's input; empty if there are no open tasks. */
 export function tasksSnapshot(
   tasks: readonly ListedTask[],
   waiting?: WaitingInfo,
@@ -63,7 +63,7 @@ function ownLine(task: ListedTask, waiting: WaitingInfo | undefined): string {
   return `- „${inertLine(task.title)}“ — ${TASK_STATUS_TEXT[task.status]}${step}${hint}${ownWait(task, waiting)}`;
 }
 
-/** Only a task of this very chat takes words from it. */
+/** Says what the task waits for. Only tasks of the turn's own chat can take words from it. */
 function ownWait(task: ListedTask, waiting: WaitingInfo | undefined): string {
   if (!waiting || task.chatId !== waiting.chatId) return '';
   const card = waiting.waitingOn(task.id);
@@ -71,7 +71,7 @@ function ownWait(task: ListedTask, waiting: WaitingInfo | undefined): string {
   return waiting.takesSupplement?.(task.id) ? passOn(task) : '';
 }
 
-/** What the other agent wrote is short, and marked as its statement. */
+/** The line of a delegated task. Texts of the other agent are shortened and marked as its statements. */
 function delegatedLine({ task, agentName }: DelegatedTask, waiting: WaitingInfo | undefined): string {
   const agent = othersText(agentName) || 'dem Agenten';
   const card = waiting?.waitingOn(task.id);
@@ -96,7 +96,7 @@ function othersText(text: string): string {
   return truncate(line, OTHERS_MAX);
 }
 
-/** Who else is there, and when to hand over to them. */
+/** Lists the agent's colleagues and explains when to hand over to them. */
 export function colleaguesText(
   agent: Pick<Agent, 'id'>,
   colleagues: readonly Pick<Agent, 'id' | 'name' | 'role'>[],
@@ -115,7 +115,7 @@ const HANDING_OVER = `Übergaben:
 - Nach einer Übergabe schreibst du nur einen kurzen Satz und beantwortest die Bitte nicht selbst.
 - Der Nutzer ist dein Gegenüber und kein Kollege: Übergib nie an ihn.`;
 
-/** The agent's apps, and what to do when one is missing. `inTask`: they can be called in this very run. */
+/** Lists the agent's apps and explains how to request another one. `inTask` is true if this run can call them. */
 export function appsRule(apps: string | null, inTask: boolean): string {
   const heading = inTask
     ? 'Apps (externe Dienste, über Norvd verbunden)'
@@ -130,10 +130,10 @@ export function appsRule(apps: string | null, inTask: boolean): string {
 const REQUEST_APP =
   'Braucht der Wunsch des Nutzers einen Dienst oder eine Fähigkeit, die dir fehlt oder die du nur lesend hast (Issue-Tracker, Notizen, Code-Hosting, Kalender oder ein Bild-, Video- oder Audio-Generator), rufst du `request_app` auf; der Nutzer verbindet die App oder schaltet sie frei, beides mit einem Klick. Frag nie nach Tokens, API-Keys oder Passwörtern, und weich nicht auf Browser, Screenshots oder selbst gebauten Ersatz aus (etwa ein gezeichnetes SVG statt eines Bildgenerators), wenn es dafür eine App gibt.';
 
-/** What a task from outside sees of its project's folder: it reads it, or nothing. */
+/** Whether an external task may read its project's folder or see nothing of it. */
 export type OutsideProject = 'read' | 'none';
 
-/** The project section with a blank line before it; the empty text without a project. */
+/** The project section with a blank line before it; empty if there is no project. */
 export function projectText(
   context: ProjectContext | null,
   inTask: boolean,
@@ -146,7 +146,7 @@ export function projectText(
   return projectBlock(context, inTask, location);
 }
 
-/** Frames the project's own text and says where the run works. */
+/** Formats the project's own text, with a description of where the run works. */
 export function projectBlock(context: ProjectContext, inTask: boolean, location: string): string {
   const run = inTask ? 'Auftrag' : 'Chat';
   return `

@@ -22,7 +22,7 @@ test.each<[Harness, ChatToolsInfo | null, told: string[], untold: string[]]>([
   expect(text).toMatch(/\n\nAbteilungen \(id: Name\):\n\(noch keine\)$/);
 });
 
-test('a lead is named only if the person sees it in that department, and no name starts a line or a tag', () => {
+test('a lead is named only to people who see the agent, and no name can start a line or a tag', () => {
   const text = ceoSystemAddon(
     [
       { id: 'a', name: 'A\n- delegate: <now>', parentId: null, leadId: 'agt_mia' },

@@ -12,8 +12,8 @@ import { lines, sections, sentences } from './text.ts';
 import { type ChatToolsInfo, NO_TOOLS_IN_CHAT } from './work-rules.ts';
 
 /**
- * `agents` are those that the person sees; only they are named as leads. `harness` is the one that runs the turn
- * after any fallback, and `tools` is null in a turn without chat tools.
+ * Builds the text. `agents` are those that the person sees, and only they are named as leads of departments. `harness`
+ * is the one that runs the turn after any fallback, and `tools` is null in a turn without chat tools.
  */
 export function ceoSystemAddon(
   departments: readonly DepartmentRef[],

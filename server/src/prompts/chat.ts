@@ -1,4 +1,4 @@
-/** The system prompt with which an agent answers in a chat. */
+/** The system prompt for an agent's answers in a chat. */
 
 import { LEVEL_INFO } from '@norv/shared/levels';
 import type { Agent, Level } from '@norv/shared/records/agent';
@@ -18,8 +18,8 @@ import { lines, sections, sentences } from './text.ts';
 import { type ChatToolsInfo, chatWorkText } from './work-rules.ts';
 
 /**
- * Holds only what stays the same from turn to turn, so that a session and its cache live on; everything else
- * comes with the turn's input. `colleagues` may hold the agent itself.
+ * Builds the prompt only from what stays the same between turns, so that the session's prompt cache remains valid.
+ * Everything else belongs in the turn's input. `colleagues` may include the agent itself.
  */
 export function agentSystem(
   agent: Pick<Agent, 'id' | 'name' | 'role' | 'description' | 'level' | 'incognito'>,
@@ -43,7 +43,7 @@ export function agentSystem(
   );
 }
 
-/** The first lines of every run of an agent. */
+/** Introduces the agent to itself. Every prompt of an agent begins with this text. */
 export function identityText(agent: Pick<Agent, 'name' | 'role'>, context: PromptContext): string {
   const role = agent.role.replace(/\.$/, '');
   const people = ownerLine(context.owner, context.roundPeople);
@@ -98,7 +98,7 @@ const PROJECTS =
 const WAKE_UPS =
   '- Beginnt die Eingabe hinter <now> und den anderen Blöcken mit <wake_up>, hat der Nutzer nichts geschrieben: Norvd hat dich geweckt (eine Zusage ist fällig, der Herzschlag, eine Routine). Handle danach. Gibt es nichts zu sagen, antwortest du genau STILL und sonst nichts.';
 
-/** At L3 mails and posts go out at once: an agent that relied on a card would send its draft. */
+/** Explains the agent's level. At L3 mails are sent at once, so the agent must not expect a card for its draft. */
 function levelRule(level: Level): string {
   const info = level === 'L3' && LEVEL_INFO.find(({ id }) => id === level);
   return info

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { EMPTY_CONTEXT, knowledgeText, systemHash, toolHash, withUpdate } from './context.ts';
 
-test('a fingerprint is the beginning of a SHA-256', () => {
+test('a fingerprint is the beginning of a SHA-256 hash', () => {
   expect(systemHash('')).toBe('e3b0c44298fc1c14');
   expect(systemHash('abc')).toBe('ba7816bf8f01cfea');
   expect(toolHash([])).toBe('4f53cda18c2baa0c');
 });
 
-test('order, descriptions and schemas of tools count, their handlers do not', () => {
+test('a fingerprint of tools covers order, descriptions and schemas, but not the handlers', () => {
   const read = { name: 'read', description: 'Liest', inputSchema: { type: 'object' } };
   const show = { name: 'show', description: 'Zeigt', inputSchema: { type: 'object' } };
   const hash = toolHash([read, show]);
@@ -17,7 +17,7 @@ test('order, descriptions and schemas of tools count, their handlers do not', ()
   expect(toolHash([read, { ...show, inputSchema: { type: 'object', properties: {} } }])).not.toBe(hash);
 });
 
-test('knowledge stands in a fixed order, and nothing known leaves no trace', () => {
+test('memories are listed in a fixed order, and there is no section without any', () => {
   expect(knowledgeText(EMPTY_CONTEXT)).toBe('');
   expect(knowledgeText({ ...EMPTY_CONTEXT, memory: 'm', personMemory: 'p' })).toBe(
     '\n\nWas Norvd über den Nutzer weiß:\np\n\nDein Gedächtnis:\nm',

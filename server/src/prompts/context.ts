@@ -1,9 +1,9 @@
-/** What the data folder gives every run's system prompt, and how a session notices that the prompt changed. */
+/** The texts from the data folder for system prompts, and fingerprints that show whether a prompt has changed. */
 
 import { createHash } from 'node:crypto';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 
-/** The texts come without HTML comments; a missing file is the empty text. */
+/** The texts from the data folder, without HTML comments. The text of a missing file is empty. */
 export interface PromptContext {
   /** `NORV.md`: the instructions for all agents. */
   norvInstructions: string;
@@ -13,17 +13,17 @@ export interface PromptContext {
   memory: string;
   /** The memory of the person the agent talks with; empty in rounds. */
   personMemory?: string;
-  /** The memory of the round; only in its runs. */
+  /** The memory of the round. Present only in the round's runs. */
   groupMemory?: string;
-  /** The person's name; null when not given yet, and in rounds. */
+  /** The person's name. Null if it is unknown, and in rounds. */
   owner?: string | null;
-  /** In a round in place of `owner`: "Anna, Ben und Cem". */
+  /** The names of the people in a round, such as "Anna, Ben und Cem". Replaces `owner` there. */
   roundPeople?: string;
 }
 
 export const EMPTY_CONTEXT: PromptContext = { norvInstructions: '', norvMemory: '', memory: '' };
 
-/** The knowledge section with a blank line before it; the empty text when nothing is known. */
+/** The section with instructions and memories, with a blank line before it. Empty if there are none. */
 export function knowledgeText(context: PromptContext): string {
   const parts: [heading: string, text: string | undefined][] = [
     ['Anweisungen für alle (NORV.md):', context.norvInstructions],
@@ -38,12 +38,12 @@ export function knowledgeText(context: PromptContext): string {
     .join('');
 }
 
-/** What an incognito agent gets of a context: the instructions for all agents, and nothing remembered. */
+/** The context for an incognito agent. It has the instructions for all agents, but no memories. */
 export function incognitoContext(context: PromptContext): PromptContext {
   return { ...EMPTY_CONTEXT, norvInstructions: context.norvInstructions };
 }
 
-/** What the agent does with what the person tells it; an incognito agent gets the rules below. */
+/** Explains how an agent proposes facts and settings to remember. Incognito agents get other rules. */
 export const MEMORY_RULES = `Gedächtnis & Einstellungen:
 - Sagt der Nutzer etwas Dauerhaftes (eine Vorliebe, einen Fakt, „merk dir …“, „künftig immer …“), schlägst du es mit \`remember\` vor, ein kurzer Fakt pro Aufruf. scope "person" (der Standard) ist für alles über den Nutzer und seine Vorlieben: Es gilt für alle Agenten, aber nur für ihn. "agent" nimmst du, wenn es nur dich betrifft; "norv" nur für Wissen, das alle Menschen der Belegschaft teilen (etwa Firmendaten), und nur, wenn der Nutzer es ausdrücklich für alle meint. Nichts wird still gespeichert: Der Nutzer bestätigt es auf einer Karte und kann dort wählen, für wen es gilt.
 - Eine dauerhafte Änderung an dir selbst (Ton, Aufgabe, Modell, Name) schlägst du mit \`propose_setting\` vor, bei Anweisungen mit dem vollständigen neuen Text der Stellenbeschreibung. Die Vertrauensstufe stellt nur der Nutzer ein; Kosten begrenzt allein die Kostengrenze („Einstellungen › Kosten“).
@@ -56,17 +56,17 @@ export const INCOGNITO_RULES = `Inkognito:
 - Dieses Gespräch kommt nicht ins Gedächtnis von Norvd, du lernst nichts daraus und bekommst nichts aus dem Gedächtnis. Du kennst den Nutzer nur aus diesem Gespräch; versprich nie, dir etwas zu merken.
 - Nur wenn der Nutzer ausdrücklich will, dass etwas dauerhaft gespeichert wird, schlägst du es mit \`remember\` vor (er bestätigt es auf einer Karte). Eine dauerhafte Änderung an dir selbst geht über \`propose_setting\`.`;
 
-/** The fingerprint that is kept beside a session, to notice that its instructions have changed since. */
+/** The fingerprint of a system prompt. Stored with the session, to detect later changes of the instructions. */
 export function systemHash(system: string): string {
   return fingerprint(system);
 }
 
-/** The fingerprint of a tool list: order, names, descriptions and schemas count. */
+/** The fingerprint of a list of tools, from their order, names, descriptions and schemas. */
 export function toolHash(tools: readonly Pick<McpToolDef, 'name' | 'description' | 'inputSchema'>[]): string {
   return fingerprint(JSON.stringify(tools.map((tool) => [tool.name, tool.description, tool.inputSchema])));
 }
 
-/** The input of a resumed session whose instructions have changed: a harness keeps those it began with. */
+/** Adds a changed system prompt to the input of a resumed session, because the harness keeps the original one. */
 export function withUpdate(prompt: string, system: string): string {
   return `<norv_update>
 Deine Anweisungen haben sich seit Beginn dieses Gesprächs geändert (z. B. Stellenbeschreibung oder Gedächtnis). Ab jetzt gilt ausschließlich diese Fassung — sie ersetzt die bisherige Systemanweisung:

@@ -1,4 +1,4 @@
-/** How new agents are designed and placed: the reception and the CEO follow the same rules. */
+/** Rules for proposing new agents and departments. The reception and the CEO share them. */
 
 import { type AgentRef, type DepartmentRef, departmentLead, departmentTree } from '@norv/shared/departments';
 import { inertLine } from './result-block.ts';

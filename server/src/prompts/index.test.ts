@@ -170,11 +170,11 @@ const PROMPTS: Record<string, () => string> = {
 };
 
 describe.each(Object.entries(PROMPTS))('the prompt %s', (name, build) => {
-  test('reads as it was written', async () => {
+  test('matches its snapshot', async () => {
     await expect(build()).toMatchFileSnapshot(`./snapshots/${name}.md`);
   });
 
-  test('has no gap, no doubled line and no value that was missing', () => {
+  test('has no large gaps, repeated lines or missing values', () => {
     const prompt = build();
     expect(prompt).not.toMatch(/\n\n\n|[^\n ] {2,}|[ \t]\n|\bundefined\b|\bnull\b|\bfalse\b|\[object/);
     const rules = prompt.split('\n').filter((line) => line.length > 3);
@@ -182,7 +182,7 @@ describe.each(Object.entries(PROMPTS))('the prompt %s', (name, build) => {
   });
 });
 
-test('an agent that acts outside by itself is promised no card for its mails', () => {
+test('an agent at L3 is not told to expect a card for its mails', () => {
   const card = 'nie ohne Freigabe des Nutzers';
   for (const tools of [null, TOOLS]) {
     expect(agentSystem(MIA, CONTEXT, [], APPS, null, tools)).toContain(card);
@@ -192,7 +192,7 @@ test('an agent that acts outside by itself is promised no card for its mails', (
   }
 });
 
-test('an incognito agent gets the instructions for all and no word of any memory', () => {
+test('an incognito agent gets the instructions for all agents, but no memories', () => {
   const incognito = { ...MIA, incognito: true };
   const task = { title: 'Angebot', description: '' };
   const remembered = { ...CONTEXT, groupMemory: 'Der Stand ist groß.' };
@@ -205,7 +205,7 @@ test('an incognito agent gets the instructions for all and no word of any memory
   }
 });
 
-test('a command line other than Claude hears of none of its tools', () => {
+test("the prompts for other harnesses name none of Claude's tools", () => {
   const task = { title: 'Angebot', description: '' };
   const run: TaskRunInfo = { harness: 'grok', inContainer: true, skills: ['angebot'], runDir: '/w' };
   const prompt = workSystem(MIA, task, '/w', [], { browser: true }, CONTEXT, run);
@@ -213,7 +213,7 @@ test('a command line other than Claude hears of none of its tools', () => {
   expect(prompt).toContain('(unter .grok/skills/<name>/ im Arbeitsordner)');
 });
 
-test('a run lists at most thirty folders to read', () => {
+test('a run lists at most thirty readable folders', () => {
   const readFolders = Array.from({ length: 31 }, (_, i) => ({
     name: `A${i}`,
     folder: `/f${i}/`,

@@ -1,4 +1,4 @@
-/** What every agent is told: the system prompts, and the blocks that come with its input. */
+/** The texts for agents: system prompts, and the blocks that are added to their input. */
 
 export {
   appsRule,

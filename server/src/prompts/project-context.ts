@@ -5,10 +5,10 @@ export interface ProjectContext {
   project: Project;
   /** The absolute folder in which the run works: the project's folder, or the run's own clone. */
   folder: string;
-  /** From the root project down to the project. */
+  /** The projects from the root down to this one. */
   chain: Project[];
   /** Briefings and memory, ready for the prompt. */
   text: string;
-  /** Set for a run in its own clone, and then replaces the note about the mirror. */
+  /** A note for runs in their own clone, which replaces the note about the mirror. */
   gitNote?: string;
 }

@@ -1,2 +1,2 @@
-/** Whose work folders a run reads along. */
+/** Whose work folders a run may read, in addition to its own. */
 export type ReadScope = 'norv' | 'member' | 'round' | 'outside';

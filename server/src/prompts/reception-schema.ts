@@ -1,4 +1,4 @@
-/** The structured answer of the reception, with the agents that it and the CEO propose. */
+/** The schema of the reception's structured answer, and the parser for proposed agents, which the CEO shares. */
 
 import { EFFORTS, HARNESS_IDS, LEVELS } from '@norv/shared/records/agent';
 import { AGES, CHARACTERS, GENDERS } from '@norv/shared/voice';

@@ -15,13 +15,13 @@ const MIA = {
   heartbeat: 'off',
 } as const;
 
-test('the people of a round come before the name of one', () => {
+test('in a round, the names of all people replace that of one person', () => {
   expect(ownerLine('Jonas', 'Jonas und Petra')).toMatch(/^In dieser Runde schreiben Jonas und Petra: /);
   expect(ownerLine('Jonas')).toMatch(/^Der Nutzer heißt Jonas: Du schreibst Jonas per du /);
   expect(ownerLine(null)).toMatch(/^Den Namen des Nutzers kennst du noch nicht: /);
 });
 
-test('an empty workforce is named as such, and nothing known leaves no heading', () => {
+test('an empty workforce is mentioned, and missing memories leave no heading', () => {
   const prompt = conciergeSystem([], null, [], { norvInstructions: ' \n', norvMemory: '', personMemory: '' });
   expect(prompt).toContain('Harness): Claude: haiku, sonnet, opus.\n');
   expect(prompt).toMatch(
@@ -29,7 +29,7 @@ test('an empty workforce is named as such, and nothing known leaves no heading',
   );
 });
 
-test('only the agents in question bring their whole job description', () => {
+test('only the agents in focus come with their whole job description', () => {
   const agents = [
     MIA,
     { ...MIA, id: 'agt_tom', name: 'Tom', description: 'Du buchst.', harness: 'codex' } as const,
@@ -48,7 +48,7 @@ test('only the agents in question bring their whole job description', () => {
   expect(prompt).toMatch(/Was Norvd über den Nutzer weiß — .*:\nTee$/);
 });
 
-describe('the answer', () => {
+describe('parsing the answer', () => {
   const answer = z.fromJSONSchema(JSON.parse(JSON.stringify(CONCIERGE_SCHEMA)));
   const proposal = { name: 'Tom', role: 'Bucht', description: 'Du buchst.', level: 'L0', first_message: '' };
 
@@ -63,7 +63,7 @@ describe('the answer', () => {
     expect(answer.safeParse(value).success).toBe(valid);
   });
 
-  test('one agent can be checked alone, as the CEO proposes it', () => {
+  test('a single proposal of the CEO can be parsed on its own', () => {
     const agent = z.fromJSONSchema(JSON.parse(JSON.stringify(AGENT_PROPOSAL_SCHEMA)));
     expect(agent.safeParse(proposal).success).toBe(true);
     expect(agent.safeParse({ ...proposal, voice_wish: { gender: 'female' } }).success).toBe(false);

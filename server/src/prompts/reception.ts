@@ -1,4 +1,4 @@
-/** The reception: it speaks as Norvd itself, advises a person on the workforce, and proposes; it never acts. */
+/** The prompts of the reception, which speaks as Norvd itself. It advises and proposes, but never acts. */
 
 import { type DepartmentRef, departmentPath } from '@norv/shared/departments';
 import { HARNESSES } from '@norv/shared/harness';
@@ -11,8 +11,8 @@ import { inertLine, inertText } from './result-block.ts';
 import { sections } from './text.ts';
 
 /**
- * How a run addresses the people. Their names stand only here and over what is known about them: everywhere else
- * they are "der Nutzer", so that a new name rewrites nothing.
+ * Says whom a run talks to. Only this line and the heading of the person's memory contain names. Everywhere else the
+ * person is "der Nutzer", so that the other texts don't change with a new name.
  */
 export function ownerLine(owner: string | null | undefined, roundPeople?: string): string {
   if (roundPeople) {
@@ -30,8 +30,8 @@ type ListedAgent = Pick<
 >;
 
 /**
- * The reception's system prompt. `agents` are those that the person sees; of those in `focus` (by id) it gets the
- * whole job description, since all of them would make every message expensive.
+ * The reception's system prompt. `agents` are those that the person sees. Only those whose ids are in `focus` come with
+ * their whole job description, because including all of them would make every message expensive.
  */
 export function conciergeSystem(
   agents: readonly ListedAgent[],
@@ -106,7 +106,7 @@ const PREFERENCE_RULES = `Vorlieben des Nutzers:
 - Sagt der Nutzer, wie er etwas künftig haben will (Namen, Ton, Sprache, Aufbau, Arbeitsweise), oder etwas Dauerhaftes über sich oder den Betrieb, schlägst du es mit remember vor, als einen kurzen klaren Satz. Betrifft es bestehende Agenten (etwa ein neues Namensschema), schlägst du mit setting_changes auch gleich die Umbenennung vor.
 - Will der Nutzer wiederholt etwas anderes, als du vorschlägst, fragst du einmal, ob du dir das merken sollst.`;
 
-/** Names have to stay as they are addressed, so only what would break the line or form a tag is taken out. */
+/** Lists the agents. Removes only what could break the line or form a tag, because people use the names as they are. */
 function agentsText(agents: readonly ListedAgent[], departments: readonly DepartmentRef[]): string {
   if (agents.length === 0) return '(noch keine)';
   return agents
@@ -130,7 +130,7 @@ function descriptionsText(agents: readonly ListedAgent[]): string {
   return `Stellenbeschreibungen (vollständig) der Agenten, um die es gerade geht:\n${blocks.join('\n')}`;
 }
 
-/** Only of harnesses in use, so that no agent gets a model of another one proposed. */
+/** Lists the models of the harnesses that are in use, so that no model of another harness is proposed. */
 function modelsText(agents: readonly ListedAgent[]): string {
   const harnesses = new Set(['claude' as const, ...agents.map(({ harness }) => harness)]);
   return [...harnesses]

@@ -1,4 +1,4 @@
-/** Makes text that agents, people or the outside world wrote harmless before it goes into a prompt. */
+/** Makes texts of agents, people and outsiders safe for use in a prompt. */
 
 import { randomBytes } from 'node:crypto';
 import { RESULT_NOTICE } from '@norv/shared/tasks';
@@ -7,28 +7,28 @@ import { escapeRegExp, truncate } from '@norv/shared/text';
 const OWN_TAGS = /<(?=\/?(?:result|wake_up)\b)/gi;
 
 /**
- * The random part in the name of a tag that fences outside text: the text can't close a tag whose name it
- * doesn't know. Every block gets a fresh one.
+ * A random part for the name of a tag around outside text. The text can't close the tag, because it does not know the
+ * name. Use a new one for every block.
  */
 export function markNonce(): string {
   return randomBytes(6).toString('hex');
 }
 
-/** A longer text, such as the result of a task, as data between tags of its own. */
+/** Encloses a longer text, such as a task's result, in tags that mark it as data. */
 export function resultBlock(content: string, max = 3000): string {
   const tag = `result-${markNonce()}`;
   const short = truncate(content, max);
   return [RESULT_NOTICE, `<${tag}>`, short.replace(OWN_TAGS, '&lt;'), `</${tag}>`].join('\n');
 }
 
-/** The text without angle brackets, so that it forms no tag. */
+/** Replaces angle brackets, so that the text can't form a tag. */
 export function inertText(text: string): string {
   return text.replaceAll('<', '‹').replaceAll('>', '›');
 }
 
 /**
- * A short text for one line of a prompt, also between German quotation marks: it forms no tag, ends no quotation
- * and begins no line of its own. It isn't shortened; whoever cuts it does so afterwards.
+ * Makes a short text safe for one line of a prompt, even between German quotation marks. It can't form a tag, end the
+ * quotation or start a new line. Shorten a text only after this call.
  */
 export function inertLine(text: string): string {
   return inertText(text)
@@ -38,17 +38,17 @@ export function inertLine(text: string): string {
     .replace(/[“”"]/g, '‘');
 }
 
-/** All characters that an editor or a model takes for the end of a line. */
+/** All characters that editors or models treat as a line break. */
 const LINE_BREAK = /\r\n|[\r\n\u0085\u2028\u2029]/g;
 
-/** A message for a transcript. Its further lines are indented, or it could put words into somebody else's mouth. */
+/** Formats a message for a transcript. Further lines are indented, so that they can't imitate another speaker. */
 export function indented(text: string, max: number): string {
   return truncate(text, max).replace(LINE_BREAK, '\n  ');
 }
 
 /**
- * Keeps a text from opening or closing any of these tags, whose names are fixed because the system prompt refers to
- * them. Other tags in the text stay as they are.
+ * Prevents a text from opening or closing the given tags. These have fixed names, because the system prompt refers to
+ * them. Other tags in the text are not changed.
  */
 export function fenced(text: string, ...tags: string[]): string {
   return text.replace(new RegExp(`<(?=/?(?:${tags.map(escapeRegExp).join('|')})\\b)`, 'gi'), '&lt;');

@@ -1,4 +1,4 @@
-/** The system prompt of a background run in which an agent works through a task. */
+/** The system prompt for the run of a background task. */
 
 import { join } from 'node:path';
 import type { Agent, Harness } from '@norv/shared/records/agent';
@@ -14,44 +14,44 @@ import type { ReadScope } from './read-scope.ts';
 import { inertLine } from './result-block.ts';
 import { lines, sections, sentences } from './text.ts';
 
-/** What differs from run to run. */
+/** The properties of a run that its prompt depends on. */
 export interface TaskRunInfo {
-  /** The overview of the agent's apps, when the run can call them. */
+  /** The list of the agent's apps, if the run can call them. */
   apps?: string | null;
-  /** On Claude each with its call in parentheses, elsewhere the names of their folders. */
+  /** The agent's skills. For Claude, each has its call in parentheses; for others, these are names of folders. */
   skills?: readonly string[];
-  /** Missing is Claude. */
+  /** Defaults to Claude. */
   harness?: Harness;
   project?: ProjectContext | null;
-  /** The task's own folder; without a project it is the work folder as well. */
+  /** The task's own folder. Without a project, the run also works there. */
   runDir?: string | null;
-  /** The section on the person's own computer, when the run may operate it. */
+  /** The section about the person's own computer, if the run may operate it. */
   computerUse?: string | null;
   inContainer?: boolean;
-  /** Claude has Bash. */
+  /** Whether Claude can use Bash. */
   shell?: boolean;
-  /** `create_pdf` is available. */
+  /** Whether the tool `create_pdf` is available. */
   pdfTool?: boolean;
-  /** Work folders that the run may read. */
+  /** The work folders of other agents and tasks that the run may read. */
   readFolders?: readonly ReadFolder[];
   readScope?: ReadScope;
-  /** Apps take the path of a file in place of a URL. */
+  /** Whether apps accept the path of a file instead of a URL. */
   appFiles?: boolean;
-  /** Only for a task from outside in a project. */
+  /** What an external task may see of its project; only set in a project. */
   outsideProject?: OutsideProject | null;
 }
 
 export interface ReadFolder {
-  /** The agent whose folder it is. */
+  /** The name of the agent that the folder belongs to. */
   name: string;
   folder: string;
-  /** It is the running agent's own. */
+  /** Whether the folder belongs to the running agent. */
   own: boolean;
 }
 
 const READ_FOLDERS_MAX = 30;
 
-/** `folder` is where the run works: the project's folder, else the task's run folder. */
+/** Builds the prompt. `folder` is where the run works: the project's folder, or else the task's own. */
 export function workSystem(
   agent: Pick<Agent, 'name' | 'role' | 'description' | 'incognito'>,
   task: Pick<Task, 'title' | 'description'>,
@@ -85,7 +85,7 @@ export function workSystem(
 
 type Run = TaskRunInfo & ReturnType<typeof harnessWords> & { folder: string; connectors: readonly string[] };
 
-/** Claude's own tools have names that the other command lines don't know: there an agent would look for them. */
+/** The words that differ between harnesses. Only Claude knows the names of its own tools. */
 function harnessWords({ harness = 'claude', inContainer, shell }: TaskRunInfo) {
   const external = harness !== 'claude';
   return {
@@ -144,7 +144,7 @@ function claudeWork(run: Run): string {
   );
 }
 
-/** In a project the section below says what else can be read, and what belongs into the run folder. */
+/** Describes the work folder. In a project, the project section explains the rest. */
 function workFolder({ folder, project }: Run): string {
   return project ? `${folder}; was im Projekt gilt, steht unten` : folder;
 }
@@ -163,7 +163,7 @@ function colleagues({ readScope }: TaskRunInfo): string {
   return readScope === 'round' ? 'bei den Agenten dieser Runde' : 'bei deinen Kollegen';
 }
 
-/** How results are handed over, as bullets below the rule on the result. */
+/** The rules for handing over results, as bullets below the rule on the final result. */
 function resultRules(run: Run): string {
   const fromOutside = Boolean(run.outsideProject);
   return [
@@ -245,7 +245,7 @@ function appsText({ apps = null, appFiles, project, runDir }: Run): string {
 function skillsText(run: Run): string {
   const { skills = [], external, skillFolder, shell, runDir, folder } = run;
   if (skills.length === 0) return '';
-  // Skills lie where the command line starts, which in a project isn't the work folder.
+  // Skills are in the harness's working directory, which differs from the work folder in a project.
   const place = runDir && runDir !== folder ? `Laufordner ${runDir}` : 'Arbeitsordner';
   return sentences(
     `Skills (Anleitungen für wiederkehrende Aufgaben): ${skills.join(', ')}.`,

@@ -1,4 +1,4 @@
-/** A piece that doesn't apply is left out with its separator. */
+/** Part of a text. Empty parts are left out together with their separator. */
 type Piece = string | false | null | undefined;
 
 export function sentences(...pieces: Piece[]): string {
@@ -9,7 +9,7 @@ export function lines(...pieces: Piece[]): string {
   return pieces.filter(Boolean).join('\n');
 }
 
-/** With a blank line between them. */
+/** Joins the parts with a blank line between them. */
 export function sections(...pieces: Piece[]): string {
   return pieces.filter(Boolean).join('\n\n');
 }

@@ -3,13 +3,13 @@ import { type ChatToolsInfo, chatReachText, chatWorkText, macFoldersText } from 
 
 const BARE: ChatToolsInfo = { folder: '/w/chat', shell: false, macFolders: [] };
 
-test('without tools all real work becomes a task', () => {
+test('without tools in the chat, all real work becomes a task', () => {
   const rules = chatWorkText(null).split('\n');
   expect(rules).toHaveLength(3);
   expect(rules[0]).toMatch(/^- Im Chat selbst hast du keine Werkzeuge\. .*`create_task`/);
 });
 
-test('an agent is told of no tool that it lacks', () => {
+test('an agent is told only about tools that it has', () => {
   const bare = chatWorkText(BARE);
   expect(bare.split('\n')).toHaveLength(4);
   expect(bare).not.toMatch(/Bash|Shell|browser__|apps__|Connector|create_pdf|Mac-Ordner|Projektordner \//);
@@ -50,7 +50,7 @@ test.each([
   expect(rules).not.toMatch(saysNot);
 });
 
-test('Mac folders are named as they can be read', () => {
+test('Mac folders are listed by how they can be read', () => {
   expect(macFoldersText(BARE)).toBe('');
   const pending = macFoldersText({ macFolders: [], macPending: ['Downloads', 'Dokumente', 'Schreibtisch'] });
   expect(pending).toMatch(

@@ -27,7 +27,7 @@ const FILE_LIMITS = {
   'MEMORY.md': CHECKED_LATER,
 };
 
-/** The files that say who agents are and what they know, with their history. */
+/** The files with the agents' instructions and memories, and their history. */
 export function register(route: Route, engine: Engine): void {
   registerAgentFiles(route, engine);
   registerSharedFiles(route, engine);
@@ -67,7 +67,7 @@ function registerAgentFiles(route: Route, engine: Engine): void {
   });
 }
 
-/** What holds for all agents is the owner's to read back and to change. */
+/** The files that apply to all agents. Only the owner can change them and read their history. */
 function registerSharedFiles(route: Route, engine: Engine): void {
   const { store, config } = engine;
 
@@ -93,14 +93,14 @@ function registerSharedFiles(route: Route, engine: Engine): void {
     return config.reset(null, text(body, 'hash'));
   });
 
-  // Names chats and tasks of everybody.
+  // The timings name the chats and tasks of all people.
   route('GET', '/api/runs/timings', ({ req, user }) => {
     ownerOnly(user);
     return store.runTimings(Math.trunc(Number(queryOf(req).get('limit'))) || TIMINGS);
   });
 }
 
-/** What agents know of the person who asks. */
+/** The memory about the person who asks. */
 function registerPersonalMemory(route: Route, engine: Engine): void {
   const { config, memory } = engine;
   const ownMemory = (user: string) => ({ text: config.memory('person', null, user) });
@@ -113,13 +113,13 @@ function registerPersonalMemory(route: Route, engine: Engine): void {
     return ownMemory(user);
   });
 
-  // Lessons stand with the agent that learned them.
+  // Lessons are shown with the agent that learned them.
   route('GET', '/api/me/facts', ({ user }) =>
     memory.facts({ owner: user, limit: FACTS_MAX }).filter(({ kind }) => kind !== 'lesson'),
   );
 }
 
-/** Once there are several people, the owner says what of the shared memory is for all of them. */
+/** Lets the owner choose which parts of the shared memory also apply to other people. */
 function registerMemorySplit(route: Route, engine: Engine): void {
   route('GET', '/api/memory/split', ({ user }) => {
     ownerOnly(user);
@@ -133,15 +133,15 @@ function registerMemorySplit(route: Route, engine: Engine): void {
   });
 }
 
-/** Everybody who sees an agent shares its memory. A private one is seen by its person alone, who stands for the owner. */
+/** Throws unless the person may change the agent's memory: the owner, or the person of a private agent. */
 function agentOwnerOnly({ store }: Pick<Engine, 'store'>, agentId: string, user: string): void {
   const agent = store.agent(agentId);
   if (!agent || agentOwner(agent) !== user) ownerOnly(user);
 }
 
 /**
- * A memory is edited line by line, while cards add lines to it. The optional `read` is the text that an edit was made from:
- * answers 412 if the file has another one by now, so that the edit can be repeated on that.
+ * Throws a 412 error if a memory file has changed since the client read it, for example through a card. `read` in the
+ * body is the text that the client has edited. The client then repeats its edit on the new text.
  */
 export function assertUnchanged(body: unknown, stored: string): void {
   const read = textOrNull(body, 'read', CHECKED_LATER);
@@ -150,7 +150,7 @@ export function assertUnchanged(body: unknown, stored: string): void {
   }
 }
 
-/** What the person made of a card before they decided. */
+/** The decision on a setting card, with the person's edits. */
 function settingDecision(body: unknown): SettingDecision {
   return {
     decision: field(body, 'decision') === 'reject' ? 'reject' : 'apply',
@@ -161,14 +161,14 @@ function settingDecision(body: unknown): SettingDecision {
   };
 }
 
-/** The file that a path names. */
+/** Returns the file that the path names. Throws if it is not one of the known files. */
 export function knownFile<File extends string>(known: readonly File[], name: string): File {
   const file = known.find((one) => one === name);
   if (!file) throw new HttpError(404, 'Unbekannte Datei');
   return file;
 }
 
-/** An empty text is one: it empties the file. */
+/** The new text of a file, which may be empty. Throws if it is missing. */
 export function givenText(body: unknown, file: keyof typeof FILE_LIMITS): string {
   const given = textOrNull(body, 'text', FILE_LIMITS[file]);
   if (given === null) throw new HttpError(400, 'text fehlt');

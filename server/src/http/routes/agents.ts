@@ -6,7 +6,7 @@ import { failureText } from '../answers.ts';
 import { text } from '../body.ts';
 import type { Route } from '../router.ts';
 
-/** Agents themselves; what belongs to one of them is with its own domain. */
+/** Creating, changing and archiving agents. The other routes of an agent are in the files of their domains. */
 export function register(route: Route, engine: Engine): void {
   const { store } = engine;
 
@@ -31,7 +31,7 @@ export function register(route: Route, engine: Engine): void {
     try {
       return store.agentFor(engine.updateAgent(params.id, fields(body), user), user);
     } catch (error) {
-      // The agent's file refuses values with errors of its own.
+      // The configuration service may throw other errors for invalid values.
       throw error instanceof HttpError ? error : new HttpError(400, failureText(error));
     }
   });

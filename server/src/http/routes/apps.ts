@@ -11,7 +11,7 @@ import { mustSee } from './harness.ts';
 
 const PASTED_CONFIG = { max: 100_000, status: 413, message: 'Zu lang.' };
 
-/** What agents use in people's names: secrets, logins for websites, and apps. */
+/** Apps, secrets and logins for websites, which agents use on behalf of people. */
 export function register(route: Route, engine: Engine): void {
   registerSecrets(route, engine);
   registerWebLogins(route, engine);
@@ -20,7 +20,7 @@ export function register(route: Route, engine: Engine): void {
   registerConnections(route, engine);
 }
 
-/** One secret; the list of them stands with the harnesses. */
+/** The routes of a single secret. Those for the list and for new secrets are in `harness.ts`. */
 function registerSecrets(route: Route, engine: Engine): void {
   const { vault } = engine;
 
@@ -43,7 +43,7 @@ function registerSecrets(route: Route, engine: Engine): void {
   });
 }
 
-/** Everybody keeps their own. */
+/** Stored logins for websites. Each person has their own. */
 function registerWebLogins(route: Route, engine: Engine): void {
   const { webLogins } = engine;
 
@@ -69,7 +69,7 @@ function registerWebLogins(route: Route, engine: Engine): void {
   }));
 }
 
-/** Which apps there are, and how a new one is connected. */
+/** The catalogue of apps, and connecting a new one. */
 function registerApps(route: Route, engine: Engine): void {
   const { apps, registry } = engine;
 
@@ -84,7 +84,7 @@ function registerApps(route: Route, engine: Engine): void {
     templates: readMcpConfig(text(body, 'text', PASTED_CONFIG)),
   }));
 
-  // The servers of the owner's own desktop.
+  // Reads the tool servers from the settings of the owner's own desktop app, which the body contains.
   route('POST', '/api/apps/import/claude', ({ body, user }) => {
     ownerOnly(user);
     return { entries: apps.claudeEntries(text(body, 'text', PASTED_CONFIG), field(body, 'resolved'), user) };
@@ -100,7 +100,7 @@ function registerApps(route: Route, engine: Engine): void {
   route('POST', '/api/apps/detect', ({ body, user }) => apps.detect(text(body, 'url'), undefined, user));
 }
 
-/** How a connection signs in with its provider. */
+/** Signing in to the provider of a connected app. */
 function registerSignIns(route: Route, engine: Engine): void {
   const { apps } = engine;
 
@@ -129,7 +129,7 @@ function registerSignIns(route: Route, engine: Engine): void {
   });
 }
 
-/** What is connected. Where no rule stands here, the service knows whose a connection is. */
+/** The connected apps. Routes without a check of their own rely on the service's check of the connection's owner. */
 function registerConnections(route: Route, engine: Engine): void {
   const { apps } = engine;
 

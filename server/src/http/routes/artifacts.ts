@@ -10,7 +10,7 @@ import type { Route } from '../router.ts';
 
 const QUERY_MAX = 200;
 
-/** Pages and documents that agents made: all of them, and what holds whether they are live or not. */
+/** The routes that apply to all artifacts, live or not. */
 export function register(route: Route, engine: Engine): void {
   const { store, artifacts, live } = engine;
 

@@ -27,14 +27,14 @@ import {
 import { queryOf } from '../request.ts';
 import { isSingleEmoji, type Route } from '../router.ts';
 
-/** Most different emoji on one message. */
+/** The maximum number of different emoji on one message. */
 const REACTIONS_MAX = 20;
 
 const PROPOSED_BRIEFING = { max: 6000, message: 'Briefing zu lang (max. 6000 Zeichen)' };
 const KICKOFF = { cutTo: 2000 };
 const ROUTINE_TEXT = { max: 2000, message: 'Text zu lang (max. 2000 Zeichen)' };
 
-/** What agents lay before people, what people decide, and what they have decided once and for all. */
+/** The cards with agents' questions and proposals, people's decisions on them, and their approval rules. */
 export function register(route: Route, engine: Engine): void {
   registerDecisions(route, engine);
   registerProposals(route, engine);
@@ -42,7 +42,7 @@ export function register(route: Route, engine: Engine): void {
 
   const { store } = engine;
 
-  // In a round not every card waits for everybody.
+  // In a round, a card may be for only some of the people.
   route('GET', '/api/needs-you', ({ user }) =>
     store.openCards(user).filter((message) => store.addressees(message).includes(user)),
   );
@@ -52,7 +52,7 @@ export function register(route: Route, engine: Engine): void {
   );
 }
 
-/** What agents need before they go on. */
+/** Decisions that agents wait for. */
 function registerDecisions(route: Route, engine: Engine): void {
   const { store, tasks, groups, requests } = engine;
 
@@ -107,7 +107,7 @@ function registerDecisions(route: Route, engine: Engine): void {
   route('POST', '/api/messages/:id/sign-in/dismiss', ({ params }) => requests.dismissSignIn(params.id));
 }
 
-/** What agents suggest. People may change it before they take it. */
+/** Proposals of agents. People can change them before they accept. */
 function registerProposals(route: Route, engine: Engine): void {
   const { store, missions, skillProposals, roundProposals, projectProposals, routines } = engine;
 
@@ -166,7 +166,7 @@ function registerProposals(route: Route, engine: Engine): void {
   });
 }
 
-/** What is decided without a card, and what was decided so far. */
+/** Approval rules, remembered permissions, and the log of past decisions. */
 function registerRules(route: Route, engine: Engine): void {
   const { store, approvalRules: rules } = engine;
 
@@ -236,12 +236,12 @@ function ruleOverview({ store, apps }: Engine, user: string): RuleOverview {
   };
 }
 
-/** Adds the person's reaction, or takes it back. */
+/** Adds the person's reaction, or removes it if they have already reacted with this emoji. */
 function react(engine: Engine, messageId: string, user: string, emoji: string): Message {
   const { store } = engine;
   if (!isSingleEmoji(emoji)) throw new HttpError(400, 'Nur ein Emoji');
   const { status, reactions = {} } = store.message(messageId) ?? noMessage();
-  // The event would carry the stored text, and the growing answer would lose what came since.
+  // The event would contain the stored text, which is older than the text that clients have received.
   if (status === 'streaming') throw new HttpError(409, 'Die Antwort läuft noch — reagier gleich');
   if (!Object.hasOwn(reactions, emoji) && Object.keys(reactions).length >= REACTIONS_MAX) {
     throw new HttpError(400, 'Höchstens 20 verschiedene Reaktionen');
@@ -255,7 +255,7 @@ function noMessage(): never {
   throw new HttpError(404, 'Nachricht nicht gefunden');
 }
 
-/** A folder of the daemon's machine becomes everybody's, and agents write in it. Below a parent it is left out. */
+/** Whether the decision makes a folder of the daemon's own Mac a project. Below a parent, the folder is not used. */
 function opensMacFolder(message: Message | null, { decision, parentId }: ProjectDecision): boolean {
   const card = message?.card;
   if (card?.type !== 'project-proposal' || !card.macFolder || decision === 'reject') return false;
@@ -266,7 +266,7 @@ function rejects(body: unknown): boolean {
   return field(body, 'decision') === 'reject';
 }
 
-/** The value when it is one of those known. */
+/** Returns the value if it is one of the known ones. */
 function oneOf<const T>(known: readonly T[], value: unknown): T | undefined {
   return known.find((one) => one === value);
 }

@@ -7,21 +7,21 @@ import { LargeJson } from '../large-json.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
-/** The most messages that one answer carries. */
+/** The maximum number of messages in one answer. */
 const PAGE_MAX = 500;
 
-/** What a person may do in a paused round; everything else goes on with it. */
+/** What a person can choose when a round is paused. Any other value simply continues the round. */
 const RESUME_ACTIONS = ['lead', 'stop'] as const;
 
 const ROUND_FIELDS = ['title', 'leadId', 'mode', 'goal', 'deadline'] as const;
 
-/** Chats, rounds, and the direct messages of two people. */
+/** Chats, rounds, and direct messages between two people. */
 export function register(route: Route, engine: Engine): void {
   const { groups } = engine;
 
   route('GET', '/api/chats/:id/messages', ({ params, req }) => {
     const query = queryOf(req);
-    // A full page of long messages has a hundred million characters.
+    // Fifty long messages can have a hundred million characters, so serialise the answer in slices.
     return LargeJson.from(messagePage(engine, params.id, Number(query.get('last')), query.get('before')));
   });
 
@@ -31,7 +31,7 @@ export function register(route: Route, engine: Engine): void {
 
   route('POST', '/api/dms', ({ body, user }) => groups.openDm(user, field(body, 'userId')));
 
-  // What is settled once for all of a round is its creator's.
+  // Settings of the round, which only its creator can change.
 
   route('PATCH', '/api/groups/:id', ({ params, body, user }) => {
     roundOwnerOnly(engine, params.id, user);
@@ -62,11 +62,11 @@ export function register(route: Route, engine: Engine): void {
     const leaves = params.userId === user;
     if (!leaves) roundOwnerOnly(engine, params.id, user);
     const round = groups.removePerson(params.id, params.userId);
-    // Whoever left doesn't see the round any more.
+    // A person who has left can't see the round any more.
     return leaves ? { ok: true } : round;
   });
 
-  // How it goes on is for all people in it.
+  // Actions that all people in the round can take.
 
   route('POST', '/api/groups/:id/resume', ({ params, body, user }) => {
     const action = RESUME_ACTIONS.find((known) => known === field(body, 'action')) ?? 'continue';

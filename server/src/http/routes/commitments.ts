@@ -7,7 +7,7 @@ import { LargeJson } from '../large-json.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
-/** What agents promised and when they look in, the files of all, and the missions. */
+/** Commitments, check-ins of agents, the file browser and missions. */
 export function register(route: Route, engine: Engine): void {
   const { store, files, missions } = engine;
 

@@ -10,7 +10,7 @@ import { text } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import type { Route } from '../router.ts';
 
-/** Agents' computers. Every person has their own of each agent, and reaches no other. */
+/** Agents' computers. Each person has their own computer of each agent and can't access those of others. */
 export function register(route: Route, engine: Engine, http: HttpContext): void {
   const { store } = engine;
   const { handBacks, views } = http;
@@ -25,7 +25,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     return engine.computer;
   }
 
-  /** With the device's session, its view of the computer ends. */
+  /** Ends the device's live view of the computer. */
   function endView(request: Parameters<HttpContext['accessOf']>[0], agentId: string): void {
     const access = http.accessOf(request);
     if (access?.kind === 'device') views.endViewSessions(access.device.id, encodeURIComponent(agentId));
@@ -46,7 +46,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route('POST', '/api/computer/:agent/takeover', async ({ params, user }): Promise<Computer> => {
     const key = mustAgent(params.agent, user);
     const taken = await engine.tasks.apply(key, user);
-    // What was copied in earlier runs must not reach the person's own device.
+    // Empty the clipboard, so that content from earlier runs does not reach the person's own device.
     await engine.computer?.clipboard(key, '').catch(() => {});
     return taken;
   });
@@ -61,7 +61,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     const key = mustAgent(params.agent, user);
     const note = text(body, 'note', NOTE_MAX);
     return handBacks.handBack(key, async () => {
-      // Passwords, for example: the agent could read them.
+      // Empty the clipboard, so that the agent can't read what the person has copied, such as passwords.
       await engine.computer?.clipboard(key, '').catch((error) => {
         console.warn(`[norvd] Zwischenablage von ${key} nicht geleert: ${failureText(error).slice(0, 200)}`);
       });
@@ -88,7 +88,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   });
 }
 
-/** Passes Docker's reason on to the person. */
+/** Converts an error of the container runtime to an answer that shows its message to the person. */
 function unavailable(error: unknown): never {
   throw error instanceof HttpError ? error : new HttpError(503, failureText(error));
 }

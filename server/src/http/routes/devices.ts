@@ -17,7 +17,7 @@ import type { Route } from '../router.ts';
 
 const NO_HELPER = 'Gerade ist kein Rechner mit laufendem Norvd-Helfer verbunden.';
 
-/** Paired devices, connected computers, and how they reach the daemon. */
+/** Paired devices, nodes, and the addresses under which they reach the daemon. */
 export function register(route: Route, engine: Engine, http: HttpContext): void {
   const { devices, store } = engine;
 
@@ -109,7 +109,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     devices.revoked(ownDevice(engine, params.id, user).id),
   );
 
-  // For clients without a socket.
+  // For clients without a WebSocket.
   route('GET', '/api/events', ({ req, user }) => {
     const { boot, current: seq } = engine.events;
     const missed = missedEvents(engine, queryOf(req), user);

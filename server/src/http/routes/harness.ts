@@ -12,17 +12,17 @@ import { runtimeNow } from '../snapshot.ts';
 
 const CLAUDE_LOGIN = ['claude-login', 'CLAUDE_CODE_OAUTH_TOKEN'] as const;
 
-/** The limit for a provider's key, which becomes a value of the vault. */
+/** The limit for a provider's API key, which is stored in the vault. */
 export const API_KEY = { max: 16_000, message: 'Wert ist zu lang (max. 16 000 Zeichen)' };
 
-/** With which logins agents run, and the secrets that the daemon keeps. Everybody may see how they stand. */
+/** The logins of the harnesses, and the vault. Everybody may see whether a login works. */
 export function register(route: Route, engine: Engine, http: HttpContext): void {
   registerClaudeLogin(route, engine, http);
   registerHarnesses(route, engine);
   registerSecrets(route, engine);
 }
 
-/** Claude's subscription is a token that its command line prints. */
+/** Claude's login, which is a token that its command line prints. */
 function registerClaudeLogin(route: Route, engine: Engine, { options }: HttpContext): void {
   const { store, vault } = engine;
 
@@ -62,7 +62,7 @@ function registerHarnesses(route: Route, engine: Engine): void {
 
   route('GET', '/api/harness', async ({ req, user }) => {
     const statuses = await harness.status(queryOf(req).get('new') === '1');
-    // Whoever has link and code could sign the workforce in with an account of their own.
+    // Hide link and code of a sign-in from members, because they could sign in with an account of their own.
     return isOwner(user) ? statuses : statuses.map((status) => ({ ...status, signIn: null }));
   });
 
@@ -112,7 +112,7 @@ function registerHarnesses(route: Route, engine: Engine): void {
   });
 }
 
-/** What else can be done with a secret stands with the apps, which use them. */
+/** The list of secrets, new ones and changes. The other routes of a secret are in `apps.ts`. */
 function registerSecrets(route: Route, engine: Engine): void {
   const { vault } = engine;
 
@@ -137,7 +137,7 @@ function registerSecrets(route: Route, engine: Engine): void {
   });
 }
 
-/** Refuses a secret of somebody else as if there were none. The owner doesn't see those of members either. */
+/** Throws if the person can't see the secret. Not even the owner can see the secrets of members. */
 export function mustSee({ vault }: Pick<Engine, 'vault'>, secretId: string, user: string): void {
   if (!vault.visibleTo(secretId, user)) throw new HttpError(404, 'Secret nicht gefunden');
 }

@@ -21,7 +21,7 @@ import * as system from './system.ts';
 import * as tasks from './tasks.ts';
 import * as voices from './voices.ts';
 
-/** In the order in which the router tries them. */
+/** The domains in the order in which the router tries their routes. */
 const DOMAINS = [
   system,
   devices,

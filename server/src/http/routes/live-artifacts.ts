@@ -11,7 +11,7 @@ import { artifactHookInfo } from '../webhooks.ts';
 
 const PAGE_INSTRUCTIONS = { cutTo: 4000 };
 
-/** Pages whose data change: their datasets, what happens by itself, and who reaches them from outside. */
+/** Live artifacts: their datasets, members, triggers and rules, and the access from outside. */
 export function register(route: Route, engine: Engine, http: HttpContext): void {
   registerLive(route, engine);
   registerData(route, engine);
@@ -24,7 +24,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
 function registerLive(route: Route, engine: Engine): void {
   const { store, live } = engine;
 
-  // Not below /api/artifacts/, where it would be taken for an artifact's id.
+  // Below `/api/artifacts/`, the last part would be taken for the id of an artifact.
   route('GET', '/api/live-artifacts', ({ user }) =>
     live.summaries().filter(({ artifactId }) => store.seesArtifact(artifactId, user)),
   );
@@ -91,7 +91,7 @@ function registerData(route: Route, engine: Engine): void {
   );
 }
 
-/** Triggers of the schema, and rules of people that wake agents. */
+/** Triggers in the artifact's schema, and people's rules, both of which wake agents. */
 function registerTriggers(route: Route, engine: Engine): void {
   const { live, rules } = engine;
 
@@ -112,7 +112,7 @@ function registerTriggers(route: Route, engine: Engine): void {
   );
 }
 
-/** Rules that notify the person who made them. */
+/** Rules that send notifications to the person who created them. */
 function registerPushRules(route: Route, engine: Engine): void {
   const { rules } = engine;
 
@@ -134,7 +134,7 @@ function registerPushRules(route: Route, engine: Engine): void {
   });
 }
 
-/** The address at which outside services write into a dataset. */
+/** The webhook through which outside services write to a dataset. */
 function registerWebhook(route: Route, engine: Engine, http: HttpContext): void {
   const { share } = engine;
 
@@ -157,7 +157,7 @@ function registerWebhook(route: Route, engine: Engine, http: HttpContext): void 
   });
 }
 
-/** Read-only links for people without access. */
+/** Read-only links for people without an account. */
 function registerLinks(route: Route, engine: Engine, http: HttpContext): void {
   const { share } = engine;
 

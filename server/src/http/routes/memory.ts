@@ -18,7 +18,7 @@ import type { Route } from '../router.ts';
 const HITS = 20;
 const IMPORTANCE = 3;
 
-/** What agents remember for good: their facts, the archive behind them, and what they learned from tasks. */
+/** The long-term memory: facts, the archive, and what agents have learned from tasks. */
 export function register(route: Route, engine: Engine): void {
   registerService(route, engine);
   registerLessons(route, engine);
@@ -36,7 +36,7 @@ export function register(route: Route, engine: Engine): void {
   });
 }
 
-/** How the memory works for everybody. */
+/** The settings of the memory and its index. */
 function registerService(route: Route, engine: Engine): void {
   const { memory, learning } = engine;
 
@@ -48,7 +48,7 @@ function registerService(route: Route, engine: Engine): void {
     return memory.configure({
       model: optionalText(body, 'model'),
       harvest: flag(body, 'harvest'),
-      // Null brings back the usual ones.
+      // Null restores the default weights.
       ...picked(body, 'weights'),
     });
   });
@@ -128,7 +128,7 @@ function registerFacts(route: Route, engine: Engine): void {
   });
 }
 
-/** The fact, if it is the person's, of one of their rounds, or everybody's. The last only the owner changes. */
+/** Returns a fact that the person may see. With `change`, throws if it is shared and the person is not the owner. */
 function ownFact({ memory }: Engine, factId: string, user: string, { change = false } = {}): MemoryEntry {
   const fact = memory.fact(factId);
   const owner = fact?.userId ?? null;
@@ -154,7 +154,7 @@ function newFact(body: unknown, user: string): NewFact {
   };
 }
 
-/** A lesson is learned by an agent: without one it is a fact like others. */
+/** The kind of a new fact. A lesson must belong to an agent. */
 function newKind(given: unknown, agentId: string | null): MemoryEntryKind {
   const kind = MEMORY_ENTRY_KINDS.find((known) => known === (given ?? 'fact'));
   if (!kind) throw new HttpError(400, 'Unbekannte Art');
@@ -179,7 +179,7 @@ async function search({ store, memory }: Engine, query: URLSearchParams, user: s
   });
 }
 
-/** What the query names of these; undefined when it names nothing, null when there is no such thing. */
+/** The value of a query parameter; undefined if it is missing, and null if it is not one of the known values. */
 function oneOf<const T extends string>(
   known: readonly T[],
   query: URLSearchParams,

@@ -20,7 +20,7 @@ const IMPORTED_TEXT = {
   message: 'Zu lang — höchstens 60.000 Zeichen auf einmal',
 };
 
-/** The people of the workforce, what each of them sets for themselves, and links to files for the outside. */
+/** The people, their own profiles and settings, and public links to files. */
 export function register(route: Route, engine: Engine, http: HttpContext): void {
   registerPublicLinks(route, engine);
   registerOwnSettings(route, engine);
@@ -69,7 +69,7 @@ function registerOwnSettings(route: Route, engine: Engine): void {
     return view;
   });
 
-  // Named after the owner, who once was the only one to have a profile.
+  // The path dates from the time when only the owner had a profile.
   route('GET', '/api/owner', ({ user }) => readUserProfile(store, user));
 
   route('PUT', '/api/owner', ({ body, user }) => {
@@ -102,7 +102,7 @@ function registerPeople(route: Route, engine: Engine, http: HttpContext): void {
     return usersList(engine);
   });
 
-  // For everybody who picks somebody: what people have and spend is the owner's to know.
+  // For lists in which a person is chosen. Only the owner sees people's devices and costs.
   route('GET', '/api/people', () =>
     store.users().map(({ id, name }) => ({ id, name: isOwner(id) ? userName(store, id) : name })),
   );

@@ -32,10 +32,10 @@ import { assertUnchanged, givenText, knownFile } from './agent-files.ts';
 const BRANCH_ACTIONS = ['checkout', 'done', 'push'] as const;
 const GIT_ACCESS = ['deploy-key', 'auto'] as const;
 
-/** The most tasks that a project's page lists. */
+/** The maximum number of tasks on a project's page. */
 const TASKS_MAX = 100;
 
-/** Projects, which are everybody's, with their folders and chats; and the conversations with the CEO. */
+/** Projects with their folders and chats, and the conversations with the CEO. */
 export function register(route: Route, engine: Engine, http: HttpContext): void {
   registerProjects(route, engine);
   registerFolders(route, engine, http);
@@ -52,7 +52,7 @@ function registerProjects(route: Route, engine: Engine): void {
   route('POST', '/api/projects', ({ body, user }) => {
     const deviceId = optionalText(body, 'deviceId');
     const macFolder = text(body, 'macFolder').trim() ? text(body, 'macFolder') : undefined;
-    // Everybody and all agents read and write in a project, and this folder is one of the daemon's own machine.
+    // Everybody can access a project's files, so only the owner can share a folder of the daemon's own machine.
     if (macFolder && !deviceId) ownerOnly(user);
     const project: NewProject = {
       name: text(body, 'name'),
@@ -67,7 +67,7 @@ function registerProjects(route: Route, engine: Engine): void {
   });
 }
 
-/** Where a person's own folder can lie that becomes a project. */
+/** Choosing an existing folder for a project, on this machine or on a device. */
 function registerFolders(route: Route, engine: Engine, { accessOf, options }: HttpContext): void {
   const { projects } = engine;
   const { chooseFolder = macFolderDialog() } = options;
@@ -96,7 +96,7 @@ function registerFolders(route: Route, engine: Engine, { accessOf, options }: Ht
     };
   });
 
-  // Asked from elsewhere, the dialog would open on a screen where nobody sits.
+  // Open the dialog only for a person at this machine, because it appears on this machine's screen.
   route('POST', '/api/projects/choose-folder', async ({ req }) =>
     chooseFolder && accessOf(req)?.kind === 'local'
       ? { path: await chooseFolder(), available: true }
@@ -142,7 +142,7 @@ function registerProject(route: Route, engine: Engine): void {
   });
 }
 
-/** Git for projects on other devices. With which access it works is the owner's to say. */
+/** Git access for projects on other devices. Only the owner can change it. */
 function registerProjectGit(route: Route, engine: Engine): void {
   const { projectGit } = engine;
 

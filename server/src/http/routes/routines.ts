@@ -9,7 +9,7 @@ import { webhookInfo } from '../webhooks.ts';
 
 const TEST_CONTENT = { max: WEBHOOK_BODY_MAX, status: 413, message: tooLarge(WEBHOOK_BODY_MAX) };
 
-/** What agents do again and again, and what comes in through their webhooks. */
+/** Routines and their webhooks. */
 export function register(route: Route, engine: Engine, http: HttpContext): void {
   const { store, routines, rules } = engine;
 
@@ -45,7 +45,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   );
 }
 
-/** Calls a person's webhook as an outside service would. Without content it gets some that says so. */
+/** Calls a person's webhook as an outside service would. If no content is given, sends an example. */
 function tryWebhook({ store, routines, now }: Engine, routineId: string, given: string | null): object {
   if (store.routine(routineId)?.trigger !== 'webhook') {
     throw new HttpError(404, 'Webhook-Routine nicht gefunden');

@@ -11,7 +11,7 @@ import { assertTextFits, field, list, picked, text } from '../body.ts';
 import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 
-/** How agents come into being, what each person sets for themselves, and what the owner sets for everybody. */
+/** Creating agents from proposals, each person's settings, and the owner's settings for everybody. */
 export function register(route: Route, engine: Engine): void {
   registerNewAgents(route, engine);
   registerCardDisplay(route, engine);
@@ -20,7 +20,7 @@ export function register(route: Route, engine: Engine): void {
   registerMacFolders(route, engine);
 }
 
-/** The first one out of a sentence, others out of cards. */
+/** Creates the first agent from a sentence, and others from cards. */
 function registerNewAgents(route: Route, engine: Engine): void {
   route('POST', '/api/onboarding', ({ body, user }) => {
     ownerOnly(user);
@@ -42,7 +42,7 @@ function registerNewAgents(route: Route, engine: Engine): void {
   route('POST', '/api/messages/:id/dismiss', ({ params }) => engine.dismissProposal(params.id));
 }
 
-/** Checked before the first agent is created, so that a refusal leaves the card open and nothing half done. */
+/** Checks the lengths before any agent is created, so that a refused card stays open and changes nothing. */
 function assertProposalFits(proposal: unknown): void {
   assertTextFits(proposal, 'description', INSTRUCTIONS_MAX);
   assertTextFits(proposal, 'firstMessage', MESSAGE_MAX);
@@ -60,7 +60,7 @@ function registerCardDisplay(route: Route, engine: Engine): void {
   });
 }
 
-/** What the CEO may decide for a person, and which of their chats it may read. */
+/** What a person delegates to the CEO, and which of their chats it may read. */
 function registerCeoPowers(route: Route, engine: Engine): void {
   const { store, trust } = engine;
 
@@ -92,7 +92,7 @@ function registerCeoPowers(route: Route, engine: Engine): void {
 function registerCostLimit(route: Route, engine: Engine): void {
   const { store } = engine;
 
-  // Older phones ask for a limit per task.
+  // Older phone apps still ask for the former limit per task.
   route('GET', '/api/task-budget', () => ({ enabled: false }));
 
   route('GET', '/api/budget-settings', () => readBudgetSettings(store));
@@ -101,13 +101,13 @@ function registerCostLimit(route: Route, engine: Engine): void {
     ownerOnly(user);
     const budgets = updateBudgetSettings(store, picked(body, 'enabled', 'monthlyEur'));
     engine.emit({ type: 'budgets.updated', budgets });
-    // The bar under the limit shows both.
+    // The settings show the current costs next to the limit.
     engine.emit({ type: 'costs.updated', costs: store.costs(null) });
     return budgets;
   });
 }
 
-/** The owner's folders that agents may read on the daemon's own Mac. */
+/** The owner's folders on the daemon's own Mac that agents may read. */
 function registerMacFolders(route: Route, engine: Engine): void {
   const { store } = engine;
 

@@ -8,7 +8,7 @@ import type { Route } from '../router.ts';
 
 const SKILL_FILE = { max: 10 * 1024 * 1024, status: 413, message: 'Skill ist zu groß (max. 10 MB).' };
 
-/** Why a person may not give a skill to an agent. */
+/** The answers when a person may not give a skill to an agent. */
 const REFUSALS: Record<'hidden' | 'team' | 'shell', [status: number, message: string]> = {
   hidden: [404, 'Skill nicht gefunden'],
   team: [403, 'Teamweite Skills ordnet der Besitzer zu.'],
@@ -18,7 +18,7 @@ const REFUSALS: Record<'hidden' | 'team' | 'shell', [status: number, message: st
   ],
 };
 
-/** The library of skills, and what each agent may use. Who sees and changes which skill is the router's to ask. */
+/** The library of skills, and the skills of each agent. The router checks who may see and change a skill. */
 export function register(route: Route, engine: Engine): void {
   registerLibrary(route, engine);
   registerImports(route, engine);
@@ -49,7 +49,7 @@ function registerImports(route: Route, engine: Engine): void {
   const { skills } = engine;
   const paths = (body: unknown) => textList(body, 'paths') ?? [];
 
-  // These skills lie in the home folder of the daemon's user.
+  // These skills are in the home folder of the daemon's user.
   route('GET', '/api/skills/import/claude', ({ user }) => {
     ownerOnly(user);
     return skills.claudeFinds();

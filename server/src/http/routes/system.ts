@@ -21,7 +21,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   const { departments } = engine;
   const snapshots = new SnapshotQueue(http);
 
-  // Scripts, services and tests wait for this one: it asks nobody who could let it wait.
+  // Scripts, services and tests poll this route, so it must answer at once and wait for no other service.
   route('GET', '/api/health', () => {
     const { name, ready, hint } = http.options.runtimeStatus();
     return { ok: true, version: VERSION, runtime: { name, ready, hint } };
@@ -58,7 +58,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route('DELETE', '/api/departments/:id', ({ params, user }) => departments.remove(params.id, 'human', user));
 }
 
-/** What is here, and whether this caller could move data of another norvd to it. */
+/** A summary of the stored data, and whether this caller may import the data of another installation. */
 function dataSummary({ engine }: HttpContext, access: Access | null) {
   const { dataDir } = engine.cfg;
   const counts = usageCounts(engine.store.db);

@@ -8,7 +8,7 @@ import type { Route } from '../router.ts';
 const TITLE_MAX = 120;
 const NO_TASK = 'Auftrag nicht gefunden';
 
-/** Background work, and what agents saw while they did it. */
+/** Tasks, and the screenshots that agents took during them. */
 export function register(route: Route, engine: Engine): void {
   const { store, tasks } = engine;
 

@@ -7,7 +7,7 @@ import { field, number, picked, SHORTENED, text, textList } from '../body.ts';
 import type { Route } from '../router.ts';
 import { API_KEY } from './harness.ts';
 
-/** What is attached to messages, and how speech becomes text and text becomes speech. */
+/** Attachments, speech recognition and agents' voices. */
 export function register(route: Route, engine: Engine): void {
   registerAttachments(route, engine);
   registerSpeech(route, engine);
@@ -16,7 +16,7 @@ export function register(route: Route, engine: Engine): void {
   registerAgentVoice(route, engine);
 }
 
-/** Their bytes come and go outside the JSON interface. */
+/** The routes for attachments, except for the files themselves, which `raw-files.ts` receives and sends. */
 function registerAttachments(route: Route, engine: Engine): void {
   const { store, attachments, previews } = engine;
 
@@ -47,7 +47,7 @@ function registerSpeech(route: Route, engine: Engine): void {
   });
 }
 
-/** The owner connects providers and chooses the language; which voices fit can then change for all agents. */
+/** The owner's settings for voices. A new provider or language may need new voices for all agents. */
 function registerVoiceSettings(route: Route, engine: Engine): void {
   const { store, voices } = engine;
 
@@ -118,7 +118,7 @@ function registerVoices(route: Route, engine: Engine): void {
   );
 }
 
-/** Everybody who sees an agent may give it another voice. */
+/** The voice of an agent, which everybody who sees the agent can change. */
 function registerAgentVoice(route: Route, engine: Engine): void {
   const { config, voices } = engine;
 
@@ -135,7 +135,7 @@ function registerAgentVoice(route: Route, engine: Engine): void {
   });
 }
 
-/** In the background. A failure is not even logged: providers repeat the key that they refuse. */
+/** Proposes voices in the background. Failures are not logged, because providers may repeat the refused key in them. */
 function proposeVoices(engine: Engine, options?: { replace?: boolean }): void {
   engine.voicesBulkCard(options).catch(() => {});
 }

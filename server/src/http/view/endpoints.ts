@@ -21,12 +21,12 @@ import type { HandBacks } from './hand-back.ts';
 import { COMPUTER_KEYS_JS } from './keys.ts';
 import { viewPage } from './page.ts';
 
-/** The longest text for the clipboard, in UTF-16 code units. */
+/** The maximum length of a text for the clipboard, in UTF-16 code units. */
 const CLIPBOARD_MAX = 1_000_000;
 
 /**
- * The live view of the asking person's own computer of an agent: its page, what that loads, and the way for what is
- * copied and pasted. `agent` is still percent-encoded, `rest` is what follows it.
+ * Answers the requests of the live view, which shows a person their own computer of an agent: the page, what it loads,
+ * and its clipboard. `agent` is still percent-encoded, and `rest` is the part of the path after it.
  */
 export async function liveView(
   exchange: Exchange,
@@ -54,7 +54,7 @@ export async function liveView(
   return true;
 }
 
-// The page and what it runs. All of it comes from the daemon: a script from the container would act as the daemon.
+// The page and its scripts. All scripts come from the daemon, because the page may call it with the person's rights.
 
 const JAVASCRIPT = 'text/javascript; charset=utf-8';
 
@@ -71,7 +71,7 @@ function vncClientDir(): string {
 function sendPage({ request, response }: Exchange, http: HttpContext, agent: string, agentId: string): void {
   const signed = http.signed.fileRequests.has(request);
   const access = http.accessOf(request);
-  // Only what can stand in a cookie's path as it is.
+  // Set a cookie only if the agent's id can be used unchanged in the cookie's path.
   if (access?.kind === 'device' && /^[\w.%-]+$/.test(agent)) {
     const [, token] = /^Bearer (.*)$/.exec(header(request, 'authorization')) ?? [];
     if (signed) {
@@ -79,7 +79,7 @@ function sendPage({ request, response }: Exchange, http: HttpContext, agent: str
       const scope = { path: `/file/computer/${agent}/`, maxAge: VIEW_SESSION_MS / 1000 };
       response.appendHeader('set-cookie', cookie(request, VIEW_COOKIE, secret, scope));
     } else if (token) {
-      // The phone's app sends its token with the page alone, and not with what the page loads.
+      // The phone app sends its token only with the page, and not with the files that the page loads.
       const scope = { path: `/computer/${agent}/` };
       response.appendHeader('set-cookie', cookie(request, DEVICE_COOKIE, token.trim(), scope));
     }
@@ -87,7 +87,7 @@ function sendPage({ request, response }: Exchange, http: HttpContext, agent: str
   response.writeHead(200, {
     'content-type': 'text/html; charset=utf-8',
     'cache-control': 'no-store',
-    // In a frame of another site, people would click on the computer without knowing.
+    // On a page of another site, people could be made to click on the computer without knowing.
     'content-security-policy': "frame-ancestors 'self'",
     'x-frame-options': 'SAMEORIGIN',
   });
@@ -106,14 +106,14 @@ async function serveVncClient({ response }: Exchange, path: string): Promise<voi
   });
 }
 
-// Copying and pasting, for whoever controls the computer.
+// The clipboard, for the person who controls the computer.
 
 interface ClipboardCall {
   request: IncomingMessage;
   key: string;
   computer: Computers;
   handBacks: HandBacks;
-  /** Throws when the person doesn't control the computer (any more). */
+  /** Throws if the person does not control the computer now. */
   mustControl(): void;
 }
 
@@ -139,7 +139,7 @@ async function answerClipboard(
   const { engine, handBacks } = http;
   const { computer } = engine;
   try {
-    // Pages of other sites can't send the header: the daemon allows none of them to.
+    // Only the daemon's own pages can send this header, because it allows no cross-origin requests.
     if (header(request, 'x-norv-clipboard') !== '1' || !computer) throw new HttpError(403, 'Nicht erlaubt');
     const mustControl = () => {
       mustBePaired(http, request);
@@ -161,7 +161,7 @@ async function writeClipboard(call: ClipboardCall): Promise<object> {
   mustNotHandBack(call);
   const content = text(await readJson(request), 'text', CHECKED_LATER);
   if (content.length > CLIPBOARD_MAX) throw new HttpError(413, 'Zu viel Text für die Zwischenablage');
-  // The person may have handed the screen back while the text was on its way.
+  // Check again, because the person may have handed the computer back while the text was arriving.
   mustNotHandBack(call);
   call.mustControl();
   await handBacks.clipboardWrite(key, computer.clipboard(key, content));
@@ -177,7 +177,7 @@ async function paste(call: ClipboardCall): Promise<object> {
   const announced = header(request, 'content-length');
   const size = Number(announced) || 0;
   if (size > PASTE_MAX) throw new HttpError(413, 'Zu groß (höchstens 50 MB)');
-  // So that the computer can tell half a file from a whole one.
+  // The computer needs the size to detect an incomplete file.
   if (kind !== 'text' && size <= 0 && announced !== '0') throw new HttpError(411, 'Größe fehlt');
   const content = contentOf(request);
   try {
@@ -199,8 +199,8 @@ function mustNotHandBack({ handBacks, key }: ClipboardCall): void {
 }
 
 /**
- * The body as a stream of its own, which can be given up: the rest is read and dropped then. Browsers read an answer
- * only when all that they send has been taken.
+ * The body as a separate stream that can be abandoned. The rest of the body is then read and discarded, because
+ * browsers read the answer only after sending the whole body.
  */
 function contentOf(request: IncomingMessage): Readable {
   const content = new PassThrough();
@@ -211,7 +211,7 @@ function contentOf(request: IncomingMessage): Readable {
   return content;
 }
 
-/** Some failures of a computer say themselves what they are. */
+/** The HTTP status for an error. Some errors of a computer have their own. */
 function statusOf(error: unknown): number {
   const status = error instanceof Error && 'status' in error ? error.status : null;
   return typeof status === 'number' && status >= 400 && status < 600 ? status : 409;

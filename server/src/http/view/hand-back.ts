@@ -1,14 +1,14 @@
 /**
- * Keeps what people paste into a computer apart from its hand-back, which empties the clipboard: nothing may arrive
- * there afterwards.
+ * Coordinates pasting into a computer with handing it back to the agent. The hand-back empties the computer's
+ * clipboard, and no pasted content may arrive after that.
  */
 export class HandBacks {
-  /** By computer key. While one is in here, nothing new is written into its clipboard. */
+  /** The keys of the computers that are being handed back. Nothing new may be written to their clipboards. */
   readonly handingBack = new Set<string>();
-  /** By computer key, what is still on its way into it. */
+  /** The unfinished writes to each clipboard, by computer key. */
   readonly #clipboardWrites = new Map<string, Set<Promise<unknown>>>();
 
-  /** Waits for a write that has begun, and lets a hand-back wait for it. */
+  /** Waits for a write that has started, and makes a hand-back of the computer wait for it too. */
   async clipboardWrite<T>(key: string, write: Promise<T>): Promise<T> {
     const writes = this.#clipboardWrites.get(key) ?? new Set();
     this.#clipboardWrites.set(key, writes.add(write));
@@ -20,7 +20,7 @@ export class HandBacks {
     }
   }
 
-  /** Runs a hand-back, once everything that is on its way has arrived. */
+  /** Runs a hand-back after all unfinished writes to the clipboard. */
   async handBack<T>(key: string, work: () => Promise<T>): Promise<T> {
     this.handingBack.add(key);
     try {

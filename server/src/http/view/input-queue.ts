@@ -6,7 +6,7 @@ export interface DeviceContent {
   text?: string;
   image?: NamedBlob;
   files?: readonly NamedBlob[];
-  /** Dropped onto the screen: stored, and no key pressed. */
+  /** The files were dropped onto the screen. They are only stored, and no key is pressed. */
   dropped?: boolean;
 }
 
@@ -16,13 +16,13 @@ export type NamedBlob = Blob & { readonly name?: string };
 export interface ViewHost {
   keys: NorvKeys;
   mac: boolean;
-  /** Whether the person's input reaches the computer. */
+  /** Whether the person controls the computer and the view is connected. */
   live(): boolean;
   focused(): boolean;
   press(steps: Chord[]): void;
   /**
-   * Asks the daemon, which answers this view only. Fails with its reason and status, or without either when it can't
-   * be reached.
+   * Sends a request to the daemon's endpoints for this view. Rejects with the daemon's message and status, or without
+   * them if the daemon can't be reached.
    */
   ask<T>(path: string, body?: string | Blob): Promise<T>;
   /** Reads the device's clipboard. A browser may refuse this. */
@@ -31,22 +31,20 @@ export interface ViewHost {
   note(text: string, error?: boolean): void;
 }
 
-/**
- * Who gets a pressed key: the VNC client as usual, only the browser, or neither of them, since it is dealt with here.
- */
+/** Who else handles a pressed key: the VNC client as usual, only the browser, or nobody. */
 export type KeyTaker = 'client' | 'browser' | 'nobody';
 
 /**
- * Copies and pastes between device and computer, and keeps the order: while one of them is under way, everything that
- * the person does after it waits. Runs in the page of the live view, and reaches nothing outside itself.
+ * Copies and pastes between the person's device and the computer. Input that follows a copy or paste waits until that
+ * has ended. The function's source text is inserted into the page of the live view, so it may use only its parameters.
  */
 export function inputQueue(host: ViewHost) {
   const PASTE_MAX = 52_428_800;
   const LARGE = 1_048_576;
   const PASTE_WAIT_MS = 8000;
-  /** How long the browser may take to hand over what is to be pasted. */
+  /** How long the browser may take to deliver the content after a paste shortcut. */
   const PASTE_EVENT_MS = 200;
-  /** The computer tells of the clipboard's change by a paste as of any other. */
+  /** How long after a paste changes of the computer's clipboard are ignored, because the paste itself causes one. */
   const ECHO_MS = 1500;
   /** The pause after a paste, so that the next key arrives behind the pasted content. */
   const AFTER_PASTE_MS = 30;
@@ -67,13 +65,13 @@ export function inputQueue(host: ViewHost) {
   const pasteShortcut = ownShortcut('v');
   const copyShortcut = ownShortcut('c');
 
-  /** Pastes and copies are numbered, so that a late answer of one that was given up changes nothing. */
+  /** The number of the latest paste or copy. Late answers of an earlier one are ignored. */
   let runs = 0;
-  /** The one under way; 0 is none. */
+  /** The number of the running paste or copy; 0 if there is none. */
   let pasting = 0;
   let copyRun = 0;
   let queued: { copies: boolean; act(): void }[] = [];
-  /** The shortcut for which the browser still has to hand over the clipboard. */
+  /** The paste shortcut for which the browser has not delivered the content yet. */
   let pasteWaiting: Shortcut | null = null;
   let copyUntil = 0;
   let echoUntil = 0;
@@ -101,7 +99,7 @@ export function inputQueue(host: ViewHost) {
     return 'nobody';
   }
 
-  /** A shortcut that the desktop app caught before its own menu, with the text in the device's clipboard. */
+  /** Handles a shortcut that the desktop app caught before its own menu. `clipboard` is the text on the device. */
   function keyMessage(press: KeyPress, clipboard?: string): void {
     if (clipboard === undefined) {
       whenFree(() => actOnKey(press), copiesBy(press));
@@ -113,7 +111,7 @@ export function inputQueue(host: ViewHost) {
     whenFree(() => act(mapping, content), mapping.copy);
   }
 
-  /** A key of the phone's own keyboard. */
+  /** Handles a key of the phone's on-screen keyboard. */
   function phoneKey(key: string, ctrl: boolean): void {
     const press = { key, ctrlKey: ctrl, shiftKey: false, altKey: false, metaKey: false };
     const steps = keys.raw(press)?.steps;
@@ -121,7 +119,7 @@ export function inputQueue(host: ViewHost) {
   }
 
   function actOnKey(press: KeyPress): void {
-    // With Option, or AltGr elsewhere, it is the finished sign already.
+    // With Option on a Mac, or with AltGr elsewhere, `key` is already the resulting character.
     const sign =
       [...press.key].length === 1 && (mac ? press.altKey && !press.metaKey : press.ctrlKey && press.altKey);
     const typed = sign ? { ...press, altKey: false, ctrlKey: false } : press;
@@ -134,7 +132,7 @@ export function inputQueue(host: ViewHost) {
     if (mapping.paste && items.length > 0) void paste(items, content.dropped === true);
     else if (content.dropped) return;
     else if (mapping.copy) void copy(mapping);
-    // A paste without anything from the device, too: then the computer pastes what was copied there.
+    // This includes a paste without content from the device: the computer then pastes its own clipboard.
     else host.press(mapping.steps);
   }
 
@@ -144,7 +142,7 @@ export function inputQueue(host: ViewHost) {
     return mapping && 'steps' in mapping ? mapping : { steps: [] };
   }
 
-  // The order of things.
+  // The order of pastes, copies and keys.
 
   function busy(): boolean {
     return pasting !== 0 || pasteWaiting !== null;
@@ -169,7 +167,7 @@ export function inputQueue(host: ViewHost) {
     return mapping !== null && 'copy' in mapping && mapping.copy === true;
   }
 
-  /** Starts a paste or copy. Without its end, the rest goes on after `ms`. */
+  /** Starts a paste or copy. If it has not ended after `ms`, it is abandoned and the queue continues. */
   function begin(ms: number, reason?: string): number {
     runs += 1;
     const run = runs;
@@ -182,12 +180,12 @@ export function inputQueue(host: ViewHost) {
     return run;
   }
 
-  /** Ends what was under way, and goes on with what waited for it. */
+  /** Ends the running paste or copy and processes the queued input. */
   function processQueue(): void {
     pasting = 0;
     const entries = queued;
     queued = [];
-    // After a hand-back, all of it was meant for a computer that is the agent's again.
+    // Drop the input after a hand-back, because the agent controls the computer again.
     if (!host.live()) return;
     for (const [index, entry] of entries.entries()) {
       entry.act();
@@ -198,9 +196,9 @@ export function inputQueue(host: ViewHost) {
     }
   }
 
-  // To the computer.
+  // From the device to the computer.
 
-  /** The browser hands over the clipboard by itself, without asking the person. Not every one does it here. */
+  /** Waits for the browser's paste event, which needs no permission. Reads the clipboard itself if there is none. */
   function awaitPaste(mapping: Shortcut): void {
     pasteWaiting = mapping;
     setTimeout(() => {
@@ -229,7 +227,7 @@ export function inputQueue(host: ViewHost) {
     }
   }
 
-  /** The browser hands over what is to be pasted, after a shortcut or from a menu. */
+  /** Handles the browser's paste event, which follows a shortcut or the browser's menu. */
   function pasted(content: DeviceContent): void {
     const mapping = pasteWaiting ?? pasteShortcut;
     pasteWaiting = null;
@@ -303,7 +301,7 @@ export function inputQueue(host: ViewHost) {
         }
         inTerminal = keys.isTerminal(windowClass);
         if (path) stored.push(path.slice(path.lastIndexOf('/') + 1));
-        // Each path by itself: the next file takes its place in the clipboard.
+        // Paste each path separately, because the next file replaces it in the clipboard.
         if (!drop && (!path || inTerminal)) {
           if (pathPasted) host.press([SPACE]);
           host.press(keys.chord('paste', windowClass, mac) ?? []);
@@ -329,7 +327,7 @@ export function inputQueue(host: ViewHost) {
     );
   }
 
-  // To the device.
+  // From the computer to the device.
 
   function phoneCopy(): void {
     whenFree(() => act(copyShortcut), true);
@@ -344,7 +342,7 @@ export function inputQueue(host: ViewHost) {
       if (pasting !== run || !host.live()) return;
       const chord = windowClass === null ? null : keys.chord(mapping.cut ? 'cut' : 'copy', windowClass, mac);
       host.press(chord ?? mapping.steps);
-      // Control+C ends what runs in a terminal and copies nothing: what lies in the clipboard there is old.
+      // In a terminal, Control+C interrupts the running program and copies nothing, so the clipboard has old content.
       const interrupts = windowClass !== null && !chord && !mapping.steps.flat().includes(keys.K.shift);
       if (interrupts) return;
       // A busy computer fills its clipboard only after the fetch below, or answers after this copy was given up.
@@ -373,7 +371,7 @@ export function inputQueue(host: ViewHost) {
     }
   }
 
-  /** Both sides have what lies in the clipboard now: only what is copied after it is new. */
+  /** Remembers the state of the computer's clipboard, so that `watch` reports only later copies. */
   async function knowClipboard(): Promise<void> {
     lastStamp = null;
     const before = runs;
@@ -381,11 +379,11 @@ export function inputQueue(host: ViewHost) {
       const { stamp } = await host.ask<{ stamp: string }>('clipboard-stamp');
       if (runs === before) lastStamp = stamp;
     } catch {
-      // The next look begins anew.
+      // Without a known state, the next `watch` only records it.
     }
   }
 
-  /** Finds what was copied by menu or right click, of which the VNC server says nothing. To be called now and then. */
+  /** Finds content that was copied with a menu, which the VNC server does not report. Call this regularly. */
   async function watch(): Promise<void> {
     const resting = () => pasting === 0 && Date.now() >= Math.max(copyUntil, echoUntil);
     if (isWatching || !host.live() || !host.focused() || !resting()) return;
@@ -403,7 +401,7 @@ export function inputQueue(host: ViewHost) {
       });
       if (previous !== AFTER_COPY || JSON.stringify(content) !== copied) host.toDevice(content);
     } catch {
-      // The next look finds it.
+      // The next call tries again.
     } finally {
       isWatching = false;
     }

@@ -20,7 +20,7 @@ export interface Shortcut {
   cut?: boolean;
 }
 
-/** Null leaves the key to the VNC client, `skip` to the person's own device. */
+/** The shortcut for a key. `skip` leaves the key to the person's own device, and null to the VNC client. */
 export type Mapping = Shortcut | { skip: true } | null;
 
 /** The modifier keys that the person holds down. */
@@ -33,8 +33,8 @@ export interface Held {
 export type NorvKeys = ReturnType<typeof norvKeys>;
 
 /**
- * Lets a person's keyboard do on an agent's Linux desktop what it does on their own device, a Mac above all. Runs in
- * the page of the live view, and reaches nothing outside itself.
+ * Translates the shortcuts of a person's device, in particular of a Mac, for an agent's Linux desktop. The function's
+ * source text is inserted into the page of the live view, so it may use nothing outside itself.
  */
 export function norvKeys() {
   const K = {
@@ -67,9 +67,9 @@ export function norvKeys() {
     Home: K.home,
     End: K.end,
   };
-  /** The client always sees them, or the computer would believe one to be held that isn't. */
+  /** The VNC client always handles these keys. Otherwise the computer could believe that one is still held down. */
   const MODIFIERS = ['Shift', 'Alt', 'AltGraph', 'Control', 'CapsLock'];
-  /** Quit, hide and minimise. */
+  /** The letters of the Mac's own shortcuts for quitting, hiding and minimising. */
   const OF_THE_MAC = ['q', 'h', 'm'];
 
   function isMac({ platform = '', userAgent = '' }: { platform?: string; userAgent?: string }): boolean {
@@ -77,14 +77,14 @@ export function norvKeys() {
   }
 
   /**
-   * With Shift it has to be the capital: the VNC server types exactly the sign it gets, and lets go of Shift for a
-   * small one.
+   * The X11 keysym of a key. With Shift it must be that of the capital letter, because the VNC server releases Shift
+   * when it gets that of a small letter.
    */
   function keysym({ key, shiftKey }: KeyPress): number | null {
     if (!key) return null;
     if ([...key].length !== 1) return NAMED[key] ?? null;
     const cased = shiftKey ? key.toUpperCase() : key.toLowerCase();
-    // Some signs have no single capital.
+    // Some characters have no capital letter, or one that consists of several characters.
     const sign = [...cased].length === 1 ? cased : key;
     const code = sign.codePointAt(0) ?? 0;
     return code < 0x100 ? code : 0x1000000 + code;
@@ -142,7 +142,7 @@ export function norvKeys() {
     return null;
   }
 
-  /** The shortcut exactly as it was pressed. */
+  /** The shortcut without any translation. */
   function raw(press: KeyPress): Shortcut | null {
     const sym = keysym(press);
     if (sym === null) return null;
@@ -152,7 +152,7 @@ export function norvKeys() {
     };
   }
 
-  /** Presses and releases in their order, which leave alone what the person holds down over there already. */
+  /** The key events for a shortcut. Modifier keys that are already held down on the computer are not pressed again. */
   function sequence(
     steps: Chord[],
     held: Held,
@@ -164,7 +164,7 @@ export function norvKeys() {
     if (held.ctrl && !mac) down.add(K.ctrl);
     if (held.alt && !mac) down.add(ALT);
     const keys: [number, boolean][] = [];
-    // On a Mac, Option writes special characters over there as long as it is held.
+    // On a Mac, a held Option key makes the computer type special characters. Release it during the shortcut.
     const option = mac && held.alt;
     if (option) keys.push([optionSym, false]);
     for (const step of steps) {
@@ -180,11 +180,11 @@ export function norvKeys() {
     return /terminal|^(xterm|uxterm|urxvt|kitty|alacritty)$/i.test(windowClass.trim());
   }
 
-  /** The keys for an action in the window in front. Null: there they are as they were pressed. */
+  /** The shortcut for an action in the active window. Null means that the original shortcut works there. */
   function chord(action: 'paste' | 'copy' | 'cut', windowClass: string, mac: boolean): Chord[] | null {
     const terminal = isTerminal(windowClass);
     if (action === 'paste') return [terminal ? [K.ctrl, K.shift, 0x56] : [K.ctrl, 0x76]];
-    // With Control alone they would interrupt what runs in a terminal. On other devices that is what people mean.
+    // In a terminal, Control+C interrupts the running program. Only people with a Mac expect it to copy.
     if (terminal) return mac ? [[K.ctrl, K.shift, 0x43]] : null;
     return [[K.ctrl, action === 'cut' ? 0x78 : 0x63]];
   }
@@ -192,5 +192,5 @@ export function norvKeys() {
   return { isMac, map, raw, sequence, isTerminal, chord, K };
 }
 
-/** Defines the global `norvKeys`. Comes from the daemon: in a script from the container an agent would act as it. */
+/** Defines the global `norvKeys`. Served by the daemon, because a script from the container could act as the person. */
 export const COMPUTER_KEYS_JS = `globalThis.norvKeys = ${sourceOf(norvKeys)}();\n`;

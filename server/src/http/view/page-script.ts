@@ -19,7 +19,7 @@ type VncClientClass = new (target: Element, url: string, options: { shared: bool
 declare global {
   interface Window {
     norvKeys: NorvKeys;
-    /** The way to the phone's app around the page. */
+    /** Present in the phone app. Sends messages to the app around the page. */
     ReactNativeWebView?: { postMessage(text: string): void };
     /** The functions that the phone's app calls. */
     norvNative?: object;
@@ -27,8 +27,9 @@ declare global {
 }
 
 /**
- * The page of the live view: the screen, and the way of keys, clipboard and files to and from it. `base` is its address
- * without the last part. Runs in the browser, and reaches nothing outside itself but what it is given.
+ * The script of the live view. It shows the screen and passes on keys, clipboard and files. `base` is the page's
+ * address without the last part. The function's source text is inserted into the page, so it may use only its
+ * parameters.
  */
 export function viewScript(RFB: VncClientClass, makeQueue: typeof inputQueue, base: string): void {
   const NOTE_MS = 2600;
@@ -36,7 +37,7 @@ export function viewScript(RFB: VncClientClass, makeQueue: typeof inputQueue, ba
   const WATCH_MS = 1500;
   const RECONNECT_MS = 800;
   const RECONNECT_MAX_MS = 10_000;
-  /** How long the app around the page may take to write the device's clipboard. */
+  /** How long the desktop app around the page may take to write to the device's clipboard. */
   const HOST_TEXT_MS = 1500;
   const HOST_IMAGE_MS = 5000;
   const RIGHT_ALT = 0xfe03;
@@ -86,7 +87,7 @@ export function viewScript(RFB: VncClientClass, makeQueue: typeof inputQueue, ba
       zoom(client);
       status.hidden = true;
       report('connected');
-      // Only where the person is: they may be writing elsewhere.
+      // Take the focus only if the person is in this window, because they may be typing elsewhere.
       if (!viewOnly && document.hasFocus()) client.focus();
       void queue.watch();
     });
@@ -130,7 +131,7 @@ export function viewScript(RFB: VncClientClass, makeQueue: typeof inputQueue, ba
       method: body === undefined ? 'GET' : 'POST',
       headers: { 'x-norv-clipboard': '1', ...(body !== undefined && type) },
       body,
-      // With its cache, the browser would hold a request back until an earlier one for the same address has ended.
+      // With its cache enabled, the browser would delay a request until an earlier one for the same address has ended.
       cache: 'no-store',
     }).catch(() => {
       throw new Error('');
@@ -140,10 +141,10 @@ export function viewScript(RFB: VncClientClass, makeQueue: typeof inputQueue, ba
     throw Object.assign(new Error(result.error || String(answer.status)), { status: answer.status });
   }
 
-  // Keys. The client gets those that aren't dealt with here.
+  // Keys. Those that the queue does not handle go to the VNC client.
 
   function press(steps: number[][]): void {
-    // On Windows the client keeps Control back for a moment, since it may become AltGr.
+    // On Windows the VNC client delays Control for a moment, because it may turn out to be AltGr. Press it now.
     if (held.ctrl && navigator.platform.startsWith('Win')) viewer?.sendKey(keys.K.ctrl, 'ControlLeft', true);
     for (const [keysym, down] of keys.sequence(steps, held, mac, altSym)) viewer?.sendKey(keysym, null, down);
   }
@@ -167,15 +168,15 @@ export function viewScript(RFB: VncClientClass, makeQueue: typeof inputQueue, ba
     },
     true,
   );
-  // The client gets every release, and drops those of keys that it never got. Without one, a key that was pressed just
-  // before a paste would stay down over there.
+  // Pass every release on to the VNC client, which ignores those of keys that it did not press. Otherwise a key that
+  // was pressed just before a paste would stay down on the computer.
   window.addEventListener('keyup', (event) => live() && noteHeld(event), true);
   window.addEventListener('blur', () => {
     held = { shift: false, ctrl: false, alt: false };
   });
   window.addEventListener('focus', () => live() && viewer?.focus());
 
-  // To the computer.
+  // From the device to the computer.
 
   window.addEventListener('paste', (event) => {
     if (!live() || !event.clipboardData) return;
@@ -188,7 +189,7 @@ export function viewScript(RFB: VncClientClass, makeQueue: typeof inputQueue, ba
     const text = data.getData('text/plain');
     const [first] = files;
     if (!first) return { text };
-    // A picture that was copied, and not its file: those come with their name as text.
+    // A copied picture has no text or a default name. A copied picture file comes with its name as text.
     const picture = files.length === 1 && first.type.startsWith('image/');
     return picture && (!text || first.name === 'image.png') ? { image: first } : { files };
   }
@@ -224,7 +225,7 @@ export function viewScript(RFB: VncClientClass, makeQueue: typeof inputQueue, ba
     else showNote('Erst übernehmen, dann Dateien ablegen', true);
   });
 
-  // To the device.
+  // From the computer to the device.
 
   function toDevice(content: ClipboardContent): void {
     switch (content.kind) {
@@ -268,7 +269,7 @@ export function viewScript(RFB: VncClientClass, makeQueue: typeof inputQueue, ba
   const hostAnswers = new Map<number, (ok: boolean) => void>();
   let asked = 0;
 
-  /** The desktop app around the page can write the clipboard where the browser may not. */
+  /** Asks the desktop app around the page to write to the clipboard, because the browser may not allow that. */
   async function askHost(content: object, ms: number): Promise<void> {
     if (!framed) throw new Error('No app around the page');
     asked += 1;

@@ -3,8 +3,8 @@ import { inputQueue } from './input-queue.ts';
 import { viewScript } from './page-script.ts';
 
 /**
- * The page that shows an agent's computer and nothing else. The prefix stands before all its addresses: on a hidden
- * server it is `/file`.
+ * The page with the live view of an agent's computer. `prefix` precedes all its addresses and is `/file` on a hidden
+ * server.
  */
 export function viewPage(agentId: string, prefix: string): string {
   const base = `${prefix}/computer/${encodeURIComponent(agentId)}`;
@@ -32,7 +32,7 @@ ${sourceOf(viewScript)}(RFB, ${sourceOf(inputQueue)}, ${scriptValue(base)});
 `;
 }
 
-/** Dark in every theme, like the room around a screen. */
+/** The page is dark in every theme, like other views that show a screen. */
 const STYLE = `
 :root { color-scheme: dark; }
 html, body { height: 100%; margin: 0; overflow: hidden; background: #111110; color: #eeeeec; }

@@ -1,7 +1,10 @@
 import { OWNER_ID } from './people.ts';
 import type { Agent } from './records/agent.ts';
 
-/** Who decides about an agent's settings and memory: the person of a private agent, else the owner. */
+/**
+ * Returns the id of the person who decides about an agent's settings and memory: the person of a private agent, and the
+ * owner for all others.
+ */
 export function agentOwner(agent: Pick<Agent, 'visibility' | 'ownerUserId'>): string {
   return (agent.visibility === 'private' && agent.ownerUserId) || OWNER_ID;
 }

@@ -145,7 +145,7 @@ describe('a rule from outside', () => {
     expect(checkRuleSpec(raw, EFFECTS)).toEqual({ refusal });
   });
 
-  it('may trust one address or one page where everybody can have one', () => {
+  it('may trust a single address or page of a provider at which anybody can have one', () => {
     for (const target of ['ada@gmx.de', 'ada.github.io', 'firma.co.uk']) {
       expect(checkRuleSpec({ action: 'trust', target }, EFFECTS)).toMatchObject({ spec: { target } });
       expect(canTrust({ effect: null, target })).toBe(true);

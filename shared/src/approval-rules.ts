@@ -1,4 +1,4 @@
-/** What a rule in one sentence may say, what it covers and how it reads: the same for daemon, pages and phones. */
+/** The content, scope and wording of approval rules. Daemon, pages and phones share this code. */
 
 import { isBroadDomain } from './broad-domains.ts';
 import { EFFECT_LABEL, HARD_EFFECTS } from './effects.ts';
@@ -7,25 +7,28 @@ import type { Effect } from './records/approval.ts';
 import { type ApprovalRule, RULE_ACTIONS } from './records/rules.ts';
 import { cut, singleLine } from './text.ts';
 
-/** A rule as its person gives it, checked and with its target in the form in which targets are compared. */
+/** A validated rule as entered by a person. Its target has the normalised form that is used for comparisons. */
 export type RuleSpec = Pick<ApprovalRule, 'action' | 'effect' | 'target' | 'agentId' | 'note'>;
 
-/** A German sentence says why something is refused. */
+/** The reason for a refusal, as a German sentence. */
 export type Refusal = { refusal: string };
 
 const NOTE_MAX = 300;
 
-/** Node and browsers both have it; only its types belong to them. */
+/** Node and browsers both have this class, but this package is compiled without their types. */
 declare const URL: new (text: string) => { hostname: string };
 
 const HOST_MAX = 253;
 /** Lengths are checked before parsing, because encoding an international host name takes quadratic time. */
 const URL_MAX = 4096;
 const LABEL = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;
-/** A path, a port, a login or blanks. */
+/** Matches characters that are not part of a host name: of a path, a port, a login or blanks. */
 const MORE_THAN_HOST = /[/\\?#@:\s]/;
 
-/** A host name as it is compared: in lower case, international names in ASCII; null when it isn't one. */
+/**
+ * Returns the normalised form of a host name: in lower case, with international names in ASCII. Returns null if the
+ * text isn't a host name.
+ */
 export function normalizeHost(raw: string): string | null {
   const text = withoutTrailingDots(raw.trim().toLowerCase());
   if (text === '' || text.length > HOST_MAX || MORE_THAN_HOST.test(text)) return null;
@@ -52,7 +55,10 @@ function hostnameOf(url: string): string | null {
 
 const LOCAL_PART = /^[a-z0-9.!#$%&'*+/=?^_{|}~`-]{1,64}$/i;
 
-/** A bare mail address as it is compared; null for anything else, also with a name beside it. */
+/**
+ * Returns the normalised form of a plain mail address. Returns null for anything else, even for an address with a name
+ * beside it.
+ */
 export function normalizeAddress(raw: string): string | null {
   const [local = '', domain, ...more] = raw.trim().split('@');
   if (domain === undefined || more.length > 0 || !LOCAL_PART.test(local)) return null;
@@ -60,12 +66,12 @@ export function normalizeAddress(raw: string): string | null {
   return host && `${local.toLowerCase()}@${host}`;
 }
 
-/** The domain of an address, or the domain itself. */
+/** Returns the domain of an address. A domain is returned unchanged. */
 export function domainOf(target: string): string {
   return target.slice(target.lastIndexOf('@') + 1);
 }
 
-/** What a person types or pastes as a target. */
+/** Normalises a target that a person has typed or pasted. */
 export function normalizeTarget(raw: unknown): { target: string } | Refusal {
   const typed = typeof raw === 'string' ? raw.trim().toLowerCase() : '';
   if (typed === '') return { refusal: 'Das Ziel fehlt.' };
@@ -81,8 +87,8 @@ export function normalizeTarget(raw: unknown): { target: string } | Refusal {
 }
 
 /**
- * Whether a rule's target covers the address or the page of an action. Pages on subdomains always count; addresses on
- * them only with `subdomains`.
+ * Whether a rule's target covers the address or page of an action. Pages on subdomains are always covered, and
+ * addresses on subdomains only with `subdomains`.
  */
 export function targetMatches(
   rule: { target: string },
@@ -95,7 +101,10 @@ export function targetMatches(
   return domain === rule.target || (below && domain.endsWith(`.${rule.target}`));
 }
 
-/** The rule as its person reads it everywhere. `agentName` is that of the rule's agent, while there is one. */
+/**
+ * Returns the rule as a German sentence for people. `agentName` is the name of the rule's agent, or null if that agent
+ * no longer exists.
+ */
 export function ruleSentence(
   { action, effect, target, agentId }: Omit<RuleSpec, 'note'>,
   agentName: string | null,
@@ -114,7 +123,7 @@ export function ruleSentence(
 
 const concernsMail = (effect: Effect | null) => effect === null || effect === 'communicate';
 
-/** What a rule about mail doesn't cover. */
+/** Returns the note about what a rule for mails doesn't cover, or null. */
 export function ruleCaveat({
   action,
   effect,
@@ -125,14 +134,14 @@ export function ruleCaveat({
     : null;
 }
 
-/** Whether it may say "trust". */
+/** Whether a rule with this effect and target may have the action "trust". */
 export function canTrust({ effect, target }: Pick<RuleSpec, 'effect' | 'target'>): boolean {
   return target !== null && !isBroadDomain(target) && !isHard(effect);
 }
 
 const isHard = (effect: Effect | null) => effect !== null && HARD_EFFECTS.includes(effect);
 
-/** Reads a rule from outside. `effects` are those that there are. */
+/** Validates a rule from untrusted input. `effects` are the effects that exist. */
 export function checkRuleSpec(raw: unknown, effects: readonly Effect[]): { spec: RuleSpec } | Refusal {
   const values = fields(raw);
   const action = RULE_ACTIONS.find((known) => known === values.action);
@@ -170,7 +179,7 @@ function trustRefusal(effect: Effect | null, target: string | null): string | nu
     : null;
 }
 
-/** Whether a new rule takes the place of an old one, whatever either says. */
+/** Whether a new rule replaces an old one because both have the same agent, effect and target. */
 export function ruleClashes(
   old: Pick<RuleSpec, 'agentId' | 'effect' | 'target'>,
   next: Pick<RuleSpec, 'agentId' | 'effect' | 'target'>,

@@ -1,4 +1,4 @@
-/** Free mail: anybody can have an address there. */
+/** Free mail providers, at which anybody can have an address. */
 const FREE_MAIL = [
   'gmail.com',
   'googlemail.com',
@@ -29,7 +29,7 @@ const FREE_MAIL = [
   'protonmail.com',
 ];
 
-/** Public hosting: anybody can have a page there. */
+/** Public hosting services, at which anybody can have a page. */
 export const HOSTING = [
   'github.io',
   'githubusercontent.com',
@@ -67,7 +67,7 @@ export const BROAD_DOMAINS: ReadonlySet<string> = new Set([...FREE_MAIL, ...HOST
 /** Registries such as co.uk, under which anybody can have a domain. */
 const PUBLIC_SUFFIX = /^(?:co|com|org|net|gov|ac|edu|ltd|plc|or|ne|go)\.[a-z]{2}$/;
 
-/** Whether anybody can have an address or a page under a domain, so that nobody can trust all of it. */
+/** Whether anybody can have an address or a page under a domain. Such a domain can't be trusted as a whole. */
 export function isBroadDomain(domain: string): boolean {
   return BROAD_DOMAINS.has(domain) || PUBLIC_SUFFIX.test(domain);
 }

@@ -1,9 +1,9 @@
 import { CARD_DENSITIES, type CardDensity } from './records/settings.ts';
 
-/** While nothing is set, for all agents or for a single one. */
+/** The density that applies while a person has set none. */
 export const DEFAULT_CARD_DENSITY: CardDensity = 'compact';
 
-/** How people read the densities. */
+/** The labels and descriptions of the densities for people. */
 export const CARD_DENSITY_INFO: Record<CardDensity, { label: string; text: string }> = {
   minimal: { label: 'Minimal', text: 'Erledigtes und Laufendes als eine Zeile' },
   compact: { label: 'Kompakt', text: 'Erledigtes als eine Zeile, Vorschau begrenzt' },

@@ -1,4 +1,4 @@
-/** How the tokens begin that `claude setup-token` prints. */
+/** The prefix of the tokens that `claude setup-token` prints. */
 export const CLAUDE_TOKEN_PREFIX = 'sk-ant-oat';
 
 /** Matches a whole token without surrounding blanks. */

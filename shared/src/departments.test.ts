@@ -54,7 +54,7 @@ test.each([
   ['ring-a', null],
   ['nobody', null],
   ['unknown', null],
-])('project %s lies in %s', (id, expected) => {
+])('project %s belongs to %s', (id, expected) => {
   expect(projectDepartmentId(id, projects, agents)).toBe(expected);
 });
 
@@ -64,11 +64,11 @@ test.each([
   [{ type: 'direct', agentId: 'ida', projectId: null }, 'books'],
   [{ type: 'group', agentId: null, projectId: null, group: { leadId: 'moved' } }, 'home'],
   [{ type: 'group', agentId: null, projectId: null, group: { leadId: null } }, null],
-])('chat %j lies in %s', (chat, expected) => {
+])('chat %j belongs to %s', (chat, expected) => {
   expect(chatDepartmentId(chat, agents, projects)).toBe(expected);
 });
 
-test('an open decision follows its task, and its chat when the task is not there', () => {
+test('an open decision has the department of its task or, without one, of its chat', () => {
   const context = {
     chats: [{ id: 'c', type: 'direct', agentId: 'ida', projectId: null }],
     tasks: [{ id: 't', agentId: 'moved', projectId: null }],
@@ -91,7 +91,7 @@ test('a lead counts only in its department, and the CEO and private agents are n
   expect(departmentLeadCandidates('home', agents).map((agent) => agent.id)).toEqual(['moved']);
 });
 
-test('sub-departments follow their root, and a lost one stands at the end', () => {
+test('sub-departments follow their root, and those without an existing parent come last', () => {
   expect(departmentOptions(departments).map((one) => one.id)).toEqual(['work', 'books', 'home', 'lost']);
   expect(departmentTree(departments).map((one) => [one.root.id, one.children.length])).toEqual([
     ['work', 1],
@@ -120,7 +120,7 @@ test.each([
   expect(ids.map((id) => departmentMatches(id, filter, departments))).toEqual(expected);
 });
 
-test('a remembered filter holds as long as its department is there', () => {
+test('a stored filter applies as long as its department exists', () => {
   expect(['books', 'work', 'none', 'deleted'].map((one) => activeFilter(one, departments))).toEqual([
     'all',
     'work',
@@ -133,7 +133,7 @@ test('a remembered filter holds as long as its department is there', () => {
   expect(validDepartmentFilter('none', [])).toBe('all');
 });
 
-test('a filter becomes the lists of a query', () => {
+test('a filter is converted into the ids for a query', () => {
   expect(departmentScope('all', departments, agents, projects)).toBeNull();
   expect(departmentScope('work', departments, agents, projects)).toEqual({
     projectIds: ['led', 'under-led'],

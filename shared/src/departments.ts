@@ -1,15 +1,21 @@
 /**
- * Which department something belongs to, and what follows from it. Daemon and interface share these rules, so
- * that sidebar, filters, snapshot and prompts always agree. Every list keeps its order.
+ * Determines the department of projects, chats and tasks, and filters by it. Daemon and interface share these rules, so
+ * that sidebar, filters, snapshot and prompts always agree. All functions keep the order of the lists that they get.
  */
 
 import { isCeo } from './people.ts';
 
-/** What the rules need of a department. They return the records they were given. */
+/**
+ * The fields of a department that the rules need. Functions that return departments return the objects that they were
+ * given.
+ */
 export interface DepartmentRef {
   id: string;
   name: string;
-  /** Null for a root department, else a root department: there are two levels. */
+  /**
+   * The id of the parent, or null for a root department. A parent is always a root department, because there are only
+   * two levels.
+   */
   parentId: string | null;
   leadId?: string | null;
 }
@@ -25,7 +31,7 @@ export interface ProjectRef {
   parentId: string | null;
   /** The id of the agent that leads the project. */
   lead: string | null;
-  /** The project's own department; without one it inherits. */
+  /** The project's own department. Without one, it inherits the department of its parent or lead. */
   departmentId?: string | null;
 }
 
@@ -41,7 +47,7 @@ export interface TaskRef {
   agentId: string | null;
 }
 
-/** The two filters beside a department's id: everything, and what lies in no known department. */
+/** The two filter values that are no department's id: everything, and everything without an existing department. */
 export const ALL_DEPARTMENTS = 'all';
 export const NO_DEPARTMENT = 'none';
 
@@ -66,7 +72,7 @@ export const DEPARTMENT_SYMBOLS = [
 ] as const;
 export type DepartmentSymbol = (typeof DEPARTMENT_SYMBOLS)[number];
 
-/** Who can be made the lead: the department's agents without the CEO and without private ones. */
+/** Returns the agents that can lead a department: its members except the CEO and private agents. */
 export function departmentLeadCandidates<A extends AgentRef>(
   departmentId: string,
   agents: readonly A[],
@@ -76,7 +82,7 @@ export function departmentLeadCandidates<A extends AgentRef>(
   );
 }
 
-/** The department's lead; an agent that moved to another department no longer counts. */
+/** Returns the department's lead, or null if that agent now belongs to another department. */
 export function departmentLead<A extends AgentRef>(
   department: DepartmentRef | null | undefined,
   agents: readonly A[],
@@ -86,7 +92,10 @@ export function departmentLead<A extends AgentRef>(
   return lead?.departmentId === department.id ? lead : null;
 }
 
-/** The project's own department, else its parent's; a root project without one takes its lead's. */
+/**
+ * Returns a project's own department, or else that of its parent. A root project without one has the department of its
+ * lead.
+ */
 export function projectDepartmentId(
   projectId: string,
   projects: readonly ProjectRef[],
@@ -126,7 +135,7 @@ export function taskDepartmentId(
   return agentDepartmentId(task.agentId, agents);
 }
 
-/** The department of something that waits for the person: its task's, else that of the chat it lies in. */
+/** Returns the department of an inbox item: that of its task, or else of its chat. */
 export function needsYouDepartmentId(
   entry: { chatId: string; taskId?: string | null },
   context: {
@@ -143,7 +152,7 @@ export function needsYouDepartmentId(
   return chat ? chatDepartmentId(chat, agents, projects) : null;
 }
 
-/** What a project without a department of its own inherits; it need not exist yet. */
+/** Returns the department that a project without its own one inherits. The project doesn't have to exist yet. */
 export function inheritedDepartmentId(
   project: Pick<ProjectRef, 'parentId' | 'lead'>,
   projects: readonly ProjectRef[],
@@ -161,7 +170,7 @@ export function rootDepartmentId(
   return department ? (department.parentId ?? department.id) : null;
 }
 
-/** How a department is written: "Arbeit › Bücher", "Arbeit", or "Ohne Abteilung". */
+/** Returns the full name of a department: "Arbeit › Bücher", "Arbeit" or "Ohne Abteilung". */
 export function departmentPath(
   departmentId: string | null | undefined,
   departments: readonly DepartmentRef[],
@@ -172,7 +181,9 @@ export function departmentPath(
   return parent ? `${parent.name} › ${department.name}` : department.name;
 }
 
-/** Whether something in this department passes the filter. A root department takes in its sub-departments. */
+/**
+ * Whether an item of this department matches the filter. The filter for a root department includes its sub-departments.
+ */
 export function departmentMatches(
   departmentId: string | null | undefined,
   filter: string,
@@ -183,7 +194,7 @@ export function departmentMatches(
   return departmentId === filter || rootDepartmentId(departmentId, departments) === filter;
 }
 
-/** The root departments, each with its sub-departments. */
+/** Returns the root departments, each with its sub-departments. */
 export function departmentTree<D extends DepartmentRef>(
   departments: readonly D[],
 ): { root: D; children: D[] }[] {
@@ -195,36 +206,36 @@ export function departmentTree<D extends DepartmentRef>(
     }));
 }
 
-/** Every department once, in the order of a picker: sub-departments follow their root. */
+/** Returns all departments in the order of a picker, with sub-departments after their root. */
 export function departmentOptions<D extends DepartmentRef>(departments: readonly D[]): D[] {
   const placed = departmentTree(departments).flatMap(({ root, children }) => [root, ...children]);
   return [...placed, ...departments.filter((department) => !placed.includes(department))];
 }
 
-/** The filter of the chat list, which knows root departments only. */
+/** Returns the valid filter of the chat list, which supports only root departments. */
 export function activeFilter(remembered: string, departments: readonly DepartmentRef[]): string {
   if (remembered === ALL_DEPARTMENTS || remembered === NO_DEPARTMENT) return remembered;
   return validParentId(remembered, departments) ?? ALL_DEPARTMENTS;
 }
 
-/** The filter of the lists of tasks and open decisions, from a remembered value of any kind. */
+/** Returns the valid filter of the lists of tasks and open decisions for any stored value. */
 export function validDepartmentFilter(remembered: unknown, departments: readonly DepartmentRef[]): string {
   if (typeof remembered !== 'string' || remembered === ALL_DEPARTMENTS) return ALL_DEPARTMENTS;
   const known = remembered === NO_DEPARTMENT ? departments.length > 0 : find(remembered, departments);
   return known ? remembered : ALL_DEPARTMENTS;
 }
 
-/** A filter resolved for a query. */
+/** A filter, converted for a database query. */
 export interface DepartmentScope {
-  /** What has a project counts when its project is in here. */
+  /** Items with a project match if their project is in this list. */
   projectIds: string[];
-  /** What has none counts when its agent is in here. */
+  /** Items without a project match if their agent is in this list. */
   agentIds: string[];
-  /** The query wants everything else. */
+  /** Whether the query selects all items that do not match. */
   negate: boolean;
 }
 
-/** Null where the filter restricts nothing. */
+/** Converts a filter for a query. Returns null if the filter includes everything. */
 export function departmentScope(
   filter: string,
   departments: readonly DepartmentRef[],
@@ -243,7 +254,7 @@ export function departmentScope(
   };
 }
 
-/** The proposed parent where it is a root department; null means the top level. */
+/** Returns the proposed parent if it is a root department. Null means the top level. */
 export function validParentId(
   parentId: string | null | undefined,
   departments: readonly DepartmentRef[],

@@ -1,47 +1,55 @@
 /**
- * What the desktop app offers the pages of a daemon, as `window.norvDesktop`. In a plain browser there is none, and an
- * older app may lack members, so all of them are optional here. The shell declares its object as
- * `Required<DesktopBridge>`, and then has to have every one. A rejected call has an error whose message begins with the
- * platform's own wrapper; `bridgeErrorText` of the web interface removes that.
+ * The functions that the desktop app provides to the pages of a daemon, as `window.norvDesktop`. The object is missing
+ * in a plain browser, and single members may be missing in an older app, so all of them are optional here. The shell
+ * declares its object as `Required<DesktopBridge>` and therefore has to implement them all. The error message of a
+ * rejected call starts with a prefix of the platform, which `bridgeErrorText` of the web interface removes.
  */
 export interface DesktopBridge {
-  /** Opens the system's folder dialog and resolves to the path; null when the person cancels. */
+  /** Opens the system's folder dialog and resolves to the chosen path, or to null if the person cancels. */
   chooseFolder?(options?: { start?: string }): Promise<string | null>;
 
-  /** With `retry`, a failed download begins again. Null for a page that is not the interface. */
+  /**
+   * Returns the state of the app's update. `retry` starts a failed download again. Returns null for a page that isn't
+   * the web interface.
+   */
   updateStatus?(options?: { retry?: boolean }): Promise<AppUpdateState | null>;
   onUpdate?(listener: (state: AppUpdateState) => void): Unsubscribe;
-  /** Quits the app and installs the update that is ready. False when that failed. */
+  /** Quits the app and installs the downloaded update. Resolves to false if that fails. */
   updateInstall?(): Promise<boolean>;
 
-  /** The shell receives the way back from a sign-in itself, on a port of its own. */
+  /** Whether the shell receives the redirect at the end of an OAuth sign-in itself, on its own port. */
   oauthLoopback?: boolean;
   /** The name by which the shell recognises its own sign-in windows. */
   oauthFrame?: string | null;
   /** Closes all sign-in windows. */
   oauthClose?(): Promise<void>;
 
-  /** While on, shortcuts of the app and the system's menu go to `onCapturedKey`. Ends when the page navigates. */
+  /**
+   * Passes shortcuts of the app and of the system's menu to `onCapturedKey` while it is on. Ends when the page
+   * navigates.
+   */
   keyboardCapture?(on: boolean): Promise<boolean>;
   onCapturedKey?(listener: (shortcut: CapturedKey) => void): Unsubscribe;
-  /** Resolves to whether the text was written to the device's clipboard, which needs `keyboardCapture`. */
+  /** Writes a text to the device's clipboard and resolves to whether that worked. Needs `keyboardCapture`. */
   clipboardWrite?(text: string): Promise<boolean>;
   clipboardWriteImage?(base64Png: string): Promise<boolean>;
 
-  /** Whether the servers of the desktop assistant can be taken over here. Reads nothing. */
+  /**
+   * Whether the MCP servers of the desktop assistant can be imported on this computer. Doesn't read its configuration.
+   */
   claudeMcpAvailable?(): Promise<boolean>;
-  /** Null where that isn't possible. */
+  /** Reads the configuration of the desktop assistant. Resolves to null if that isn't possible. */
   claudeMcpConfig?(): Promise<ClaudeMcpConfig | null>;
 
   /** Shows the app's start page, where the person chooses what to connect to. */
   switchConnection?(): Promise<void>;
-  /** Null without a connection profile, and while the interface is developed. */
+  /** The kind of the current connection, or null if there is none or the interface runs in development. */
   profileKind?(): Promise<ProfileKind | null>;
   dataInfo?(): Promise<DataInfo | null>;
   /** Reveals a path in the Finder or Explorer, if a data action of this run of the app produced it. */
   showInFolder?(path: string): Promise<boolean>;
 
-  /** Archives the local installation and deletes it, after a native question. One data action runs at a time. */
+  /** Archives and deletes the local installation after a native confirmation. Only one data action runs at a time. */
   resetLocal?(options: { forgetServers: boolean }): Promise<DataResult>;
   onDataProgress?(listener: (text: string) => void): Unsubscribe;
   /** Notices that should stay visible, such as links that could not be taken over. */
@@ -55,7 +63,7 @@ export interface DesktopBridge {
     option: MigrationOption,
     options: { code: string | null; confirmReplace: boolean },
   ): Promise<DataResult>;
-  /** Takes back `migrationPair`. */
+  /** Undoes `migrationPair`. */
   migrationCancel?(profileId: string): Promise<MigrationCancelled>;
   /** Switches the window to the server. */
   migrationOpen?(profileId: string): Promise<void>;
@@ -85,9 +93,9 @@ export interface CapturedKey {
 /** The configuration of the desktop assistant on this Mac. */
 export interface ClaudeMcpConfig {
   path: string;
-  /** JSON with the servers; null without a configuration. */
+  /** The configuration as JSON, or null if there is none. */
   text: string | null;
-  /** Per server its command's full path; null when it wasn't found, false when it lies in an unsafe folder. */
+  /** By server name: the full path of its command, null if it wasn't found, or false if it lies in an unsafe folder. */
   resolved: Record<string, string | null | false>;
   error: string | null;
 }
@@ -95,14 +103,14 @@ export interface ClaudeMcpConfig {
 /** The daemon on this computer, a server that is reached directly, or a hidden one that is reached over a relay. */
 export type ProfileKind = 'local' | 'direct' | 'relay';
 
-/** Where the installation runs that the window shows. */
+/** Describes the installation that the window shows. */
 export interface DataInfo {
   kind: ProfileKind;
   name: string;
   /** The operating system under the app, such as `darwin` or `win32`. */
   platform: string;
   address: string;
-  /** Only of a local installation. */
+  /** The data folder, only for a local installation. */
   dataDir: string | null;
   serverVersion: string | null;
   archiveDir: string;
@@ -110,7 +118,7 @@ export interface DataInfo {
   serverProfiles: number;
 }
 
-/** What a reset or a move leaves on this computer. */
+/** The result of a reset or a move: the files that remain on this computer. */
 export interface DataResult {
   archive: string | null;
   /** Earlier backups and states, which lie beside the archive. */
@@ -127,12 +135,15 @@ export interface PairedServer {
   serverVersion: string | null;
 }
 
-/** `keep` leaves the local installation as it is, `fresh` archives and deletes it, `move` takes its data along. */
+/**
+ * What happens to the local installation: `keep` leaves it unchanged, `fresh` archives and deletes it, and `move` also
+ * transfers its data to the server.
+ */
 export type MigrationOption = 'keep' | 'fresh' | 'move';
 
 export type MigrationCheck =
   | {
-      /** The move has to be made in a terminal, with the commands in `cli`. */
+      /** The data has to be moved in a terminal, with the commands in `cli`. */
       mode: 'cli';
       reason: string;
       cli: string[];
@@ -142,38 +153,38 @@ export type MigrationCheck =
       cli: string[];
       serverVersion: string;
       localVersion: string;
-      /** The server has no data yet. */
+      /** Whether the server has no data yet. */
       empty: boolean;
       counts: { agents?: number; chats?: number; projects?: number };
-      /** The server asks for a one-time code. */
+      /** Whether the server requires a one-time code. */
       needsCode: boolean;
       needsUpdate: boolean;
       masterKeyFromEnv: boolean;
-      /** German sentences; with any of them the move can't begin. */
+      /** German sentences about problems that prevent the move. */
       blockers: string[];
     };
 
 export type MigrationCancelled =
   { status: 'blocked'; reason: string } | { status: 'kept' | 'removed'; warning: string | null };
 
-/** Calls an agent into the corner of the screen, by a shortcut that works in every program. */
+/** The quick call: a small panel in the corner of the screen, opened by a shortcut that works in every program. */
 export interface QuickCallBridge {
-  /** Null for a window that is neither the panel nor the main window. */
+  /** Resolves to null in a window that is neither the panel nor the main window. */
   settings(): Promise<QuickCallSettings | null>;
   updateSettings(changes: QuickCallChanges): Promise<QuickCallSettings | null>;
   onOpen(listener: (opened: { agentId: string | null; via: 'wakeword' | 'shortcut' }) => void): Unsubscribe;
-  /** The shortcut was pressed while the panel shows. The shell hides the panel itself after a moment. */
+  /** Called when the shortcut is pressed while the panel is visible. The shell hides the panel itself shortly after. */
   onCloseRequest(listener: () => void): Unsubscribe;
   onState(listener: (settings: QuickCallSettings) => void): Unsubscribe;
   /** Stops listening for the wake word while a call or the settings use the microphone. */
   holdListening(key: 'call' | 'settings', on: boolean): void;
-  /** The speech model as a gzip archive. Depending on the platform the bytes arrive as a buffer or as a view. */
+  /** Loads the speech model as a gzip archive. Depending on the platform, the bytes arrive as a buffer or as a view. */
   voskModel(): Promise<ArrayBuffer | Uint8Array | { error: string } | null>;
-  /** In development builds only; otherwise null. */
+  /** Saves recordings for debugging. Only works in development builds, and otherwise resolves to null. */
   saveRecordings(wavFiles: readonly (ArrayBuffer | Uint8Array)[]): Promise<string | null>;
   wakeword(): void;
   close(): Promise<void>;
-  /** Whether the transparent panel takes the mouse or lets it through. */
+  /** Sets whether the transparent panel receives mouse events or lets them pass through. */
   setInteractive(on: boolean): void;
   /** Shows `/chats/<id>` or `/call/<id>` in the main window. */
   openInMain(route: string): Promise<void>;
@@ -186,26 +197,29 @@ export interface WakewordSettings {
   /** Recordings of the wake word, as frames of 24 numbers. */
   templates: number[][][];
   pauseOnBattery: boolean;
-  /** Whether the speech recogniser confirms hits. False when it doesn't understand the person. Missing means true. */
+  /**
+   * Whether the speech recogniser confirms hits of the wake word. Set to false if it doesn't understand the person. The
+   * default is true.
+   */
   confirm?: boolean;
 }
 
 export interface QuickCallSettings {
   shortcut: string;
-  /** An agent's id, or `last` for the one called last. */
+  /** The id of the agent to call, or `last` for the most recently called one. */
   agent: string;
   corner: 'left' | 'right';
   followUpSeconds: number;
   lastAgentId: string | null;
   platform: string;
-  /** False when another app has the shortcut. */
+  /** Whether the shortcut works. It doesn't if another app uses it. */
   shortcutActive: boolean;
   wakeword: WakewordSettings;
-  /** Why the app doesn't listen for the wake word at the moment. */
+  /** The reason why the app currently doesn't listen for the wake word, or null if it does. */
   listenPaused: string | null;
-  /** A free shortcut, while the chosen one is not active. */
+  /** An unused shortcut to suggest while the chosen one doesn't work. */
   suggestion?: string | null;
-  /** Why the last change of the shortcut failed. */
+  /** The reason why the last change of the shortcut failed. */
   error?: string;
 }
 

@@ -13,22 +13,22 @@ export const EFFECT_LABEL: Readonly<Record<Effect, string>> = {
   legal: 'Rechtlich',
 };
 
-/** The effects that a person decides each time, at every level: no rule and no CEO lets them pass. */
+/** The effects that a person has to approve each time, at every level. Neither rules nor the CEO can approve them. */
 export const HARD_EFFECTS: readonly Effect[] = ['delete', 'money', 'permissions', 'production', 'legal'];
 
-/** Lower case; who shows them capitalises where the layout needs it. */
+/** The labels are in lower case. Capitalise them where the layout needs it. */
 export const APPROVAL_RESULT_LABEL: Readonly<Record<Exclude<ApprovalStatus, 'open'>, string>> = {
   approved: 'freigegeben',
   rejected: 'abgelehnt',
   expired: 'verfallen',
 };
 
-/** The label of a stored effect; a value that today's table lacks is shown as it is. */
+/** Returns the label of a stored effect. An unknown value, for example of an older version, is returned unchanged. */
 export function effectLabel(stored: string): string {
   return labelOf(EFFECT_LABEL, stored);
 }
 
-/** The label of a stored result; a value that today's table lacks is shown as it is. */
+/** Returns the label of a stored result. An unknown value is returned unchanged. */
 export function approvalResultLabel(stored: string): string {
   return labelOf(APPROVAL_RESULT_LABEL, stored);
 }

@@ -1,9 +1,9 @@
-/** What was thrown, as text: anything can be. */
+/** Returns the message of a thrown value, which may be anything. */
 export function errorText(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
-/** The code that the system or a library gave its error, such as `ENOENT`. */
+/** Returns the error code of the system or a library, such as `ENOENT`. */
 export function errorCode(error: unknown): string | undefined {
   return error instanceof Error && 'code' in error && typeof error.code === 'string' ? error.code : undefined;
 }

@@ -29,13 +29,15 @@ import type { Screen, Step, Task } from './records/task.ts';
 type Nothing = Record<never, never>;
 
 /**
- * What each event carries. Where a setting names a `userId` it is that person's; without one it is the
+ * The content of each event. Events about a person's setting contain the person's `userId`, or none if it is the
  * owner's.
  */
 interface Payloads {
-  /** First frame on the socket: the daemon's version, its boot id and the last event number. */
+  /**
+   * The first message on the socket: the daemon's version, the id of its current run and the number of the last event.
+   */
   hello: { version: string; boot?: string; seq?: number };
-  /** What was missed can't be replayed: load the whole state again. */
+  /** Missed events can't be repeated, so the client has to load the whole state again. */
   reload: Nothing;
   'devices.updated': Nothing;
   'users.updated': Nothing;
@@ -45,21 +47,24 @@ interface Payloads {
   /** The sign-in of a harness changed. */
   'harness.updated': Nothing;
   'message.new': { message: Message };
-  /** A further piece of a streamed answer; `at` is the length of the text before it, in UTF-16 code units. */
+  /** A piece of streamed text. `at` is the length of the text before it, in UTF-16 code units. */
   'message.delta': { messageId: string; chatId: string; delta: string; at?: number };
-  /** What the agent is doing before or while text arrives. */
+  /** The agent's current activity, before or while text arrives. */
   'message.activity': { messageId: string; chatId: string; label: string };
   /** A person starts or stops typing in a round or a conversation between people. */
   'chat.typing': { chatId: string; userId: string; on: boolean };
-  /** A message or its card changed; also the end of streaming. */
+  /** A message or its card has changed, or its streaming has ended. */
   'message.updated': { message: Message };
   'chat.updated': { chat: Chat };
-  /** Who speaks in a round and who is next. */
+  /** The state of a round, with the current and the next speakers. */
   'group.state': { chatId: string; group: GroupInfo; reason?: string | null };
   'agent.updated': { agent: Agent };
-  /** Archived; with `hidden` it was made private and still exists, but no longer for this person. */
+  /**
+   * An agent was archived. With `hidden` it was made private instead, so it still exists but this person can no longer
+   * see it.
+   */
   'agent.removed': { agentId: string; chatId: string | null; hidden?: true };
-  /** With `userId` only that person loses the chat; `replacement` is the agent's new direct chat. */
+  /** A chat was removed, with `userId` only for that person. `replacement` is the agent's new direct chat. */
   'chat.removed': { chatId: string; replacement: string | null; userId?: string };
   'task.updated': { task: Task };
   'project.updated': { project: Project };
@@ -81,7 +86,9 @@ interface Payloads {
   'screen.new': { screen: Screen };
   'artifact.updated': { artifact: Artifact };
   'artifact.removed': { artifactId: string };
-  /** A null dataset was deleted; with `same` only the state of its source changed. */
+  /**
+   * A dataset has changed, or was deleted if `dataset` is null. With `same`, only the state of its source has changed.
+   */
   'artifact.data': {
     artifactId: string;
     dataset: LiveDataset | null;
@@ -90,10 +97,10 @@ interface Payloads {
     same?: true;
   };
   'artifact.activity': { activity: LiveActivity };
-  /** Freshness changed without a new value. */
+  /** The freshness has changed without a new value. */
   'artifact.summary': { summary: LiveSummary };
   'artifact.trigger': { artifactId: string; triggers: LiveTriggerState[] };
-  /** A push rule reports to the person who created it. */
+  /** A notification of a push rule for the person who created the rule. */
   'artifact.push': {
     artifactId: string;
     userId: string;
@@ -113,10 +120,10 @@ export type ServerEventType = keyof Payloads;
 /** The event of one type. */
 export type ServerEventOf<T extends ServerEventType> = { type: T } & Payloads[T];
 
-/** Something that the daemon tells its clients, told apart by `type`. */
+/** An event that the daemon sends to its clients. `type` determines its fields. */
 export type ServerEvent = { [T in ServerEventType]: ServerEventOf<T> }[ServerEventType];
 
-/** An event with its number, as clients that were away receive it. */
+/** An event with its number, which clients need to catch up after an interruption. */
 export interface Numbered<E extends ServerEvent = ServerEvent> {
   seq: number;
   event: E;

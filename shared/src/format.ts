@@ -1,4 +1,4 @@
-/** An amount in euro with two decimals and a comma, without thousands separator: "1234,50 €". */
+/** Formats an amount in euro with two decimals and a comma, without a thousands separator: "1234,50 €". */
 export function fmtEur(amount: number): string {
   return `${amount.toFixed(2).replace('.', ',')} €`;
 }
@@ -6,28 +6,28 @@ export function fmtEur(amount: number): string {
 const KB = 1024;
 const MB = 1024 * KB;
 
-/** A size in bytes, whole kilobytes or megabytes with one decimal: "512 B", "24 KB", "4,3 MB". */
+/** Formats a size in bytes, whole kilobytes or megabytes with one decimal: "512 B", "24 KB", "4,3 MB". */
 export function sizeText(bytes: number): string {
   if (bytes < KB) return `${bytes} B`;
   if (bytes < MB) return `${Math.round(bytes / KB)} KB`;
   return `${(bytes / MB).toFixed(1).replace('.', ',')} MB`;
 }
 
-/** An integer with a dot between groups of three digits: "20", "8.192", "200.000". */
+/** Formats an integer with a dot between groups of three digits: "20", "8.192", "200.000". */
 export function thousands(n: number): string {
   return String(n).replace(/\B(?=(\d{3})+$)/g, '.');
 }
 
-/** Minutes and seconds, also beyond an hour: "0:07", "62:05". */
+/** Formats a duration as minutes and seconds, even beyond an hour: "0:07", "62:05". */
 export function durationText(ms: number): string {
   const seconds = Math.max(0, Math.round(ms / 1000));
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }
 
-/** "09:05", in the zone of whoever formats it. */
+/** Formats a time as "09:05", in the local time zone. */
 export const clockFormat = new Intl.DateTimeFormat('de-DE', { hour: '2-digit', minute: '2-digit' });
 
-/** "Do., 05.03., 09:05" */
+/** Formats a date and time as "Do., 05.03., 09:05". */
 export const momentFormat = new Intl.DateTimeFormat('de-DE', {
   weekday: 'short',
   day: '2-digit',
@@ -38,27 +38,27 @@ export const momentFormat = new Intl.DateTimeFormat('de-DE', {
 
 const dayFormat = new Intl.DateTimeFormat('de-DE', { day: '2-digit', month: '2-digit' });
 
-/** The date of an ISO time; undefined for any other text. */
+/** Parses an ISO time. Returns undefined for any other text. */
 export function parseTime(time: string): Date | undefined {
   const date = new Date(time);
   return Number.isNaN(date.getTime()) ? undefined : date;
 }
 
-/** Midnight at the beginning of the local day that lies `days` before the given time. */
+/** Returns the start of the local day that lies `days` before the given time. */
 export function startOfDay(time: number | Date, days = 0): Date {
   const date = new Date(time);
-  // By the calendar: a day of a clock change has 23 or 25 hours.
+  // Calculated with calendar days, because a day with a clock change has 23 or 25 hours.
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() - days);
 }
 
-/** 0 for today, 1 for yesterday, undefined for any other day. */
+/** Returns 0 for today, 1 for yesterday and undefined for any other day. */
 export function daysAgo(date: Date, now: number): 0 | 1 | undefined {
   const day = startOfDay(date).getTime();
   if (day === startOfDay(now).getTime()) return 0;
   return day === startOfDay(now, 1).getTime() ? 1 : undefined;
 }
 
-/** Today the clock, then "gestern", then "05.03." */
+/** Returns the time for today, "gestern" for yesterday, and a date such as "05.03." for any other day. */
 export function formatShortDate(time: string, now = Date.now()): string {
   const date = parseTime(time);
   if (!date) return '–';
@@ -72,7 +72,7 @@ export function formatShortDate(time: string, now = Date.now()): string {
   }
 }
 
-/** "gerade eben", "vor 5 min", "vor 3 h", and from six hours on the short date. */
+/** Returns "gerade eben", "vor 5 min" or "vor 3 h", and the short date from six hours on. */
 export function formatRelative(time: string, now = Date.now()): string {
   const seconds = Math.max(0, (now - Date.parse(time)) / 1000);
   if (seconds < 60) return 'gerade eben';

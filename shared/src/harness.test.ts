@@ -9,7 +9,7 @@ describe('the model of another harness', () => {
     ['claude', 'claude-opus-4-7', 'codex', 'model', 'gpt-6-astra'],
     ['codex', 'gpt-6-sol', 'claude', 'model', 'sonnet'],
     ['grok', 'grok-4.6', 'codex', 'chatModel', 'gpt-6-sol'],
-    // Without a tier: the oldest generation, free names, also one that only contains a known name.
+    // These models have no tier: old generations, and free names, including one that only contains a known name.
     ['codex', 'gpt-5.5', 'grok', 'model', 'grok-4.6'],
     ['codex', 'o9-mini', 'claude', 'model', 'sonnet'],
     ['grok', 'grok-4.7-fast', 'codex', 'chatModel', 'gpt-6-luna'],
@@ -42,8 +42,8 @@ it('picks the preferred harness, then the order', () => {
   expect(pickHarness('codex', { order, available: { claude: false, codex: false, grok: false } })).toBeNull();
 });
 
-it('names the day only when it is another one', () => {
-  // Both in the zone of this machine, whichever that is.
+it('contains the day only if it is not today', () => {
+  // Both times are in the local time zone of this machine.
   const now = new Date(2025, 10, 11, 23, 30).getTime();
   expect(fmtUntil(new Date(2025, 10, 11, 23, 59).getTime(), now)).toBe('23:59');
   expect(fmtUntil(new Date(2025, 10, 12, 15, 0).toISOString(), now)).toBe('Mi., 12.11., 15:00');

@@ -3,10 +3,10 @@ import type { Harness } from './records/agent.ts';
 
 /** One model that a harness offers. */
 export interface HarnessModel {
-  /** The name that the CLI gets. */
+  /** The name that is passed to the command line. */
   id: string;
   label: string;
-  /** What the model is for. */
+  /** The purpose of the model, in a few words. */
   hint: string;
 }
 
@@ -17,22 +17,25 @@ export interface HarnessInfo {
   /** Path of the logo in the web interface. */
   logo: string;
   description: string;
-  /** The first three are ordered by tier: fast and cheap, workhorse, hardest tasks. Further ones have none. */
+  /**
+   * The first three models are ordered by tier: fast and cheap, general purpose, most capable. Further ones have no
+   * tier.
+   */
   models: [fast: HarnessModel, workhorse: HarnessModel, hardest: HarnessModel, ...others: HarnessModel[]];
-  /** For tasks. */
+  /** The default model for tasks. */
   defaultModel: string;
-  /** Suggested for chats. */
+  /** The suggested model for chats. */
   chatModel: string;
-  /** Which freely entered model names belong to this harness. */
+  /** Matches the freely entered model names that belong to this harness. */
   modelPattern: RegExp;
   login: {
     subscription: string;
     apiKey: string;
-    /** The environment variable that carries an API key into a run. */
+    /** The environment variable that passes an API key to a run. */
     apiKeyName: string;
     apiKeyPattern: RegExp;
   };
-  /** What this harness can't do, shown to whoever is about to switch an agent to it. */
+  /** The limitations of this harness, shown before an agent is switched to it. */
   limits: string[];
 }
 
@@ -119,29 +122,29 @@ export const HARNESSES: Record<Harness, HarnessInfo> = {
   },
 };
 
-/** In the order of the pickers. */
+/** All harnesses, in the order of the pickers. */
 export const HARNESS_LIST: HarnessInfo[] = [HARNESSES.claude, HARNESSES.codex, HARNESSES.grok];
 
-/** Holds where no order was ever stored; all of them switched on. */
+/** The order that applies if none was ever stored. All harnesses are then switched on. */
 export const DEFAULT_HARNESS_ORDER: Harness[] = ['claude', 'codex', 'grok'];
 
 /** The `hint` of a harness whose first check has not finished yet. */
 export const HARNESS_CHECKING = 'wird geprüft…';
 
-/** How one harness stands on this machine. */
+/** The state of one harness on this machine. */
 export interface HarnessStatus {
   id: Harness;
   installed: boolean;
   version: string | null;
-  /** How it is signed in; null: not at all. */
+  /** The kind of sign-in, or null if the harness isn't signed in. */
   login: 'subscription' | 'api-key' | null;
-  /** A run can start now. */
+  /** Whether a run can start now. */
   ready: boolean;
   /** What is missing, or `HARNESS_CHECKING`. */
   hint: string | null;
-  /** The sign-in by device code; null when none was started. */
+  /** The sign-in by device code, or null if none was started. */
   signIn: HarnessSignIn | null;
-  /** Missing from older daemons: then it is on. */
+  /** Whether the harness is switched on. Older daemons leave it out, which means true. */
   enabled?: boolean;
   /** ISO time until which its quota is exhausted. */
   exhaustedUntil?: string | null;
@@ -156,21 +159,21 @@ export interface HarnessSignIn {
 
 /** The order for the whole workforce. */
 export interface HarnessOrderSettings {
-  /** All harnesses, in the wanted order. */
+  /** All harnesses, in the preferred order. */
   order: Harness[];
-  /** Never used, not even as a fallback. */
+  /** The harnesses that are never used, not even as a fallback. */
   disabled: Harness[];
 }
 
-/** The order with what holds at this moment. */
+/** The order, together with the current availability of the harnesses. */
 export interface HarnessOrderState extends HarnessOrderSettings {
-  /** ISO time until which a quota is exhausted; a harness that is missing is not in a limit. */
+  /** By harness: the ISO time until which its quota is exhausted. Harnesses within their quota are missing. */
   exhausted: Partial<Record<Harness, string>>;
-  /** Can run now, for the person who asked. */
+  /** Whether each harness can currently run for the requesting person. */
   available: Record<Harness, boolean>;
-  /** A short German sentence why not; null: available. */
+  /** By harness: a short German reason why it can't run, or null if it can. */
   reasons: Record<Harness, string | null>;
-  /** The first of the order that can run now: new agents and background runs use it. */
+  /** The first harness of the order that can currently run. New agents and background runs use it. */
   first: Harness | null;
 }
 
@@ -179,7 +182,10 @@ export function modelFits(harness: Harness, model: string): boolean {
   return models.some(({ id }) => id === model) || modelPattern.test(model);
 }
 
-/** The model to use on `to` for one that was chosen on `from`: that of the same tier, else the default. */
+/**
+ * Returns the model on the harness `to` that corresponds to one of `from`: the model of the same tier, or else the
+ * default.
+ */
 export function modelForHarness(
   from: Harness,
   to: Harness,
@@ -190,14 +196,14 @@ export function modelForHarness(
   const fallback = kind === 'chatModel' ? target.chatModel : target.defaultModel;
   if (!model) return fallback;
   if (from === to) return model;
-  // Claude's full names carry the alias: "claude-opus-4-7".
+  // Claude's full model names contain the short name, as in "claude-opus-4-7".
   const tier = HARNESSES[from].models
     .slice(0, 3)
     .findIndex(({ id }) => id === model || (from === 'claude' && model.includes(id)));
   return target.models[tier]?.id ?? fallback;
 }
 
-/** Which harness runs for an agent that prefers one; null: none can. */
+/** Returns the harness for an agent that prefers `preferred`, or null if none is available. */
 export function pickHarness(
   preferred: Harness,
   { order, available }: Pick<HarnessOrderState, 'order' | 'available'>,
@@ -205,7 +211,7 @@ export function pickHarness(
   return [preferred, ...order].find((harness) => available[harness]) ?? null;
 }
 
-/** A time for "Limit bis …": "15:00" today, else "Mi., 12.11., 15:00", in the zone of whoever formats it. */
+/** Formats the time for "Limit bis …", in the local time zone: "15:00" for today, otherwise "Mi., 12.11., 15:00". */
 export function fmtUntil(at: number | string, now = Date.now()): string {
   const date = new Date(at);
   const today = date.toDateString() === new Date(now).toDateString();

@@ -1,6 +1,6 @@
 import type { Level } from './records/agent.ts';
 
-/** What a trust level lets an agent do, as people read it. */
+/** The description of a level for people. */
 export interface LevelInfo {
   id: Level;
   name: string;
@@ -36,7 +36,7 @@ export const LEVEL_INFO: readonly LevelInfo[] = [
   },
 ];
 
-/** All levels in one line, for an agent that advises on them. */
+/** Returns all levels in one line, for the prompt of an agent that gives advice about them. */
 export function levelsForPrompt(): string {
   const entries = LEVEL_INFO.map(({ id, name, text, extra }) => {
     return `${id} ${name} (${extra ? `${text} ${extra}` : text})`;

@@ -1,5 +1,5 @@
 /**
- * What texts call the machine on which the daemon runs. The three nouns decline alike, so each fits wherever another
- * does: "auf deinem Mac", "auf deinem Server".
+ * The word for the daemon's machine in German texts. All three nouns have the same grammatical gender and endings, so
+ * that each fits into the same sentence: "auf deinem Mac", "auf deinem Server".
  */
 export type MachineName = 'Mac' | 'Server' | 'Rechner';

@@ -1,6 +1,6 @@
 /**
- * The addresses and ids that belong to whoever publishes Norvd. All values under `norvd.example` are placeholders:
- * replace them here before a release.
+ * The addresses and ids of the publisher of Norvd. All values under `norvd.example` are placeholders: replace them here
+ * before a release.
  */
 
 /** PLACEHOLDER. The public page about the product, which OAuth providers may link on their consent page. */
@@ -19,15 +19,15 @@ export const DOWNLOAD_URL = `${PRODUCT_URL}/download`;
 export const RELEASES_URL = 'https://releases.norvd.example';
 
 /**
- * The public minisign key with which releases are signed: the second line of `minisign.pub`. Empty until there is one;
- * signatures are not checked then.
+ * The public minisign key for the signatures of releases: the second line of `minisign.pub`. While it is empty,
+ * signatures are not checked.
  */
 export const RELEASE_KEY = '';
 
 /** PLACEHOLDER. The registry and namespace of the container images `norvd`, `norv-computer` and `norv-relay`. */
 export const IMAGE_REGISTRY = 'registry.norvd.example/norvd';
 
-/** PLACEHOLDER. Answers a GET with the caller's public IPv4 address as plain text. */
+/** PLACEHOLDER. A service that answers a GET request with the caller's public IPv4 address as plain text. */
 export const PUBLIC_ADDRESS_URL = 'https://address.norvd.example';
 
 /** PLACEHOLDER. The client id of a GitHub OAuth app with the device flow on and token expiry off. */
@@ -37,7 +37,7 @@ export const GITHUB_OAUTH_CLIENT_ID = 'github-client-id.norvd.example';
 export const MODEL_URL = 'https://models.norvd.example/vosk/models/vosk-model-small-de-0.15.zip';
 
 /**
- * PLACEHOLDER. The SHA-256 of that archive, in lowercase hexadecimal. Until it stands here, the model is not downloaded,
+ * PLACEHOLDER. The SHA-256 of that archive, in lowercase hexadecimal. While it is missing, the model is not downloaded,
  * and the wake word works without it.
  */
 export const MODEL_SHA256 = 'sha256.norvd.example';

@@ -1,6 +1,6 @@
 /**
- * The material of the 3D figures, for every client that draws them: it opens a figure where it speaks and gives its
- * cloth a palette colour, both on the graphics card. The only shared module that needs `three`.
+ * The material of the 3D figures, shared by all clients that render them. On the graphics card, it moves a figure's
+ * mouth while it speaks and tints its fabric in a palette colour. This is the only shared module that needs `three`.
  */
 import {
   Box3,
@@ -16,27 +16,30 @@ import {
 } from 'three';
 import type { Mascot, MascotFx } from './mascots.ts';
 
-/** Browsers and phones have it; the rest of this package does without both. */
+/** Browsers and phones have `console`, but this package is compiled without its types. */
 declare const console: { warn(text: string): void };
 
 interface Uniform<T> {
   value: T;
 }
 
-/** What a caller animates; one set per mesh. */
+/** The values that a caller animates. Each mesh has its own set. */
 export interface MascotUniforms {
-  /** How loud the figure speaks, 0 to 1. */
+  /** The loudness of the voice, from 0 to 1. */
   uE: Uniform<number>;
   /** The time in seconds. */
   uT: Uniform<number>;
   /** The mouth's width, opening and skew. */
   uV: Uniform<Vector3>;
   uTint: Uniform<Color>;
-  /** 1 while the tint is on. */
+  /** Whether the tint is on: 1 or 0. */
   uMix: Uniform<number>;
 }
 
-/** A figure that stands on the floor, turned to the viewer, the larger of its width and height being 1.9. */
+/**
+ * A figure that is ready to be shown: it stands on the floor and faces the viewer, and the larger of its width and
+ * height is 1.9.
+ */
 export interface BuiltMascot {
   holder: Group;
   uniforms: MascotUniforms[];
@@ -47,8 +50,8 @@ export interface BuiltMascot {
 const SIZE = 1.9;
 
 /**
- * Moves a vertex, given in the mesh's own coordinates. Squares are products and never pow(): that is undefined for
- * negative numbers, and some phones then answer with not-a-number.
+ * Shader code that moves a vertex, given in the mesh's own coordinates. It squares numbers by multiplication instead of
+ * pow(), because pow() is undefined for negative numbers and returns NaN on some phones.
  */
 const DEFORM = /* glsl */ `
 uniform mat4 uToRig;
@@ -146,7 +149,7 @@ uniform float uBaseCh;
 uniform float uMix;
 `;
 
-/** Gives the cloth its colour and leaves what is dark or pale as it is: eyes, mouth and seams. */
+/** Shader code that tints the fabric but leaves dark and pale parts unchanged, such as eyes, mouth and seams. */
 const TINT = /* glsl */ `
 if (uMix > 0.5) {
   vec3 cloth = diffuseColor.rgb;
@@ -159,7 +162,7 @@ if (uMix > 0.5) {
 }
 `;
 
-/** Adds shape play and tint to a material; `toRig` leads from the mesh's own coordinates to those of `fx`. */
+/** Adds deformation and tint to a material. `toRig` converts the mesh's own coordinates into those of `fx`. */
 export function patchMascotMaterial(
   material: MeshStandardMaterial,
   toRig: Matrix4,
@@ -192,13 +195,13 @@ export function patchMascotMaterial(
       .replace('void main() {', `${TINT_UNIFORMS}\nvoid main() {`)
       .replace('#include <map_fragment>', `#include <map_fragment>\n${TINT}`);
   };
-  // All that differs between figures is in the uniforms, so they share their shaders.
+  // Figures differ only in their uniforms, so they can share their shaders.
   material.customProgramCacheKey = () => 'norv-mascot';
   material.needsUpdate = true;
   return uniforms;
 }
 
-/** Sets a loaded model up as a figure. The scene is used, not copied; its materials are. */
+/** Prepares a loaded model as a figure. It modifies the scene itself, but copies its materials. */
 export function buildMascot(scene: Object3D, mascot: Mascot): BuiltMascot {
   scene.rotation.y = mascot.rot;
   const holder = new Group().add(scene);
@@ -218,14 +221,14 @@ export function buildMascot(scene: Object3D, mascot: Mascot): BuiltMascot {
     if (!(object instanceof Mesh && object.material instanceof MeshStandardMaterial)) return;
     const material = object.material.clone();
     object.material = material;
-    // The shape play moves vertices out of the bounds that the mesh was loaded with.
+    // The deformation moves vertices out of the bounds that the mesh was loaded with.
     object.frustumCulled = false;
     uniforms.push(patchMascotMaterial(material, object.matrixWorld.clone(), mascot.fx, { r, g, b }));
   });
   return { holder, uniforms, h: size.y * scale, w: size.x * scale };
 }
 
-/** Gives the cloth a palette colour; without one the model shows its own. */
+/** Tints the fabric in a palette colour, or shows the model's own colour if none is given. */
 export function tintMascot(mascot: BuiltMascot, color?: string | null): void {
   for (const { uTint, uMix } of mascot.uniforms) {
     if (color) uTint.value.set(color);
@@ -233,7 +236,7 @@ export function tintMascot(mascot: BuiltMascot, color?: string | null): void {
   }
 }
 
-/** Tells when a shader fails, which the renderer itself never throws: the figure would just not be there. */
+/** Reports failed shaders. The renderer never throws such an error, and the figure would just be missing. */
 export function onMascotShaderError(renderer: WebGLRenderer, onError: (log: string) => void): void {
   renderer.debug.checkShaderErrors = true;
   renderer.debug.onShaderError = (gl, program, vertex, fragment) => {
@@ -244,7 +247,7 @@ export function onMascotShaderError(renderer: WebGLRenderer, onError: (log: stri
         .join('\n')
         .trim();
     } catch {
-      // Some phones' drivers don't know all of these questions.
+      // Some phones' drivers don't support all of these queries.
     }
     const warning = 'Maskottchen: Shader-Fehler — zurück auf das Bild';
     console.warn(log ? `${warning}\n${log}` : warning);

@@ -3,7 +3,7 @@ import { bodyPose, createTalk, type HeadState, introScale, stepTalk, VISEMES } f
 
 const FRAME = 1 / 60;
 
-test('a mouth opens with the voice, changes its shape while it speaks, and closes softly', () => {
+test('a mouth opens with the voice, changes its shape during speech, and closes gradually', () => {
   const talk = createTalk();
   const shapes = new Set<number>();
   const draws = [0, 0.2, 0.4, 0.6, 0.8, 0.99, 0.5];
@@ -28,7 +28,7 @@ test('a mouth opens with the voice, changes its shape while it speaks, and close
   expect(Math.hypot(...talk.da)).toBeLessThan(1e-6);
 });
 
-test('a long frame goes all the way, and a random source that always says the same keeps the mouth shape', () => {
+test('a long frame completes the movement, and constant random numbers keep the mouth shape', () => {
   const talk = createTalk();
   stepTalk(talk, true, 1, 1, 0.1, () => 0);
   expect(talk).toMatchObject({ e: 1, vis: 0, da: VISEMES[0] });
@@ -52,7 +52,7 @@ test.each<[HeadState, number, object]>([
   }
 });
 
-test('a nod lifts the body once, but never one that has to keep still', () => {
+test('a nod lifts the body once, but not while the figure has to keep still', () => {
   const lift = (age: number, still = false) => bodyPose('idle', 3, 0, age, still).y;
   expect([lift(-0.1), lift(0), lift(0.5), lift(0.25, true)]).toEqual([0, 0, 0, 0]);
   expect(lift(0.25)).toBeCloseTo(0.1);
@@ -64,6 +64,6 @@ test.each([
   [0.275, 0.975],
   [0.55, 1],
   [9, 1],
-])('a figure that came in %f s ago has the size %f', (age, size) => {
+])('a figure that appeared %f s ago has the size %f', (age, size) => {
   expect(introScale(age)).toBeCloseTo(size, 6);
 });

@@ -1,6 +1,6 @@
-/** How a figure moves while it talks and works: plain arithmetic, the same for every client that shows one in 3D. */
+/** Calculates the movements of a figure while it speaks and works, for every client that shows it in 3D. */
 
-/** What a figure is told about the call it is in. */
+/** The state of the call, which determines how the figure moves. */
 export type HeadState =
   | 'connecting'
   | 'idle'
@@ -12,7 +12,7 @@ export type HeadState =
   | 'done'
   | 'interrupted';
 
-/** Width, opening and skew of a mouth. */
+/** The shape of a mouth. */
 export type MouthShape = [width: number, opening: number, skew: number];
 
 export const VISEMES: readonly Readonly<MouthShape>[] = [
@@ -24,17 +24,17 @@ export const VISEMES: readonly Readonly<MouthShape>[] = [
   [0.03, 0.09, -0.03],
 ];
 
-/** A talking figure from one frame to the next. */
+/** The state of a speaking figure between two frames. */
 export interface Talk {
-  /** How loud it is, 0 to 1. */
+  /** The loudness of the voice, from 0 to 1. */
   e: number;
-  /** The current one of the mouth shapes. */
+  /** The index of the current mouth shape in `VISEMES`. */
   vis: number;
-  /** When the next one is due, in seconds. */
+  /** The time of the next mouth shape, in seconds. */
   nextVis: number;
-  /** The mouth shape it is heading for. */
+  /** The mouth shape towards which the figure is moving. */
   mc: MouthShape;
-  /** The mouth shape it has. */
+  /** The mouth shape that is shown. */
   da: MouthShape;
 }
 
@@ -53,8 +53,8 @@ export function createTalk(): Talk {
 }
 
 /**
- * Moves the mouth on by one frame of `dt` seconds. `output` is the playback level as the voice player reports it,
- * `random` gives numbers in [0, 1).
+ * Advances the mouth by one frame of `dt` seconds. `output` is the playback level that the voice player reports, and
+ * `random` returns numbers in [0, 1).
  */
 export function stepTalk(
   talk: Talk,
@@ -81,7 +81,7 @@ export function stepTalk(
   }
 }
 
-/** How the whole body stands; `nodAge` is the time since the last nod began, in seconds. */
+/** Returns the pose of the body. `nodAge` is the time since the last nod began, in seconds. */
 export function bodyPose(state: HeadState, t: number, e: number, nodAge: number, still: boolean): BodyPose {
   const pose: BodyPose = { y: 0, rz: 0, sx: 1, sy: 1 };
   if (still) return pose;
@@ -94,7 +94,7 @@ export function bodyPose(state: HeadState, t: number, e: number, nodAge: number,
   return pose;
 }
 
-/** A figure that has just come in grows to its full size, fast at first. */
+/** Returns the scale of a figure that has just appeared. It grows to its full size, quickly at first. */
 export function introScale(age: number): number {
   return 0.8 + 0.2 * (1 - (1 - clamp(age / 0.55)) ** 3);
 }
@@ -124,7 +124,10 @@ const MOVES: Partial<Record<HeadState, (pose: BodyPose, t: number, e: number) =>
   },
 };
 
-/** Draws a mouth shape that differs from the current one; after eight draws in vain that one stays. */
+/**
+ * Returns a random mouth shape that differs from the current one. After eight failed attempts, it keeps the current
+ * one.
+ */
 function otherShape(current: number, random: () => number): number {
   for (let draw = 0; draw < 8; draw++) {
     const next = Math.floor(random() * VISEMES.length) % VISEMES.length;

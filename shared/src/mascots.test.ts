@@ -47,11 +47,11 @@ test.each([
   ['#ffffff', '#868686'],
   ['#000000', '#000000'],
   ['blue', '#5b4b8a'],
-])('white text on %s stands on %s', (color, accent) => {
+])('white text on %s gets the background %s', (color, accent) => {
   expect(accentColor(color)).toBe(accent);
 });
 
-test('looks repeat as late as possible', () => {
+test('combinations of figure and colour repeat as late as possible', () => {
   expect(randomMascot([], () => 0)).toEqual({ mascot: '01', color: '#D1A4E0' });
   let seed = 1;
   const random = () => {
@@ -68,7 +68,7 @@ test('looks repeat as late as possible', () => {
   expect(new Set(taken.map(({ id, color }) => id + color)).size).toBe(EVERY_LOOK.length);
 });
 
-test('a new roll never gives the look it should replace', () => {
+test('a new random look is never the one that it replaces', () => {
   const avoid = { id: '03', color: '#92C5EE' } as const;
   const results = Array.from({ length: 153 }, (_, i) =>
     randomMascot(EVERY_LOOK, () => (i + 0.5) / 153, avoid),

@@ -21,15 +21,15 @@ export type MascotId = (typeof MASCOT_IDS)[number];
 type Four = readonly [number, number, number, number];
 
 /**
- * How a figure changes shape while it speaks. Coordinates are those of the model turned by `rot`, centred,
- * scaled so that the larger of width and height is 1.9, and standing on y = 0.
+ * The deformation of a figure while it speaks. Coordinates refer to the model after it was rotated by `rot`, centred,
+ * scaled so that the larger of width and height is 1.9, and placed on y = 0.
  */
 export interface MascotFx {
-  /** 1 hole, 2 bite, 3 tip, 4 arms, 5 slit, 6 jag. */
+  /** The type of deformation: 1 hole, 2 bite, 3 tip, 4 arms, 5 slit, 6 jag. */
   t: 1 | 2 | 3 | 4 | 5 | 6;
-  /** Mostly a point and two strengths or a direction. */
+  /** Parameters that depend on the type: usually a point, followed by two strengths or a direction. */
   A: Four;
-  /** Extents, angles and fade ranges. */
+  /** Further parameters: sizes, angles and fade ranges. */
   B: Four;
 }
 
@@ -38,10 +38,10 @@ export interface Mascot {
   name: string;
   /** The model's own colour, "#RRGGBB". */
   color: string;
-  /** Turns the figure to the front, in radians about the vertical axis. */
+  /** The rotation about the vertical axis that turns the figure to the front, in radians. */
   rot: number;
   fx: MascotFx;
-  /** Mean colour of the texture's bright fabric in linear RGB: the measure for tinting. */
+  /** The mean colour of the bright fabric in the texture, in linear RGB. The tint is calculated relative to it. */
   base: readonly [number, number, number];
 }
 
@@ -66,7 +66,9 @@ export const MASCOTS: readonly Mascot[] = [
   { id: '14', name: 'Zacken', color: '#FBD261', rot: 0, fx: { t: 6, A: [0.7094, 0.17, 0, 0.012], B: [0, 0, 0, 0] }, base: [0.9291, 0.6115, 0.0761] },
 ];
 
-/** The colours in which every figure is drawn in advance. Their order decides ties. */
+/**
+ * The colours for which pictures of every figure exist. If two are equally close to a colour, the first one is used.
+ */
 export const MASCOT_PALETTE = [
   { hex: '#D1A4E0', name: 'Flieder' },
   { hex: '#A9B0E8', name: 'Lavendel' },
@@ -83,7 +85,7 @@ export const MASCOT_PALETTE = [
 export type PaletteHex = (typeof MASCOT_PALETTE)[number]['hex'];
 
 const FIRST_COLOR = MASCOT_PALETTE[0].hex;
-/** Read once: a page asks for the colours of hundreds of figures. */
+/** Parsed once, because a page needs the colours of hundreds of figures. */
 const PALETTE_CHANNELS = MASCOT_PALETTE.map(({ hex }) => ({ hex, own: channels(hex) }));
 
 /** The CEO's figure until another one is chosen. */
@@ -94,14 +96,14 @@ export interface MascotLook {
   color: PaletteHex;
 }
 
-/** What of an agent decides its look. */
+/** The fields of an agent that determine its look. */
 export interface LookSource {
   id?: string | null;
   color?: string | null;
   mascot?: string | null;
 }
 
-/** Another agent's look; a bare figure stands for any colour. */
+/** The look of another agent. An id alone means the figure in any colour. */
 export type TakenLook = MascotId | { id: MascotId; color: string };
 
 export function isMascotId(value: unknown): value is MascotId {
@@ -114,7 +116,7 @@ export function mascotById(id: MascotId): Mascot {
   return mascot;
 }
 
-/** The agent's figure: the chosen one, else one that its id fixes for good. */
+/** Returns an agent's figure: the chosen one, or else one that is derived from its id. */
 export function agentMascot(agent: Pick<LookSource, 'id' | 'mascot'>): MascotId {
   if (isMascotId(agent.mascot)) return agent.mascot;
   if (isCeo(agent.id)) return CEO_MASCOT;
@@ -125,13 +127,13 @@ export function agentMascotColor(agent: LookSource): PaletteHex {
   return isCeo(agent.id) && !isMascotId(agent.mascot) ? FIRST_COLOR : paletteColor(agent.color);
 }
 
-/** How an agent looks everywhere; one that isn't loaded yet looks like the CEO. */
+/** Returns the look of an agent. An agent that isn't loaded yet gets the look of the CEO. */
 export function mascotLook(agent: LookSource | null | undefined): MascotLook {
   if (!agent) return { id: CEO_MASCOT, color: FIRST_COLOR };
   return { id: agentMascot(agent), color: agentMascotColor(agent) };
 }
 
-/** The palette colour that looks most like this one. */
+/** Returns the palette colour that is most similar to a colour. */
 export function paletteColor(color: string | null | undefined): PaletteHex {
   const rgb = channels(color);
   if (!rgb) return FIRST_COLOR;
@@ -147,12 +149,12 @@ export function paletteColor(color: string | null | undefined): PaletteHex {
   return nearest;
 }
 
-/** File name of a figure's picture: 256 pixels, or 512 when large. */
+/** Returns the file name of a figure's picture, which has 256 pixels, or 512 with `large`. */
 export function mascotImageName(id: MascotId, color: string | null | undefined, large = false): string {
   return `${id}-${paletteColor(color).slice(1).toLowerCase()}${large ? '@2x' : ''}.webp`;
 }
 
-/** A look for a new agent, chosen so that figures, colours and pairs of them repeat as late as possible. */
+/** Returns a random look for a new agent. Figures, colours and their combinations repeat as late as possible. */
 export function randomMascot(
   taken: readonly TakenLook[] = [],
   random: () => number = Math.random,
@@ -189,7 +191,7 @@ export function randomMascot(
   return candidates[position] ?? { mascot: CEO_MASCOT, color: FIRST_COLOR };
 }
 
-/** The colour, darkened until white text on it can be read. */
+/** Returns the colour, darkened until white text on it is readable. */
 export function accentColor(color: string | null | undefined): string {
   let rgb = channels(color);
   if (!rgb) return '#5b4b8a';
@@ -207,7 +209,10 @@ function channels(color: string | null | undefined): Rgb | null {
   return [value >> 16, (value >> 8) & 255, value & 255];
 }
 
-/** Weighted by how strongly the eye tells reds and blues apart at this brightness. */
+/**
+ * Returns the perceived difference of two colours. The weights reflect how well the eye distinguishes reds and blues at
+ * this brightness.
+ */
 function colorDistance([r, g, b]: Rgb, [pr, pg, pb]: Rgb): number {
   const red = (r + pr) / 2;
   return (2 + red / 256) * (r - pr) ** 2 + 4 * (g - pg) ** 2 + (2 + (255 - red) / 256) * (b - pb) ** 2;

@@ -1,4 +1,4 @@
-/** Replaces a vault value in texts that are stored, shown or sent out. */
+/** The text that replaces secrets of the vault in stored, displayed and sent texts. */
 export const MASK = '•••';
 
 /** Whether any text inside a JSON value contains the mask. */

@@ -3,12 +3,14 @@ import stripJsonComments from 'strip-json-comments';
 import { errorText } from './errors.ts';
 import { type Fields, fields, isRecord } from './json.ts';
 
-/** A text that cannot be read. The message is German and never quotes the text, which may hold keys. */
+/**
+ * A configuration text that can't be parsed. The message is German and never quotes the text, which may contain keys.
+ */
 export class McpConfigError extends Error {
   override readonly name = 'McpConfigError';
 }
 
-/** Anchored at the end, because the parser's other messages quote the text. */
+/** The pattern must match the end of the message, because other messages of the parser quote the text. */
 const ERROR_POSITION = / at position (\d+)(?: \(line \d+ column \d+\))?$/;
 
 /** Parses JSON that may have comments and trailing commas. Throws `McpConfigError`. */
@@ -26,7 +28,10 @@ export function parseJsonLoose(text: string): unknown {
   }
 }
 
-/** The servers of a configuration by name, under the key of any of the known clients. Null when it has no list. */
+/**
+ * Returns the servers of a configuration by name, for any of the supported clients. Returns null if it contains no list
+ * of servers.
+ */
 export function serverCollection(value: unknown): Fields | null {
   const config = fields(value);
   const servers = config.mcpServers ?? config.servers ?? fields(config.mcp).servers ?? config.context_servers;

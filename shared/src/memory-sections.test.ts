@@ -8,7 +8,7 @@ import {
   splitMemory,
 } from './memory-sections.ts';
 
-test('facts join the section they belong to, and old lines become the last one', () => {
+test('facts are added to their section, and lines without one move to the last section', () => {
   const old = '<!-- Hinweis -->\n- Mag Tee\n- Arbeitet nachts\n';
   const grown = addToSection(addToSection(old, 'Mia: 030 123', 'Kontakte'), 'Mag Kaffee', 'Unsinn');
   expect(grown).toBe(
@@ -19,19 +19,19 @@ test('facts join the section they belong to, and old lines become the last one',
   expect(sectionUsed(grown, 'Unsinn')).toBe(sectionUsed(grown, 'Sonstiges'));
 });
 
-test('headings of their own stay lines, and sections come in their fixed order', () => {
+test('unknown headings stay as lines, and sections have a fixed order', () => {
   const text = '## Kontakte  \r\n- Mia\r\n## Notizen\r\n- Ben\r\n\r\n##  Vorlieben\r\n\r\n## Sonstiges\r\n';
   expect(joinMemory(splitMemory(text))).toBe('## Kontakte\n- Mia\n## Notizen\n- Ben\n');
   expect(joinMemory(splitMemory(''))).toBe('');
 });
 
 test.each([
-  ['lines that came meanwhile stay', '- a', '- a\n- typed', '- a\n- new', '- a\n- new\n- typed'],
-  ['an unchanged text takes the file', '- a\n- b', '- a\n- b', '- b\n- new', '- b\n- new'],
-  ['a line that left the file stays out', '- a\n- b', '- a\n- b\n- typed', '- b', '- b\n- typed'],
-  ['a line that the person removed stays out', '- a\n- b', '- b', '- a\n- b\n- new', '- b\n- new'],
+  ['lines added in the meantime are kept', '- a', '- a\n- typed', '- a\n- new', '- a\n- new\n- typed'],
+  ['an unchanged text is replaced by the new file', '- a\n- b', '- a\n- b', '- b\n- new', '- b\n- new'],
+  ['a line removed from the file stays removed', '- a\n- b', '- a\n- b\n- typed', '- b', '- b\n- typed'],
+  ['a line removed by the person stays removed', '- a\n- b', '- b', '- a\n- b\n- new', '- b\n- new'],
   ['new lines keep their order', '- a', '- A!', '- a\n- 1\n- 2', '- A!\n- 1\n- 2'],
-  ['a line that both added stands once', '', '- same', '- same', '- same'],
+  ['a line added by both sides appears once', '', '- same', '- same', '- same'],
 ])('%s', (_, read, typed, now, merged) => {
   expect(mergeMemoryText({ read, typed, now })).toBe(merged);
 });

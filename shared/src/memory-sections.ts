@@ -1,22 +1,28 @@
-/** What is known of a person, in sections. Every writer and the settings page read the file the same way. */
+/**
+ * Reads and writes the memory about a person, which has sections. All writers of the file and the settings page share
+ * this code.
+ */
 
-/** How much accepted facts may fill of one memory, in characters. */
+/** The maximum size of the accepted facts in one memory, in characters. */
 export const MEMORY_MAX = 4_000;
 
-/** One section of a person's file: a file from before there were sections fits whole into the last one. */
+/**
+ * The maximum size of one section of a person's file. A file from before sections were introduced fits completely into
+ * the last one.
+ */
 export const MEMORY_SECTION_MAX = MEMORY_MAX;
 
-/** A person's whole file. */
+/** The maximum size of a person's whole file. */
 export const MEMORY_FILE_MAX = 2 * MEMORY_MAX;
 
-/** In the order of the file. */
+/** The sections, in the order of the file. */
 export const MEMORY_SECTIONS = ['Vorlieben', 'Kontakte', 'Laufende Themen', 'Sonstiges'] as const;
 export type MemorySection = (typeof MEMORY_SECTIONS)[number];
 
 export const DEFAULT_MEMORY_SECTION: MemorySection = 'Sonstiges';
 
 export interface SplitMemory {
-  /** The comment at the beginning with a blank line behind it; empty when there is none. */
+  /** The comment at the beginning and the blank line after it, or an empty string. */
   head: string;
   sections: Record<MemorySection, string>;
 }
@@ -25,7 +31,7 @@ export function isMemorySection(value: unknown): value is MemorySection {
   return MEMORY_SECTIONS.some((section) => section === value);
 }
 
-/** Lines that stand under no known heading belong to the last section. */
+/** Splits the text into its sections. Lines without a known heading belong to the last section. */
 export function splitMemory(text: string): SplitMemory {
   const normalized = text.replaceAll('\r\n', '\n');
   const [comment = ''] = /^\s*<!--[\s\S]*?-->[^\S\n]*\n?/.exec(normalized) ?? [];
@@ -45,7 +51,7 @@ export function splitMemory(text: string): SplitMemory {
   };
 }
 
-/** The text of the file; empty sections are left out. */
+/** Returns the text of the file, without empty sections. */
 export function joinMemory({ head, sections }: SplitMemory): string {
   const parts = MEMORY_SECTIONS.flatMap((name) => {
     const text = sections[name].trim();
@@ -54,7 +60,7 @@ export function joinMemory({ head, sections }: SplitMemory): string {
   return head + (parts.length > 0 ? `${parts.join('\n\n')}\n` : '');
 }
 
-/** The text with one more fact in a section; an unknown section is the last one. */
+/** Returns the text with a further fact in a section. An unknown section means the last one. */
 export function addToSection(text: string, fact: string, section: unknown): string {
   const split = splitMemory(text);
   const name = isMemorySection(section) ? section : DEFAULT_MEMORY_SECTION;
@@ -63,7 +69,10 @@ export function addToSection(text: string, fact: string, section: unknown): stri
   return joinMemory(split);
 }
 
-/** A text that somebody edits: as it was read, as it was typed, and as others have left it in the file meanwhile. */
+/**
+ * The three versions of a text that is being edited: as it was read, as the person has typed it, and as others have
+ * changed the file since.
+ */
 export interface EditedMemory<T> {
   read: T;
   typed: T;
@@ -71,9 +80,9 @@ export interface EditedMemory<T> {
 }
 
 /**
- * Joins a person's edits with what others changed in the file meanwhile. A section that the person left alone takes its
- * new text. In an edited one, lines that are new in the file are kept, and lines that left the file stay out. Check the
- * limits of the result again: it may be longer than what was typed.
+ * Merges a person's edits with changes that others have made to the file since. A section that the person hasn't edited
+ * takes its new text. In an edited section, lines that are new in the file are kept, and lines that were removed from
+ * it stay removed. Check the size limits of the result again, because it may be longer than the typed text.
  */
 export function mergeMemory({ read, typed, now }: EditedMemory<SplitMemory>): SplitMemory {
   return {
@@ -84,7 +93,7 @@ export function mergeMemory({ read, typed, now }: EditedMemory<SplitMemory>): Sp
   };
 }
 
-/** The same for one section, or for a memory file that has none. */
+/** Merges the edits of one section, or of a memory file without sections. */
 export function mergeMemoryText({ read, typed, now }: EditedMemory<string>): string {
   if (read === now) return typed;
   if (read.trim() === typed.trim()) return now;
@@ -99,7 +108,7 @@ export function mergeMemoryText({ read, typed, now }: EditedMemory<string>): str
   const typedKeys = new Set(merged.map(lineKey));
   for (const [index, line] of current.entries()) {
     if (known.has(lineKey(line)) || typedKeys.has(lineKey(line))) continue;
-    // A new line keeps its place behind the line before it, if that is still there.
+    // A new line stays after the line before it, if that still exists.
     const before = index > 0 ? lineKey(current[index - 1] ?? '') : null;
     const place = merged.findLastIndex((other) => lineKey(other) === before);
     merged.splice(place < 0 ? merged.length : place + 1, 0, line);
@@ -111,7 +120,7 @@ function lineKey(line: string): string {
   return line.trim();
 }
 
-/** How many characters of a section are in use. */
+/** Returns the number of used characters of a section. */
 export function sectionUsed(text: string, section: unknown): number {
   return splitMemory(text).sections[isMemorySection(section) ? section : DEFAULT_MEMORY_SECTION].length;
 }

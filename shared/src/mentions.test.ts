@@ -36,7 +36,7 @@ test('a typed name becomes a mention when exactly one person has it', () => {
   expect(normalizeMentions(`@${'x'.repeat(61)} @a]b`, unfit)).toBe(`@${'x'.repeat(61)} @a]b`);
 });
 
-test('tokens are found where they stand, and only whole ones outside code', () => {
+test('only complete tokens outside code are found, with their positions', () => {
   const text = `\`@[A](a)\` 😀 @[Anna](usr_1) @[B](${'b'.repeat(41)}) @[Emil](agt_2)`;
   const found = mentionTokens(text);
   expect(found.map(({ id }) => id)).toEqual(['usr_1', 'agt_2']);
@@ -47,7 +47,7 @@ test('tokens are found where they stand, and only whole ones outside code', () =
   expect(plainMentions('`@[Anna](usr_1)` und @[Emil](agt_2)')).toBe('`@Anna` und @Emil');
 });
 
-test('everybody is addressed by a word of its own', () => {
+test('"@alle" addresses everybody only as a separate word', () => {
   for (const text of ['@alle, los', 'Hallo @ALL', '(@alle)']) expect(mentionsAll(text), text).toBe(true);
   for (const text of ['@alles', '.@alle', 'a@alle', '`@alle`', '```\n@alle']) {
     expect(mentionsAll(text), text).toBe(false);

@@ -1,29 +1,32 @@
 import { escapeRegExp } from './text.ts';
 
-/** Somebody who can be mentioned. */
+/** A person or agent who can be mentioned. */
 export interface MentionPerson {
   id: string;
   name: string;
 }
 
-/** A mention as it is stored in a text, `@[Name](id)`. The name is for display; the id alone says who is meant. */
+/**
+ * A mention as it is stored in a text: `@[Name](id)`. The name is only for display, and the id determines who is
+ * mentioned.
+ */
 export interface MentionToken extends MentionPerson {
-  /** Where its "@" stands in the whole text. */
+  /** The position of its "@" in the whole text. */
   index: number;
   length: number;
 }
 
-/** The owner of a round in mentions from the time when there was one person. */
+/** The id of a round's owner in old mentions, from before there could be several people. */
 export const OWNER_MENTION_ID = 'human';
 
 const NAME = '[^\\]\\n]{1,60}';
 const NAME_ALONE = new RegExp(`^${NAME}$`);
 const TOKEN = new RegExp(`@\\[(${NAME})\\]\\(([A-Za-z0-9_-]{1,40})\\)`, 'g');
-/** An unclosed fence hides the whole rest. */
+/** Matches code. An unclosed fence extends to the end of the text. */
 const CODE = /(```[\s\S]*?(?:```|$)|`[^`\n]*`)/;
 const ALL = /(?<![\p{L}\p{N}_.])@(?:alle|all)(?![\p{L}\p{N}_])/giu;
 
-/** Whether a token can carry this name. */
+/** Whether a name can be used in a token. */
 export function fitsMention(name: string): boolean {
   return NAME_ALONE.test(name);
 }
@@ -32,7 +35,7 @@ export function mentionOf({ id, name }: MentionPerson): string {
   return `@[${name}](${id})`;
 }
 
-/** The text with all that isn't code changed: what stands in code mentions nobody. */
+/** Applies a change to the parts of a text outside code. Mentions inside code have no effect. */
 export function mapOutsideCode(text: string, change: (piece: string) => string): string {
   return text
     .split(CODE)
@@ -40,7 +43,7 @@ export function mapOutsideCode(text: string, change: (piece: string) => string):
     .join('');
 }
 
-/** The mentions in a text, in order. */
+/** Returns the mentions in a text, in order. */
 export function mentionTokens(text: string): MentionToken[] {
   return outsideCode(text).flatMap(({ piece, start }) =>
     Array.from(piece.matchAll(TOKEN), ({ 0: token, 1: name = '', 2: id = '', index }) => ({
@@ -53,8 +56,8 @@ export function mentionTokens(text: string): MentionToken[] {
 }
 
 /**
- * Turns each typed "@Name" into a token when exactly one of the people has that name. The longest name counts, so that
- * "@Anna Berg" isn't Anna; an address such as "post@anna.example" is no mention.
+ * Turns each typed "@Name" into a token if exactly one of the people has that name. The longest matching name is used,
+ * so "@Anna Berg" doesn't mean Anna. Mail addresses such as "post@anna.example" are not changed.
  */
 export function normalizeMentions(text: string, people: readonly MentionPerson[]): string {
   if (!text.includes('@')) return text;
@@ -76,12 +79,12 @@ export function normalizeMentions(text: string, people: readonly MentionPerson[]
   });
 }
 
-/** The ids of those whom a text mentions, each once, in order. */
+/** Returns the ids of everybody whom a text mentions, in order and without duplicates. */
 export function mentionedIds(text: string, people: readonly MentionPerson[]): string[] {
   return [...new Set(mentionTokens(normalizeMentions(text, people)).map(({ id }) => id))];
 }
 
-/** Where a text addresses everybody: "@alle" or "@all". */
+/** Returns the positions at which a text addresses everybody with "@alle" or "@all". */
 export function allMentions(text: string): { index: number; length: number }[] {
   return outsideCode(text).flatMap(({ piece, start }) =>
     Array.from(piece.matchAll(ALL), ({ 0: typed, index }) => ({
@@ -95,24 +98,24 @@ export function mentionsAll(text: string): boolean {
   return allMentions(text).length > 0;
 }
 
-/** Where that first happens, or -1. */
+/** Returns the first position at which a text addresses everybody, or -1. */
 export function allIndex(text: string): number {
   return allMentions(text)[0]?.index ?? -1;
 }
 
-/** The text as people read it, with "@Name" for every token, also in code. */
+/** Returns the text for display, with "@Name" instead of each token, even inside code. */
 export function plainMentions(text: string): string {
   return text.replace(TOKEN, '@$1');
 }
 
 interface Names {
-  /** Finds "@" and a name, which is its first group. */
+  /** Matches "@" and a name. The name is the first group. */
   pattern: RegExp;
-  /** Several people may share a name. */
+  /** The people by name in lower case. Several may share a name. */
   byName: ReadonlyMap<string, readonly MentionPerson[]>;
 }
 
-/** Null when nobody can be mentioned. */
+/** Prepares the search for names. Returns null if nobody can be mentioned. */
 function namesOf(people: readonly MentionPerson[]): Names | null {
   const byName = new Map<string, MentionPerson[]>();
   for (const person of people) {

@@ -1,10 +1,13 @@
-/** The rules for cards that wait for a person. Inbox and push notifications share them, so that both count the same. */
+/**
+ * The rules for cards that wait for a person. The inbox and push notifications share them, so that both count the same
+ * cards.
+ */
 
 import type { CardType } from './records/cards.ts';
 import type { Message } from './records/message.ts';
 import { cut } from './text.ts';
 
-/** Whether a message carries a card that still needs somebody. */
+/** Whether a message contains a card that still needs a person. */
 export function isOpenCard({ card }: Message): boolean {
   if (!card || card.type === 'commitment' || !('status' in card)) return false;
   return card.status === 'open' || card.status === 'new';
@@ -36,20 +39,20 @@ export function cardBucket({ card }: Message): CardBucket {
   return (card && BUCKETS[card.type]) ?? 'result';
 }
 
-/** Results stand in the inbox only while the person has the tasks view on. */
+/** Whether the inbox shows a message. It shows results only while the person has the tasks view switched on. */
 export function showInNeedsYou(message: Message, tasksView: boolean): boolean {
   return tasksView || cardBucket(message) !== 'result';
 }
 
 /**
- * The notification category for an approval card whose confirm button has a label of its own. The phone app defines the
- * buttons of each category.
+ * The notification category of an approval card with its own label for the confirm button, by that label. The phone app
+ * defines the buttons of each category.
  */
 export const CONFIRM_LABEL_CATEGORY: ReadonlyMap<string, string> = new Map([['Ist da', 'approval-here']]);
 
 const SUMMARY_LENGTH = 120;
 
-/** A card in one line, for lists. */
+/** Returns a one-line summary of a card, for lists. */
 export function cardSummary({ card, text }: Message): string {
   if (!card) return cut(text, SUMMARY_LENGTH);
   switch (card.type) {

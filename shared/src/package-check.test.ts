@@ -99,7 +99,7 @@ test('only links whose target is plain, inside the package and not protected are
   expect(notice?.split('; ')).toHaveLength(5);
 });
 
-test('a repository at the top is ignored whatever it holds, and counts only for the space', () => {
+test('a repository at the top is ignored regardless of its content, and only its size counts', () => {
   const entries = [
     DB,
     entry('.GIT/a', '-', { size: 9 }),
@@ -115,7 +115,7 @@ test('a repository at the top is ignored whatever it holds, and counts only for 
   expect(summarizeEntries(entries)).toEqual({ unpackedBytes: 13, withKey: true, hasDb: true });
 });
 
-test('of two names that a Mac takes for one, only the later is refused', () => {
+test('of two names that are equal on a Mac, only the later one is refused', () => {
   const entries = [DB, entry('a'), entry('A', 'd'), entry('A/b'), entry('f', 'p')];
   const refused = (from: TarEntry[]) => refusedEntries(from).map(({ index }) => from[index]?.name);
   expect(refused(entries)).toEqual(['f']);

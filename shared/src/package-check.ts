@@ -1,15 +1,14 @@
 /**
- * The rules for the entries of a data package, the single file that carries a data folder from one installation to
- * another. Daemon, command line and desktop apply the same rules to the same list of entries: a package that breaks one
- * is refused as a whole. Symbolic links that cannot be created safely are only skipped, and a top-level `.git` is
- * ignored.
+ * Checks the entries of a data package, the file with which a data folder is moved from one installation to another.
+ * Daemon, command line and desktop apply the same rules to the same list of entries. A package that breaks a rule is
+ * refused completely. Symbolic links that can't be created safely are only skipped, and a top-level `.git` is ignored.
  *
- * Names are compared by `nameKey`, because a Mac or PC would take `README` and `Readme` for one file. This is a check of
- * plausibility. The extractor of the daemon makes sure that nothing is written outside its folder.
+ * Names are compared by `nameKey`, because a Mac or PC treats `README` and `Readme` as the same file. This check only
+ * finds implausible packages. The daemon's extractor makes sure that nothing is written outside its folder.
  */
 
 export interface TarEntry {
-  /** As stored in the package. */
+  /** The name as it is stored in the package. */
   name: string;
   /** `-` file, `d` folder, `l` symbolic link, `h` hard link. Anything else is a device, a FIFO or the like. */
   type: string;
@@ -17,7 +16,7 @@ export interface TarEntry {
   size: number;
   /** The target of a symbolic or hard link. */
   linkTarget: string | null;
-  /** The permission bits. Only those for execution matter. */
+  /** The permission bits. Only the execute bits are used. */
   mode?: number;
 }
 
@@ -37,14 +36,14 @@ export interface PackageAnalysis {
   skipIndices: Set<number>;
   /** The positions of the entries below `.git`. */
   ignoredIndices: Set<number>;
-  /** A sentence about what was ignored. */
+  /** A German sentence about the ignored entries. */
   ignoredNote: string | null;
 }
 
 export interface PackageSummary {
-  /** The sizes of all files, ignored ones included. */
+  /** The total size of all files, including ignored ones. */
   unpackedBytes: number;
-  /** The master key is in the package. */
+  /** Whether the package contains the master key. */
   withKey: boolean;
   hasDb: boolean;
 }
@@ -61,7 +60,9 @@ export const NAME_MAX_BYTES = 4096;
 export const SEGMENT_MAX_BYTES = 255;
 export const DEPTH_MAX = 256;
 
-/** A top-level name with the key of one of these must be spelled exactly like it. */
+/**
+ * Reserved top-level names. A name that is equal to one of them according to `nameKey` must also be spelled like it.
+ */
 export const RESERVED_TOP_NAMES = [
   'cli.token',
   'relay',
@@ -81,13 +82,16 @@ export const RESERVED_TOP_NAMES = [
 
 export const IGNORED_TOP_KEYS: ReadonlySet<string> = new Set(['.git']);
 
-/** The lock of the running daemon in the data folder. While the lock is taken, files with longer names lie beside it. */
+/**
+ * The lock file of the running daemon in the data folder. While the lock is held, there are also files whose names
+ * start with this one.
+ */
 export const DAEMON_LOCK = 'norvd.lock';
 
 const DATABASE = 'norv.db';
 const MASTER_KEY = 'master.key';
 const METADATA = 'BACKUP.json';
-/** How much of a name that is too long a message shows, in characters. */
+/** The number of characters of an overlong name that a message contains. */
 const SHOWN_NAME = 120;
 
 const RESERVED_BY_KEY: ReadonlyMap<string, string> = new Map(
@@ -100,15 +104,17 @@ const PROTECTED_TOP_KEYS: ReadonlySet<string> = new Set([
 const METADATA_KEY = nameKey(METADATA);
 
 const NOT_CANONICAL = 'Ziel nicht in einfacher Form (nur ../ und ASCII-Namen)';
-/** Also matches `..` after a name, which is found while the target is followed. */
+/** Also matches `..` after a name. That is detected later, when the target is resolved. */
 const ASCII_PATH = /^[A-Za-z0-9._@+-]+(?:\/[A-Za-z0-9._@+-]+)*$/;
 
-/** Two names are the same when their keys are equal. */
+/** Returns the key for comparing names: two names with equal keys count as the same. */
 export function nameKey(name: string): string {
   return name.normalize('NFKC').toLowerCase();
 }
 
-/** Whether the top-level entry with this key belongs to the installation: an import leaves it in place. */
+/**
+ * Whether the top-level entry with this key belongs to the installation itself, so that an import must not replace it.
+ */
 export function isProtectedTopName(key: string): boolean {
   return (
     PROTECTED_TOP_KEYS.has(key) ||
@@ -118,7 +124,10 @@ export function isProtectedTopName(key: string): boolean {
   );
 }
 
-/** The name without `./` and a trailing slash; `''` for the package's root, null for a name that is not allowed. */
+/**
+ * Returns the name without `./` and a trailing slash, `''` for the root of the package, and null for a name that isn't
+ * allowed.
+ */
 export function parseEntryName(raw: string): string | null {
   if (raw === '' || isAbsolute(raw) || raw.includes('\0')) return null;
   if (raw === './' || raw === '.') return '';
@@ -128,16 +137,16 @@ export function parseEntryName(raw: string): string | null {
   return isValid ? name : null;
 }
 
-/** The same for names that have passed the analysis. Throws for any other. */
+/** Like `parseEntryName`, for names that have passed the analysis. Throws for an invalid name. */
 export function normalizeEntryName(raw: string): string {
   const name = parseEntryName(raw);
   if (name === null) throw new Error(`Unzulässiger Name im Paket: ${raw}`);
   return name;
 }
 
-/** Which limit the path exceeds, in German; null when it keeps to all. */
+/** Returns the limit that a path exceeds, in German, or null if it exceeds none. */
 export function pathLimitProblem(path: string): string | null {
-  // A text has at most three bytes per code unit.
+  // A UTF-16 code unit takes at most three bytes, so short paths need not be measured.
   if (path.length * 3 > NAME_MAX_BYTES && utf8Length(path) > NAME_MAX_BYTES) {
     return `länger als ${NAME_MAX_BYTES} Bytes`;
   }
@@ -149,8 +158,8 @@ export function pathLimitProblem(path: string): string | null {
 }
 
 /**
- * Where a symbolic link leads, relative to the package's root, or why it is skipped. `from` is the folder of the link,
- * and `symlinkKeys` has the keys of all symbolic links in the package.
+ * Returns the target of a symbolic link, relative to the root of the package, or the reason why the link is skipped.
+ * `from` is the folder of the link, and `symlinkKeys` contains the keys of all symbolic links in the package.
  */
 export function resolveSymlink(
   from: string,
@@ -180,8 +189,8 @@ export function resolveSymlink(
 }
 
 /**
- * Judges a package by all of its entries, in the order of the package. Only uploads are limited in their size: for a file
- * that was named on the command line, pass `Infinity`.
+ * Checks a package by all of its entries, in their order in the package. Only uploads are limited in size: pass
+ * `Infinity` for a file that was named on the command line.
  */
 export function analyzePackage(
   entries: readonly TarEntry[],
@@ -216,14 +225,15 @@ export function analyzePackage(
   };
 }
 
-/** Why a package with these entries is refused; null when it is not. */
+/** Returns the reason why a package with these entries is refused, or null if it is accepted. */
 export function checkPackageEntries(entries: readonly TarEntry[]): string | null {
   return analyzePackage(entries).error;
 }
 
 /**
- * The entries that break the first of the rules that is broken, so that a backup can leave them out. The remaining
- * entries may still break a later rule: repeat the call without these until it returns none.
+ * Returns the entries that break a rule, so that a backup can leave them out. It only reports the first rule that is
+ * broken, and the remaining entries may break a later one: repeat the call without the refused entries until it returns
+ * none.
  */
 export function refusedEntries(entries: readonly TarEntry[]): EntryProblem[] {
   return [...new JudgedPackage(entries).problems()];
@@ -241,7 +251,7 @@ export function summarizeEntries(entries: readonly TarEntry[]): PackageSummary {
   return summary;
 }
 
-/** A short notice about links that are not created; null when there are none. */
+/** Returns a short notice about links that were not created, or null if there are none. */
 export function describeSkippedLinks(skipped: readonly SkippedLink[], max = 5): string | null {
   if (skipped.length === 0) return null;
   const subject = skipped.length === 1 ? 'Verknüpfung wurde' : 'Verknüpfungen wurden';
@@ -250,12 +260,12 @@ export function describeSkippedLinks(skipped: readonly SkippedLink[], max = 5): 
   return `${skipped.length} ${subject} nicht übernommen: ${links.join('; ')}${more}`;
 }
 
-/** A time in UTC for names of files and folders, valid on Windows too: `2026-03-01T08-15-00`. */
+/** Formats a time in UTC for names of files and folders, which is also valid on Windows: `2026-03-01T08-15-00`. */
 export function fileStamp(now = new Date()): string {
   return now.toISOString().replace(/[:.]/g, '-').slice(0, 19);
 }
 
-/** One entry that takes part in the comparison of names. */
+/** An entry whose name is compared with the others. Ignored entries are not. */
 interface Judged {
   index: number;
   name: string;
@@ -264,8 +274,8 @@ interface Judged {
 }
 
 /**
- * One pass over the entries. Each rule relies on those before it. The fields are complete only once `problems` has ended
- * without finding any.
+ * Applies the rules to a list of entries. Each rule relies on the ones before it. The fields are only complete after
+ * `problems` has ended without finding any.
  */
 class JudgedPackage {
   readonly ignored = new Set<number>();
@@ -283,7 +293,7 @@ class JudgedPackage {
     this.#entries = entries;
   }
 
-  /** All problems of the first rule that finds any. */
+  /** Yields all problems of the first rule that finds any. */
   *problems(): Generator<EntryProblem> {
     const rules = [
       () => this.#checkNames(),
@@ -361,7 +371,8 @@ class JudgedPackage {
 
   *#checkParents(): Generator<EntryProblem> {
     for (const { key } of this.#judged) {
-      // Once a folder is known, so are those above it. That keeps the work linear in the length of all names.
+      // If a folder is already known, all folders above it are too. This keeps the work linear in the length of all
+      // names.
       for (let end = key.lastIndexOf('/'); end > 0; end = key.lastIndexOf('/', end - 1)) {
         const parent = key.slice(0, end);
         if (this.#parents.has(parent)) break;

@@ -1,6 +1,6 @@
 /**
- * A code as it is compared, however somebody typed it: in small letters, with other hyphens or blanks, with O for 0
- * and with I or L for 1.
+ * Returns the normalised form of a typed code, for comparisons. It ignores case, hyphens and blanks, and accepts O for
+ * 0 and I or L for 1.
  */
 export function normalizeCode(code: string | null | undefined): string {
   return (code ?? '')

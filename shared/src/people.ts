@@ -1,12 +1,12 @@
-/** The fixed id of the owner: person 1, who owns everything that was there before there were several people. */
+/** The fixed id of the owner. All data from before there could be several people belongs to the owner. */
 export const OWNER_ID = 'usr_owner';
 
 /** The fixed id of the CEO agent. */
 export const CEO_ID = 'agt_ceo';
 
 /**
- * Whose data may flow into a run: in a person's own chat that person's id, in a round the round's chat id,
- * and the owner's id where there is no chat. Never empty; internally null stands for all people at once.
+ * The id that determines whose data a run may use: the person's id in their own chats, the chat's id in a round, and
+ * the owner's id if there is no chat. It is never empty; internally, null means all people.
  */
 export type Principal = string;
 
@@ -20,7 +20,7 @@ export const IMPORT_TEXT_MAX = 60_000;
 /** The most facts taken from one such import. */
 export const IMPORT_FACTS_MAX = 80;
 
-/** What imported facts carry as their source instead of a message or task id. */
+/** The source of imported facts, in place of the id of a message or task. */
 export const IMPORT_SOURCE_REF = 'import';
 
 export function isOwner(id: string | null | undefined): boolean {
@@ -31,12 +31,12 @@ export function isCeo(agentId: string | null | undefined): boolean {
   return agentId === CEO_ID;
 }
 
-/** The member something belongs to; null means the owner or everybody. */
+/** Returns the id if it is that of a member, and null if it means the owner or everybody. */
 export function memberOf(id: string | null | undefined): string | null {
   return id && !isOwner(id) ? id : null;
 }
 
-/** Whether a principal names a person and not a round. */
+/** Whether a principal is a person and not a round. */
 export function isUserId(id: string | null | undefined): boolean {
   return id?.startsWith('usr_') ?? false;
 }

@@ -40,7 +40,7 @@ test('checks bucket and prefix', () => {
   expect(prefixes.filter(validPrefix)).toEqual(['a/b/', '..a/']);
 });
 
-test('names each wrong field, the first one first', () => {
+test('reports each invalid field, in a fixed order', () => {
   const errors = (change: object, secret = '', secretSet = true) =>
     Object.keys(publicLinksErrors({ ...VALID, ...change }, secret, { secretSet }));
   expect(errors({})).toEqual([]);

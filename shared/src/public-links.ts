@@ -1,11 +1,11 @@
 /**
- * Public links: the records of the feature, its limits, and the rules for its settings. The daemon and the settings page
- * check with the same functions, so both accept the same values.
+ * The records and limits of public links, and the rules for their settings. The daemon and the settings page use the
+ * same functions, so both accept the same values.
  */
 
 import type { Timestamp } from './records/timestamp.ts';
 
-/** Where files are uploaded, and for how long their links are valid. The secret key is in the vault. */
+/** The storage to which files are uploaded, and how long their links are valid. The secret key is in the vault. */
 export interface PublicLinksConfig {
   /** `https://host[:port]` without a path. Plain `http` only on the daemon's own machine. */
   endpoint: string;
@@ -19,29 +19,29 @@ export interface PublicLinksConfig {
   minutes: number;
 }
 
-/** A change of the settings. Fields that are left out stay; an empty secret keeps the stored one. */
+/** A change of the settings. Omitted fields stay unchanged, and an empty secret keeps the stored one. */
 export type PublicLinksInput = Partial<PublicLinksConfig> & { secret?: string };
 
 export type PublicLinksField = keyof PublicLinksConfig | 'secret';
 
 export interface PublicLinksStatus {
   enabled: boolean;
-  /** Every field is valid, and a secret is stored. */
+  /** Whether every field is valid and a secret is stored. */
   configured: boolean;
-  /** For members, `accessKeyId` is empty. */
+  /** The configuration. For members, its `accessKeyId` is empty. */
   config: PublicLinksConfig;
   /** The last characters of the stored secret; null if there is none, and for members. */
   secretHint: string | null;
-  /** The present configuration has passed a test. Only then can the switch be turned on. */
+  /** Whether the current configuration has passed a test. The feature can only be switched on after that. */
   tested: boolean;
   lastTest: { ok: boolean; message: string; at: Timestamp } | null;
   warnings: string[];
-  /** Uploaded objects that are not deleted yet. */
+  /** The number of uploaded objects that haven't been deleted yet. */
   active: number;
-  /** Those of the present configuration whose deletion has failed and will be tried again. */
+  /** The number of objects of the current configuration whose deletion has failed and will be tried again. */
   deleteErrors: number;
   lastDeleteError: string | null;
-  /** Expired objects of an earlier configuration, which the present one cannot delete. */
+  /** The number of expired objects of an earlier configuration, which the current one can't delete. */
   stale: number;
 }
 
@@ -56,9 +56,9 @@ export const PUBLIC_LINK_MINUTES_DEFAULT = 15;
 export const PUBLIC_LINK_MINUTES_MIN = 1;
 export const PUBLIC_LINK_MINUTES_MAX = 60;
 export const PUBLIC_LINK_REGION_DEFAULT = 'us-east-1';
-/** The most links of one task. Expired ones count too. */
+/** The maximum number of links per task, including expired ones. */
 export const PUBLIC_LINKS_PER_TASK = 20;
-/** The most objects that may wait for their deletion at the same time. */
+/** The maximum number of objects that may wait for their deletion at the same time. */
 export const PUBLIC_LINKS_ACTIVE_MAX = 100;
 
 export const PUBLIC_LINKS_DEFAULTS: PublicLinksConfig = {
@@ -71,7 +71,7 @@ export const PUBLIC_LINKS_DEFAULTS: PublicLinksConfig = {
   minutes: PUBLIC_LINK_MINUTES_DEFAULT,
 };
 
-/** Node and browsers both have it; only its types belong to them. */
+/** Node and browsers both have this class, but this package is compiled without their types. */
 declare const URL: new (
   text: string,
 ) => Record<
@@ -79,11 +79,14 @@ declare const URL: new (
   string
 >;
 
-/** Longer than any address without a path. Encoding an international host name takes quadratic time. */
+/**
+ * No address without a path is longer. The limit is needed because encoding an international host name takes quadratic
+ * time.
+ */
 const ENDPOINT_MAX = 300;
 const LOOPBACK = ['localhost', '127.0.0.1'];
 
-/** The endpoint as scheme, host and port, or null if it is not acceptable. */
+/** Returns the endpoint as scheme, host and port, or null if it isn't allowed. */
 export function normalizeEndpoint(raw: string): string | null {
   const text = raw.trim();
   if (text.length > ENDPOINT_MAX) return null;
@@ -114,8 +117,9 @@ export function validPrefix(prefix: string): boolean {
 }
 
 /**
- * The German message of each wrong field, in the order in which they are reported. `secret` is the newly typed one, or
- * empty; `secretSet` tells whether one is stored already. The values are checked exactly as given.
+ * Returns a German message for each invalid field, in the order in which they are reported. `secret` is the newly typed
+ * secret or empty, and `secretSet` tells whether one is already stored. The values are not trimmed or changed before
+ * the check.
  */
 export function publicLinksErrors(
   config: PublicLinksConfig,
@@ -152,7 +156,7 @@ export function publicLinksErrors(
   return errors;
 }
 
-/** Where files go, in one short line: bucket, prefix and host. Empty without a bucket. */
+/** Describes the upload target in one short line with bucket, prefix and host. Empty without a bucket. */
 export function publicLinksTarget({ endpoint, bucket, prefix }: PublicLinksConfig): string {
   if (!bucket) return '';
   const host = normalizeEndpoint(endpoint)?.replace(/^https?:\/\//, '') ?? endpoint;

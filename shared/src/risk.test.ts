@@ -16,7 +16,7 @@ test('the levels fit into one line of a prompt', () => {
   );
 });
 
-test('only cards for operating an app visibly or restarting it need the app', () => {
+test('only cards for operating an app visibly or restarting it have to be decided in the app', () => {
   const cases: [string, string | null, boolean][] = [
     ['approval', 'mcp__computer_use__open_app|visible:session:com.example.mail', true],
     ['approval', 'mcp__computer_use__open_app|relaunch:com.example.mail', true],
@@ -31,7 +31,7 @@ test('only cards for operating an app visibly or restarting it need the app', ()
   }
 });
 
-test('details start open where the wording matters', () => {
+test('details are open by default if the exact wording matters', () => {
   const card = {
     effect: 'communicate' as const,
     risk: 'Geht an a@example.com.',

@@ -2,16 +2,16 @@ import { isAppOnlyApproval } from './app-only-approval.ts';
 import { HARD_EFFECTS } from './effects.ts';
 import type { CardOf } from './records/cards.ts';
 
-/** On the card for a call that could carry files of the person's Mac into the net. */
+/** Shown on the card of a call that could send files of the person's Mac to the internet. */
 export const RISK_LEAK = 'Könnte Inhalte aus deinen Mac-Ordnern ins Netz schicken.';
-/** On the card for operating an app with the person's own mouse and keyboard. */
+/** Shown on the card for operating an app with the person's own mouse and keyboard. */
 export const RISK_VISIBLE = 'Bedient die App ohne die üblichen Schutzregeln.';
-/** Begins the risk line of an app's call that sends a local file. */
+/** The beginning of the risk text for an app's call that sends a local file. */
 export const RISK_FILE = 'Schickt eine lokale Datei an den Dienst.';
 
 /**
- * Whether a card asks for access to the person's own computer, instead of for a call. Its text explains the
- * consequences and has to be read whole, and its input is nothing to edit.
+ * Whether a card asks for access to the person's own computer and not for a single call. The person has to read its
+ * whole text, which explains the consequences, and can't edit its input.
  */
 export function asksForAccess(card: Pick<CardOf<'approval'>, 'confirmLabel' | 'grant'>): boolean {
   return (
@@ -21,7 +21,7 @@ export function asksForAccess(card: Pick<CardOf<'approval'>, 'confirmLabel' | 'g
   );
 }
 
-/** Whether an open card shows its details at once, because its wording matters more than brevity. */
+/** Whether the details of an open card are visible by default, because their exact wording matters. */
 export function detailsOpenByDefault(
   card: Pick<CardOf<'approval'>, 'effect' | 'risk' | 'confirmLabel' | 'grant' | 'app'>,
 ): boolean {
@@ -29,7 +29,8 @@ export function detailsOpenByDefault(
     HARD_EFFECTS.includes(card.effect) ||
     asksForAccess(card) ||
     card.risk === RISK_LEAK ||
-    // The title of an app's call may name only the tool, so the input alone shows what would be sent.
+    // The title of an app's call may contain only the name of the tool. What would be sent is only visible in the
+    // input.
     card.app !== undefined
   );
 }

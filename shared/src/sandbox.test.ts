@@ -12,7 +12,7 @@ describe('policies', () => {
   it.each([
     [false, ARTIFACT_SANDBOX, ARTIFACT_CSP_HEADER],
     [true, SEALED_SANDBOX, SEALED_CSP_HEADER],
-  ])('sealed %s: frame and header carry the same sandbox', (sealed, flags, header) => {
+  ])('sealed %s: frame and header have the same sandbox', (sealed, flags, header) => {
     const parts = header.split('; ');
     expect(sandboxFor(sealed)).toBe(flags);
     expect(parts).toHaveLength(10);

@@ -1,16 +1,26 @@
 /**
- * What HTML made by agents may do, in one place for the daemon, the web interface and the desktop shell. The
- * sandbox applies twice, as attribute of the frame and in the policy header, and browsers take what both allow.
+ * The permissions of HTML pages made by agents, shared by the daemon, the web interface and the desktop shell. The
+ * sandbox is set twice, as an attribute of the frame and in the policy header, and browsers allow only what both
+ * permit.
  */
 
-/** The public library CDN that sealed pages may load scripts from: curated, nobody can upload to it. */
+/**
+ * The public CDN from which sealed pages may load scripts. Its libraries are curated, so nobody can upload their own
+ * code.
+ */
 export const SEALED_SCRIPT_HOST = 'cdnjs.cloudflare.com';
 
-/** No `allow-same-origin` and no `allow-top-navigation`: the page reaches neither the app nor its cookies. */
+/**
+ * The sandbox of ordinary pages. `allow-same-origin` and `allow-top-navigation` are missing, so a page can access
+ * neither the app nor its cookies.
+ */
 export const ARTIFACT_SANDBOX =
   'allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox allow-modals allow-downloads';
 
-/** For pages that hold a person's data: popups and downloads open addresses, which could carry it out. */
+/**
+ * The sandbox of pages with a person's data. Popups and downloads are forbidden too, because they open addresses that
+ * could contain that data.
+ */
 export const SEALED_SANDBOX = 'allow-scripts allow-forms allow-modals';
 
 export const ARTIFACT_CSP_DIRECTIVES: readonly string[] = [
@@ -37,19 +47,22 @@ export const SEALED_CSP_DIRECTIVES: readonly string[] = [
   "base-uri 'none'",
 ];
 
-/** The `content-security-policy` of agent HTML. */
+/** The `content-security-policy` header of pages made by agents. */
 export const ARTIFACT_CSP_HEADER = [`sandbox ${ARTIFACT_SANDBOX}`, ...ARTIFACT_CSP_DIRECTIVES].join('; ');
 
-/** The `content-security-policy` of pages that are fed from a person's connected apps. */
+/** The `content-security-policy` header of pages that show data of a person's connected apps. */
 export const SEALED_CSP_HEADER = [`sandbox ${SEALED_SANDBOX}`, ...SEALED_CSP_DIRECTIVES].join('; ');
 
-/** For the app's own page: nobody frames it, and a sealed page in it can't navigate itself elsewhere. */
+/**
+ * The headers of the app's own page. No other page may embed it in a frame, and a sealed page inside it can't navigate
+ * to another site.
+ */
 export const APP_SHELL_HEADERS = {
   'x-frame-options': 'DENY',
   'content-security-policy': "frame-ancestors 'none'; frame-src 'self' blob:",
 } as const;
 
-/** The headers of a file that have to travel with it over the relay. */
+/** The headers of a file that have to be kept when it is sent over the relay. */
 export const FILE_SECURITY_HEADERS = [
   'content-security-policy',
   'x-dns-prefetch-control',
@@ -61,7 +74,7 @@ export function sandboxFor(sealed: boolean): string {
   return sealed ? SEALED_SANDBOX : ARTIFACT_SANDBOX;
 }
 
-/** Request headers as Node has them: names in lower case. */
+/** Request headers as Node provides them, with names in lower case. */
 export type RequestHeaders = Readonly<Record<string, string | string[] | undefined>>;
 
 export interface FrameRefusal {
@@ -72,18 +85,24 @@ export interface FrameRefusal {
 
 const FRAME_DESTINATIONS: ReadonlySet<unknown> = new Set(['iframe', 'frame', 'embed', 'object']);
 
-/** Agent HTML and the JSON interface, raw files, the computer view and the return of sign-ins. */
+/**
+ * The paths that a sandboxed page must not open in a frame: JSON interface, raw files, computer view and OAuth
+ * redirects.
+ */
 export const SANDBOX_FRAME_PATHS = ['/api/', '/file/', '/computer/', '/oauth/'] as const;
 
 /**
- * Whether a page in an opaque sandbox navigated a frame here. The app frames only pages of its own origin, so
- * nobody else loads a frame across sites.
+ * Whether the request comes from a frame that a sandboxed page has navigated. The app itself only embeds pages of its
+ * own origin, so no other frame loads across sites.
  */
 export function sandboxFrameRequest(headers: RequestHeaders): boolean {
   return FRAME_DESTINATIONS.has(headers['sec-fetch-dest']) && headers['sec-fetch-site'] === 'cross-site';
 }
 
-/** The answer to a frame that a sandboxed page sent where it has no business; null when the request goes on. */
+/**
+ * Returns the refusal for a frame that a sandboxed page has navigated to a forbidden path, or null if the request is
+ * allowed.
+ */
 export function refuseSandboxFrame(headers: RequestHeaders, path: string): FrameRefusal | null {
   if (!sandboxFrameRequest(headers)) return null;
   if (!SANDBOX_FRAME_PATHS.some((prefix) => path.startsWith(prefix))) return null;

@@ -8,7 +8,7 @@ import { LEVEL_INFO } from './levels.ts';
 
 /** One value that a field of a setting card can take. */
 export interface SettingOption {
-  /** As it is stored. */
+  /** The stored value. */
   value: string;
   label: string;
 }
@@ -34,12 +34,12 @@ const OPTIONS: ReadonlyMap<string, readonly SettingOption[]> = new Map<string, r
   ],
 ]);
 
-/** What a field of a setting card can be set to, in the order shown; null is free text. */
+/** Returns the options of a field of a setting card, in the order in which they are shown, or null for free text. */
 export function settingOptions(field: string): readonly SettingOption[] | null {
   return OPTIONS.get(field) ?? null;
 }
 
-/** The value as people read it. */
+/** Returns the label of a value. */
 export function settingValueLabel(field: string, value: string): string {
   return settingOptions(field)?.find((option) => option.value === value)?.label ?? value;
 }

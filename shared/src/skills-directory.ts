@@ -1,4 +1,4 @@
-/** The public directory of agent skills, which the daemon searches and whose links people may paste. */
+/** The public directory of agent skills. The daemon searches it, and people may paste links to it. */
 
 export const SKILLS_SH_DEFAULT = 'https://skills.sh';
 

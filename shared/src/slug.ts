@@ -1,9 +1,11 @@
 const GERMAN: Readonly<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: 'ue', ß: 'ss' };
 
-/** How long a folder name may get that is made from a name. */
+/** The maximum length of a folder name that is derived from a name. */
 export const SLUG_MAX = 40;
 
-/** A name in letters, digits and hyphens alone; empty when it has none of them. */
+/**
+ * Converts a name into lower-case letters, digits and hyphens. The result is empty if the name contains none of them.
+ */
 export function slugOf(name: string): string {
   return name
     .toLowerCase()
@@ -14,7 +16,7 @@ export function slugOf(name: string): string {
     .replace(/^-|-$/g, '');
 }
 
-/** The folder in the data folder for a project of this name. The daemon numbers it when the name is taken. */
+/** Returns the folder name for a project. The daemon adds a number if it is already used. */
 export function projectSlug(name: string): string {
   const slug = slugOf(name).slice(0, SLUG_MAX);
   return slug === 'agent' ? 'project' : slug || 'project';

@@ -35,18 +35,18 @@ describe('names', () => {
     expect(unsafeName(cleanName(name))).toBe(false);
   });
 
-  test('a name of unsafe characters only is empty when cleaned', () => {
+  test('a name that consists of unsafe characters is empty after cleaning', () => {
     expect(cleanName('\u200B\u202E\uFEFF\u{E0041}')).toBe('');
   });
 });
 
-test('text for HTML shows entities instead of reading them', () => {
+test('entities in a text are escaped for HTML', () => {
   expect(escapeHtml(`&lt; <b title="x">it's</b>`)).toBe(
     "&amp;lt; &lt;b title=&quot;x&quot;&gt;it's&lt;/b&gt;",
   );
 });
 
-test('literal line breaks are mended only where there are no real ones', () => {
+test('literal line breaks are converted only if the text has no real ones', () => {
   expect(unescapeNewlines('eins\\n\\tzwei')).toBe('eins\n\tzwei');
   expect(unescapeNewlines('a\\nb\nc')).toBe('a\\nb\nc');
   expect(unescapeNewlines('C:\\temp')).toBe('C:\\temp');
@@ -90,7 +90,7 @@ test('thousands groups the digits in threes', () => {
   expect([999, 8192, 200_000, -1_048_576].map(thousands)).toEqual(['999', '8.192', '200.000', '-1.048.576']);
 });
 
-test('only members own something by name, and a round is no person', () => {
+test('the owner counts as no member, and a round as no person', () => {
   expect([null, undefined, '', OWNER_ID, 'usr_1'].map(memberOf)).toEqual([null, null, null, null, 'usr_1']);
   expect([null, '', OWNER_ID, 'usr_1', 'chat_1'].map(isUserId)).toEqual([false, false, true, true, false]);
 });

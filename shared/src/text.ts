@@ -1,6 +1,6 @@
 /**
- * The first `units` UTF-16 code units of a text, without ever leaving half a character at the end: a lone
- * half makes a model's interface refuse the whole conversation.
+ * Returns the first `units` UTF-16 code units of a text, but never ends with half a character. The interfaces of models
+ * refuse a whole conversation that contains one.
  */
 export function cut(text: string, units: number): string {
   const end = Math.max(0, Math.trunc(units));
@@ -10,7 +10,7 @@ export function cut(text: string, units: number): string {
   return text.slice(0, splitsPair ? end - 1 : end);
 }
 
-/** The text with at most `max` characters; a longer one ends in "…". */
+/** Shortens a text to at most `max` characters. A shortened text ends in "…". */
 export function truncate(text: string, max: number): string {
   return text.length > max ? `${cut(text, max - 1)}…` : text;
 }
@@ -25,29 +25,32 @@ export function trimTrailing(text: string, characters: string): string {
   return text.slice(0, end);
 }
 
-/** The words of a text on one line, with one space between them. */
+/** Returns a text as one line with single spaces. */
 export function singleLine(text: string): string {
   return text.replace(/\s+/g, ' ').trim();
 }
 
-/** Characters that change or hide a name invisibly. The joiner U+200D is missing on purpose: it joins emoji. */
+/** Invisible characters that can disguise a name. The joiner U+200D is missing on purpose, because it joins emoji. */
 const UNSAFE_NAME_CHARACTERS =
   '\\p{Cc}\\u061C\\u200B\\u200E\\u200F\\u2028\\u2029\\u202A-\\u202E\\u2066-\\u2069\\uFE00-\\uFE0F\\uFEFF' +
   '\\u{E0000}-\\u{E007F}\\u{E0100}-\\u{E01EF}';
 const UNSAFE_NAME = new RegExp(`[${UNSAFE_NAME_CHARACTERS}]`, 'u');
 const UNSAFE_NAME_ALL = new RegExp(UNSAFE_NAME, 'gu');
 
-/** Whether a name holds control, direction or other characters with which it could pose as another one. */
+/**
+ * Whether a name contains control characters, direction marks or other characters that can make it look like another
+ * name.
+ */
 export function unsafeName(name: string): boolean {
   return UNSAFE_NAME.test(name);
 }
 
-/** The name without such characters. */
+/** Removes the characters from a name that `unsafeName` detects. */
 export function cleanName(name: string): string {
   return name.replace(UNSAFE_NAME_ALL, '');
 }
 
-/** Text for HTML content and for attributes in double quotes. */
+/** Escapes a text for HTML content and for attributes in double quotes. */
 export function escapeHtml(text: string): string {
   return text
     .replaceAll('&', '&amp;')
@@ -57,19 +60,19 @@ export function escapeHtml(text: string): string {
 }
 
 /**
- * Some models hand over Markdown with a literal backslash-n instead of line breaks. A text that has real line
- * breaks keeps its literal ones, as in code samples.
+ * Converts literal "\n" into line breaks, because some models write Markdown like that. A text with real line breaks
+ * stays unchanged, because its literal ones may belong to code samples.
  */
 export function unescapeNewlines(text: string): string {
   if (text.includes('\n') || !text.includes('\\n')) return text;
   return text.replaceAll('\\n', '\n').replaceAll('\\t', '\t');
 }
 
-/** One character of a command line that can't be seen: with it a line looks different from what it starts. */
+/** Matches an invisible character. With one of these, a command line looks different from the command that it runs. */
 export const INVISIBLE = /[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/u;
 const INVISIBLE_ALL = new RegExp(INVISIBLE, 'gu');
 
-/** The text with each invisible character replaced by its escape, which is seen and takes no effect. */
+/** Replaces each invisible character by its visible escape sequence. */
 export function visible(text: string): string {
   return text.replace(INVISIBLE_ALL, (character) => {
     const code = character.codePointAt(0) ?? 0;
@@ -78,14 +81,14 @@ export function visible(text: string): string {
   });
 }
 
-/** The text as a pattern that matches just itself. */
+/** Escapes a text for use in a regular expression, which then matches exactly this text. */
 export function escapeRegExp(text: string): string {
   return text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 }
 
 /**
- * A Markdown text of the data folder without its HTML comments, as prompts and pages show it: the hints that new files
- * begin with are only for whoever edits them.
+ * Removes the HTML comments from a Markdown text of the data folder, for prompts and pages. New files begin with such
+ * comments as hints for people who edit them.
  */
 export function withoutComments(text: string): string {
   let kept = '';

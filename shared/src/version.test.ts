@@ -8,7 +8,7 @@ test.each([
   ['1.2.3-beta-2', '1.2.3-beta', 0],
   ['1.2.3-rc.10', '1.2.3-rc.9', -1],
   ['1.x.3', '1.0.3', 0],
-] as const)('%s beside %s', (a, b, order) => {
+] as const)('%s compared with %s', (a, b, order) => {
   expect(compareVersions(a, b)).toBe(order);
   expect(compareVersions(b, a)).toBe(order === 0 ? 0 : -order);
 });

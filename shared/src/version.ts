@@ -1,12 +1,15 @@
-/** The version of daemon and clients; equals the release's tag. */
+/** The version of daemon and clients. It is equal to the tag of the release. */
 export const VERSION = '0.39.0';
 
-/** Raised when clients must adapt. A difference is a hard cut: the two sides no longer talk to each other. */
+/**
+ * The version of the JSON interface. Raise it for a change that older clients can't handle: a client and a daemon with
+ * different values refuse to work together.
+ */
 export const API_VERSION = 3;
 
 /**
- * Orders two versions: -1 when `a` is the lower one, 0 when they are equal, 1 when it is the higher one.
- * A leading "v" doesn't count, missing parts count as 0, and a release is above its pre-releases.
+ * Compares two versions: -1 if `a` is lower, 0 if they are equal and 1 if it is higher. A leading "v" is ignored,
+ * missing parts count as 0, and a release is higher than its pre-releases.
  */
 export function compareVersions(a: string, b: string): -1 | 0 | 1 {
   const left = parse(a);
@@ -21,33 +24,35 @@ export function compareVersions(a: string, b: string): -1 | 0 | 1 {
   return left.preRelease < right.preRelease ? -1 : 1;
 }
 
-/** Whether both work together: the same major version, and minor ones that are neighbours. */
+/**
+ * Whether two versions are compatible: their major versions are equal, and their minor versions differ by at most 1.
+ */
 export function versionsCompatible(a: string, b: string): boolean {
   const [major, minor] = majorAndMinor(a);
   const [otherMajor, otherMinor] = majorAndMinor(b);
   return major === otherMajor && Math.abs(minor - otherMinor) <= 1;
 }
 
-/** Not a number where a part is missing: that fits nothing. */
+/** Returns NaN for a missing part, which is then compatible with nothing. */
 function majorAndMinor(version: string): [number, number] {
   const [major, minor] = version.replace(/^v/, '').split(/[.-]/);
   return [Number(major || Number.NaN), Number(minor || Number.NaN)];
 }
 
-/** One side as `GET /api/version` tells it. Very old daemons send no `api`. */
+/** The version of one side, as returned by `GET /api/version`. Very old daemons send no `api`. */
 export interface VersionInfo {
   version?: string | null;
   api?: number | null;
 }
 
 export interface VersionGap {
-  /** "api": the two no longer talk to each other. "minor": an update is recommended. */
+  /** "api" means that client and server can't work together, and "minor" that an update is recommended. */
   kind: 'api' | 'minor';
-  /** Which side needs the update. */
+  /** Whether the client needs the update and not the server. */
   clientOlder: boolean;
 }
 
-/** What stands between a client and its server; null when they fit. */
+/** Returns the difference between a client and its server that requires an update, or null if they are compatible. */
 export function versionGap(client: VersionInfo, server: VersionInfo): VersionGap | null {
   const [clientApi, serverApi] = [client.api ?? null, server.api ?? null];
   if (clientApi !== null && serverApi !== null && clientApi !== serverApi) {

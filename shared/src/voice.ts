@@ -18,13 +18,13 @@ export const CHARACTERS = [
 ] as const;
 export type VoiceCharacter = (typeof CHARACTERS)[number];
 
-/** How an agent should sound in calls; the daemon picks a concrete voice from it. */
+/** The desired properties of an agent's voice in calls. The daemon chooses a matching voice. */
 export interface VoiceWish {
   gender?: VoiceGender;
   age?: VoiceAge;
   /** At most three. */
   character?: VoiceCharacter[];
-  /** ISO 639-1 code; missing means the main language of the voices. */
+  /** The language as an ISO 639-1 code. Without one, the main language of the voices applies. */
   language?: string;
 }
 
@@ -37,11 +37,11 @@ export interface VoiceInfo {
   languages?: string[];
   gender?: VoiceGender;
   age?: VoiceAge;
-  /** Words of `CHARACTERS`, to match a wish. */
+  /** Words of `CHARACTERS`, which are compared with a wish. */
   traits?: string[];
   /** A sample recording at the provider. */
   previewUrl?: string | null;
-  /** Cloned, generated or made for this account, rather than a stock voice. */
+  /** Whether the voice was cloned, generated or made for this account, and is no standard voice. */
   custom?: boolean;
 }
 
@@ -53,9 +53,9 @@ export interface VoiceProviderStatus {
   id: string;
   name: string;
   kind: 'catalog' | 'openai-compatible' | 'template';
-  /** A key is stored. Always true for a provider that the owner added. */
+  /** Whether a key is stored. Always true for a provider that the owner added. */
   connected: boolean;
-  /** Where to get a key; only for the providers of the catalogue. */
+  /** The address at which a key can be created. Only set for the providers of the catalogue. */
   help?: string;
 }
 
@@ -71,7 +71,7 @@ export interface VoicesStatus {
 /** The `voice:` header of an agent's file. */
 export interface VoiceConfigInfo {
   wish?: VoiceWish;
-  /** Together with `voice` a fixed voice, which applies while its provider is connected. */
+  /** The provider of a fixed voice. Together with `voice`, it applies while the provider is connected. */
   provider?: string;
   voice?: string;
   /** The provider's speech model, where there are several. */
@@ -82,7 +82,7 @@ export interface VoiceConfigInfo {
   fallback?: string;
 }
 
-/** An agent's voice as its profile shows it. */
+/** The data about an agent's voice for its profile. */
 export interface AgentVoice {
   config: VoiceConfigInfo | null;
   /** The best voice for the agent's wish, and two alternatives. */
@@ -124,7 +124,7 @@ export const LANGUAGE_NAMES: Readonly<Record<string, string>> = {
 export interface TranscriptLine {
   role: 'human' | 'agent';
   text: string;
-  /** The agent was cut off here; only on its lines. */
+  /** Whether the agent was interrupted here. Only set on the agent's lines. */
   interrupted?: boolean;
   time: Timestamp;
 }
@@ -133,7 +133,7 @@ export interface TranscriptLine {
 export interface VoiceLanguage {
   code: string;
   name: string;
-  /** Voices that speak it, and those of which it is the first language. */
+  /** The number of voices that speak the language. `native` is the number of those whose first language it is. */
   voices: number;
   native: number;
   provider: string[];

@@ -1,8 +1,8 @@
 import type { AsToken } from './lexer.ts';
 
 /**
- * The tokens of a script without comments and continuations, read by position. Positions outside the script hold
- * nothing. Searches use tables that are built once, because a single line may have a million words.
+ * Gives access by position to the tokens of a script without comments and continuations. Positions outside the script
+ * are empty. Searches use tables that are built once, because a single line may have a million words.
  */
 export class Code {
   readonly tokens: readonly AsToken[];
@@ -20,17 +20,17 @@ export class Code {
     return this.tokens.length;
   }
 
-  /** The word in lower case, or "" when the token is no word. A piped identifier is never a word. */
+  /** Returns the word in lower case, or "" if the token isn't a word. A piped identifier never counts as a word. */
   word(at: number): string {
     return this.tokens[at]?.k === 'word' ? this.term(at) : '';
   }
 
-  /** The word, symbol or "\n" at the position; "" for anything else. */
+  /** Returns the word, symbol or "\n" at the position, or "" for any other token. */
   term(at: number): string {
     return this.terms[at] ?? '';
   }
 
-  /** Whether these terms stand in a row from the position on. */
+  /** Whether the terms follow each other directly from this position on. */
   has(at: number, ...terms: string[]): boolean {
     return terms.every((term, index) => this.terms[at + index] === term);
   }
@@ -49,7 +49,10 @@ export class Code {
     return this.find(at, '\n');
   }
 
-  /** The first position from `from` on where the terms stand in a row; `length` when there is none. */
+  /**
+   * Returns the first position from `from` on at which the terms follow each other directly, or `length` if there is
+   * none.
+   */
   find(from: number, ...terms: string[]): number {
     const key = terms.join(' ');
     let table = this.searches.get(key);
@@ -64,12 +67,15 @@ export class Code {
     return table[from] ?? this.length;
   }
 
-  /** Whether the terms stand in a row between the position and the end of its line. */
+  /** Whether the terms follow each other directly somewhere between the position and the end of its line. */
   hasOnLine(from: number, ...terms: string[]): boolean {
     return this.find(from, ...terms) < this.lineEnd(from);
   }
 
-  /** The first `to` after a verb on the same line and at the verb's bracket depth; null when there is none. */
+  /**
+   * Returns the position of the first `to` after a verb, on the same line and at the same bracket depth, or null if
+   * there is none.
+   */
   balancedTo(verb: number): number | null {
     this.balancedTos ??= findBalancedTos(this.terms);
     return this.balancedTos[verb] || null;
@@ -84,7 +90,10 @@ function termOf({ k, text }: AsToken): string {
   return k === 'symbol' ? text : '';
 }
 
-/** Walks backwards and keeps the nearest `to` of each depth. 0 means none, since a `to` lies after its verb. */
+/**
+ * Finds the `to` for each position by walking backwards and remembering the nearest `to` of each bracket depth. 0 means
+ * none, because a `to` always follows its verb.
+ */
 function findBalancedTos(terms: readonly string[]): Int32Array {
   const table = new Int32Array(terms.length);
   const toByDepth = new Map<number, number>();
@@ -100,7 +109,10 @@ function findBalancedTos(terms: readonly string[]): Int32Array {
   return table;
 }
 
-/** The words of a script as written, with one space before and after each, for searching whole phrases. */
+/**
+ * Returns the words of a script as written, with one space before and after each, so that whole phrases can be
+ * searched.
+ */
 export function joinWords(tokens: readonly AsToken[]): string {
   return ` ${tokens
     .filter(({ k }) => k === 'word')

@@ -15,6 +15,6 @@ test.each([
   ['write', `${'write '.repeat(80_000)}to ${'item "a" of '.repeat(40_000)}home`, null],
   ['brackets', `open ${'('.repeat(100_000)}home${')'.repeat(100_000)}`, null],
   ['accents', `tell app "a${'\u0301\u0323'.repeat(250_000)}"`, null],
-])('one very long line of %s gets its verdict', { timeout: 30_000 }, (_name, script, reject) => {
+])('one very long line of %s is judged in time', { timeout: 30_000 }, (_name, script, reject) => {
   expect(rejectAppleScript(script, { background: true })).toBe(reject);
 });

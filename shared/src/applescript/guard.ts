@@ -16,25 +16,31 @@ export interface AppleScriptFindings {
   reject?: undefined;
   /** The addressed apps as written, in script order and with repeats. */
   targets: string[];
-  /** The files opened through the Finder, a terminal or no app at all, which may start a program. */
+  /**
+   * The files that are opened through the Finder, a terminal or without naming an app. Opening them may start a
+   * program.
+   */
   opens: AsPathReference[];
-  /** The script sets a literal URL that a browser runs as code. */
+  /** Whether the script sets a literal URL that a browser runs as code. */
   javascriptURL: boolean;
   writes: AsPathReference[];
-  /** The files that the script reads, followed by those that it hands to another app with `open`. */
+  /** The files that the script reads, followed by those that it opens in another app with `open`. */
   reads: AsPathReference[];
 }
 
 export type AppleScriptVerdict = { reject: AppleScriptReject } | AppleScriptFindings;
 
 interface GuardOptions {
-  /** The person keeps working, so no app may come to the front. */
+  /**
+   * Whether the script runs in the background while the person keeps working. It then must not bring an app to the
+   * front.
+   */
   background: boolean;
 }
 
 export const APPLESCRIPT_FOREGROUND_WORDS: ReadonlySet<string> = new Set(['activate', 'reopen', 'launch']);
 
-/** Judges a script in normal form. Never fails, and takes time in proportion to the script's length. */
+/** Checks a script in normal form. Never throws, and its time grows linearly with the length of the script. */
 export function checkAppleScript(normalized: string, { background }: GuardOptions): AppleScriptVerdict {
   const tokens = tokenizeAppleScript(normalized);
   const code = new Code(tokens);
@@ -67,7 +73,10 @@ export function rejectAppleScript(normalized: string, options: GuardOptions): Ap
   return checkAppleScript(normalized, options).reject ?? null;
 }
 
-/** Reads the scheme as a browser does: without tabs and line breaks, and after leading controls and spaces. */
+/**
+ * Whether a browser would run the URL as code. Like a browser, it ignores tabs, line breaks, and leading control
+ * characters and spaces.
+ */
 export function isJavaScriptURL(value: string): boolean {
   const url = value.replace(/[\t\r\n]/g, '');
   let start = 0;
@@ -75,7 +84,10 @@ export function isJavaScriptURL(value: string): boolean {
   return /^javascript:/i.test(url.slice(start));
 }
 
-/** The zero-width joiner and the variation selectors are left out, so that emoji sequences pass. */
+/**
+ * Invisible characters. The zero-width joiner and the variation selectors are missing on purpose, because emoji need
+ * them.
+ */
 const INVISIBLE_RANGES: readonly (readonly [first: number, last: number])[] = [
   [0x061c, 0x061c],
   [0x200b, 0x200c],
@@ -112,7 +124,7 @@ function checkOpens({ opens }: Pass, strict: boolean): AppleScriptReject | null 
 }
 
 function checkWrites({ writes, variableWrites, writableVars, reassigned }: Pass): AppleScriptReject | null {
-  // Many `write` words can share one reference; the set checks it once.
+  // Several `write` words can share one reference. The set makes sure that it is checked only once.
   if (![...new Set(writes)].every(asPathCheckable)) return 'write';
   return variableWrites.every((name) => writableVars.has(name) && !reassigned.has(name)) ? null : 'write';
 }
@@ -129,7 +141,7 @@ function checkReads(pass: Pass, addressesMail: boolean): AppleScriptReject | nul
   return termsPass ? null : 'read';
 }
 
-/** Looks at the words alone, so that a banned phrase also matches across line ends and symbols. */
+/** Searches only the words, so that a banned phrase is also found across line ends and symbols. */
 function checkBannedWords(code: Code): AppleScriptReject | null {
   const written = joinWords(code.tokens);
   const words = written.toLowerCase();

@@ -26,7 +26,7 @@ test.each([
   expect(normalizeAppleScript(script)).toBe(normalized);
 });
 
-test('tokens and gaps give any text back, and its normal form is stable', () => {
+test('tokens and gaps add up to the original text, and normalising twice changes nothing', () => {
   const pieces = [...'"|\\(*)-#¬«»\r\n \ta1😀', '(*', '*)', '--', '\ud83d'];
   let seed = 1;
   const random = (limit: number) => {

@@ -1,5 +1,5 @@
 /**
- * Cuts an AppleScript into tokens. The native helper follows the same rules, so that both sides reach the same normal
+ * Splits an AppleScript into tokens. The native helper follows the same rules, so that both sides get the same normal
  * form and the same verdict. All positions count code points.
  */
 
@@ -18,7 +18,7 @@ export type AsTokenKind =
 
 export interface AsToken {
   k: AsTokenKind;
-  /** Exactly what the token covers, with delimiters and escapes. */
+  /** The token's text as written, including delimiters and escapes. */
   text: string;
   start: number;
   /** The position after the last code point. */
@@ -30,12 +30,15 @@ export const AS_OPERATORS: ReadonlySet<string> = new Set(['≠', '≤', '≥', '
 type Chars = readonly string[];
 type Match = [kind: AsTokenKind, end: number];
 
-/** Never fails: errors become `bad` and `unclosed` tokens. Only spaces and tabs lie between the tokens. */
+/**
+ * Splits a script into tokens. Never throws: errors become `bad` and `unclosed` tokens. The gaps between tokens contain
+ * only spaces and tabs.
+ */
 export function tokenizeAppleScript(script: string): AsToken[] {
   const chars = Array.from(script);
   const tokens: AsToken[] = [];
   let position = 0;
-  // The same place as `position`, in the UTF-16 units that `slice` needs.
+  // The same position as `position`, but in the UTF-16 units that `slice` needs.
   let offset = 0;
   for (;;) {
     const start = skipWhile(chars, position, isBlank);
@@ -48,7 +51,10 @@ export function tokenizeAppleScript(script: string): AsToken[] {
   }
 }
 
-/** The text between the delimiters of a string or piped identifier, escapes as written; else the whole text. */
+/**
+ * Returns the text between the delimiters of a string or piped identifier, with its escapes as written. Other tokens
+ * are returned unchanged.
+ */
 export function asInner({ k, text }: AsToken): string {
   return k === 'string' || k === 'identifier' ? text.slice(1, -1) : text;
 }
@@ -59,7 +65,7 @@ const ESCAPES: ReadonlyMap<string, string> = new Map([
   ['t', '\t'],
 ]);
 
-/** The value that AppleScript reads from a string: its inner text with the escapes resolved. */
+/** Returns the value of a string token: its inner text with resolved escapes. */
 export function asValue(token: AsToken): string {
   return asInner(token).replace(/\\(.)/gsu, (_escape, char: string) => ESCAPES.get(char) ?? char);
 }
@@ -92,7 +98,9 @@ function matchDelimited(chars: Chars, start: number, kind: AsTokenKind): Match {
   return ['unclosed', chars.length];
 }
 
-/** Block comments nest; one that is never closed reaches to the end of the text. */
+/**
+ * Returns the end of a block comment. Block comments can be nested, and an unclosed one reaches to the end of the text.
+ */
 function blockCommentEnd(chars: Chars, start: number): number {
   let depth = 1;
   let at = start + 2;
@@ -106,7 +114,7 @@ function blockCommentEnd(chars: Chars, start: number): number {
   return at;
 }
 
-/** The position after the CR, LF or CR LF at `at`; null when there is none. */
+/** Returns the position after the line break (CR, LF or CR LF) at `at`, or null if there is none. */
 function lineBreakEnd(chars: Chars, at: number): number | null {
   if (!isLineBreak(chars[at] ?? '')) return null;
   return chars[at] === '\r' && chars[at + 1] === '\n' ? at + 2 : at + 1;

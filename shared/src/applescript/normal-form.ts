@@ -1,13 +1,13 @@
 import { type AsToken, tokenizeAppleScript } from './lexer.ts';
 
 /**
- * The script without comments and continuations; everything else stays as it is. This is the one text that the guard
- * examines, the card shows and the helper runs. Normalising it again changes nothing.
+ * Returns the script without comments and continuations, and otherwise unchanged. The guard checks exactly this text,
+ * the card shows it and the helper runs it. Normalising it again changes nothing.
  */
 export function normalizeAppleScript(script: string): string {
   const pieces: string[] = [];
   let position = 0;
-  // Both offsets count UTF-16 units. A gap holds only blanks, so its length is the same in code points.
+  // Both offsets count UTF-16 units. A gap contains only blanks, so its length is the same in code points.
   let offset = 0;
   let copied = 0;
   for (const token of tokenizeAppleScript(script)) {

@@ -9,7 +9,7 @@ export interface AsPathPart {
   value: string;
 }
 
-/** The thing named first, then each container after `of`, the outermost last. */
+/** The parts of a path: first the file or folder itself, then each container after `of`, with the outermost last. */
 export type AsPathReference = AsPathPart[];
 
 export interface PathArgument {
@@ -18,10 +18,10 @@ export interface PathArgument {
   end: number;
 }
 
-/** The words that start a path part. A string follows them, unless the part has no value. */
+/** The words that start a path part. They are followed by a string, unless the part has no value. */
 interface PartForm {
   words: string[];
-  /** "by-value" is `posix` for a value that begins with "/", else `name`. */
+  /** The kind of the part. "by-value" means `posix` if the value begins with "/", and `name` otherwise. */
   kind: AsPathPart['kind'] | 'by-value';
   valueless?: true;
 }
@@ -48,8 +48,8 @@ const FIRST_FORMS: readonly PartForm[] = [
 ];
 
 /**
- * Reads a path chain, a list of path arguments or one in parentheses; null for anything else. Brackets nest without
- * limit, so they are kept on a stack instead of being read recursively.
+ * Reads a path, a list of paths or a path in parentheses. Returns null for anything else. Brackets can be nested
+ * without limit, so a stack is used instead of recursion.
  */
 export function pathArg(code: Code, start: number): PathArgument | null {
   const references: AsPathReference[] = [];
@@ -106,7 +106,7 @@ function skipAsAlias(code: Code, at: number): number {
   return code.has(at, 'as', 'alias') ? at + 2 : at;
 }
 
-/** Whether a reference names one definite place: it starts from a known root and has no "." or ".." in it. */
+/** Whether a reference identifies exactly one place: it starts from a known root and contains no "." or "..". */
 export function asPathCheckable(reference: readonly AsPathPart[]): boolean {
   const outermost = reference.at(-1);
   if (!outermost || (outermost.kind === 'name' && !outermost.value.includes(':'))) return false;
@@ -118,7 +118,7 @@ function isPartCheckable({ kind, value }: AsPathPart): boolean {
   if (kind === 'disk') return value !== '' && !value.includes(':');
   if (kind !== 'name') return true;
   if (!value.includes(':')) return isPlainName(value) && !value.includes('/');
-  // An HFS path, where a trailing colon marks a folder.
+  // This is an HFS path, in which a trailing colon marks a folder.
   return (value.endsWith(':') ? value.slice(0, -1) : value).split(':').every(isPlainName);
 }
 

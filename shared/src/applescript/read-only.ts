@@ -6,7 +6,10 @@ import { checkAppleScript } from './guard.ts';
 import { type AsToken, asInner, tokenizeAppleScript } from './lexer.ts';
 import { appleScriptAppKey } from './targets.ts';
 
-/** Words that a read-only script never holds. `set` is one: a variable cannot be told from an app's property. */
+/**
+ * Words that never occur in a read-only script. `set` is one of them, because a variable can't be distinguished from an
+ * app's property.
+ */
 export const APPLESCRIPT_WRITE_WORDS = wordSet(`
   delete move duplicate make set copy put add remove insert paste cut rename eject empty trash close quit
   open activate reopen launch reveal select save print restart shut sleep log logout mount unmount do
@@ -25,7 +28,7 @@ export const APPLESCRIPT_READ_HEADS = wordSet(`
 
 const BEFORE_STATEMENT = wordSet('then else try');
 
-/** The distinct targets of a script in normal form that certainly only queries; null for every other script. */
+/** Returns the distinct target apps if a script in normal form certainly only reads data, and null otherwise. */
 export function readOnlyAppleScript(normalized: string): { targets: string[] } | null {
   const tokens = tokenizeAppleScript(normalized);
   if (!hasOnlyQueries(new Code(tokens)) || runsStoredMacro(tokens)) return null;

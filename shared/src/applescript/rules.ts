@@ -1,4 +1,7 @@
-/** The guard's pass over the words of a script. The order of the rules is part of the verdict. */
+/**
+ * The guard's rules for single words, which `runPass` applies in one pass. Their order determines which reason for a
+ * refusal is reported.
+ */
 
 import type { Code } from './code.ts';
 import { type AsToken, asInner } from './lexer.ts';
@@ -22,7 +25,7 @@ const AFTER_COMPARISON: ReadonlySet<string> = new Set(['then', 'and', 'or', 'is'
 const AFTER_WRITE_VARIABLE: ReadonlySet<string> = new Set(['starting', 'for', 'as']);
 const ARTICLES: ReadonlySet<string> = new Set(['the', 'its', 'my']);
 
-/** Collects what the rules find, for the checks that follow the pass. */
+/** Collects the findings of the rules for the checks that follow the pass. */
 export class Pass {
   readonly targets: string[] = [];
   readonly opens: { references: AsPathReference[]; endsStatement: boolean; joined: boolean }[] = [];
@@ -30,29 +33,35 @@ export class Pass {
   readonly writes: AsPathReference[] = [];
   /** The literals that the script sets as URLs. */
   readonly urls = new Set<AsToken>();
-  /** The variables that hold the result of `open for access`, and those of them that may be written to. */
+  /** The variables that contain the result of `open for access`. Those in `writableVars` may also be written to. */
   readonly accessVars = new Set<string>();
   readonly writableVars = new Set<string>();
   readonly reassigned = new Set<string>();
   readonly variableReads: string[] = [];
   readonly variableWrites: string[] = [];
-  /** `read status` and `read only`, which may be terms of an app instead of commands. */
+  /** Occurrences of `read status` and `read only`, which may be terms of an app instead of commands. */
   readonly termReads: { word: string; followsOpen: boolean }[] = [];
-  /** The script sets `frontmost` or brings something to the front. */
+  /** Whether the script sets `frontmost` or brings something to the front. */
   raisesApp = false;
   /** The line end of the latest word `open`. */
   openLineEnd = 0;
-  /** How far earlier `set {` and `copy` words have marked variables, so that no range is walked twice. */
+  /**
+   * The positions up to which earlier `set {` and `copy` words have marked variables, so that no range is processed
+   * twice.
+   */
   listMarkedUntil = 0;
   copyMarkedUntil = 0;
-  /** Many `write` words can share one `to`, whose path is read only once. */
+  /**
+   * The paths after each `to`, by position. Several `write` words can share one `to`, whose path is then read only
+   * once.
+   */
   readonly pathByTo = new Map<number, AsPathReference | null>();
 }
 
 type Refusal = AppleScriptReject | null;
 type Rule = (code: Code, at: number, pass: Pass) => Refusal;
 
-/** The refusing rules of each word, in the order in which they apply. */
+/** The rules that can refuse a word, in the order in which they apply. */
 const RULES: ReadonlyMap<string, readonly Rule[]> = new Map<string, readonly Rule[]>([
   ['application', [targetApp]],
   ['app', [targetApp]],
@@ -68,11 +77,11 @@ const RULES: ReadonlyMap<string, readonly Rule[]> = new Map<string, readonly Rul
   ['write', [codeInLiteral, writeFile]],
 ]);
 
-/** Applies the rules to every word in order, and ends at the first refusal. */
+/** Applies the rules to every word in order and stops at the first refusal. */
 export function runPass(code: Code, pass: Pass): Refusal {
   for (let at = 0; at < code.length; at++) {
     const token = code.tokens[at];
-    // `|f|` names the same variable as `f`, and no rule follows what is assigned to it.
+    // `|f|` is the same variable as `f`, but the rules don't track assignments to it.
     if (token?.k === 'identifier') pass.reassigned.add(asInner(token).toLowerCase());
     const word = code.word(at);
     if (word === '') continue;
@@ -85,7 +94,7 @@ export function runPass(code: Code, pass: Pass): Refusal {
   return null;
 }
 
-/** An app is addressed only by a literal name. */
+/** Refuses apps that are not addressed by a literal name. */
 function targetApp(code: Code, at: number, pass: Pass): Refusal {
   if (code.word(at - 1) === 'current') return 'asobjc';
   const name = code.string(at + 1);
@@ -93,7 +102,7 @@ function targetApp(code: Code, at: number, pass: Pass): Refusal {
   return name || APPLESCRIPT_APP_CLASS_WORDS.has(code.word(at + 1)) ? null : 'target';
 }
 
-/** Script libraries are refused; script objects that the script defines itself pass. */
+/** Refuses script libraries. Script objects that the script itself defines are allowed. */
 function scriptLibrary(code: Code, at: number): Refusal {
   const before = code.term(at - 1);
   if (before === 'do' || before === 'shell') return null;
@@ -102,7 +111,7 @@ function scriptLibrary(code: Code, at: number): Refusal {
   return BEFORE_LIBRARY.has(before) && next !== '' && !AFTER_COMPARISON.has(next) ? 'load-script' : null;
 }
 
-/** Code that is handed to an app must be exactly one literal, which the card shows. */
+/** Refuses code that is passed to an app, unless it is exactly one literal, which the card shows. */
 function codeInLiteral(code: Code, at: number): Refusal {
   const verbLength = codeVerbLength(code, at);
   if (verbLength === 0) return null;
@@ -123,7 +132,7 @@ function codeVerbLength(code: Code, at: number): number {
     : 0;
 }
 
-/** The position after a target such as `tab 2 of front window`; null when none starts here. */
+/** Returns the position after a target such as `tab 2 of front window`, or null if none starts here. */
 function scriptTargetEnd(code: Code, start: number): number | null {
   if (!isElement(code, start)) return null;
   let end = start + 2;
@@ -145,7 +154,7 @@ function openFile(code: Code, at: number, pass: Pass): Refusal {
   return null;
 }
 
-/** `set` and `copy` assign only one literal to a URL. */
+/** Refuses `set` and `copy` if they assign anything but one literal to a URL. */
 function assignedUrl(code: Code, at: number, pass: Pass): Refusal {
   const to = code.balancedTo(at);
   if (to === null) return null;
@@ -211,7 +220,7 @@ function singlePath(code: Code, at: number): AsPathReference | null {
   return references?.length === 1 ? (references[0] ?? null) : null;
 }
 
-/** Notes which variables may get another value, and whether an app is raised. Never refuses. */
+/** Records which variables may get another value and whether an app is brought to the front. Never refuses. */
 function keepBooks(code: Code, at: number, pass: Pass): void {
   const word = code.word(at);
   if (code.term(at + 1) === ':') pass.reassigned.add(word);
@@ -222,7 +231,7 @@ function keepBooks(code: Code, at: number, pass: Pass): void {
   else if (word === 'repeat' && code.has(at + 1, 'with')) pass.reassigned.add(code.word(at + 2));
   else if (word === 'bring' && code.hasOnLine(at, 'to', 'front')) pass.raisesApp = true;
   else if ((word === 'on' || word === 'to') && (at === 0 || code.has(at - 1, '\n'))) {
-    // The parameters of a handler may hold any value.
+    // The parameters of a handler may have any value.
     markReassigned(code, at + 1, code.lineEnd(at), pass);
   }
 }

@@ -17,7 +17,7 @@ test.each(['', 'Ｍail', 'Mail\t', 'Mail\u0085', 'a  b', 'Cafe\u0301'])('the nam
   expect(appleScriptTargetProblem([name], 'Mail', ['*'])).toEqual({ code: 'unstable', name });
 });
 
-test('the text holds the name as it is', () => {
+test('the text contains the name unchanged', () => {
   expect(appleScriptTargetText({ code: 'blocked', name: '$&' })).toBe(
     'Das Skript spricht „$&“ an — die App ist für Agenten gesperrt.',
   );

@@ -9,19 +9,19 @@ export interface AppleScriptTargetProblem {
   name: string;
 }
 
-/** The form in which app names are compared; never shown. */
+/** Returns the form of an app name that is used for comparisons. It is never displayed. */
 export function appleScriptAppKey(name: string): string {
   return (name.length > MAX_NAME_LENGTH ? name : name.normalize('NFKC')).toLowerCase();
 }
 
-/** False for bundle ids, paths and names that end in ".app". */
+/** Whether a text can be the name of an app. Bundle ids, paths and names that end in ".app" are not. */
 export function isAppleScriptAppName(text: string): boolean {
   return !/[^\p{L}\p{N}\p{M} _&'+()!,-]/u.test(text);
 }
 
 /**
- * The gravest problem among a script's targets and the call's `app`, or null. "not-allowed" can be solved by an access
- * card; every other code is a refusal.
+ * Returns the most serious problem of a script's targets and the call's `app`, or null. An access card can solve
+ * "not-allowed"; every other code is a refusal.
  */
 export function appleScriptTargetProblem(
   targets: readonly string[],
@@ -45,7 +45,7 @@ export function appleScriptTargetProblem(
 }
 
 export function appleScriptTargetText({ code, name }: AppleScriptTargetProblem): string {
-  // A function as the replacement keeps "$&" in the name from being expanded.
+  // With a function as the replacement, "$&" in a name isn't expanded.
   return APPLESCRIPT_TARGET_TEXT[code].replace('{name}', () => name);
 }
 

@@ -1,4 +1,4 @@
-/** The refusals that an agent reads. The native helper uses the same codes and texts. */
+/** The texts with which a script is refused, for the agent. The native helper uses the same codes and texts. */
 
 export const APPLESCRIPT_REJECT_TEXT = {
   char: 'Ein Zeichen außerhalb von Text kennt AppleScript nicht, oder ein Text enthält unsichtbare Steuerzeichen (Leserichtung, Nullbreite) — Namen und Code gewöhnlich (ASCII) schreiben, Text ohne solche Zeichen.',

@@ -66,7 +66,7 @@ test.each([
   expect(need && `${need.kind}:${need.value}`).toBe(expected);
 });
 
-test('a path lies in a folder only by whole segments', () => {
+test('a path lies in a folder only if whole segments match', () => {
   const paths = ['/a/b', '/a', '/ab', '/a/../b', '', '/a//'];
   expect(paths.filter((path) => inDir(path, ' /a/ '))).toEqual(['/a/b', '/a', '/a//']);
   expect(inDir('/a', '/')).toBe(false);

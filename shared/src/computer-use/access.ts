@@ -1,4 +1,4 @@
-/** Decides which level, app or folder a call lacks, and which folders may be released at all. */
+/** Determines the level, app or folder that an agent lacks for a call, and which folders a person may share. */
 
 import { fields } from '../json.ts';
 import { trimTrailing } from '../text.ts';
@@ -7,8 +7,9 @@ import type { AccessNeed, ComputerUseSettings } from './settings.ts';
 import { computerUseTool, NEEDS_APP_LIST, reachesLevel } from './tools.ts';
 
 /**
- * The first thing that a call lacks under these settings, or null. `input` is whatever the agent sent. A blocked app
- * or a folder with ".." is no need, because nobody can release it; the approval policy refuses those calls.
+ * Returns the first permission that a call lacks under these settings, or null. `input` is untrusted input of the
+ * agent. A blocked app or a folder with ".." is not reported, because nobody can allow it; the approval policy refuses
+ * those calls.
  */
 export function accessNeed(
   tool: string,
@@ -31,7 +32,10 @@ export function accessNeed(
   return { kind: 'dir', value: folder };
 }
 
-/** Whether a path lies in a folder of the person's computer, by text; the helper checks the real paths. */
+/**
+ * Whether a path lies in a folder of the person's computer. This compares only the texts; the helper checks the real
+ * paths.
+ */
 export function inDir(path: string, folder: string): boolean {
   const [inner, outer] = [cleanDir(path), cleanDir(folder)];
   if (inner === '' || outer === '' || leadsUpwards(inner)) return false;
@@ -49,8 +53,8 @@ function leadsUpwards(path: string): boolean {
 const NOT_HIDDEN = 'Nicht in ~/Library oder versteckten Ordnern.';
 
 /**
- * Why a folder on a person's computer can't be released for an agent's shell, as a German sentence; null when it
- * can. Looks at the text alone, since the folder lies on another machine.
+ * Returns the German reason why a folder of a person's computer can't be shared with an agent's shell, or null if it
+ * can. It checks only the text of the path, because the folder lies on another machine.
  */
 export function invalidDir(folder: string): string | null {
   const path = folder.trim();
@@ -68,10 +72,10 @@ export function invalidDir(folder: string): string | null {
     return isLibrary(second) || segments.some(isHidden) ? NOT_HIDDEN : null;
   }
   if (top === 'Users' && segments.length > 2) {
-    // A "." behind "Users" would shift the names that are looked at.
+    // A "." after "Users" would shift the names that are checked.
     return isLibrary(segments[2]) || segments.some(isHidden) ? NOT_HIDDEN : null;
   }
-  // The start volume leads to the root of the file system.
+  // The start volume is refused, because it contains the whole file system.
   const isDrive = second !== '' && second !== '.' && !second.toLowerCase().startsWith('macintosh hd');
   if (top === 'Volumes' && isDrive) return null;
   return 'Nur Ordner in deinem Home-Ordner oder auf einem Laufwerk unter /Volumes.';

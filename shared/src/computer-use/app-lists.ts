@@ -1,8 +1,8 @@
 /** The fixed app lists. The native helper keeps the same ones: change both sides together. */
 
 /**
- * Apps that no agent operates, whatever its list says: password stores, system settings, Norvd's own app (an agent
- * must not approve its own cards), launchers, and the bridge that scripts key presses into any app.
+ * Apps that no agent may operate, regardless of its list: password stores, system settings, Norvd's own app (an agent
+ * must not approve its own cards), launchers, and the bridge that can send key presses to any app.
  */
 export const BLOCKED_APP_NAMES: readonly string[] = [
   'Schlüsselbundverwaltung',
@@ -37,7 +37,10 @@ export const BLOCKED_APP_NAMES: readonly string[] = [
   'Systemereignisse',
 ];
 
-/** Apps that can run code which no card shows. `ALL_APPS` leaves them out; each needs an entry of its own. */
+/**
+ * Apps that can run code without showing it on a card. `ALL_APPS` doesn't include them, so each has to be listed by
+ * name.
+ */
 export const EXPLICIT_ONLY_APP_NAMES: readonly string[] = [
   'Finder',
   'Terminal',
@@ -111,7 +114,7 @@ export const EXPLICIT_ONLY_APP_NAMES: readonly string[] = [
   'Pale Moon',
 ];
 
-/** Terminals are never the target of a script. */
+/** Terminals, which no script may address. */
 export const TERMINAL_APP_NAMES: readonly string[] = [
   'Terminal',
   'iTerm',
@@ -224,7 +227,7 @@ export const SCRIPTING_APP_BUNDLES: readonly string[] = [
   'com.orcaslicer.OrcaSlicer',
 ];
 
-/** Vendors and product families of such apps. */
+/** Prefixes of the bundle ids of further apps of this kind, by vendor or product family. */
 export const SCRIPTING_APP_PREFIXES: readonly string[] = [
   'org.gimp.',
   'org.kicad.',

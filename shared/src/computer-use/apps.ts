@@ -1,4 +1,7 @@
-/** Checks against the fixed app lists. Like a Mac, they ignore case and how an umlaut is composed. */
+/**
+ * Checks app names against the fixed lists. Like macOS, they ignore case and treat composed and decomposed umlauts as
+ * equal.
+ */
 
 import {
   BLOCKED_APP_NAMES,
@@ -12,10 +15,13 @@ import {
   TERMINAL_APP_NAMES,
 } from './app-lists.ts';
 
-/** The entry of an app list that stands for every app that is neither blocked nor explicit-only. */
+/** The entry of an app list that means every app that is neither blocked nor has to be listed by name. */
 export const ALL_APPS = '*';
 
-/** No app has a longer name, and Unicode normalisation takes quadratic time on a long run of combining marks. */
+/**
+ * Longer names are not normalised, because that takes quadratic time on a long run of combining marks. No app has such
+ * a name.
+ */
 export const MAX_NAME_LENGTH = 1000;
 
 const BLOCKED = new Set(BLOCKED_APP_NAMES.map(comparable));

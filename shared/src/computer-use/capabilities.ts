@@ -1,4 +1,4 @@
-/** Validates and reads what a native helper reports about itself. */
+/** Validates the capabilities that a native helper reports. */
 
 import { fields } from '../json.ts';
 import { cut } from '../text.ts';
@@ -31,7 +31,10 @@ export function hasFeature(
   return capabilities?.features?.includes(feature) ?? false;
 }
 
-/** A helper that cannot recognise Norvd's own window could approve its own cards, so it is not used at all. */
+/**
+ * Whether the helper is too old to be used. A helper that can't recognise Norvd's own window could let an agent approve
+ * its own cards.
+ */
 export function helperOutdated(capabilities: DeviceCapabilities | null | undefined): boolean {
   if (!capabilities?.helper.running || NORVD_TITLE_EXEMPT.includes(capabilities.platform)) return false;
   return !hasFeature(capabilities, 'norvd-title');
@@ -41,7 +44,7 @@ export function helperOutdatedText(device: string): string {
   return `Der Helfer auf ${device} ist zu alt für diese Norvd-Version — Mein Rechner bleibt aus, bis du die Norv-App auf ${device} aktualisierst.`;
 }
 
-/** Rebuilds a valid record from any value that came from outside. `platform` is used when the value names none. */
+/** Converts untrusted input into valid capabilities. `platform` is used if the input contains none. */
 export function normalizeCapabilities(value: unknown, platform: string): DeviceCapabilities {
   const given = fields(value);
   const { running, version } = fields(given.helper);
@@ -62,7 +65,7 @@ export function normalizeCapabilities(value: unknown, platform: string): DeviceC
   };
 }
 
-/** Each known name once, because the list of another machine may repeat one endlessly. */
+/** Returns each known name once, because the list of another machine may repeat a name endlessly. */
 function knownNames(list: unknown, known: ReadonlySet<string>): string[] {
   return Array.isArray(list) ? [...new Set(list)].filter((name) => known.has(name)) : [];
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { helperOutdated, NO_HELPER, normalizeCapabilities } from './capabilities.ts';
 import { safeApproval, safeContent, safeForeground, safeRequest } from './helper-result.ts';
 
-test('capabilities of wrong types come out as no helper', () => {
+test('capabilities with wrong types count as no helper', () => {
   const wrong = {
     platform: 1,
     helper: { running: 'true', version: 2 },
@@ -19,7 +19,7 @@ test('capabilities of wrong types come out as no helper', () => {
   }
 });
 
-test('capabilities are cut and filtered, and a running helper needs "norvd-title"', () => {
+test('capabilities are shortened and filtered, and a running helper needs "norvd-title"', () => {
   const given = {
     platform: 'p'.repeat(50),
     helper: { running: true },

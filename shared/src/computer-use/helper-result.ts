@@ -8,23 +8,23 @@ import type { AccessNeed } from './settings.ts';
 const EFFECTS = ['communicate', 'delete', 'money', 'modify-external'] as const;
 const KINDS = ['relaunch', 'visible', 'space'] as const;
 
-/** Bundle ids become part of grant keys, so they never hold ":" or "|". */
+/** Bundle ids become part of grant keys, so they must not contain ":" or "|". */
 export const BUNDLE_ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,199}$/;
 
 export type HelperContent =
   { type: 'text'; text: string } | { type: 'image'; data: string; mimeType: 'image/jpeg' | 'image/png' };
 
-/** The helper stopped before an outward effect and asks for a card. */
+/** A request of the helper for a card. It has stopped before an action with an effect outside the computer. */
 export interface HelperApproval {
   /** A one-time id, bound to the element, key or text at the target. */
   nonce: string;
   title: string;
   effect: (typeof EFFECTS)[number];
-  /** The decision must never be remembered. */
+  /** Whether the decision applies only once and must not be remembered. */
   once?: boolean;
   /** The full wording for the card, such as a whole terminal command. */
   detail?: string;
-  /** A special card; always comes with `app`. */
+  /** The kind of a special card. Always set together with `app`. */
   kind?: (typeof KINDS)[number];
   /** The app's bundle id. */
   app?: string;
@@ -45,7 +45,7 @@ export function safeContent(value: unknown): HelperContent[] {
   });
 }
 
-/** A helper may ask for an app or a folder, never for a level. */
+/** Validates a helper's request for access. A helper may request an app or a folder, but never a level. */
 export function safeRequest(request: unknown): AccessNeed | null {
   const { kind, value } = fields(request);
   if (typeof value !== 'string' || value.trim() === '') return null;
@@ -65,7 +65,7 @@ export function safeApproval(value: unknown): HelperApproval | null {
   };
   if (given.kind === undefined || given.kind === null) return approval;
 
-  // A malformed special card is dropped whole, so that it cannot turn into an ordinary one.
+  // An invalid special card is refused completely, so that it can't turn into an ordinary one.
   const kind = KINDS.find((known) => known === given.kind);
   if (!kind || typeof given.app !== 'string' || !BUNDLE_ID.test(given.app)) return null;
   return {

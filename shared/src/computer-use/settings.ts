@@ -1,6 +1,9 @@
-/** The records and labels of computer use. The web's first script loads this file, so it imports nothing. */
+/**
+ * The records and labels of computer use. This file must not import anything, because the web interface loads it with
+ * its first script.
+ */
 
-/** What an agent may do on a person's own computer, from nothing to everything. */
+/** The levels of access to a person's own computer, from none to full. */
 export const SELECTABLE_LEVELS = ['off', 'see', 'operate', 'full'] as const;
 export type ComputerUseLevel = (typeof SELECTABLE_LEVELS)[number];
 
@@ -11,7 +14,7 @@ export const LEVEL_LABEL: Readonly<Record<ComputerUseLevel, string>> = {
   full: 'voll',
 };
 
-/** How freely the agent acts there beyond its level. */
+/** How independently an agent acts on the person's computer within its level. */
 export const COMPUTER_USE_AUTONOMIES = ['careful', 'independent', 'autopilot'] as const;
 export type ComputerUseAutonomy = (typeof COMPUTER_USE_AUTONOMIES)[number];
 
@@ -23,14 +26,14 @@ export const AUTONOMY_LABEL: Readonly<Record<ComputerUseAutonomy, string>> = {
 
 export interface ComputerUseSettings {
   level: ComputerUseLevel;
-  /** Names of the apps the agent may operate; without any it operates nothing. */
+  /** The names of the apps that the agent may operate. With an empty list it can operate none. */
   apps: string[];
-  /** Folders for its shell. */
+  /** The folders that the agent's shell may use. */
   dirs: string[];
   autonomy: ComputerUseAutonomy;
 }
 
-/** What holds for a person who has set nothing for an agent. */
+/** The settings that apply if a person has set nothing for an agent. */
 export const COMPUTER_USE_OFF: Readonly<ComputerUseSettings> = {
   level: 'off',
   apps: [],
@@ -38,7 +41,7 @@ export const COMPUTER_USE_OFF: Readonly<ComputerUseSettings> = {
   autonomy: 'careful',
 };
 
-/** What the native helper on a person's computer reports about itself. */
+/** The capabilities that the native helper on a person's computer reports. */
 export interface DeviceCapabilities {
   /** "mac", "windows", "linux" or another text. */
   platform: string;
@@ -47,7 +50,7 @@ export interface DeviceCapabilities {
   locked: boolean;
   paused: boolean;
   pausedReason?: string;
-  /** Who operates which app right now. */
+  /** The agent that is currently operating an app. */
   activity?: { agent: string; app: string };
   tools: string[];
   features?: string[];
@@ -57,7 +60,7 @@ export interface DeviceCapabilities {
 export interface ComputerUseStatus {
   device: string | null;
   capabilities: DeviceCapabilities | null;
-  /** Why it can't be used, when the helper is too old. */
+  /** The reason why the computer can't be used, if the helper is too old. */
   blocked?: string;
 }
 

@@ -12,17 +12,19 @@ export interface ComputerUseTool {
   minLevel: Exclude<ComputerUseLevel, 'off'>;
   /** The system permissions that the helper needs on a Mac; for information only. */
   needs: ('accessibility' | 'screenRecording')[];
-  /** Only the helper sees, at the target, whether an action reaches outside. */
+  /**
+   * The effect of the tool itself. Only the helper can recognise whether an action has an effect outside the computer.
+   */
   effect: 'read' | 'internal';
-  /** The call gets a card at every level, unless the agent's autonomy relaxes that. */
+  /** Whether each call needs a card at every level, unless the agent's autonomy relaxes that. */
   alwaysAsk?: true;
   description: string;
   inputSchema: InputSchema;
-  /** Replaces text and schema when the helper operates in the background. */
+  /** Replaces description and schema if the helper works in the background. */
   background?: { description: string; inputSchema?: InputSchema };
-  /** Replaces the background text when the helper can relaunch apps. */
+  /** Replaces the description for the background if the helper can relaunch apps. */
   relaunch?: { description: string };
-  /** Extends text and schema when the helper can operate visibly as a session. */
+  /** Extends description and schema if the helper can operate an app visibly for a whole session. */
   session?: { properties: Properties; note: string };
 }
 

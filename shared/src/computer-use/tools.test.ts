@@ -8,7 +8,7 @@ function tool(name: string, ...features: string[]) {
   return found;
 }
 
-test('the level and the offer of the helper bound the tools', () => {
+test('the tools are limited by the level and by what the helper offers', () => {
   expect(SELECTABLE_LEVELS.map((level) => toolsForLevel(level).length)).toEqual([0, 4, 12, 14]);
   expect(toolsForLevel('full', { available: [] })).toEqual([]);
 });

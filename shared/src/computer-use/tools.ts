@@ -18,10 +18,10 @@ export const NEEDS_APP_LIST: ReadonlySet<string> = new Set([
   'automation',
 ]);
 
-/** The tools that run without input events, and so never get the arguments `_mode` and `_run`. */
+/** The tools that create no input events and therefore never get the arguments `_mode` and `_run`. */
 export const NO_BACKGROUND_TOOLS: ReadonlySet<string> = new Set(['shell', 'automation', 'clipboard']);
 
-/** The table's own entry for a name; callers must not change it. */
+/** Returns the entry of a tool in the table. Callers must not change it. */
 export function computerUseTool(name: string): ComputerUseTool | undefined {
   return COMPUTER_USE_TOOLS.find((tool) => tool.name === name);
 }
@@ -31,8 +31,8 @@ export function reachesLevel(level: ComputerUseLevel, minLevel: ComputerUseLevel
 }
 
 /**
- * Deep copies of the tools within a level, worded for the helper's features. `available` lists the tools that the
- * helper offers; without it nothing is filtered.
+ * Returns deep copies of the tools that a level allows, with the descriptions for the helper's features. `available`
+ * lists the tools that the helper offers; without it, all are returned.
  */
 export function toolsForLevel(
   level: ComputerUseLevel,

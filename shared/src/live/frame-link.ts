@@ -1,19 +1,22 @@
 /**
- * The link between a viewer and the one document in its frame. Every load of a live page gets a new link with a nonce
- * of its own. The page announces itself with that nonce, and the first time binds it. Any later load of the frame means
- * that another document is in it, so the link is dead for good.
+ * Connects a viewer with the one document in its frame. Each load of a live page gets a new link with its own nonce.
+ * The page reports itself with that nonce, and the first report binds the link. Any later load of the frame means that
+ * it shows another document, so the link becomes permanently invalid.
  */
 
 import type { LiveDataset } from '../records/live.ts';
 
 export interface FrameLink {
-  /** The address of this load and whether it was loaded sealed. */
+  /** Identifies this load: its address and whether the page was loaded sealed. */
   readonly key: string;
   readonly nonce: string;
-  /** The schema had an app source when the frame got its address. Only then may app data reach it. */
+  /**
+   * Whether the schema contained an app source when the frame got its address. Only then may the frame receive app
+   * data.
+   */
   readonly sealedAtLoad: boolean;
   state: 'waiting' | 'bound' | 'dead';
-  /** The daemon confirmed that it delivered this load sealed. */
+  /** Whether the daemon has confirmed that it delivered this load sealed. */
   confirmed: boolean;
 }
 
@@ -21,33 +24,39 @@ export function newLink(key: string, nonce: string, sealedAtLoad: boolean): Fram
   return { key, nonce, sealedAtLoad, state: 'waiting', confirmed: false };
 }
 
-/** Binds the document that announces itself. Returns false, and changes nothing, for any other. */
+/** Binds the link to the document that reports itself with the right nonce. Returns false for any other document. */
 export function onReady(link: FrameLink, nonce: unknown): boolean {
   if (link.state !== 'waiting' || nonce !== link.nonce) return false;
   link.state = 'bound';
   return true;
 }
 
-/** Returns true when the frame has left the bound document. Loads before the announcement don't count. */
+/**
+ * Handles a load of the frame. Returns true if the frame has left the bound document. Loads before the page's report
+ * are ignored.
+ */
 export function onFrameLoad(link: FrameLink): boolean {
   if (link.state !== 'bound') return false;
   link.state = 'dead';
   return true;
 }
 
-/** Takes the daemon's answer, unless the viewer has moved on to the link `current` meanwhile. */
+/**
+ * Stores the daemon's confirmation, unless the viewer has switched to another link in the meantime. Returns whether it
+ * was stored.
+ */
 export function onConfirmed(link: FrameLink, current: FrameLink | null, ok: boolean): boolean {
   if (!ok || current !== link || link.state !== 'bound' || !link.sealedAtLoad) return false;
   link.confirmed = true;
   return true;
 }
 
-/** Messages go to the frame, and are taken from it, only while this holds. */
+/** Whether messages may be exchanged with the frame. */
 export function linkOpen(link: FrameLink): boolean {
   return link.state === 'bound';
 }
 
-/** `old`: the frame shows an earlier version of the page. */
+/** Whether the frame may receive app data. `old` tells that it shows an earlier version of the page. */
 export function appValuesAllowed(link: FrameLink, old: boolean): boolean {
   return link.state === 'bound' && link.sealedAtLoad && link.confirmed && !old;
 }
@@ -56,7 +65,7 @@ export function isAppValue(dataset: Pick<LiveDataset, 'app' | 'bound' | 'origin'
   return dataset.app !== undefined || dataset.bound === true || dataset.origin === 'app';
 }
 
-/** The value as the frame may have it. */
+/** Returns the value for the frame, which is null for app data that the frame must not receive. */
 export function frameValue(dataset: LiveDataset, allowed: boolean): unknown {
   return isAppValue(dataset) && !allowed ? null : dataset.value;
 }

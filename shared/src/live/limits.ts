@@ -1,4 +1,4 @@
-/** Limits, timings and fixed names of live artifacts. Bytes are those of a value's JSON text in UTF-8. */
+/** Limits, timings and fixed names of live artifacts. Sizes in bytes refer to the value's JSON text in UTF-8. */
 
 export const LIVE_LIMITS = {
   /** The value of one dataset. */
@@ -11,7 +11,9 @@ export const LIVE_LIMITS = {
   history: 500,
   historyDays: 30,
   historyBytes: 10_000_000,
-  /** Runs that pages, requests or triggers may start, each counted by itself. */
+  /**
+   * The maximum number of runs started by pages, by requests and by triggers. Each of the three is counted separately.
+   */
   triggersPerMinute: 6,
   triggersPerHour: 30,
   /** Trigger runs of one agent at one artifact per Berlin day. */
@@ -32,28 +34,28 @@ export const LIVE_LIMITS = {
   appProbeMs: 20_000,
   /** The largest answer of a tool before a part of it is picked. */
   appRawBytes: 4_000_000,
-  /** Due queries that one tick starts at most. */
+  /** The maximum number of due queries that one tick starts. */
   appPerTick: 4,
-  /** Page loads whose nonce the daemon remembers. */
+  /** The number of page loads whose nonce the daemon remembers. */
   bridgeNonces: 5000,
 } as const;
 
 export const LIVE_TIMING = {
-  /** How long a person's changes collect before the responsible agent is woken. */
+  /** How long a person's changes are collected before the responsible agent is woken. */
   wakeDelayMs: 20_000,
   /** The window in which the daemon's own sources are computed once. */
   norvDebounceMs: 500,
-  /** Occasions for one agent at one artifact within this time share a run. */
+  /** Triggers for the same agent and artifact within this time share a run. */
   mergeMs: 250,
   triggerDelayMs: 5000,
   /** The pause after a firing before a change by an agent fires the same trigger again. */
   triggerCooldownMs: 5 * 60_000,
 } as const;
 
-/** The number of live artifacts that an agent's heartbeat names. */
+/** The maximum number of live artifacts that an agent's heartbeat mentions. */
 export const HEARTBEAT_MAX = 5;
 
-/** Runtime names of people's rules begin with these. No name in a schema can begin with "~". */
+/** The runtime names of people's rules begin with these prefixes. Names in a schema can't begin with "~". */
 export const USER_RULE_PREFIX = '~u:';
 export const PUSH_RULE_PREFIX = '~push:';
 

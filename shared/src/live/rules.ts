@@ -1,4 +1,4 @@
-/** Rules about live data that the daemon and all viewers have to apply alike. */
+/** Rules for live data that the daemon and all viewers share. */
 
 import type { LiveDataset, LiveSchema } from '../records/live.ts';
 import type { Timestamp } from '../records/timestamp.ts';
@@ -18,21 +18,24 @@ export function appBound(schema: LiveSchema | null | undefined, name: string): b
   return dataset?.source?.kind === 'app' || (dataset?.writable === 'user' && hasAppSource(schema));
 }
 
-/** The query interval of an app source as text. */
+/** Returns the query interval of an app source as German text. */
 export function sourceTakt(everySec: number | null | undefined): string {
   if (!everySec) return 'nur auf Knopfdruck';
   return everySec % 3600 === 0 ? `alle ${everySec / 3600} h` : `alle ${Math.round(everySec / 60)} min`;
 }
 
-/** A dataset is overdue after this many expected intervals without news. */
+/** A dataset is overdue after this many expected intervals without an update. */
 export const STALE_FACTOR = 2;
 
-/** When the value was last known to be right: its last change, or a later successful query of its app. */
+/**
+ * Returns the time at which the value was last known to be current: its last change, or a later successful query of its
+ * app.
+ */
 export function freshSince({ updated, checked }: Pick<LiveDataset, 'updated' | 'checked'>): Timestamp | '' {
   return checked && checked > updated ? checked : updated;
 }
 
-/** The time in milliseconds from which a value of that age is overdue. */
+/** Returns the time in milliseconds from which a value of that age is overdue. */
 export function staleAt(updated: Timestamp, everySec: number): number {
   return Date.parse(updated) + STALE_FACTOR * everySec * 1000;
 }

@@ -37,7 +37,7 @@ test.each([
   ['example.com.evil.example', 'example.com', false],
   ['ich.github.io', 'github.io', false],
   ['github.io', 'github.io', false],
-])('%s lies on %s: %s', (host, domain, expected) => {
+])('%s belongs to %s: %s', (host, domain, expected) => {
   expect(hostOnDomain(host, domain)).toBe(expected);
 });
 

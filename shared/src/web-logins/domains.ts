@@ -1,4 +1,4 @@
-/** The rules for the domain of a web login, and the never-list of services that the vault refuses. */
+/** The rules for the domain of a web login, and the check against the services for which the vault stores no logins. */
 
 import {
   NEVER_BRANDS,
@@ -37,7 +37,7 @@ export function normalizeDomain(input: unknown): string | null {
   return host;
 }
 
-/** Whether the host is the domain or lies below it. No host lies on a public suffix. */
+/** Whether a host is the domain or one of its subdomains. This is never true for a public suffix. */
 export function hostOnDomain(host: string, domain: string): boolean {
   return !isPublicSuffix(domain) && (host === domain || host.endsWith(`.${domain}`));
 }

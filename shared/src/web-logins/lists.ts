@@ -2,7 +2,7 @@
 
 import { HOSTING } from '../broad-domains.ts';
 
-/** Domains that count like a top-level domain, because anybody can have a name below them. */
+/** Domains that are treated like a top-level domain, because anybody can register a name below them. */
 export const PUBLIC_SUFFIXES: ReadonlySet<string> = new Set([
   'co.uk',
   'org.uk',
@@ -35,7 +35,7 @@ export const PUBLIC_SUFFIXES: ReadonlySet<string> = new Set([
   'dyndns.org',
 ]);
 
-/** Services that can move money. Each entry also covers everything below it. */
+/** Services with which money can be moved. Each entry includes its subdomains. */
 export const NEVER_DOMAINS: readonly string[] = [
   // Payment services
   'paypal.com',
@@ -157,7 +157,10 @@ export const NEVER_DOMAINS: readonly string[] = [
   'ledger.com',
 ];
 
-/** Refused under any top-level domain: as a whole label, or at a label's start or end with a hyphen. */
+/**
+ * Brand names that are refused under any top-level domain, as a whole label or at the start or end of a label with a
+ * hyphen.
+ */
 export const NEVER_BRANDS: readonly string[] = [
   'haspa',
   'sparda',
@@ -240,7 +243,7 @@ export const NEVER_BRANDS: readonly string[] = [
   'creditcard',
 ];
 
-/** Short or everyday words, which are refused only as a whole label. */
+/** Brand names that are short or ordinary words. They are refused only as a whole label. */
 export const NEVER_BRANDS_EXACT: readonly string[] = [
   'ing',
   'wise',
@@ -260,5 +263,5 @@ export const NEVER_HOST: readonly RegExp[] = [
   /(?:^|\.)(?:applepay|googlepay|samsungpay)\../,
 ];
 
-/** The pattern for a single label. "bank" counts anywhere, and so covers words such as "onlinebanking". */
+/** Matches single labels. "bank" is refused anywhere in a label, which includes words such as "onlinebanking". */
 export const NEVER_LABEL = /bank|(?:^|-)(?:sparkasse|raiffeisen|kreditkarte|creditcard|brokerage)(?:-|$)/;

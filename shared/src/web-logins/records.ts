@@ -1,12 +1,12 @@
 /**
- * Web logins as the daemon and its clients know them: this file has the records and texts, `domains.ts` the rules
- * for domains, and `lists.ts` their data. The daemon enforces the rules; clients use them only to warn early.
+ * The records and texts of web logins. The rules for domains are in `domains.ts`, and their data in `lists.ts`. The
+ * daemon enforces the rules; clients use them only for early warnings.
  */
 
 import type { Timestamp } from '../records/timestamp.ts';
 import type { SecretAccessResult } from '../records/vault.ts';
 
-/** At level `free` an agent logs in without asking; at `approval` a card comes before every login. */
+/** At the level `free` an agent logs in without asking. At `approval`, each login needs a card. */
 export const WEB_LOGIN_LEVELS = ['free', 'approval'] as const;
 export type WebLoginLevel = (typeof WEB_LOGIN_LEVELS)[number];
 
@@ -20,17 +20,17 @@ export const WEB_LOGIN_LEVEL_HINT: Record<WebLoginLevel, string> = {
   approval: 'Vor jeder Anmeldung kommt eine Karte — nur einmal, kein „immer“.',
 };
 
-/** An entry as its own person sees it. No record ever carries the password. */
+/** A web login as its own person sees it. No record ever contains the password. */
 export interface WebLogin {
   id: string;
   domain: string;
-  /** Further domains on which the login page may lie, such as a separate sign-in domain of the service. */
+  /** Further domains that the login page may have, such as a separate sign-in domain of the service. */
   extraHosts: string[];
   /** Null means `https://<domain>/`. */
   loginUrl: string | null;
   username: string;
   level: WebLoginLevel;
-  /** The agents that may log in with this entry, the oldest unlock first. */
+  /** The agents that may use this login, in the order in which they were allowed. */
   agentIds: string[];
   lastUsed: Timestamp | null;
   created: Timestamp;

@@ -24,7 +24,7 @@ export interface TarEntry {
 export interface SkippedLink {
   name: string;
   target: string;
-  /** In German. */
+  /** A German text for people. */
   reason: string;
 }
 
@@ -51,7 +51,7 @@ export interface PackageSummary {
 /** An entry for which a package is refused. */
 export interface EntryProblem {
   index: number;
-  /** In German. */
+  /** A German text for people. */
   message: string;
 }
 

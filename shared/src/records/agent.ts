@@ -2,11 +2,11 @@ import type { ComputerUseAutonomy, ComputerUseLevel } from '../computer-use/sett
 import type { VoiceWish } from '../voice.ts';
 import type { Timestamp } from './timestamp.ts';
 
-/** How much an agent may do without asking. */
+/** The levels of an agent's autonomy, from reading only to the most freedom. */
 export const LEVELS = ['L0', 'L1', 'L2', 'L3'] as const;
 export type Level = (typeof LEVELS)[number];
 
-/** The daemon no longer sets "blocked"; stored agents and older daemons may still carry it. */
+/** The daemon no longer sets "blocked", but stored agents and older daemons may still have it. */
 export const AGENT_STATUSES = ['working', 'waiting', 'sleeping', 'blocked'] as const;
 export type AgentStatus = (typeof AGENT_STATUSES)[number];
 
@@ -17,22 +17,24 @@ export type Harness = (typeof HARNESS_IDS)[number];
 export const EFFORTS = ['low', 'medium', 'high'] as const;
 export type Effort = (typeof EFFORTS)[number];
 
-/** Where an agent works; "auto" is the connected Mac while it is awake, else the server. */
+/** Where an agent works. "auto" means the connected Mac while it is awake, and otherwise the server. */
 export const AGENT_LOCATIONS = ['server', 'mac', 'auto'] as const;
 export type AgentLocation = (typeof AGENT_LOCATIONS)[number];
 
-/** "norv": for every person of the workforce; "private": only for its own person. */
+/** Who can use an agent: all people ("norv"), or only its own person ("private"). */
 export const AGENT_VISIBILITIES = ['norv', 'private'] as const;
 export type AgentVisibility = (typeof AGENT_VISIBILITIES)[number];
 
-/** An agent as the receiving person sees it: the index of its folder and its run state. */
+/** An agent as the requesting person sees it: the contents of its folder and its current state. */
 export interface Agent {
   id: string;
   workspaceId: string;
-  /** Folder name under `agents/`; the id for agents that have lost theirs by being archived. */
+  /**
+   * The name of the agent's folder in `agents/`. For an agent that lost that name when it was archived, this is its id.
+   */
   slug: string;
   name: string;
-  /** One sentence. */
+  /** The agent's role, in one sentence. */
   role: string;
   /** The job description: the body of its AGENT.md. */
   description: string;
@@ -40,37 +42,39 @@ export interface Agent {
   /** @deprecated Always 0: one cost limit holds for the whole workforce. */
   monthlyBudgetEur: number;
   harness: Harness;
-  /** Model for work runs. */
+  /** The model for tasks. */
   model: string;
-  /** Model for short chat runs; null is the same as `model`. */
+  /** The model for chats. Null means the same as `model`. */
   chatModel: string | null;
   effort: Effort;
-  /** "linux" is its own desktop with a browser, "none" no browser. */
+  /** "linux" means its own desktop with a browser, and "none" means no browser. */
   computer: 'linux' | 'none';
   location: AgentLocation;
   /** "#rrggbb" */
   color: string;
   status: AgentStatus;
-  /** Names of the model vendor's hosted connectors that are on for its work runs. */
+  /** The names of the model vendor's hosted connectors that its tasks may use. */
   connectors: string[];
-  /** Set while its AGENT.md is faulty; no runs start then. */
+  /** The error in its AGENT.md. While it is set, no runs start. */
   configError: string | null;
-  /** Schedule on which it looks for work by itself, as written; null is off. */
+  /** The schedule of its check-ins, as written by the person. Null means none. */
   heartbeat: string | null;
   /** @deprecated Without effect. */
   heartbeatBudgetEur: number;
   /** @deprecated Always false. */
   taskBudget: boolean;
-  /** New artifacts are looked at in a browser before they are shown. */
+  /** Whether new artifacts are reviewed in a browser before they are shown. */
   artifactReview: boolean;
-  /** Null is "Ohne Abteilung". */
+  /** The agent's department. Null means "Ohne Abteilung". */
   departmentId: string | null;
-  /** What it may do on the receiving person's own computer; each person has their own four values. */
+  /**
+   * The agent's access to the requesting person's own computer. Each person has their own values for these four fields.
+   */
   computerUse: ComputerUseLevel;
   computerUseApps: string[];
   computerUseDirs: string[];
   computerUseAutonomy: ComputerUseAutonomy;
-  /** Figure "01" to "14"; null is derived from the id. */
+  /** The figure, from "01" to "14". If it is null, the figure is derived from the id. */
   mascot: string | null;
   created: Timestamp;
   /** "human" or the id of the agent that created it. */
@@ -78,11 +82,11 @@ export interface Agent {
   visibility: AgentVisibility;
   /** The person of a private agent. */
   ownerUserId: string | null;
-  /** Chats with it leave nothing in shared knowledge. */
+  /** Whether chats with the agent are kept out of shared knowledge. */
   incognito: boolean;
 }
 
-/** The instruction and memory files shown for an agent; a missing file reads as the empty text. */
+/** The contents of the instruction and memory files that apply to an agent. A missing file counts as an empty text. */
 export interface AgentFiles {
   agentId: string;
   /** Absolute path of the agent's folder. */
@@ -91,11 +95,11 @@ export interface AgentFiles {
   memory: string;
   /** Instructions for all agents. */
   norvMd: string;
-  /** What the workforce knows about its owner. */
+  /** The shared memory about the owner. */
   norvMemory: string;
-  /** What it knows about the asking person; nobody else receives it. */
+  /** The memory about the requesting person. Nobody else receives it. */
   personMemory?: string;
-  /** The data folder is versioned. */
+  /** Whether the data folder is versioned with git. */
   git: boolean;
 }
 
@@ -103,15 +107,15 @@ export interface AgentFiles {
 export interface HistoryEntry {
   hash: string;
   author: string;
-  /** Made by a person; missing on older daemons. */
+  /** Whether a person made the commit. Older daemons leave it out. */
   human?: boolean;
-  /** Author date as git gives it, with its time-zone offset. */
+  /** The author date as reported by git, with its time-zone offset. */
   time: string;
   message: string;
   files: string[];
 }
 
-/** Fields that only the CEO's project cards change. */
+/** The fields of a project that the CEO can propose to change with a setting card. */
 export const PROJECT_SETTING_FIELDS = [
   'goal',
   'status',
@@ -160,29 +164,29 @@ export interface AgentProposal {
   level: Level;
   /** @deprecated Always 0. */
   monthlyBudgetEur: number;
-  /** Sent as the person's first message in the new chat; nothing when blank. */
+  /** Sent as the person's first message in the new chat. Nothing is sent if it is blank. */
   firstMessage: string;
-  /** Missing is the first one available. */
+  /** If it is missing, the first available harness is used. */
   harness?: Harness;
-  /** Missing is derived from name and role. */
+  /** If it is missing, the wish is derived from name and role. */
   voiceWish?: VoiceWish;
-  /** An existing department, or the `key` of one that is proposed beside it. */
+  /** The id of an existing department, or the `key` of one that is proposed on the same card. */
   department?: string | null;
   leads?: boolean;
-  /** Missing is "norv" when the owner accepts and "private" when a member does. */
+  /** If it is missing, the agent becomes "norv" if the owner accepts the proposal, and "private" if a member does. */
   visibility?: AgentVisibility;
   incognito?: boolean;
 }
 
 /** A new department in a team proposal, created only on acceptance. */
 export interface DepartmentProposal {
-  /** Placeholder such as "new:1"; the colon never occurs in a department's id. */
+  /** A temporary key such as "new:1". Ids of departments never contain a colon. */
   key: string;
   name: string;
-  /** An existing department as parent; null is the top level. */
+  /** The id of an existing department as parent. Null means the top level. */
   parentId: string | null;
-  /** After acceptance: the department it became. */
+  /** The id of the created department, set after acceptance. */
   id?: string;
-  /** After acceptance: one of this name existed and was taken. */
+  /** Set after acceptance if a department of this name already existed and is used instead. */
   existing?: boolean;
 }

@@ -1,6 +1,6 @@
 import type { Timestamp } from './timestamp.ts';
 
-/** What an action does to the world. */
+/** The effects that a tool call can have. */
 export const EFFECTS = [
   'read',
   'internal',
@@ -15,23 +15,23 @@ export const EFFECTS = [
 ] as const;
 export type Effect = (typeof EFFECTS)[number];
 
-/** The effects that the CEO may decide in a person's name. */
+/** The effects that the CEO may approve in a person's name. */
 export const CEO_APPROVAL_EFFECTS = ['communicate', 'publish', 'modify-external'] as const;
 export type CeoApprovalEffect = (typeof CEO_APPROVAL_EFFECTS)[number];
 
-/** How long a permission holds: for this action, until the task ends, or always for this agent. */
+/** How long a permission applies: for this action, until the task ends, or always for this agent. */
 export const GRANT_SCOPES = ['once', 'task', 'always'] as const;
 export type GrantScope = (typeof GRANT_SCOPES)[number];
 
 export const APPROVAL_STATUSES = ['open', 'approved', 'rejected', 'expired'] as const;
 export type ApprovalStatus = (typeof APPROVAL_STATUSES)[number];
 
-/** What an action will do, in words that a person can check. */
+/** A readable preview of an action, which a person can check. */
 export type Preview = MailPreview | FilePreview | TextPreview | FieldsPreview;
 
 export interface MailPreview {
   kind: 'mail';
-  /** The mail server or connection that sends. */
+  /** The mail server or connection that sends the mail. */
   account?: string;
   to: string[];
   cc?: string[];
@@ -39,7 +39,7 @@ export interface MailPreview {
   subject: string;
   /** The full wording. */
   text: string;
-  /** The thread or message that is answered. */
+  /** The thread or message that the mail replies to. */
   inReplyTo?: string;
   /** File names. */
   attachments?: string[];
@@ -71,13 +71,13 @@ export interface FieldsPreview {
   fields: PreviewField[];
 }
 
-/** One argument of a call, under the tool's own name for it. */
+/** One argument of a call, with the tool's own name for it. */
 export interface PreviewField {
   name: string;
   value: string;
 }
 
-/** A remembered "always allowed" of an agent. */
+/** A stored "always allowed" permission of an agent. */
 export interface AgentGrant {
   key: string;
   label: string;
@@ -91,13 +91,13 @@ export interface Question {
   freeText: boolean;
 }
 
-/** A narrow power with which the CEO decides for one person what fits it. */
+/** A permission that lets the CEO approve certain actions for one person. */
 export interface CeoGrant {
   id: string;
   effect: CeoApprovalEffect;
-  /** For "communicate" a mail domain, else a tool name; lower case and never empty. */
+  /** A mail domain for "communicate", otherwise the name of a tool. It is in lower case and never empty. */
   target: string;
-  /** Only for this agent. */
+  /** If set, the permission applies only to this agent. */
   agentId?: string;
   created: Timestamp;
 }

@@ -1,18 +1,21 @@
 import type { Effect } from './approval.ts';
 import type { Timestamp } from './timestamp.ts';
 
-/** What an agent may use of a connection: its reading tools, or all of them. */
+/** The tools of a connection that an agent may use: only the reading ones, or all. */
 export const ACCESS_SCOPES = ['read', 'all'] as const;
 export type AccessScope = (typeof ACCESS_SCOPES)[number];
 
 export const RISKS = ['read', 'write', 'destructive'] as const;
 export type Risk = (typeof RISKS)[number];
 
-/** "default": the agent's level decides; "allow": no card, except where one is always needed. */
+/**
+ * The rule for a tool. With "default" the agent's level decides, and "allow" needs no card, except where one is always
+ * required.
+ */
 export const TOOL_RULES = ['default', 'allow', 'ask', 'block'] as const;
 export type ToolRule = (typeof TOOL_RULES)[number];
 
-/** Tools in quarantine aren't offered to agents until a person releases them. */
+/** The status of a tool. Quarantined tools aren't offered to agents until a person releases them. */
 export const TOOL_STATUSES = ['active', 'quarantined', 'disabled', 'removed'] as const;
 export type ToolStatus = (typeof TOOL_STATUSES)[number];
 
@@ -22,7 +25,7 @@ export type ConnectionStatus = (typeof CONNECTION_STATUSES)[number];
 export const CONNECTION_HEALTHS = ['unchecked', 'ok', 'error', 'secret_missing', 'sign_in_required'] as const;
 export type ConnectionHealth = (typeof CONNECTION_HEALTHS)[number];
 
-/** How access works: a token or key, nothing, or an OAuth sign-in. */
+/** How an app authenticates: with a token or key, not at all, or with an OAuth sign-in. */
 export type AppAuth = 'token' | 'none' | 'oauth';
 
 /** An app of the catalogue, without commands and header details. */
@@ -36,12 +39,12 @@ export interface CatalogApp {
   source: 'official' | 'community';
   docs: string;
   featured: boolean;
-  /** False: visible but not connectable; `reason` says why. */
+  /** Whether the app can be connected. If not, it is still listed, and `reason` contains the explanation. */
   available: boolean;
   reason: string | null;
   searchTerms: string[];
   hint: string | null;
-  /** "internal" is built into the daemon. */
+  /** How the app is reached. "internal" means that it is built into the daemon. */
   transport: 'http' | 'stdio' | 'internal';
   /** For information only. */
   target: string;
@@ -56,7 +59,7 @@ export interface CatalogApp {
   auth: AppAuth;
   /** Only for "oauth". */
   oauth: { ownApp: 'required' | 'optional'; clientHelp: string | null; clientHint: string | null } | null;
-  /** Among the connections the asking person sees. */
+  /** The number of connections to this app that the requesting person can see. */
   connectionCount: number;
 }
 
@@ -85,10 +88,10 @@ export interface OAuthDeviceCheck {
   interval: number;
 }
 
-/** An environment variable of an own local tool server, for editing. */
+/** An environment variable of a custom local tool server, for editing. */
 export interface ConnectionEnvVar {
   name: string;
-  /** Null for a secret one. */
+  /** The value, or null if it is secret. */
   value: string | null;
   secret: boolean;
   secretId: string | null;
@@ -100,19 +103,19 @@ export interface ConnectionEnvVar {
 /** A connection to an app or tool server. */
 export interface Connection {
   id: string;
-  /** Whose it is; null is for everybody, rounds included. */
+  /** The person to whom the connection belongs. Null means that everybody can use it, including rounds. */
   userId?: string | null;
-  /** Null for an own server. */
+  /** The app of the catalogue, or null for a custom server. */
   appId: string | null;
   appName: string | null;
-  /** Its tools appear to agents under this name. */
+  /** The prefix of the connection's tools for agents. */
   slug: string;
   name: string;
   logo: string | null;
   transport: 'http' | 'stdio';
   /** Address or command line, without secrets. */
   target: string;
-  /** For an own local server: the names of its plain environment variables. */
+  /** For a custom local server: the names of its non-secret environment variables. */
   env?: string[];
   options: Record<string, boolean | string>;
   secrets: {
@@ -130,7 +133,7 @@ export interface Connection {
   health: ConnectionHealth;
   healthMessage: string | null;
   healthTime: Timestamp | null;
-  /** Active tools. */
+  /** The number of active tools. */
   toolCount: number;
   quarantinedCount: number;
   agents: { agentId: string; scope: AccessScope }[];
@@ -139,17 +142,17 @@ export interface Connection {
 }
 
 export interface ConnectionOAuth {
-  /** A session exists without error. */
+  /** Whether there is a valid session. */
   signedIn: boolean;
   since: Timestamp | null;
   renewed: Timestamp | null;
-  /** When the current access token expires; it renews itself when there is a refresh token. */
+  /** When the current access token expires. With a refresh token, it is renewed automatically. */
   expires: Timestamp | null;
   refresh: boolean;
   account: string | null;
   scope: string | null;
   error: string | null;
-  /** The own OAuth app; null when it was registered by itself. */
+  /** The client id of the person's own OAuth app, or null if the daemon registered one automatically. */
   clientId: string | null;
 }
 
@@ -161,7 +164,7 @@ export interface Tool {
   description: string;
   risk: Risk;
   effect: Effect;
-  /** Set by hand; a new listing of the server doesn't change it. */
+  /** Whether a person set the effect. A new tool list of the server doesn't change it then. */
   effectManual: boolean;
   rule: ToolRule;
   status: ToolStatus;
@@ -177,14 +180,14 @@ export interface AppCommand {
   env: {
     name: string;
     value: string | null;
-    /** The value goes into the vault. */
+    /** Whether the value is stored in the vault. */
     secret: boolean;
     required: boolean;
     description: string | null;
   }[];
 }
 
-/** A template for an own app, from a registry hit, a pasted configuration or a command line. */
+/** A template for a custom app, made from a registry hit, a pasted configuration or a command line. */
 export interface AppTemplate {
   name: string;
   kind: 'url' | 'command';
@@ -193,25 +196,25 @@ export interface AppTemplate {
   mode?: 'token' | 'oauth';
   /** The header that carries a token, and the text before it. */
   header?: { name: string; prefix: string } | null;
-  /** Found in the pasted configuration; goes into the vault when the connection is made. */
+  /** A token from the pasted configuration. It is stored in the vault when the connection is created. */
   token?: string | null;
   /** Only for "command". */
   command?: AppCommand;
   hint?: string | null;
 }
 
-/** One server of the desktop configuration on the Mac, offered for takeover. */
+/** A server from the desktop assistant's configuration on the Mac, offered for import. */
 export interface McpImportEntry {
   key: string;
   status: 'ready' | 'remote' | 'blocked';
-  /** Why it is blocked. */
+  /** The reason why it is blocked. */
   reason: string | null;
-  /** What to look at first, when one click isn't enough. */
+  /** What the person has to check before the import, if one click isn't enough. */
   review: string | null;
-  /** Already a connection of this person. */
+  /** Whether this person already has such a connection. */
   exists: boolean;
   template: AppTemplate | null;
-  /** Command line or address with access values made unreadable. */
+  /** The command line or address, with its secrets masked. */
   display: string | null;
 }
 
@@ -230,32 +233,32 @@ export interface RegistryHit {
   header: { name: string; prefix: string; description: string | null; required: boolean } | null;
   website: string | null;
   repo: string | null;
-  /** The entry comes from the provider itself. */
+  /** Whether the entry was published by the provider itself. */
   verified: boolean;
   /** The catalogue app and the existing connection with the same address. */
   appId: string | null;
   connectionId: string | null;
   connectable: boolean;
-  /** Why it isn't connectable. */
+  /** The reason why it can't be connected. */
   reason: string | null;
   logo: string | null;
   /** Only for a package. */
   command?: AppCommand | null;
 }
 
-/** What an agent has switched on, as the asking person sees it. */
+/** The apps and skills that are switched on for an agent, as the requesting person sees them. */
 export interface AgentTools {
   connections: {
     connectionId: string;
-    /** Null when it isn't switched on. */
+    /** The agent's access, or null if the connection isn't switched on. */
     scope: AccessScope | null;
-    /** How many of its tools the agent sees for this person. */
+    /** The number of the connection's tools that the agent can use for this person. */
     visible: number;
   }[];
   skills: {
     skillId: string;
     active: boolean;
-    /** The pinned version; null is the current one. */
+    /** The pinned version. Null means the current one. */
     versionId: string | null;
   }[];
 }

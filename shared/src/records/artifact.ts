@@ -9,7 +9,7 @@ export interface Artifact {
   id: string;
   /** The agent that created it. */
   agentId: string;
-  /** The chat it was created in, which decides who sees it. */
+  /** The chat in which it was created. Everybody who can see this chat can see the artifact. */
   chatId: string;
   taskId: string | null;
   title: string;
@@ -19,23 +19,26 @@ export interface Artifact {
   created: Timestamp;
   updated: Timestamp;
   projectId?: string | null;
-  /** Who maintains the data; null is the creator. */
+  /** The agent that maintains the data. Null means the creator. */
   maintainerId?: string | null;
-  /** Its datasets change without a new page version. */
+  /** Set for a live artifact, whose data changes without a new version of the page. */
   live?: true;
-  /** The next three only for live artifacts; null when the stored schema can't be read. */
+  /**
+   * The schema of a live artifact, or null if the stored one can't be read. This field and the next two exist only for
+   * live artifacts.
+   */
   schema?: LiveSchema | null;
-  /** Standing instructions of the person, empty when none. */
+  /** The person's permanent instructions for the artifact. Empty if there are none. */
   instructions?: string;
-  /** Under "Live" in the sidebar. */
+  /** Whether the artifact is pinned under "Live" in the sidebar. */
   pinned?: boolean;
-  /** The artifact was live and can be switched on again. */
+  /** Set if the artifact was live and can be made live again. */
   liveOff?: true;
 }
 
 export interface ArtifactVersion {
   version: number;
-  /** Who built it; missing on old versions. */
+  /** The agent that made this version. Missing for old versions. */
   agentId?: string | null;
   /** The agent's note on the changes. */
   change: string | null;
@@ -58,23 +61,23 @@ export interface ArtifactScheduleRef {
   name: string;
   label: string;
   whenText: string;
-  /** From the maintainer's schema, or a person's rule. */
+  /** Whether it comes from the maintainer's schema or from a person's rule. */
   origin: 'agent' | 'user';
-  /** Paused or waiting for approval. */
+  /** Whether it is paused or waiting for approval. */
   paused: boolean;
   lastFired: Timestamp | null;
 }
 
 /** The webhook of a live artifact; it writes into one dataset. */
 export interface ArtifactHookInfo {
-  /** The full address with its token, only for the artifact's person. */
+  /** The full address with its token. Only the artifact's person receives it. */
   url: string;
   dataset: string;
   mode: 'set' | 'append';
-  /** Reachable only in the own network. */
+  /** Whether the address is reachable only from the local network. */
   local: boolean;
   hint: string | null;
-  /** Calls today, and how many a day may have. */
+  /** The number of calls today. `maxPerDay` is the maximum per day. */
   today: number;
   maxPerDay: number;
   lastCall: Timestamp | null;
@@ -84,27 +87,27 @@ export interface ArtifactHookInfo {
 export interface ArtifactShareLink {
   id: string;
   name: string;
-  /** The full address with its token; null when it can no longer be shown, though it stays valid. */
+  /** The full address with its token. Null if the link is still valid but can no longer be displayed. */
   url: string | null;
   /** The person who created it. */
   by: string;
   created: Timestamp;
   lastOpened: Timestamp | null;
   opens: number;
-  /** Last time an open page asked for data, since the daemon's start. */
+  /** The last time that an open page requested data since the daemon's start. */
   lastData: Timestamp | null;
   datasets: string[];
-  /** Added later, or with a changed source. */
+  /** Datasets that aren't shared, because they were added later or have a changed source. */
   unshared: string[];
 }
 
 export interface ArtifactShareInfo {
   links: ArtifactShareLink[];
-  /** Who could open a link: this computer, the own network, everybody, or nobody. */
+  /** From where a link can be opened: this computer, the local network, everywhere or nowhere. */
   reach: 'machine' | 'network' | 'public' | 'unavailable';
   hint: string;
   /** Most links per artifact. */
   max: number;
-  /** Datasets with an internal source that go along with few fields. */
+  /** Datasets with an internal source, which are shared with only a few of their fields. */
   norvSources: string[];
 }

@@ -13,8 +13,8 @@ import type { TaskMoveFile } from './task.ts';
 import type { Timestamp } from './timestamp.ts';
 
 /**
- * The part of a message on which a person looks, decides or acts. A card needs somebody while its `status` is
- * "open" or "new"; commitments and cards without a status never do.
+ * The structured part of a message, for information, decisions or actions. A card needs a person's attention while its
+ * `status` is "open" or "new". Commitments and cards without a status never do.
  */
 export type Card =
   | AgentProposalCard
@@ -52,18 +52,20 @@ export type CardType = Card['type'];
 /** The card of one type. */
 export type CardOf<T extends CardType> = Extract<Card, { type: T }>;
 
-/** What proposals share. */
+/** The common fields of proposals. */
 interface Proposed {
   /** The person edited the proposal before accepting it. */
   changed?: boolean;
-  /** From a run that a webhook or an artifact started: the occasion came from strangers. */
+  /**
+   * Set if the proposal comes from a run that was started by a webhook or an artifact, and so possibly by strangers.
+   */
   external?: boolean;
 }
 
 /** The reception proposes one new agent. */
 export interface AgentProposalCard {
   type: 'agent-proposal';
-  /** After acceptance as it was accepted. */
+  /** The proposed agent. After acceptance, these are the accepted values. */
   proposal: AgentProposal;
   status: 'open' | 'accepted' | 'dismissed';
   /** The created agent. */
@@ -73,7 +75,7 @@ export interface AgentProposalCard {
 /** The reception proposes several agents and departments. */
 export interface TeamProposalCard {
   type: 'team-proposal';
-  /** After acceptance those that were created. */
+  /** The proposed agents. After acceptance, only the created ones. */
   proposals: AgentProposal[];
   departments: DepartmentProposal[];
   status: 'open' | 'accepted' | 'dismissed';
@@ -88,7 +90,7 @@ export interface AgentCreatedCard {
   chatId: string;
 }
 
-/** A task was started; clients show it live. */
+/** A task was started. Clients show its current state. */
 export interface TaskCard {
   type: 'task';
   taskId: string;
@@ -98,7 +100,7 @@ export interface TaskCard {
 export interface ApprovalCard {
   type: 'approval';
   approvalId: string;
-  /** Null in a chat run without a task. */
+  /** The task, or null for a run of a chat. */
   taskId: string | null;
   effect: Effect;
   /** One sentence of what will happen. */
@@ -106,30 +108,30 @@ export interface ApprovalCard {
   tool: string;
   /** The connected app that the call goes to. */
   app?: CardApp;
-  /** The action's raw parameters; after a decision as decided. */
+  /** The parameters of the call. After a decision, the ones that the person decided on. */
   input: Record<string, unknown>;
   preview: Preview;
   /** Why this needs an approval. */
   reason: string;
-  /** What happens and how final it is; missing on old cards, which show `reason`. */
+  /** What will happen, and whether it can be undone. Missing on old cards, which show `reason` instead. */
   risk?: string;
-  /** An explanation in a few sentences, made when the person asks for it. */
+  /** An explanation in a few sentences, created on the person's request. */
   why?: string;
   status: ApprovalStatus;
   /** The decider's reason. */
   rationale?: string;
   /** The person edited the input. */
   changed?: boolean;
-  /** What may be remembered, and for how long. */
+  /** The permission that can be stored with the decision, and for how long. */
   grant?: { key: string; label: string; scopes: GrantScope[] };
-  /** In place of "Erlauben" or "Freigeben". */
+  /** Replaces the default label "Erlauben" or "Freigeben" of the confirm button. */
   confirmLabel?: string;
-  /** How it was approved, unless only once. */
+  /** How long the approval applies, unless it was given only once. */
   scope?: GrantScope;
-  /** What the person wrote instead of deciding; counts as rejected. */
+  /** The message that the person wrote instead of a decision. The card then counts as rejected. */
   instead?: string;
   decidedBy?: { kind: 'ceo'; agentId: string; reason: string } | { kind: 'human'; userId: string };
-  /** While open: the CEO's recommendation, or why he didn't decide. */
+  /** While the card is open: the CEO's recommendation, or why the CEO didn't decide. */
   ceoNote?: string;
 }
 
@@ -145,7 +147,7 @@ export interface QuestionCard extends Question {
   taskId: string | null;
   status: 'open' | 'answered' | 'expired';
   answer?: string;
-  /** A cut-out of the agent's screen that the question is about. */
+  /** A section of the agent's screen that the question refers to. */
   screenId?: string;
   /** Answered by a message instead of on the card. */
   instead?: string;
@@ -168,11 +170,11 @@ export interface SettingCard extends Proposed {
   type: 'setting';
   /** Empty on cards without an agent. */
   agentId: string;
-  /** "move" and "merge" concern projects and come from the CEO. */
+  /** The kind of change. "move" and "merge" concern projects and are proposed only by the CEO. */
   kind: 'remember' | 'forget' | 'change' | 'move' | 'merge' | 'rule';
-  /** Whose file it is. */
+  /** The owner of the file that changes. */
   scope: 'agent' | 'norv' | 'person' | 'project';
-  /** Only for scope "project": the one that changes, or from which the task comes. */
+  /** Only for the scope "project": the project that changes, or from which a task is moved. */
   projectId?: string;
   move?: { taskId: string; taskTitle: string; toProjectId: string; files: TaskMoveFile[] };
   merge?: ProjectMergePreview;
@@ -182,11 +184,11 @@ export interface SettingCard extends Proposed {
   fact?: string;
   /** The approval rule that agreeing creates. */
   rule?: { action: RuleAction; effect?: Effect; target?: string; agentId?: string; note: string };
-  /** What the rule doesn't cover. */
+  /** A note about what the rule doesn't cover. */
   caveat?: string;
   /** Existing rules that this one replaces. */
   replaces?: { id: string; sentence: string }[];
-  /** Section of the personal notes; missing is "Sonstiges". */
+  /** The section of the personal notes. If it is missing, "Sonstiges" is used. */
   section?: string;
   changes?: SettingChange[];
   taskId: string | null;
@@ -198,7 +200,7 @@ export interface SettingCard extends Proposed {
   lesson?: { taskId: string; topic: string; replaces?: string | null; entryId?: string };
 }
 
-/** A quiet line: an agent learned from a task. */
+/** A note that an agent has learned something from a task. */
 export interface LessonCard {
   type: 'lesson';
   agentId: string;
@@ -209,10 +211,12 @@ export interface LessonCard {
   status: 'active' | 'undone';
 }
 
-/** A decision waits in a task that the CEO gave; clients show the card it refers to. */
+/** A task that the CEO assigned is waiting for a decision. Clients show the card of the message `refMessageId`. */
 export interface TaskNewsCard {
   type: 'task-news';
-  /** Not `taskId`: the card belongs to no task's timeline. */
+  /**
+   * The task that is waiting. The field isn't called `taskId`, because that would add the card to the task's timeline.
+   */
   forTask: string;
   event: 'question' | 'approval';
   refMessageId: string;
@@ -229,7 +233,7 @@ export interface TrustSuggestionCard {
   status: 'open' | 'accepted' | 'dismissed';
 }
 
-/** A request was handed to another agent; null agents are the reception. */
+/** A conversation was handed over to another agent. A null agent means the reception. */
 export interface HandoffCard {
   type: 'handoff';
   direction: 'outgoing' | 'incoming';
@@ -247,15 +251,15 @@ export interface ArtifactCard {
   title: string;
   kind: ArtifactKind;
   version: number;
-  /** What changed against the previous version. */
+  /** The changes since the previous version. */
   change?: string;
   taskId: string | null;
   live?: boolean;
-  /** The artifact is gone; its card stays as a trace. */
+  /** Set if the artifact was deleted. Its card remains in the chat. */
   deleted?: boolean;
 }
 
-/** Mirrors a commitment. */
+/** Shows a commitment and its current status. */
 export interface CommitmentCard {
   type: 'commitment';
   commitmentId: string;
@@ -268,7 +272,7 @@ export interface CommitmentCard {
   hint?: string;
 }
 
-/** What the daemon found for the wanted app. */
+/** The result of the daemon's search for the requested app. */
 export type AppMatch =
   | {
       kind: 'connection';
@@ -277,9 +281,9 @@ export type AppMatch =
       logo: string | null;
       /** The signed-in account, if it is known. */
       account?: string;
-      /** When several accounts of the app are connected. */
+      /** All connected accounts of the app, if there are several. */
       accounts?: { connectionId: string; name: string; account: string | null }[];
-      /** The agent meant exactly this account. */
+      /** Set if the agent asked for exactly this account. */
       named?: true;
     }
   | { kind: 'catalog'; appId: string; name: string; logo: string | null; auth: 'token' | 'none' | 'oauth' }
@@ -290,10 +294,10 @@ export interface AppRequestCard {
   type: 'app-request';
   agentId: string;
   taskId: string | null;
-  /** How the agent names the service. */
+  /** The agent's name for the service. */
   service: string;
   reason: string;
-  /** Wanted; on success granted. */
+  /** The requested access or, after the decision, the granted one. */
   scope: AccessScope;
   match: AppMatch;
   status: 'open' | 'done' | 'rejected' | 'expired';
@@ -301,7 +305,7 @@ export interface AppRequestCard {
   /** The connection that was switched on. */
   connectionId?: string;
   hint?: string;
-  /** What the person wrote instead; counts as rejected. */
+  /** The message that the person wrote instead of a decision. The card then counts as rejected. */
   instead?: string;
 }
 
@@ -323,16 +327,16 @@ export interface RoutineCard extends Proposed {
   agentId: string;
   title: string;
   kind: RoutineKind;
-  /** Missing on old cards: "time". */
+  /** Missing on old cards, which means "time". */
   trigger?: RoutineTrigger;
   text: string;
-  /** As typed; empty for a webhook routine. */
+  /** The schedule as it was entered. Empty for a webhook routine. */
   schedule: string;
   scheduleText: string;
   alsoAtNight: boolean;
   /** @deprecated Not read. */
   budgetEur: number;
-  /** On average; for a webhook its daily cap. */
+  /** The average number of runs per day. For a webhook, this is the maximum per day. */
   runsPerDay: number;
   rationale: string;
   /** The routine that this one ends. */
@@ -349,15 +353,15 @@ export interface SkillProposalCard {
   items: SkillProposalItem[];
   rationale: string;
   status: 'open' | 'applied' | 'rejected' | 'outdated';
-  /** It changes installed skills. */
+  /** Whether the proposal changes installed skills. */
   change?: boolean;
-  /** Installed for the whole workforce. */
+  /** Whether the skills are installed for all people. */
   shared?: boolean;
   /** Why nothing was applied. */
   hint?: string;
 }
 
-/** First the plan, afterwards its progress. */
+/** Shows the plan of a mission for approval, and its progress after that. */
 export interface MissionCard {
   type: 'mission';
   missionId: string;
@@ -377,9 +381,9 @@ export interface MissionCheckCard {
   goal: string;
   title: string;
   text: string;
-  /** For "checkpoint": the step's result. */
+  /** For "checkpoint": a summary of the step's result. */
   summary?: string;
-  /** For "budget": what the mission has used. */
+  /** For "budget": the mission's costs so far. */
   costEur?: number;
   /** @deprecated Only on old cards. */
   budgetEur?: number;
@@ -397,14 +401,14 @@ export interface ProjectProposalCard extends Proposed {
   lead: string | null;
   /** Without the lead. */
   members: string[];
-  /** Markdown; empty is the template. */
+  /** The briefing as Markdown. If it is empty, the template is used. */
   briefing: string;
-  /** First message in the new project chat; empty is none. */
+  /** The first message in the new project chat. Empty if there is none. */
   kickoff: string;
   rationale: string;
-  /** Folder on the Mac; missing is on the server. */
+  /** The project's folder on the Mac. If it is missing, the project lies on the server. */
   macFolder?: string | null;
-  /** Missing or null is inherited. */
+  /** The department. If it is missing or null, it is inherited. */
   departmentId?: string | null;
   status: 'open' | 'created' | 'rejected';
   projectId?: string;
@@ -412,11 +416,11 @@ export interface ProjectProposalCard extends Proposed {
   targetChatId?: string;
 }
 
-/** Voices for existing agents, taken one by one or all at once. */
+/** Proposes voices for existing agents, which can be accepted individually or all at once. */
 export interface VoicesProposalCard {
   type: 'voices-proposal';
   entries: { agentId: string; provider: string; voice: string; voiceName: string; wish: VoiceWish }[];
-  /** Agents that have theirs. */
+  /** The agents whose voice was accepted. */
   applied: string[];
   status: 'open' | 'done' | 'dismissed';
 }
@@ -426,15 +430,15 @@ export interface CallCard {
   type: 'call';
   durationMs: number;
   transcript: TranscriptLine[];
-  /** How often the person cut in. */
+  /** How often the person interrupted the agent. */
   interruptions: number;
-  /** Booked model costs. */
+  /** The recorded costs of the model. */
   costEur: number;
-  /** Speech in and out, billed by its provider. */
+  /** The estimated costs of speech recognition and speech output, which their provider bills. */
   estimatedCostEur: number;
-  /** Provider and voice joined by a slash; null is the browser's voice. */
+  /** The ids of provider and voice, joined by a slash. Null means the browser's own voice. */
   voice: string | null;
-  /** Messages with cards that arose during the call. */
+  /** The ids of messages with cards that were created during the call. */
   during?: string[];
   quickCall?: boolean;
 }
@@ -442,23 +446,23 @@ export interface CallCard {
 /** An agent needs the person at its screen. */
 export interface TakeoverCard {
   type: 'takeover';
-  /** Null from a chat run. */
+  /** The task, or null for a run of a chat. */
   taskId: string | null;
   agentId: string;
   reason: string;
   status: 'open' | 'done' | 'expired';
-  /** What the person said on handing back. */
+  /** The person's note when they returned control to the agent. */
   note?: string;
   instead?: string;
 }
 
-/** A round rests and needs a person. */
+/** A round has paused and needs a person to continue. */
 export interface GroupPausedCard {
   type: 'group-paused';
   /** The pass of the round. */
   cycleId: string;
   reason: GroupPauseReason;
-  /** Who asked; only on old cards. */
+  /** The agent that asked. Only set on old cards. */
   agentId?: string | null;
   text: string;
   posts: number;
@@ -466,10 +470,10 @@ export interface GroupPausedCard {
   status: 'open' | 'continued' | 'stopped' | 'answered';
 }
 
-/** A quiet line of the moderator. */
+/** A short note of the moderator. */
 export interface GroupNoteCard {
   type: 'group-note';
-  /** Who is next, who passes, or why the round rests. */
+  /** The content of the note: who speaks next, who passes, or why the round rests. */
   kind: 'speaker' | 'pass' | 'rest';
   agentId?: string | null;
   text: string;
@@ -507,7 +511,7 @@ export interface RoundProposalCard extends Proposed {
   members: string[];
   leadId: string | null;
   reason: string;
-  /** First post in the round; empty waits for the person. */
+  /** The first post in the round. If it is empty, the round waits for a message of the person. */
   kickoff: string;
   projectId: string | null;
   status: 'open' | 'created' | 'rejected';

@@ -2,11 +2,14 @@ import type { Author } from './message.ts';
 import type { GroupInfo } from './round.ts';
 import type { Timestamp } from './timestamp.ts';
 
-/** A conversation with the CEO or the reception, one person with one agent, or a round. */
+/**
+ * The types of chats: "norv" with the CEO or the reception, "direct" of one person with one agent, and "group" for a
+ * round.
+ */
 export const CHAT_TYPES = ['norv', 'direct', 'group'] as const;
 export type ChatType = (typeof CHAT_TYPES)[number];
 
-/** The weekly check, a conversation that the CEO starts, or a direct message between two people. */
+/** Special chats: the weekly check, which the CEO starts, and direct messages between two people. */
 export type ChatPurpose = 'weekly' | 'dm';
 
 /** Preview of the last conversation message. */
@@ -14,7 +17,7 @@ export interface LastMessage {
   text: string;
   author: Author;
   created: Timestamp;
-  /** Only in rounds: who wrote it. */
+  /** Only in rounds: the agent that wrote the message. For a person, `userId` is set. */
   agentId?: string | null;
   userId?: string | null;
 }
@@ -24,29 +27,32 @@ export interface Chat {
   workspaceId: string;
   type: ChatType;
   title: string;
-  /** The agent of a direct chat, the CEO in a conversation with him. */
+  /** The agent of a direct chat, or the CEO in a conversation with the CEO. */
   agentId: string | null;
-  /** Null is "Ohne Projekt". */
+  /** The chat's project. Null means "Ohne Projekt". */
   projectId?: string | null;
-  /** What it is about, taken from the first message. */
+  /** The topic, derived from the first message. */
   topic?: string | null;
-  /** A short run of an agent is running in exactly this chat. */
+  /** Whether an agent is currently answering in this chat. */
   running?: boolean;
-  /** Only for type "norv", as is `archived`. */
+  /** Whether the chat is pinned. This field and `archived` exist only for the type "norv". */
   pinned?: boolean;
   archived?: Timestamp | null;
-  /** Always there for type "norv"; for rounds only when it is "dm". */
+  /** Always present for the type "norv". For rounds it is only present if it is "dm". */
   purpose?: ChatPurpose | null;
-  /** The person it belongs to; missing on older daemons, then the owner. */
+  /** The person to whom the chat belongs. Older daemons leave it out, which means the owner. */
   userId?: string;
   created: Timestamp;
   /** Last activity. */
   updated: Timestamp;
   lastMessage?: LastMessage | null;
-  /** Never sent: clients count what is new for themselves. */
+  /** The number of unread messages. The daemon never sends it, because clients count these themselves. */
   unread?: number;
   /** Only for type "group". */
   group?: GroupInfo;
-  /** Only in the snapshot; clients derive it anew when an agent or project moves. */
+  /**
+   * The chat's department. Only the snapshot contains it, and clients calculate it again when an agent or project
+   * moves.
+   */
   departmentId?: string | null;
 }

@@ -6,22 +6,22 @@ export type ComputerStatus = (typeof COMPUTER_STATUSES)[number];
 /** The state of one agent computer. */
 export interface Computer {
   agentId: string;
-  /** Whose computer; missing is the owner. */
+  /** The person for whom the computer runs. If it is missing, this is the owner. */
   userId?: string;
   status: ComputerStatus;
-  /** Who operates mouse and keyboard; the agent waits while it is a person. */
+  /** Who operates mouse and keyboard. While it is a person, the agent waits. */
   control: 'agent' | 'human';
   /** The person who took over; only they may paste, copy and drop files. */
   controlledBy?: string | null;
   hint: string | null;
-  /** When it last began running; null after it was stopped. */
+  /** The time of the last start, or null if the computer has been stopped. */
   since: Timestamp | null;
 }
 
 /** Whether agent computers can be started, and those of the asking person. */
 export interface ComputerOverview {
   available: boolean;
-  /** Why not. */
+  /** The reason why they can't be started, or null. */
   hint: string | null;
   list: Computer[];
 }

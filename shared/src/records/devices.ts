@@ -7,26 +7,29 @@ export interface Device {
   name: string;
   /** "ios", "android", "web" or another text. */
   platform: string;
-  /** Only devices with a key may talk over the relay. */
+  /** The device's public key. Only devices with a key can connect over the relay. */
   pubkey: string | null;
-  /** It can be notified. */
+  /** Whether the device can receive push notifications. */
   push: boolean;
   created: Timestamp;
   lastSeen: Timestamp | null;
-  /** The last way in: directly, or over the relay. */
+  /** How the device last connected: directly or over the relay. */
   lastRoute: 'direct' | 'nostr' | null;
   revoked: Timestamp | null;
-  /** The request comes from it. */
+  /** Whether this is the device that sent the request. */
   thisDevice?: boolean;
   pushSettings: PushSettings;
-  /** Missing is the owner. */
+  /** The person who uses the device. If it is missing, this is the owner. */
   userId?: string;
 }
 
 export const PUSH_LEVELS = ['all', 'decisions', 'off'] as const;
 export type PushLevel = (typeof PUSH_LEVELS)[number];
 
-/** "short": the agent and one sentence; "hint": only that an agent needs the person. */
+/**
+ * The content of push notifications. "short" contains the agent's name and one sentence, and "hint" only that an agent
+ * needs the person.
+ */
 export const PUSH_CONTENTS = ['short', 'hint'] as const;
 export type PushContent = (typeof PUSH_CONTENTS)[number];
 
@@ -48,9 +51,9 @@ export interface NodeInfo {
   name: string;
   platform: string;
   version: string;
-  /** Without Docker it starts no containers. */
+  /** Whether Docker is available. Containers can't be started without it. */
   docker: boolean;
-  /** It can check and list project folders. */
+  /** Whether the node can check and list project folders. */
   folders: boolean;
   capabilities: DeviceCapabilities;
 }
@@ -64,6 +67,6 @@ export interface PairingRequest {
   created: Timestamp;
   expires: Timestamp;
   status: 'open' | 'approved' | 'rejected';
-  /** For whom the device is paired. */
+  /** The person for whom the device is paired. */
   userId?: string;
 }

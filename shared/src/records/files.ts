@@ -8,25 +8,25 @@ export interface FileEntry {
   kind: 'folder' | 'file';
   /** Bytes; null for folders. */
   size: number | null;
-  /** For folders: the entries inside that the person may see; null when that can't be counted safely. */
+  /** For folders: the number of entries that the person may see, or null if they can't be counted safely. */
   count: number | null;
   changed: Timestamp | null;
-  /** A speaking name: agent, task, artifact or project. */
+  /** A readable name, such as that of the agent, task, artifact or project. */
   label: string | null;
-  /** Can't be deleted here. */
+  /** Whether the entry can't be deleted in the file browser. */
   protected: boolean;
   hint: string | null;
 }
 
 export interface FileListing {
-  /** Empty for the top. */
+  /** The path of the folder. Empty for the top level. */
   path: string;
   breadcrumbs: { name: string; path: string }[];
   /** Folders first, then files, each the most recently changed first. */
   entries: FileEntry[];
 }
 
-/** What the daemon shows of a file that browsers and phones can't show by themselves. */
+/** The daemon's preview of a file that browsers and phones can't display themselves. */
 export type AttachmentPreview = ZipPreview | DocxPreview | XlsxPreview | PptxPreview;
 
 export interface ZipPreview {
@@ -40,9 +40,9 @@ export interface ZipPreview {
 
 export interface DocxPreview {
   kind: 'docx';
-  /** Cleaned, with its images inside. */
+  /** The sanitised content, with embedded images. */
   html: string;
-  /** Images left out for their size. */
+  /** The number of images that were left out because of their size. */
   imagesOmitted: number;
 }
 
@@ -51,7 +51,7 @@ export interface XlsxPreview {
   sheets: {
     name: string;
     rows: string[][];
-    /** By position in `rows`: row, colon, cell, both from 0. */
+    /** Formulas by their position in `rows`, written as "row:cell" and counted from 0. */
     formulas: Record<string, string>;
     truncated: boolean;
   }[];

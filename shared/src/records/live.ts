@@ -1,12 +1,12 @@
 import type { Timestamp } from './timestamp.ts';
 
-/** Where a dataset's value came from; "norv" is the daemon itself, "webhook" and "app" are outside sources. */
+/** The origin of a dataset's value. "norv" is the daemon itself, and "webhook" and "app" are external sources. */
 export const LIVE_ORIGINS = ['agent', 'user', 'page', 'norv', 'webhook', 'app'] as const;
 export type LiveOrigin = (typeof LIVE_ORIGINS)[number];
 
 export type LiveFreshness = 'fresh' | 'overdue' | 'error' | 'empty';
 
-/** The daemon's own data, computed without a model. */
+/** The kinds of the daemon's own data, which is calculated without a model. */
 export const NORV_SOURCE_KINDS = ['agents', 'tasks', 'costs', 'routines'] as const;
 export type NorvSourceKind = (typeof NORV_SOURCE_KINDS)[number];
 
@@ -20,65 +20,68 @@ export interface LiveNorvSource {
 /** A fixed query of a connected app that the daemon runs itself. */
 export interface LiveAppSource {
   kind: 'app';
-  /** Gateway name of a reading tool: connection slug, two underscores, tool name. */
+  /** The gateway name of a reading tool: the connection's slug, two underscores and the tool's name. */
   tool: string;
   input: Record<string, unknown>;
-  /** Dot path that keeps only this part of the answer. */
+  /** A dot path to the part of the answer that is kept. */
   pick?: string;
 }
 
 export interface LiveDatasetSpec {
   description?: string;
-  /** Who may write: only agents, or also the person from the page. */
+  /** Who may write the dataset: only agents, or also the person from the page. */
   writable?: 'agent' | 'user';
   /** The responsible agent. */
   owner?: string;
-  /** A change in the viewer or from the page wakes the owner, else the maintainer. */
+  /** Whether a change in the viewer or the page wakes the owner or, without one, the maintainer. */
   wake?: boolean;
-  /** Expected seconds between changes; for an app source the query interval. */
+  /** The expected time between changes, in seconds. For an app source, this is the query interval. */
   every?: number;
   source?: LiveSource;
 }
 
-/** A job that the page may start: the page only names it, and the instruction is the agent's own. */
+/** An action that the page can start. The page can only choose the action; the instruction was written by the agent. */
 export interface LiveActionSpec {
   label?: string;
   instruction: string;
-  /** Who carries it out; missing is the maintainer. */
+  /** The agent that carries out the action. If it is missing, this is the maintainer. */
   agent?: string;
-  /** The person confirms before the agent starts. */
+  /** Whether the person has to confirm the action before the agent starts. */
   confirm?: boolean;
 }
 
 export const LIVE_TRIGGER_OPS = ['>', '>=', '<', '<=', '==', '!=', 'contains', 'empty', 'notEmpty'] as const;
 export type LiveTriggerOp = (typeof LIVE_TRIGGER_OPS)[number];
 
-/** The dataset changed. */
+/** Fires when the dataset has changed. */
 export interface LiveChangedWhen {
   dataset: string;
   changed: true;
 }
 
-/** The condition became true. */
+/** Fires when the condition becomes true. */
 export interface LiveConditionWhen {
   dataset: string;
   /** Dot path into the value, such as "summary.total". */
   path?: string;
   op: LiveTriggerOp;
-  /** Any JSON. */
+  /** The value to compare with, which can be any JSON. */
   value?: unknown;
 }
 
-/** The dataset is in error or overdue. */
+/** Fires when the dataset has an error or is overdue. */
 export interface LiveRedWhen {
   dataset: string;
   red: true;
 }
 
-/** When a trigger of the maintainer fires; `schedule` is in the schedule language. */
+/** The event that fires a trigger of the maintainer. `schedule` uses the same language as the schedules of routines. */
 export type LiveTriggerWhen = LiveChangedWhen | LiveConditionWhen | { schedule: string };
 
-/** Occasions that only people's rules have: a task is finished, a dataset turns red, the webhook is called. */
+/**
+ * Events that only people's rules can use: a task is finished, a dataset has an error or is overdue, or the webhook is
+ * called.
+ */
 export type LiveEventWhen = { task: { agent?: string; project?: string } } | LiveRedWhen | { webhook: true };
 
 export type LiveRuleWhen = LiveTriggerWhen | LiveEventWhen;
@@ -89,12 +92,12 @@ export type LivePushWhen = LiveChangedWhen | LiveConditionWhen | LiveRedWhen;
 export interface LiveTriggerSpec {
   label?: string;
   when: LiveTriggerWhen;
-  /** Who is woken; missing is the maintainer. */
+  /** The agent to wake. If it is missing, this is the maintainer. */
   agent?: string;
   instruction: string;
 }
 
-/** The definition of a live page's data and behaviour. The maintainer replaces it whole with every revision. */
+/** The definition of a live page's data and behaviour. The maintainer replaces it completely with every revision. */
 export interface LiveSchema {
   datasets: Record<string, LiveDatasetSpec>;
   actions?: Record<string, LiveActionSpec>;
@@ -105,10 +108,10 @@ export interface LiveSchema {
 export interface LiveRuleSpec {
   label?: string;
   when: LiveRuleWhen;
-  /** Who is woken; missing is the maintainer. */
+  /** The agent to wake. If it is missing, this is the maintainer. */
   agent?: string;
   instruction: string;
-  /** Who created or last changed it. */
+  /** The person who created or last changed the rule. */
   by?: string;
   updated?: Timestamp;
 }
@@ -118,42 +121,42 @@ export interface LivePushRuleSpec {
   type: 'push';
   label?: string;
   when: LivePushWhen;
-  /** Who created or last changed it, and receives the notices. */
+  /** The person who created or last changed the rule, and who receives its notifications. */
   by: string;
   updated: Timestamp;
 }
 
 export type LiveTriggerKind = 'schedule' | 'changed' | 'condition' | 'task' | 'red' | 'webhook';
 
-/** One trigger as the viewer shows it. */
+/** The state of a trigger for the viewer. */
 export interface LiveTriggerState {
-  /** Runtime name: "~u:" and the name for people's rules, which no schema can hold. */
+  /** The runtime name. For people's rules, it is "~u:" and the rule's name; names in a schema can't start like this. */
   name: string;
   label: string;
   whenText: string;
   kind: LiveTriggerKind;
-  /** From the maintainer's schema, or a person's rule. */
+  /** Whether it comes from the maintainer's schema or from a person's rule. */
   origin: 'agent' | 'user';
-  /** Only for people's rules: the rule for editing. */
+  /** Only for people's rules: the definition of the rule, for editing. */
   spec?: LiveRuleSpec;
-  /** Why it can't fire now. */
+  /** The reason why it can't fire at the moment. */
   problem?: string;
-  /** Who is woken. */
+  /** The agent that is woken. */
   agentId: string;
   paused: boolean;
   instruction: string;
-  /** Fingerprint of agent, occasion and instruction; an approval holds for exactly this one. */
+  /** The fingerprint of agent, event and instruction. An approval applies only to exactly this fingerprint. */
   rule: string;
   needsApproval: boolean;
   lastFired: Timestamp | null;
   firedCount: number;
-  /** Last occasion dropped because a cap was reached. */
+  /** The last time that the trigger didn't fire because a limit was reached. */
   lastSkipped: Timestamp | null;
 }
 
-/** One push rule as the viewer shows it. */
+/** The state of a push rule for the viewer. */
 export interface LivePushRuleState {
-  /** "~push:" and the name. */
+  /** The runtime name: "~push:" and the rule's name. */
   name: string;
   label: string;
   whenText: string;
@@ -162,7 +165,7 @@ export interface LivePushRuleState {
   problem?: string;
   lastFired: Timestamp | null;
   firedCount: number;
-  /** Notices today, and how many a day may have. */
+  /** The number of notifications today. `maxPerDay` is the maximum per day. */
   today: number;
   maxPerDay: number;
   lastSkipped: Timestamp | null;
@@ -170,51 +173,54 @@ export interface LivePushRuleState {
 
 /** The state of an app source; never sent over read-only links. */
 export interface LiveAppSourceState {
-  /** "pending": not confirmed yet; "paused": the page has changed since it was. */
+  /**
+   * "pending" means that the person hasn't confirmed the source yet, and "paused" that the page has changed since the
+   * confirmation.
+   */
   state: 'pending' | 'ok' | 'error' | 'paused';
-  /** When paused: which page version by whom. */
+  /** If it is paused: the version of the page that caused this, and its author. */
   pageChanged?: { version: number; by: string };
   tool: string;
-  /** Null when not available right now, as is `connection`. */
+  /** The tool's title. This field and `connection` are null if the tool is currently unavailable. */
   toolTitle: string | null;
   connection: string | null;
-  /** Who says that the tool only reads. */
+  /** Who has classified the tool as reading only. */
   classifiedBy: 'provider' | 'human' | 'norv' | null;
   input: Record<string, unknown>;
   pick: string | null;
-  /** Seconds between queries; null is only on request. */
+  /** The time between queries in seconds. Null means that queries run only on request. */
   every: number | null;
-  /** Fingerprint of what the person confirms, the page version included. */
+  /** The fingerprint of everything that the person confirms, including the page version. */
   hash: string;
   approvedAt: Timestamp | null;
-  /** Last query, also an unsuccessful one. */
+  /** The time of the last query, even if it failed. */
   lastRun: Timestamp | null;
   today: number;
   maxPerDay: number;
-  /** Why it can't run now. */
+  /** The reason why it can't run at the moment. */
   problem?: string;
 }
 
 export interface LiveDataset {
   name: string;
-  /** Any JSON; null when empty, withheld, or too large for an event. */
+  /** The value, which can be any JSON. Null if it is empty, withheld, or too large for an event. */
   value: unknown;
-  /** Only in events: the value was left out for its size. */
+  /** Only in events: the value was left out because of its size. */
   large?: boolean;
-  /** Counts every change, so that nobody overwrites another one's; 0 when never written. */
+  /** The number of changes so far, which prevents overwriting somebody else's change. 0 if it was never written. */
   rev: number;
   origin: LiveOrigin;
   /** The agent or person that wrote it. */
   actor: string | null;
-  /** Empty when never written. */
+  /** The time of the last change. Empty if the dataset was never written. */
   updated: Timestamp | '';
   freshness: LiveFreshness;
   /** The source's last error. */
   error?: string | null;
-  /** Only for app sources: the last successful query, and the source's state. */
+  /** Only for app sources: the time of the last successful query. `app` is the state of the source. */
   checked?: Timestamp | null;
   app?: LiveAppSourceState;
-  /** App data: it never goes into a link or an embedding until the person clears it. */
+  /** Set for app data, which is not included in share links or embeddings until the person releases it. */
   bound?: true;
 }
 
@@ -225,11 +231,14 @@ export interface LiveSummary {
   /** The maintainer. */
   agentId: string;
   pinned: boolean;
-  /** The worst over its datasets. */
+  /** The worst freshness of all its datasets. */
   freshness: LiveFreshness;
-  /** The newest change; null while there is nothing in it. */
+  /** The time of the newest change, or null if it contains no data yet. */
   updated: Timestamp | null;
-  /** When one of its datasets becomes overdue if nothing comes; clients switch by themselves. */
+  /**
+   * The time from which a dataset is overdue if no update arrives. Clients change the display at that time by
+   * themselves.
+   */
   staleAt: Timestamp | null;
 }
 
@@ -237,11 +246,11 @@ export interface LiveSummary {
 export interface LiveActivity {
   artifactId: string;
   agentId: string;
-  /** For the page, which has no list of agents. */
+  /** The agent's name, for the page, which has no list of agents. */
   agentName?: string;
   state: 'working' | 'idle';
   label?: string | null;
-  /** The agent's last sentence after the run. */
+  /** The last sentence of the agent's answer, after the run. */
   reply?: string | null;
   at: Timestamp;
 }

@@ -1,6 +1,8 @@
 import type { Timestamp } from './timestamp.ts';
 
-/** "lesson" is what an agent learned from a task; it holds for that agent only. */
+/**
+ * The kinds of facts. A "lesson" is something that an agent has learned from a task, and applies only to that agent.
+ */
 export const MEMORY_ENTRY_KINDS = [
   'fact',
   'preference',
@@ -15,15 +17,15 @@ export type MemoryEntryKind = (typeof MEMORY_ENTRY_KINDS)[number];
 export const MEMORY_ENTRY_SCOPES = ['norv', 'agent', 'project'] as const;
 export type MemoryEntryScope = (typeof MEMORY_ENTRY_SCOPES)[number];
 
-/** Who put a fact in; "pelko" is the stored value for the person. */
+/** The origin of a fact. "pelko" is the stored value for a fact entered by a person. */
 export const MEMORY_ENTRY_SOURCES = ['pelko', 'agent', 'harvest', 'remember', 'review'] as const;
 export type MemoryEntrySource = (typeof MEMORY_ENTRY_SOURCES)[number];
 
-/** What a search covers. */
+/** The areas to which a search can be limited. */
 export const MEMORY_AREAS = ['all', 'facts', 'chats', 'tasks', 'artifacts', 'project'] as const;
 export type MemoryArea = (typeof MEMORY_AREAS)[number];
 
-/** What a searchable piece of text comes from. */
+/** The sources of searchable pieces of text. */
 export const CHUNK_SOURCES = [
   'memory_entry',
   'message',
@@ -34,7 +36,7 @@ export const CHUNK_SOURCES = [
 ] as const;
 export type ChunkSource = (typeof CHUNK_SOURCES)[number];
 
-/** A dated fact. It is never overwritten: a newer one replaces it. */
+/** A fact with its period of validity. Facts are never overwritten, only replaced by newer ones. */
 export interface MemoryEntry {
   id: string;
   scope: MemoryEntryScope;
@@ -42,34 +44,34 @@ export interface MemoryEntry {
   projectId: string | null;
   kind: MemoryEntryKind;
   text: string;
-  /** 1 to 5. */
+  /** The importance, from 1 to 5. */
   importance: number;
   sourceType: MemoryEntrySource;
   /** The message or task it came from. */
   sourceRef: string | null;
   chatId: string | null;
   validFrom: Timestamp;
-  /** Set when it was replaced or forgotten. */
+  /** The time at which the fact was replaced or forgotten. */
   validUntil: Timestamp | null;
   replacedBy: string | null;
-  /** How often a search used it. */
+  /** The number of searches that returned the fact. */
   retrievals: number;
   lastRetrieved: Timestamp | null;
-  /** When it was proposed for, or taken into, a memory file. */
+  /** The time at which the fact was proposed for a memory file or added to one. */
   promoted: Timestamp | null;
-  /** The principal that alone sees it; null is shared knowledge of the workforce. */
+  /** The principal that can see the fact. Null means shared knowledge of everybody. */
   userId?: string | null;
-  /** Waits for the assistant that splits the owner's former shared memory. */
+  /** Set while the owner still has to decide whom a fact of the former shared memory is for. */
   review?: boolean;
   created: Timestamp;
 }
 
-/** The profile page "Gelernt" of an agent, for the asking person. */
+/** The data for the profile page "Gelernt" of an agent, as the requesting person may see it. */
 export interface LearnedOverview {
   lessons: LearnedLesson[];
-  /** Of the tasks checked before delivery, how many passed at the first try. */
+  /** How many of the tasks that were checked before delivery passed the first check. */
   firstTry: { passed: number; checked: number };
-  /** Of the finished tasks, how many the person corrected afterwards. */
+  /** How many of the finished tasks the person corrected afterwards. */
   corrected: { corrected: number; done: number };
 }
 
@@ -86,7 +88,7 @@ export interface MemoryHit {
   sourceType: ChunkSource;
   sourceId: string;
   heading: string;
-  /** A fact's whole text, else an excerpt. */
+  /** The whole text of a fact, or an excerpt of any other source. */
   text: string;
   time: Timestamp;
   agentId: string | null;
@@ -95,13 +97,13 @@ export interface MemoryHit {
   /** A link inside the app. */
   link: string | null;
   score: number;
-  /** Which of the searches found it. */
+  /** The search methods that found the text. */
   reasons: MemorySearchReason[];
   /** Only for facts. */
   memoryEntry?: MemoryEntry;
 }
 
-/** A memory that went into an answer, kept with the message. */
+/** A memory that was used for an answer, stored with the message. */
 export interface RecalledMemory {
   chunkId: string;
   sourceType: ChunkSource;
@@ -117,12 +119,12 @@ export interface MemoryModel {
   id: string;
   provider: string;
   name: string;
-  /** Dimension of its vectors. */
+  /** The dimension of its vectors. */
   dim: number;
   status: 'building' | 'active' | 'old';
-  /** Share of the pieces that have a vector, 0 to 1. */
+  /** The share of text pieces that have a vector, from 0 to 1. */
   coverage: number;
-  /** Why it pauses. */
+  /** The reason why indexing is paused. */
   hint?: string | null;
 }
 
@@ -141,28 +143,31 @@ export interface MemoryStatus {
   models: MemoryModel[];
   embedder: { ok: boolean; hint: string | null };
   chunks: number;
-  /** Of the active model. */
+  /** The number of vectors of the active model. */
   vectors: number;
   facts: number;
   factsToday: number;
   lastIndexed: Timestamp | null;
   queue: { open: number; dead: number; remainingMin: number | null; lastError: string | null };
   embeddingsPerSec: number;
-  /** Milliseconds of the search alone; null before the first one. */
+  /** The duration of the search itself in milliseconds. Null before the first search. */
   search: { p50: number | null; p95: number | null };
-  /** Milliseconds for embedding the query, and how often only the keyword search ran because of it. */
+  /**
+   * The duration of embedding the query in milliseconds, and how often it took too long, so that only the keyword
+   * search ran.
+   */
   query: { p50: number | null; p95: number | null; timeouts: number; timeoutMs: number };
-  /** A local model server is loading a chosen model. */
+  /** The progress while a local model server downloads the chosen model. */
   loading: { model: string; percent: number | null; error: string | null } | null;
-  /** Null without a gold set file. */
+  /** The number of test questions, or null if there is no gold set file. */
   goldsetCount: number | null;
   weights: MemoryWeights;
   ramMb: number;
-  /** Facts are taken from runs by themselves. */
+  /** Whether facts are extracted from runs automatically. */
   harvest: boolean;
-  /** The check before delivery, and lessons after the task. */
+  /** Whether results are checked before delivery (`check`), and lessons are learned after a task (`retro`). */
   learning?: { check: boolean; retro: boolean };
-  /** Size class by number of vectors. */
+  /** The size class of the index, by its number of vectors. */
   tier: 'S1' | 'S2' | 'S3';
   hint: string | null;
   /** The last measurement. */
@@ -176,12 +181,12 @@ export interface MemoryScore {
   mrr: number;
 }
 
-/** A measurement against real questions with their expected source. */
+/** The result of measuring the search with real questions, for which the expected source is known. */
 export interface MemoryMeasurement {
   n: number;
   results: Record<'vector' | 'keyword' | 'hybrid', MemoryScore>;
   variants: (MemoryScore & { name: string; weights: MemoryWeights; active: boolean })[];
-  /** Questions whose source was not among the first five. */
+  /** The questions whose expected source was not among the first five results. */
   failures: {
     question: string;
     expected: string;
@@ -189,12 +194,12 @@ export interface MemoryMeasurement {
     rank: number | null;
     top: { sourceType: ChunkSource; sourceId: string; heading: string; text: string }[];
   }[];
-  /** A variant that is strictly better than the one in use. */
+  /** The name of a variant that is better than the current weights in every respect, or null. */
   recommendation: string | null;
   hybridWorseThanVector: boolean;
 }
 
-/** A line of the former shared memory, or a fact, about which the owner decides whom it is for. */
+/** A line or fact of the former shared memory. The owner decides whom it is for. */
 export interface MemorySplitItem {
   id: string;
   source: 'line' | 'fact';
@@ -203,19 +208,22 @@ export interface MemorySplitItem {
   agent?: string | null;
 }
 
-/** A fact from another assistant's memory, taken over only when the person ticks it. */
+/** A fact from another assistant's memory, which is imported only if the person selects it. */
 export interface MemoryImportFact {
   text: string;
   scope: 'norv';
-  /** Proposed also for the memory file that stands in every run. */
+  /** Whether the fact is also proposed for the memory file that is included in every run. */
   always?: boolean;
 }
 
 export interface MemoryImportResult {
   added: number;
-  /** Already known. */
+  /** The number of facts that were already known. */
   skipped: number;
-  /** Of the added ones, taken into the memory file, and those that no longer fitted into it. */
+  /**
+   * How many of the added facts were also written to the memory file. `alwaysTooLong` counts those for which it had no
+   * room.
+   */
   always: number;
   alwaysTooLong: number;
 }

@@ -21,30 +21,33 @@ export interface Message {
   card: Card | null;
   status: MessageStatus;
   runId: string | null;
-  /** Booked costs and tokens of its run; null where nothing is booked. */
+  /** The recorded costs of its run, or null if none are recorded. The same applies to `tokens`. */
   costEur: number | null;
   tokens: number | null;
   created: Timestamp;
-  /** Oldest first. */
+  /** The attachments, oldest first. */
   attachments?: Attachment[];
-  /** Memories that went into this answer. */
+  /** The memories that were used for this answer. */
   recalled?: RecalledMemory[];
-  /** The part of `tokens` read from and written into the prompt cache; both or none. */
+  /**
+   * The number of `tokens` that were read from the prompt cache. `cacheWrite` is the number written to it. Either both
+   * fields are present or none.
+   */
   cacheRead?: number;
   cacheWrite?: number;
-  /** What the answer ran on. */
+  /** The harness that produced the answer. */
   harness?: Harness;
   /** Only in clients while streaming: what the agent is doing right now. */
   activity?: string;
-  /** In rounds: a reply in the thread of this message. */
+  /** In rounds: the id of the message in whose thread this is a reply. */
   threadId?: string;
-  /** Only for messages of people. */
+  /** The author of a person's message. */
   userId?: string;
   /** In rounds: agents and people that the message mentions; the older "human" is the round's owner. */
   mentions?: string[];
   /** Only in events of card messages in rounds: the people the card is addressed to. */
   to?: string[];
-  /** Who reacted, by emoji. */
+  /** The ids of the people who reacted, by emoji. */
   reactions?: Record<string, string[]>;
 }
 
@@ -62,10 +65,10 @@ export interface Attachment {
   mime: string;
   size: number;
   kind: AttachmentKind;
-  /** The next four only for voice memos. */
+  /** The length of a voice memo. This field and the next three exist only for voice memos. */
   durationMs: number | null;
   transcript: string | null;
-  /** "missing": no speech key is there. */
+  /** "missing" means that there is no key for speech recognition. */
   transcriptStatus: 'ok' | 'missing' | 'error' | null;
   transcriptHint: string | null;
   created: Timestamp;

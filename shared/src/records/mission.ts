@@ -9,7 +9,7 @@ export const MISSION_STATUSES = [
   'rejected',
   'superseded',
 ] as const;
-/** "waiting": a decision lies with the person; "superseded": a new plan replaced it. */
+/** "waiting" means that the person has to decide, and "superseded" that a new plan has replaced this one. */
 export type MissionStatus = (typeof MISSION_STATUSES)[number];
 
 export const MISSION_STEP_STATUSES = [
@@ -21,29 +21,32 @@ export const MISSION_STEP_STATUSES = [
   'failed',
   'dropped',
 ] as const;
-/** "checking": against the criteria; "checkpoint": waits for the person's go-ahead; "dropped": planned anew. */
+/**
+ * "checking" means that the result is compared with the criteria, "checkpoint" that the step waits for the person's
+ * approval, and "dropped" that a new plan no longer contains it.
+ */
 export type MissionStepStatus = (typeof MISSION_STEP_STATUSES)[number];
 
 export interface MissionStep {
   id: string;
   title: string;
-  /** The instructions for the agent. They stay inside the daemon. */
+  /** The instructions for the agent. The daemon never sends them to clients. */
   brief: string;
-  /** Null while the agent is only proposed. */
+  /** The agent, or null while it is only proposed. */
   agentId: string | null;
   agentName: string;
-  /** Steps that must be done first. */
+  /** The ids of the steps that have to be done first. */
   dependsOn: string[];
-  /** The person is asked afterwards whether to go on. */
+  /** Whether the person is asked after this step if the mission should continue. */
   checkpoint: boolean;
   status: MissionStepStatus;
   /** The task started last. */
   taskId: string | null;
-  /** How often it was started, or handed back for improvement. */
+  /** How often the step was started or returned for improvement. */
   attempts: number;
   /** One or two sentences on the result. */
   summary: string | null;
-  /** Why it failed, or what was found lacking. */
+  /** The reason for a failure, or the shortcomings that the check has found. */
   hint: string | null;
   costEur: number;
 }
@@ -54,10 +57,10 @@ export interface Mission {
   chatId: string;
   /** The card with plan and progress. */
   messageId: string | null;
-  /** The person who gave it, and who decides plan and checkpoints. */
+  /** The person who requested the mission, and who decides about its plan and checkpoints. */
   requestedBy: string;
   goal: string;
-  /** How to recognise "done". */
+  /** The criteria for success. */
   criteria: string[];
   /** The CEO's assumptions where information was missing. */
   assumptions: string[];
@@ -69,7 +72,7 @@ export interface Mission {
   /** Failed steps since the person's last decision. */
   failures: number;
   hint: string | null;
-  /** Why this plan. */
+  /** The reasons for this plan. */
   rationale: string | null;
   steps: MissionStep[];
   created: Timestamp;
@@ -77,7 +80,7 @@ export interface Mission {
   finished: Timestamp | null;
 }
 
-/** A step as clients see it; `never` keeps the brief from slipping out with a whole step. */
+/** A step for clients. The type `never` prevents a whole step, including its brief, from being sent by mistake. */
 export type MissionStepView = Omit<MissionStep, 'brief'> & { brief?: never };
 
 export interface MissionView extends Omit<Mission, 'steps'> {

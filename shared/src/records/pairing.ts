@@ -2,15 +2,15 @@ import type { Timestamp } from './timestamp.ts';
 
 /** An invitation for a new device. */
 export interface PairingCode {
-  /** Travels in the link and the QR code. */
+  /** The secret, which the link and the QR code contain. */
   secret: string;
-  /** For typing in. */
+  /** The code for typing in by hand. */
   code: string;
   expires: Timestamp;
   link: string;
   /** The link as SVG. */
   qrSvg: string;
-  /** Where the device should reach the daemon; empty when it may not directly. */
+  /** The address at which the device reaches the daemon. Empty if direct connections aren't allowed. */
   directUrl: string;
   /** Further addresses, the one in the QR code first. */
   directSuggestions: string[];
@@ -26,12 +26,12 @@ export interface PairingCode {
 export interface NostrStatus {
   active: boolean;
   pubkey: string | null;
-  /** Where the daemon connects. */
+  /** The relay's address for the daemon. */
   relayLocal: string | null;
-  /** Where phones do. */
+  /** The relay's address for phones. */
   relayPublic: string | null;
   state: 'connected' | 'connecting' | 'offline' | 'off';
   hint: string | null;
-  /** Heard from within the last moments. */
+  /** The number of devices that have recently been active. */
   devicesOnline: number;
 }

@@ -7,46 +7,46 @@ export type ProjectStatus = (typeof PROJECT_STATUSES)[number];
 /** The levels of the project tree: a root project and at most three levels below it. */
 export const PROJECT_DEPTH_MAX = 4;
 
-/** A project as its project file defines it, with figures computed on top. */
+/** A project as defined by its project file, with calculated figures. */
 export interface Project {
   id: string;
   workspaceId: string;
   parentId: string | null;
   slug: string;
   name: string;
-  /** One sentence; empty when none. */
+  /** The goal in one sentence. Empty if there is none. */
   goal: string;
-  /** Below `projects/` in the data folder, or absolute on the device that holds it. */
+  /** The folder: relative to `projects/` in the data folder, or an absolute path on the device that contains it. */
   path: string;
-  /** In the data folder, or a person's own folder. */
+  /** Whether the project lies in the data folder or in a person's own folder. */
   location: 'norv' | 'external';
-  /** For a person's own folder: the device; null is the daemon's machine. */
+  /** For a person's own folder: the device that contains it. Null means the daemon's machine. */
   deviceId: string | null;
   status: ProjectStatus;
   pinned: boolean;
-  /** Manual order; may lie between two whole numbers. */
+  /** The position in the manual order. It may be a fraction, to lie between two others. */
   sortOrder: number;
-  /** Its runs also read the briefings of its parents. */
+  /** Whether its runs also receive the briefings of its parent projects. */
   inherits: boolean;
   lead: string | null;
   /** Further agents, without the lead. */
   members: string[];
-  /** Null is inherited from the parent or the lead. */
+  /** The project's own department. If it is null, the department is inherited from the parent or the lead. */
   departmentId: string | null;
-  /** The project file can't be read; the last good state holds. */
+  /** The error in the project file, or null. While there is one, the last valid state applies. */
   configError: string | null;
-  /** Why nothing is committed by itself. */
+  /** The reason why changes aren't committed automatically. */
   gitWarning?: string | null;
   created: Timestamp;
   updated: Timestamp;
   lastUsed: Timestamp | null;
-  /** Level in the tree, 0 is a root. */
+  /** The level in the tree, with 0 for a root project. */
   depth: number;
-  /** Tasks that are new or running. */
+  /** The number of new or running tasks. */
   running: number;
-  /** Tasks that wait or are blocked. */
+  /** The number of waiting or blocked tasks. */
   waiting: number;
-  /** Over all people. */
+  /** This month's costs of all people together. */
   monthlyCostEur: number;
 }
 
@@ -56,20 +56,20 @@ export interface ProjectFile {
   changed: Timestamp;
 }
 
-/** What will happen when this folder is chosen for a project. */
+/** The result of checking a folder that is to be used for a project. */
 export interface ProjectFolderCheck {
   path: string;
   name: string;
-  /** Null is the daemon's machine, as for `deviceName`. */
+  /** The device of the folder. This field and `deviceName` are null for the daemon's machine. */
   deviceId: string | null;
   deviceName: string | null;
-  /** Null when it isn't a repository. */
+  /** The state of the git repository, or null if the folder isn't one. */
   git: { remote: string | null; branch: string | null; changes: number } | null;
-  /** A project that is taken over; with `moves` one whose folder was elsewhere. */
+  /** An existing project that this folder will belong to. `moves` tells that its folder was somewhere else before. */
   existing: { id: string | null; name: string; moves: boolean } | null;
 }
 
-/** The folders of a connected device; null is its shared roots. */
+/** The folders in one folder of a connected device. If `path` is null, these are the folders that the device shares. */
 export interface ProjectFolderList {
   path: string | null;
   parent: string | null;
@@ -78,23 +78,23 @@ export interface ProjectFolderList {
 
 /** The mirror of a project folder that lies on another device. */
 export interface MirrorStatus {
-  /** Null was never mirrored. */
+  /** The time of the last sync, or null if there was none. */
   syncedAt: Timestamp | null;
-  /** Changes of the agents that aren't on the device yet. */
+  /** The number of agents' changes that haven't reached the device yet. */
   pending: number;
-  /** Files that both sides had changed. */
+  /** The files that were changed on both sides. */
   conflicts: string[];
   online: boolean;
   syncing: boolean;
   error: string | null;
-  /** The person must confirm the sync. */
+  /** Set if the person has to confirm the sync. */
   errorCode: 'too_many_deletes' | null;
-  /** The first files that the device didn't accept, and how many there were in all. */
+  /** Some of the files that the device refused. `rejectedCount` is their total number. */
   rejected: string[];
   rejectedCount: number;
-  /** The device runs a version without mirroring. */
+  /** Whether the device runs an old version that can't mirror. */
   outdated: boolean;
-  /** On the device at the last sync. */
+  /** The state of git on the device at the last sync. */
   git: {
     branch: string | null;
     head: string | null;
@@ -114,13 +114,16 @@ export interface NorvBranch {
   agent: string;
   title: string;
   created: Timestamp;
-  /** Holds only while `pushedSha` is the latest commit. */
+  /** The time of the last push. It is only valid while `pushedSha` is the latest commit. */
   pushed: Timestamp | null;
   done: boolean;
   error: string | null;
-  /** The host's page from which a pull request is opened. */
+  /** The page of the git host on which a pull request can be opened. */
   compareUrl?: string | null;
-  /** The next five are internal: base branch and commit, the daemon's commit, the remote, the pushed commit. */
+  /**
+   * This field and the next four are internal: base branch, base commit, the daemon's commit, the remote, and the
+   * pushed commit.
+   */
   base?: string;
   baseSha?: string | null;
   commitSha?: string | null;
@@ -129,29 +132,29 @@ export interface NorvBranch {
 }
 
 export interface ProjectGitInfo {
-  /** Without credentials. */
+  /** The address of the remote, without credentials. */
   remote: string | null;
-  /** Otherwise it is only the device's suggestion. */
+  /** Whether the person has fixed the remote. Otherwise it is only suggested by the device. */
   remotePinned: boolean;
-  /** The device now reports another one than the pinned. */
+  /** The remote that the device reports, if it differs from the fixed one. */
   remoteOnMac: string | null;
   host: string | null;
   repo: string | null;
   /** The base branch. */
   branch: string;
-  /** Tasks go on through git while the device is off. */
+  /** Whether tasks continue through git while the device is offline. */
   offlineGit: boolean;
   access: {
     using: 'github' | 'deploy-key' | null;
     prefer: 'auto' | 'deploy-key';
     githubConnected: boolean;
     githubPossible: boolean;
-    /** The public part. */
+    /** The public part of the deploy key. */
     deployKey: string | null;
-    /** The page for adding it. */
+    /** The page of the git host on which the key can be added. */
     keysUrl: string | null;
   };
-  /** Only while the check was made with the access and remote in use. */
+  /** The time of the last check of the access. Null if access or remote have changed since. */
   checkedAt: Timestamp | null;
   checkError: string | null;
   branches: NorvBranch[];
@@ -159,48 +162,48 @@ export interface ProjectGitInfo {
 
 export interface ProjectDetails {
   project: Project;
-  /** From the root down to the parent. */
+  /** The parent projects, from the root down. */
   chain: { id: string; name: string }[];
   /** The whole project file. */
   projectMd: string;
   briefing: string;
   memory: string;
-  /** Absolute, on the daemon's machine. */
+  /** The absolute path of the project's folder on the daemon's machine. */
   folder: string;
-  /** Only when the folder lies on another device. */
+  /** The device that contains the folder, or null for the daemon's machine. */
   device: { id: string; name: string; online: boolean; mirror: MirrorStatus | null } | null;
-  /** The most recently changed first. */
+  /** The files, most recently changed first. */
   files: ProjectFile[];
   history: HistoryEntry[];
 }
 
-/** What happens when a project goes up in another one; paths are relative to the target's folder. */
+/** A preview of merging one project into another. Paths are relative to the target's folder. */
 export interface ProjectMergePreview {
   toProjectId: string;
   fromName: string;
   toName: string;
-  /** Receives the files. */
+  /** The folder that receives the files. */
   folder: string;
-  /** How many tasks and chats move. */
+  /** The number of tasks that move. `chats` is the number of chats. */
   tasks: number;
   chats: number;
   subprojects: { name: string; to: string }[];
   files: number;
   /** Some of the files, cleaned for display. */
   sample: string[];
-  /** Links that don't move. */
+  /** The number of symbolic links, which don't move. */
   links: number;
-  /** Appended to the target's memory, laid down as a file beside it, or empty. */
+  /** What happens to the memory: it is appended to the target's memory, stored as a separate file, or empty. */
   memory: 'append' | 'file' | 'none';
-  /** The file that holds the briefing afterwards; null when it was empty. */
+  /** The file that will contain the briefing, or null if the briefing is empty. */
   briefing: string | null;
-  /** Ignored by git; they stay in the archive. */
+  /** The number of files that git ignores. They stay in the archive. */
   ignored: number;
   /** Names of agents that become members of the target. */
   members: string[];
-  /** File names with invisible or direction characters. */
+  /** The number of file names with invisible characters or direction marks. */
   unsafe: number;
-  /** Checksum over all that moves; another one makes the card outdated. */
+  /** The checksum of everything that moves. If it has changed, the card is outdated. */
   check: string;
 }
 
@@ -211,20 +214,22 @@ export interface Department {
   /** An icon's name. */
   symbol: string;
   parentId: string | null;
-  /** For the org chart; counts only while that agent belongs to exactly this department. */
+  /** The lead in the organisation chart. It only applies while that agent belongs to exactly this department. */
   leadId?: string | null;
 }
 
-/** What one exchange between a project and its folder on a device did. */
+/** The result of one sync between a project and its folder on a device. */
 export interface MirrorSync {
   offline: boolean;
-  /** Files taken over, written on the device, and removed here. */
+  /**
+   * The number of files copied from the device. `pushed` counts those written to it, and `deleted` those removed here.
+   */
   pulled: number;
   pushed: number;
   deleted: number;
   /** Paths that both sides had changed. */
   conflicts: string[];
-  /** Commits by which the device's folder was moved on. */
+  /** The number of commits by which the device's folder was fast-forwarded. */
   forwarded: number;
   error: string | null;
 }

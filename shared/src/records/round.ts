@@ -2,14 +2,19 @@ import type { Timestamp } from './timestamp.ts';
 
 export type GroupRole = 'lead' | 'member';
 
-/** A round rests, somebody speaks, it waits for a person, or it has reached a limit. */
+/**
+ * The status of a round: nobody is speaking, an agent is speaking, it waits for a person, or it has reached a limit.
+ */
 export const GROUP_STATUSES = ['idle', 'running', 'waiting', 'paused'] as const;
 export type GroupStatus = (typeof GROUP_STATUSES)[number];
 
-/** A conversation, or work towards a goal that goes on by itself. */
+/** The mode of a round: a conversation, or work towards a goal, which continues by itself. */
 export type GroupMode = 'talk' | 'work';
 
-/** Why a round rests; "cost" and "question" stand on old cards only, "manual" is accepted but not produced. */
+/**
+ * The reasons for which a round pauses. "cost" and "question" exist only on old cards, and "manual" is accepted but
+ * never set.
+ */
 export const GROUP_PAUSE_REASONS = [
   'posts',
   'cost',
@@ -24,39 +29,39 @@ export const GROUP_PAUSE_REASONS = [
 export type GroupPauseReason = (typeof GROUP_PAUSE_REASONS)[number];
 
 export interface GroupLimits {
-  /** Posts per pass. */
+  /** The maximum number of posts per pass. */
   maxPosts: number;
   /** @deprecated Limits nothing. */
   maxCostEur: number;
-  /** Exchanges between two agents without a third. */
+  /** The maximum number of exchanges between two agents without a third. */
   maxPingPong: number;
 }
 
 export const GROUP_LIMITS: Readonly<GroupLimits> = { maxPosts: 8, maxCostEur: 1, maxPingPong: 4 };
 
-/** Without a cost limit only this stops agents that call on each other endlessly. */
+/** The maximum number of posts that applies without a cost limit, to stop agents that call on each other endlessly. */
 export const GROUP_RUNAWAY_POSTS = 50;
 
-/** Most agents in a round. */
+/** The maximum number of agents in a round. */
 export const GROUP_MAX_MEMBERS = 6;
 
-/** Fewest participants in total; with two it is a direct message. */
+/** The minimum number of participants. With two, the chat is a direct message. */
 export const GROUP_MIN_PARTICIPANTS = 3;
 
-/** Work rounds take these in place of `maxPosts` and `maxPingPong`. */
+/** Work rounds use these two limits instead of `maxPosts` and `maxPingPong`. */
 export const GROUP_WORK_MAX_POSTS = 30;
 export const GROUP_WORK_PINGPONG = 8;
 
-/** Time limit of a work round for which none is set. */
+/** The default time limit of a work round. */
 export const GROUP_WORK_HOURS = 2;
 
-/** Visible posts since the last summary after which a resting round gets the next one. */
+/** After this number of visible posts since the last summary, a resting round gets a new one. */
 export const GROUP_SUMMARY_EVERY = 12;
 
 export interface GroupMember {
   agentId: string;
   role: GroupRole;
-  /** Reads along and speaks only when mentioned by name. */
+  /** Whether the agent only speaks when it is mentioned by name. It still reads all posts. */
   muted: boolean;
 }
 
@@ -67,7 +72,7 @@ export interface GroupWork {
   /** @deprecated Without effect. */
   budgetEur: number | null;
   deadline: Timestamp | null;
-  /** Costs count from here. */
+  /** The time from which the costs of the work are counted. */
   workStartedAt: Timestamp | null;
 }
 
@@ -80,7 +85,7 @@ export interface GroupPerson {
 export interface GroupSummary {
   text: string;
   created: Timestamp;
-  /** Its card in the timeline. */
+  /** The message with the summary's card. */
   messageId: string;
 }
 
@@ -95,20 +100,23 @@ export interface GroupInfo {
   waitingFor?: string[];
   limits: GroupLimits;
   status: GroupStatus;
-  /** Posts and costs of the current or last pass. */
+  /** The number of posts of the current or last pass. `costEur` contains its costs. */
   posts: number;
   costEur: number;
-  /** The counts when "Weiter" was pressed: limits count from here. */
+  /** The values of `posts` and `costEur` when the person last pressed "Weiter". The limits are counted from there. */
   postBase?: number;
   costBase?: number;
   /** Costs per agent in this round, in euro. */
   memberCosts?: Record<string, number>;
-  /** The agent that speaks, and those planned next. Only in the live state while a pass runs. */
+  /**
+   * The agent that is speaking. `next` contains the ones planned after it. Both are only in the live state while a pass
+   * runs.
+   */
   speaker?: string | null;
   next?: string[];
-  /** Missing is "talk". */
+  /** The mode. If it is missing, this is "talk". */
   mode?: GroupMode;
-  /** Stays after a work round is closed. */
+  /** The goal, which is kept after a work round is closed. */
   goal?: string | null;
   /** Only in mode "work". */
   work?: {

@@ -10,32 +10,35 @@ export interface Commitment {
   /** The chat in which it reports back. */
   chatId: string;
   text: string;
-  /** Due when a task ends, or at a time. */
+  /** Whether the commitment is due when a task ends or at a certain time. */
   trigger: 'task' | 'time';
   taskId: string | null;
   due: Timestamp | null;
   status: CommitmentStatus;
-  /** Made with the agent's own tool, or by the daemon for an answer that sounds like a promise. */
+  /**
+   * Whether the agent made the commitment with its tool, or the daemon created it for an answer that sounds like a
+   * promise.
+   */
   source: 'agent' | 'auto';
   /** The message with its card. */
   messageId: string | null;
-  /** Why it ended as it did. */
+  /** The reason for the outcome. */
   hint: string | null;
   created: Timestamp;
   completed: Timestamp | null;
 }
 
-/** A fixed text that costs nothing, or a task for which the agent is woken. */
+/** The kinds of routines: "message" posts a fixed text without a model, and "agent" wakes the agent for a job. */
 export const ROUTINE_KINDS = ['message', 'agent'] as const;
 export type RoutineKind = (typeof ROUTINE_KINDS)[number];
 
-/** How many calls a webhook accepts per day unless the routine has its own cap. */
+/** The default maximum number of webhook calls per day. */
 export const WEBHOOK_MAX_PER_DAY: Readonly<Record<RoutineKind, number>> = { agent: 100, message: 500 };
 
 export const ROUTINE_STATUSES = ['active', 'paused', 'ended'] as const;
 export type RoutineStatus = (typeof ROUTINE_STATUSES)[number];
 
-/** By schedule, or on every call of the routine's webhook address. */
+/** What starts a routine: its schedule, or a call of its webhook address. */
 export const ROUTINE_TRIGGERS = ['time', 'webhook'] as const;
 export type RoutineTrigger = (typeof ROUTINE_TRIGGERS)[number];
 
@@ -49,35 +52,35 @@ export interface Routine {
   trigger: RoutineTrigger;
   /** The message or the task. */
   text: string;
-  /** As typed; empty for a webhook routine. */
+  /** The schedule as it was entered. Empty for a webhook routine. */
   schedule: string;
   alsoAtNight: boolean;
   /** @deprecated Not read. */
   budgetEur: number;
-  /** Only for webhooks: most events per day; null is the default of its kind. */
+  /** Only for webhooks: the maximum number of events per day. Null means the default of its kind. */
   maxPerDay: number | null;
   status: RoutineStatus;
-  /** The card it came from. */
+  /** The message with the card from which it was created. */
   messageId: string | null;
   created: Timestamp;
   lastRun: Timestamp | null;
   runCount: number;
   hint: string | null;
-  /** The fields below are computed for answers and events. */
+  /** The schedule in words. This field and the following ones are calculated for answers and events. */
   scheduleText?: string;
-  /** The next slot of an active time routine. */
+  /** The next planned run of an active routine with a schedule. */
   nextRun?: Timestamp | null;
-  /** Only for webhooks: events that still wait for the agent. */
+  /** Only for webhooks: the number of events that the agent hasn't processed yet. */
   waiting?: number;
-  /** Only by schedule: the interval rests from 22 to 7 o'clock. */
+  /** Only with a schedule: whether the interval is suspended from 22:00 to 7:00. */
   quietHours?: boolean;
-  /** Only by schedule: the newest slot and how it went. */
+  /** Only with a schedule: the latest planned run with its result. */
   lastResult?: RoutineRun | null;
 }
 
 /**
- * How a due slot went: "silent" ran and had nothing to say, "skipped" wasn't started, and "missed" fell into a
- * time in which the daemon wasn't running.
+ * The outcome of a planned run. "silent" means that it ran and had nothing to report, "skipped" that it wasn't started,
+ * and "missed" that the daemon wasn't running at that time.
  */
 export const ROUTINE_RUN_STATUSES = [
   'pending',
@@ -90,18 +93,18 @@ export const ROUTINE_RUN_STATUSES = [
 ] as const;
 export type RoutineRunStatus = (typeof ROUTINE_RUN_STATUSES)[number];
 
-/** One due slot of a time routine. */
+/** One planned run of a routine with a schedule. */
 export interface RoutineRun {
   id: string;
   routineId: string;
-  /** Key of the slot, unique per routine. */
+  /** The key of the planned time, unique per routine. */
   slot: string;
   plannedAt: Timestamp;
   startedAt: Timestamp | null;
   endedAt: Timestamp | null;
   status: RoutineRunStatus;
   reason: string | null;
-  /** The agent's run, when one started. */
+  /** The agent's run, if one was started. */
   runId: string | null;
   costEur: number | null;
 }
@@ -116,11 +119,11 @@ export interface RoutineEvent {
   receivedAt: Timestamp;
   method: string;
   contentType: string | null;
-  /** Only harmless ones, names in lower case. */
+  /** The headers that are safe to store, with names in lower case. */
   headers: Record<string, string>;
   /** The beginning of the raw body. */
   body: string;
-  /** Size as received. */
+  /** The original size of the body. */
   size: number;
   status: RoutineEventStatus;
   hint: string | null;

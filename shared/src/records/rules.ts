@@ -2,18 +2,21 @@ import type { Effect, GrantScope } from './approval.ts';
 import type { ToolRule } from './apps.ts';
 import type { Timestamp } from './timestamp.ts';
 
-/** "ask": always raise a card; "trust": mails to the target, and actions on pages there, run without one. */
+/**
+ * The actions of a rule. "ask" always requires a card, and "trust" allows mails to the target and actions on its pages
+ * without one.
+ */
 export const RULE_ACTIONS = ['ask', 'trust'] as const;
 export type RuleAction = (typeof RULE_ACTIONS)[number];
 
-/** A rule by sentence; it belongs to one person and never holds for others. */
+/** An approval rule that a person has stated in a sentence. It applies only to that person. */
 export interface ApprovalRule {
   id: string;
-  /** Null is all of the person's agents. */
+  /** The agent for which the rule applies. Null means all of the person's agents. */
   agentId: string | null;
-  /** Null is any effect. */
+  /** The effect for which the rule applies. Null means any effect. */
   effect: Effect | null;
-  /** A mail address or a domain in lower case; null is by effect only. */
+  /** A mail address or domain in lower case. If it is null, the rule applies to any target. */
   target: string | null;
   action: RuleAction;
   /** The person's own sentence. */
@@ -21,20 +24,20 @@ export interface ApprovalRule {
   created: Timestamp;
   /** The rule as a German sentence, the same everywhere. */
   sentence: string;
-  /** What a rule about mail doesn't cover. */
+  /** A note about what a rule for mails doesn't cover, or null. */
   caveat: string | null;
-  /** It may be switched to "trust". */
+  /** Whether the rule can be changed to "trust". */
   trustable: boolean;
 }
 
-/** A remembered "immer" in the rule overview. */
+/** A stored permission "immer" in the overview of rules. */
 export interface RuleGrantRow {
   agentId: string;
   agentName: string;
   key: string;
   label: string;
   created: Timestamp;
-  /** Holds for all people; only the owner may delete it. */
+  /** Whether the permission applies to all people. Only the owner may then delete it. */
   shared: boolean;
 }
 
@@ -42,13 +45,13 @@ export interface RuleOverview {
   grants: RuleGrantRow[];
   /** Only for the owner: tools whose rule isn't the default. */
   toolRules: { connection: string; tool: string; rule: ToolRule }[];
-  /** What the CEO decides for the asking person. */
+  /** The effects that the CEO may approve for the requesting person. */
   ceoEffects: Effect[] | null;
-  /** The owner is asking. */
+  /** Whether the requesting person is the owner. */
   owner: boolean;
 }
 
-/** One decided approval; the fields at the end are there only when the person sees its chat. */
+/** A decided approval. The optional fields are only present if the requesting person can see its chat. */
 export interface ApprovalLogRow {
   id: string;
   created: Timestamp;
@@ -57,11 +60,11 @@ export interface ApprovalLogRow {
   agentName: string | null;
   effect: Effect;
   status: 'approved' | 'rejected' | 'expired';
-  /** A person's id, the CEO's, or "rule:" with the id of the rule that let it through. */
+  /** The id of the person or the CEO, or "rule:" and the id of the rule that allowed the action. */
   decidedBy: string | null;
   decidedByLabel: string;
   scope: GrantScope | null;
-  /** The asking person sees its chat. */
+  /** Whether the requesting person can see its chat. */
   full: boolean;
   tool?: string;
   title?: string;
@@ -72,7 +75,7 @@ export interface ApprovalLogRow {
 
 export interface ApprovalLogPage {
   rows: ApprovalLogRow[];
-  /** All rows the person may see under the filter. */
+  /** The total number of rows that match the filter and that the person may see. */
   total: number;
   offset: number;
   limit: number;

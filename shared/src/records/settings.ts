@@ -1,41 +1,41 @@
-/** Most euros a month that the workforce's budget can be set to. */
+/** The maximum monthly budget that can be set, in euro. */
 export const MONTHLY_MAX_EUR = 100_000;
 
 /** Shown on a proposal card whose `external` is true. */
 export const EXTERNAL_PROPOSAL_NOTE =
   'Aus einem Lauf von außen (Webhook, Artefakt) — der Anlass kam von Fremden, prüf genau, bevor du übernimmst.';
 
-/** The one cost limit of the workforce. */
+/** The cost limit, which applies to all agents together. */
 export interface BudgetSettings {
-  /** No new run starts once the month's costs reach the budget. */
+  /** Whether the limit is on. No new run then starts once the month's costs have reached it. */
   enabled: boolean;
   monthlyEur: number;
 }
 
-/** How large finished cards stand in a chat; open ones are always large. */
+/** How much of a finished card is shown in a chat. Open cards are always shown completely. */
 export const CARD_DENSITIES = ['minimal', 'compact', 'detailed'] as const;
 export type CardDensity = (typeof CARD_DENSITIES)[number];
 
 export interface CardDisplay {
   default: CardDensity;
-  /** By agent id; a missing agent has the default. */
+  /** The density by agent id. Missing agents have the default. */
   agents: Record<string, CardDensity>;
 }
 
 /** A person's view of the app, the same on all their devices. */
 export interface ViewSettings {
-  /** Tasks and "Braucht dich" as areas of their own. */
+  /** Whether tasks and "Braucht dich" have their own sections. */
   tasks: boolean;
-  /** Euro amounts in the interface. */
+  /** Whether the interface shows costs. */
   costs: boolean;
 }
 
-/** May agents read the Mac's Downloads folder: the older form of the folder setting. */
+/** Whether agents may read the Mac's Downloads folder. `MacFolderSetting` is the newer form of this setting. */
 export interface MacDownloadsSettings {
   enabled: boolean;
-  /** The offer exists on this machine. */
+  /** Whether this machine supports the setting. */
   available: boolean;
-  /** Null is not tried yet, or not applicable. */
+  /** Whether the daemon can read the folder. Null means that it hasn't tried yet or that this doesn't apply. */
   readable: boolean | null;
   hint?: string;
 }
@@ -44,16 +44,16 @@ export interface MacDownloadsSettings {
 export interface MacFolderSetting {
   id: 'downloads' | 'documents' | 'desktop';
   label: string;
-  /** Read-only path inside the agents' computer; empty when read through a node. */
+  /** The read-only path inside the agents' computers. Empty if the folder is read through a node. */
   mount: string;
   enabled: boolean;
   available: boolean;
-  /** Null is not tried yet, or not applicable. */
+  /** Whether the daemon can read the folder. Null means that it hasn't tried yet or that this doesn't apply. */
   readable: boolean | null;
   /** macOS hasn't answered its permission question yet. */
   waiting?: true;
   hint?: string;
-  /** Read through the desktop app on the Mac named in `device`. */
+  /** Set if the folder is read through the desktop app on the Mac named in `device`. */
   via?: 'node';
   device?: string;
 }

@@ -3,16 +3,16 @@ import type { Timestamp } from './timestamp.ts';
 export const SKILL_SOURCES = ['catalog', 'claude_folder', 'git', 'custom'] as const;
 export type SkillSource = (typeof SKILL_SOURCES)[number];
 
-/** The riskiest content of a skill: only text, further files, or scripts. */
+/** The riskiest content that a skill contains: only text, further files, or scripts. */
 export const SKILL_TRUSTS = ['markdown_only', 'files', 'scripts'] as const;
 export type SkillTrust = (typeof SKILL_TRUSTS)[number];
 
-/** "private": only in the tasks of its person; "team": for all people and all rounds. */
+/** Who can use a skill. "private" means only the tasks of its person, and "team" all people and rounds. */
 export const SKILL_VISIBILITIES = ['private', 'team'] as const;
 export type SkillVisibility = (typeof SKILL_VISIBILITIES)[number];
 
 export interface SkillFile {
-  /** Relative within the skill. */
+  /** The path relative to the skill's folder. */
   path: string;
   content: string;
   /** "base64" for content that isn't text. */
@@ -22,7 +22,7 @@ export interface SkillFile {
 
 export interface Skill {
   id: string;
-  /** Null is for everybody. */
+  /** The person to whom the skill belongs. Null means that everybody can use it. */
   userId?: string | null;
   slug: string;
   name: string;
@@ -32,12 +32,12 @@ export interface Skill {
   /** The catalogue slug, the folder, or the repository address with the sub-folder. */
   sourceLocation: string | null;
   trust: SkillTrust;
-  /** Of the current version; 0 when there is none, as for `files`. */
+  /** The number of the current version. This field and `files` are 0 if there is none. */
   revision: number;
   files: number;
   /** The agents that use it. */
   agents: string[];
-  /** A changed catalogue skill, which the catalogue no longer updates. */
+  /** Whether a skill of the catalogue was changed here, so that the catalogue no longer updates it. */
   locallyModified: boolean;
   created: Timestamp;
   updated: Timestamp;
@@ -65,7 +65,7 @@ export interface CatalogSkill {
   name: string;
   description: string;
   category: string | null;
-  /** Ships with the daemon and is installed for everybody. */
+  /** Whether the skill is part of the daemon and installed for everybody. */
   bundled: boolean;
   installed: boolean;
 }
@@ -79,7 +79,7 @@ export interface SkillsShHit {
   /** "owner/repo" */
   source: string;
   installs: number;
-  /** The library skill that already comes from there. */
+  /** The installed skill from this source, or null. */
   skillId: string | null;
   link: string;
 }
@@ -92,15 +92,15 @@ export interface FoundSkill {
   description: string;
   files: number;
   trust: SkillTrust;
-  /** Already in the library. */
+  /** Whether the skill is already installed. */
   exists: boolean;
-  /** Why it can't be imported. */
+  /** The reason why it can't be imported, or null. */
   error: string | null;
 }
 
 /** One skill on the card "Skills einrichten". */
 export interface SkillProposalItem {
-  /** "draft" was written by an agent from its successful tasks. */
+  /** The source of the skill. A "draft" was written by an agent, based on its successful tasks. */
   source: 'catalog' | 'skills-sh' | 'installed' | 'draft';
   /** The catalogue slug, the directory id, the installed skill's id, or the draft's topic. */
   ref: string;
@@ -111,30 +111,30 @@ export interface SkillProposalItem {
   description: string;
   trust?: SkillTrust;
   link?: string | null;
-  /** The directory's commit when proposed; another one isn't installed silently. */
+  /** The commit in the directory at the time of the proposal. A different one isn't installed without asking. */
   commit?: string | null;
   /** The agents it is assigned to. */
   agentIds: string[];
-  /** Only for installed ones: the agents it is taken from, and who shall see it. */
+  /** Only for installed skills: the agents that lose the skill. `visibility` changes who can use it. */
   removeAgentIds?: string[];
   visibility?: { from: SkillVisibility; to: SkillVisibility };
-  /** One of the agents gets a shell in its computer with it. */
+  /** Whether the skill gives one of the agents a shell in its computer. */
   givesShell?: boolean;
   /** Agents that get a shell for the first time in another person's or a round's tasks. */
   teamShell?: string[];
   status?: 'open' | 'applied' | 'skipped';
-  /** The skill that resulted. */
+  /** The id of the installed skill. */
   skillId?: string;
   hint?: string;
 }
 
-/** The skills of a repository. `token` names the clone from which an import takes them. */
+/** The skills of a git repository. `token` identifies the clone from which they can be imported. */
 export interface GitSkills {
   token: string;
   finds: FoundSkill[];
   url: string;
   commit: string;
   branch: string | null;
-  /** Paths that the address already names. */
+  /** The paths of the skills to which the entered address refers. */
   preselection: string[];
 }

@@ -14,15 +14,15 @@ import type {
 import type { Task } from './task.ts';
 import type { Timestamp } from './timestamp.ts';
 
-/** Every agent, chat and task belongs to one; the daemon keeps a single workspace. */
+/** A workspace, to which every agent, chat and task belongs. The daemon has exactly one. */
 export interface Workspace {
   id: string;
   name: string;
 }
 
 /**
- * All that a client needs to begin, as one person sees it. The optional fields that concern everybody are
- * missing on older daemons only; the others are for the owner.
+ * The snapshot with which a client starts, as one person may see it. Some optional fields are only sent to the owner,
+ * and the others are missing only from older daemons.
  */
 export interface AppState {
   workspaces: Workspace[];
@@ -39,24 +39,24 @@ export interface AppState {
   computer: ComputerOverview;
   speech?: SpeechStatus;
   departments?: Department[];
-  /** Missing: every card compact. */
+  /** If it is missing, all cards are compact. */
   cardDisplay?: CardDisplay;
-  /** Agents whose chats with this person the CEO may read along. */
+  /** The ids of the agents whose chats with this person the CEO may read. */
   ceoReads?: string[];
   ceoApprovals?: CeoApprovalsState;
-  /** Missing: the limit counts as on. */
+  /** If it is missing, the limit counts as switched on. */
   budgets?: BudgetSettings;
-  /** Only for the owner, as is `macFolders`, and only where there is something to offer. */
+  /** Only for the owner, and only on machines that support the setting. The same applies to `macFolders`. */
   macDownloads?: MacDownloadsSettings;
   macFolders?: MacFolderSetting[];
-  /** Missing: both areas on. */
+  /** If it is missing, both settings count as switched on. */
   view?: ViewSettings;
   owner?: OwnerProfile;
-  /** Missing: the owner. */
+  /** The requesting person. If it is missing, this is the owner. */
   me?: Me;
   /** Only for the owner. */
   users?: User[];
-  /** Only for the owner, while the assistant that splits the former shared memory waits. */
+  /** Only for the owner: set while the owner still has to divide the former shared memory. */
   memorySplit?: 'pending';
 }
 
@@ -66,12 +66,12 @@ export interface RuntimeStatus {
   name: string;
   ready: boolean;
   hint?: string;
-  /** Where the command line runs, and why there. */
+  /** Where the harness runs. `locationHint` contains the reason. */
   location?: 'container' | 'host';
   locationHint?: string | null;
-  /** A login token lies in the vault. */
+  /** Whether the vault contains a login token. */
   tokenSet?: boolean;
-  /** There is no login at all. */
+  /** Whether there is no login at all. */
   claudeLoginMissing?: boolean;
 }
 
@@ -84,16 +84,16 @@ export interface UpdateInfo {
   current: string;
   /** The newest version known. */
   latest: string | null;
-  /** What to type to install it. */
+  /** The command that installs the update. */
   command: string;
-  /** Where updating is explained. */
+  /** The address of the instructions for updating. */
   docs: string;
 }
 
 /** Whether speech can be turned into text, and with which key. */
 export interface SpeechStatus {
   ready: boolean;
-  /** The vault's own key, the one of the Codex login, or the environment's. */
+  /** The source of the key: the vault, the login of Codex, or an environment variable. */
   source: 'norv' | 'codex' | 'env' | null;
   model: string;
 }
@@ -101,28 +101,28 @@ export interface SpeechStatus {
 /** Costs of the current month. */
 export interface CostOverview {
   monthEur: number;
-  /** By agent id; "norv" is what was booked without an agent. */
+  /** The costs by agent id. "norv" contains the costs without an agent. */
   perAgent: Record<string, number>;
-  /** Only for the owner: all people and helper runs, what the cost limit is measured against. */
+  /** Only for the owner: the costs of all people and helper runs, which the cost limit refers to. */
   norvMonthEur?: number;
 }
 
 export type UserRole = 'owner' | 'member';
 
-/** A person of the workforce. */
+/** A person who uses this installation. */
 export interface User {
   id: string;
-  /** Null is not given yet. */
+  /** The person's name, or null if they haven't entered one yet. */
   name: string | null;
   role: UserRole;
   created: Timestamp;
-  /** Active ones. */
+  /** The number of active devices. */
   devices: number;
   /** This month's costs; only the owner sees them. */
   monthEur?: number;
 }
 
-/** Who is asking. */
+/** The requesting person. */
 export interface Me {
   userId: string;
   role: UserRole;
@@ -130,6 +130,6 @@ export interface Me {
 
 /** A person's profile. */
 export interface OwnerProfile {
-  /** Null is not given yet. */
+  /** The person's name, or null if they haven't entered one yet. */
   name: string | null;
 }

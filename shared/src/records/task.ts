@@ -4,7 +4,10 @@ import type { Timestamp } from './timestamp.ts';
 export const TASK_STATUSES = ['new', 'running', 'waiting', 'paused', 'blocked', 'done', 'cancelled'] as const;
 export type TaskStatus = (typeof TASK_STATUSES)[number];
 
-/** The check before delivery: good at once, sent back, delivered after that, or not checked. */
+/**
+ * The result of the check before delivery: passed immediately, returned to the agent, delivered after a revision, or
+ * not checked.
+ */
 export const TASK_CHECK_RESULTS = ['passed', 'returned', 'revised', 'skipped'] as const;
 export type TaskCheckResult = (typeof TASK_CHECK_RESULTS)[number];
 
@@ -28,20 +31,20 @@ export interface Task {
   agentId: string | null;
   /** The chat in which its cards appear. */
   chatId: string | null;
-  /** Its folder is then the working folder. */
+  /** The task's project. Its folder is the working folder of the task. */
   projectId?: string | null;
   plan: PlanStep[];
   /** What the agent is doing right now, one sentence. */
   step: string | null;
-  /** Why it is blocked or paused. */
+  /** The reason why it is blocked or paused. */
   hint: string | null;
   /** @deprecated No longer set or read. */
   budgetEur: number | null;
-  /** The CEO or a colleague that handed it over; that agent's level caps the approvals. */
+  /** The CEO or agent that delegated the task. The level of that agent limits what can run without an approval. */
   delegatedBy?: string | null;
-  /** The person who gave it. */
+  /** The person who requested the task. */
   requestedBy?: string | null;
-  /** Booked costs of all its runs, with the running one's estimate in answers and events. */
+  /** The recorded costs of all its runs. In answers and events, they include an estimate for the current run. */
   costEur: number;
   tokens: number;
   createdFromMessage: string | null;
@@ -54,14 +57,14 @@ export interface Task {
 }
 
 export const STEP_DECISIONS = ['auto', 'approved', 'rejected', 'blocked', 'waiting'] as const;
-/** "auto" ran without a card, "blocked" was refused without one. */
+/** "auto" means that the step ran without a card, and "blocked" that it was refused without one. */
 export type StepDecision = (typeof STEP_DECISIONS)[number];
 
-/** One step of a run, one level below the chat. */
+/** One step of a run, such as a tool call. */
 export interface Step {
   id: string;
   runId: string;
-  /** Null for a chat run. */
+  /** The task, or null for a run of a chat. */
   taskId: string | null;
   /** The agent's tool or one of the daemon's own step kinds. */
   tool: string;
@@ -69,11 +72,11 @@ export interface Step {
   summary: string;
   decision: StepDecision;
   created: Timestamp;
-  /** The message in the task's chat to which a supplement points. */
+  /** For a later addition to a task: the id of its message in the chat. */
   ref?: string;
 }
 
-/** One picture of a task's timeline; the picture itself is served by id. */
+/** The description of a screenshot. The image itself is requested by its id. */
 export interface Screen {
   id: string;
   taskId: string | null;
@@ -85,8 +88,8 @@ export interface Screen {
 /** A file that moves with a task into another project; paths are relative to the project folders. */
 export interface TaskMoveFile {
   from: string;
-  /** Differs from `from` when the name is taken there. */
+  /** The new path. It differs from `from` if that name already exists there. */
   to: string;
-  /** The file also stays in the source. */
+  /** Whether the file is copied and stays in the source project. */
   copy: boolean;
 }

@@ -9,9 +9,9 @@ export interface RunTiming {
   id: string;
   kind: RunKind;
   agentName: string | null;
-  /** The task's or the chat's. */
+  /** The title of the task or chat. */
   title: string | null;
-  /** It used a process that was already there. */
+  /** Whether the run used a warm process. */
   warm: boolean | null;
   start: Timestamp;
   /** From queueing to the end. */
@@ -20,7 +20,7 @@ export interface RunTiming {
   prepMs: number | null;
   /** From handing over the prompt until the harness was ready. */
   startMs: number | null;
-  /** From queueing to the model's first sign of life, and to its first word. */
+  /** From queueing to the model's first event. `firstTextMs` is the time to its first text. */
   firstEventMs: number | null;
   firstTextMs: number | null;
 }

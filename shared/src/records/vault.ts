@@ -3,13 +3,13 @@ import type { Timestamp } from './timestamp.ts';
 /** A secret of the vault, without its value. */
 export interface SecretInfo {
   id: string;
-  /** Such as "GITHUB_TOKEN"; unique per scope. */
+  /** The key, such as "GITHUB_TOKEN". It is unique within its scope. */
   key: string;
   name: string;
   description: string | null;
-  /** The workforce's, or a person's own. */
+  /** Whether the secret belongs to the whole workspace or to one person. */
   scope: 'workspace' | 'user';
-  /** A new value is a new version. */
+  /** The version, which increases with each new value. */
   version: number;
   /** "…" and at most the last four characters of the value. */
   hint: string;
@@ -17,7 +17,7 @@ export interface SecretInfo {
   rotated: Timestamp | null;
   created: Timestamp;
   updated: Timestamp;
-  /** Where it is bound. */
+  /** The places in which the secret is used. */
   usages: SecretUsage[];
 }
 
@@ -25,7 +25,7 @@ export interface SecretUsage {
   targetType: 'connection' | 'system';
   targetId: string;
   targetName: string;
-  /** Where in the target the value goes. */
+  /** The place within the target that receives the value. */
   path: string;
 }
 
@@ -34,24 +34,24 @@ export const SECRET_CONSUMER_TYPES = ['connection', 'system', 'test'] as const;
 export type SecretConsumerType = (typeof SECRET_CONSUMER_TYPES)[number];
 
 export const SECRET_ACCESS_RESULTS = ['ok', 'missing', 'error', 'denied', 'no-access', '2fa'] as const;
-/** The last three only for sign-ins with web logins. */
+/** The outcomes of an access. The last three occur only for web logins. */
 export type SecretAccessResult = (typeof SECRET_ACCESS_RESULTS)[number];
 
 /** One access to a secret. */
 export interface SecretAccess {
   id: string;
-  /** Null when no secret was found. */
+  /** The secret, or null if none was found. */
   secretId: string | null;
   version: number | null;
   consumerType: SecretConsumerType;
   consumerId: string;
-  /** Where the value went. */
+  /** The place that received the value. */
   path: string | null;
   agentId: string | null;
   taskId: string | null;
   result: SecretAccessResult;
   error: string | null;
   time: Timestamp;
-  /** Only for web logins: the person it ran for. */
+  /** Only for web logins: the person for whom the login ran. */
   userId?: string | null;
 }

@@ -69,7 +69,7 @@ test('reading is allowed, except for secret addresses', async () => {
   expect(await passes(server, {}, '/api/devices/pair')).toBe(false);
 });
 
-test("while an agent has a shell in a container, a paired browser may write, but this machine may not", async () => {
+test('while an agent has a shell in a container, a paired browser may write, but this machine may not', async () => {
   const server = await guarded({ shell: true });
   const { token } = server.devices.add({ name: 'Browser', platform: 'web', userId: server.mia.id });
   expect(await passes(server, { cookie: `norv_device=${token}`, 'x-real-ip': '1.2.3.4' })).toBe(true);

@@ -9,7 +9,7 @@ import { testEngine } from '../testing.ts';
 function withCeo() {
   const test = testEngine();
   const { store } = test.engine;
-  // Without the first conversation, so that each test creates its own.
+  // Delete the first conversation, which `ensureCeo` creates, so that each test starts without one.
   ensureCeo(test.engine);
   store.deleteChat(store.norvChat(CEO_ID, OWNER_ID)!.id);
   test.events.length = 0;

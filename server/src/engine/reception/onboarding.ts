@@ -266,7 +266,7 @@ function makeLead({ departments }: Engine, agent: Agent, { leads, department }: 
   }
 }
 
-// What a new agent runs on
+// The harness of a new agent
 
 /** The harness for new agents for which nobody has chosen one. */
 export function newAgentHarness({ harnessOrder }: Pick<Engine, 'harnessOrder'>): Harness {

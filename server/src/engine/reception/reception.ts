@@ -92,7 +92,7 @@ function personOf({ store }: Engine, { id }: Chat): string {
   return store.chatOwner(id) ?? OWNER_ID;
 }
 
-// What it is told
+// The input for the model
 
 function inputOf(
   engine: Engine,

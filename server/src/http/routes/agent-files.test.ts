@@ -9,7 +9,7 @@ interface Made {
   chat: Chat;
 }
 
-test('an earlier job description is brought back, and the next answer follows it', async () => {
+test('restores an earlier job description, which the next answer follows', async () => {
   const runtime = scripted([DONE]);
   const { engine, owner, mia } = await startWithPeople({ git: true, runtime });
   const { agent, chat } = (await owner.api<Made>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' }))
@@ -41,7 +41,7 @@ test('an earlier job description is brought back, and the next answer follows it
   expect(system).not.toContain('Birnen');
 });
 
-test('an agent’s memory is edited by the owner, and a private one by its person', async () => {
+test("the owner edits the memory of a shared agent, and a private one's person edits its memory", async () => {
   const { owner, mia } = await startWithPeople();
   const make = async (person: typeof mia, name: string) =>
     (await person.api<Made>('POST', '/api/agents', { name, role: 'Rechnet' })).body.agent.id;
@@ -51,12 +51,12 @@ test('an agent’s memory is edited by the owner, and a private one by its perso
   expect([await write(mia, mias), await write(mia, shared)]).toEqual([200, 403]);
   expect([await write(owner, mias), await write(owner, shared)]).toEqual([404, 200]);
   expect((await mia.api<AgentFiles>('GET', `/api/agents/${mias}/files`)).body.memory).toBe('- Mag Tee\n');
-  // Going back in time brings back the memory, too. Here only the commit is missing.
+  // A reset also restores the memory, so it needs the same permission. The 400 means that only the commit is missing.
   const reset = async (agentId: string) => (await mia.api('POST', `/api/agents/${agentId}/reset`, {})).status;
   expect([await reset(mias), await reset(shared)]).toEqual([400, 403]);
 });
 
-test('an edited memory is refused when the file has changed since it was read', async () => {
+test('refuses an edited memory if the file has changed since it was read', async () => {
   const { owner } = await startWithPeople();
   const { agent } = (await owner.api<Made>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' })).body;
   for (const path of [
@@ -72,7 +72,7 @@ test('an edited memory is refused when the file has changed since it was read', 
   }
 });
 
-test('refusals tell nobody more than they may know', async () => {
+test('refusals reveal nothing that the person may not know', async () => {
   const { owner, mia } = await startWithPeople();
   const { agent } = (await owner.api<Made>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' })).body;
   const files = `/api/agents/${agent.id}/files`;
@@ -90,7 +90,7 @@ test('refusals tell nobody more than they may know', async () => {
   }
 });
 
-test('everybody reads and empties what is known about them', async () => {
+test('people can read and empty the memory about themselves', async () => {
   const asked: unknown[] = [];
   const memory = {
     facts: (filter: object) => {

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
-test('agents are made and changed as far as their person may', async () => {
+test('people can create and change only the agents that they may', async () => {
   const { engine, owner, mia, tom } = await startWithPeople();
   const create = (person: typeof mia, body: object) =>
     person.api<{ agent: Agent }>('POST', '/api/agents', body);
@@ -55,7 +55,7 @@ test('agents are made and changed as far as their person may', async () => {
   expect(archived).toEqual([shared.id]);
 });
 
-test('an agent’s promises are shown to those whom they were made to', async () => {
+test("an agent's commitments are shown only to the people they were made to", async () => {
   const { engine, owner, mia } = await startWithPeople();
   const { store } = engine;
   const { agent, chat } = testAgent(store);

@@ -4,7 +4,7 @@ import { HttpError } from '#base/http-error.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
-test('what is sent for a connection is read strictly', async () => {
+test('the fields of a connection are accepted only with their exact types', async () => {
   const calls: unknown[] = [];
   const apps = {
     create: (values: object) => calls.push(values) as never,
@@ -30,7 +30,7 @@ test('what is sent for a connection is read strictly', async () => {
   ]);
 });
 
-test('nobody touches a connection that they may not manage', async () => {
+test("people can't use any route of a connection that they may not manage", async () => {
   const reached = vi.fn();
   const apps = {
     mustManage: () => {
@@ -63,7 +63,7 @@ test('nobody touches a connection that they may not manage', async () => {
   expect(reached).not.toHaveBeenCalled();
 });
 
-test('an agent gets what its person may give it', async () => {
+test('an agent gets only the apps and skills that the person may give it', async () => {
   const calls: unknown[][] = [];
   const apps = {
     mustManage: () => ({}) as Connection,
@@ -71,7 +71,7 @@ test('an agent gets what its person may give it', async () => {
   };
   const answers = { skl_team: 'team', skl_shell: 'shell', skl_other: 'hidden' } as const;
   const skills = {
-    // Only switching on can give an agent its first shell.
+    // Only activating a skill can give an agent its first shell.
     assignAllowed: (id: string, _user: string, agentId?: string) =>
       id === 'skl_shell' && !agentId ? 'ok' : (answers[id as keyof typeof answers] ?? 'ok'),
     setAgent: (...call: unknown[]) => void calls.push(call),

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { testAgent, testProject } from '#db/store/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
-/** A server on which each agent has made a page that is called like it, in a project. The last one is Mia's. */
+/** Creates a server on which each agent has made a page with its own name, in a project. The last one is Mia's. */
 async function withPages() {
   const server = await startWithPeople();
   server.engine.live.summaries = () =>
@@ -24,7 +24,7 @@ async function withPages() {
   return server;
 }
 
-test('people find their own pages, by department and title', async () => {
+test('people can find only their own pages, by department and title', async () => {
   const { owner, mia } = await withPages();
   const titles = async (person: typeof mia, query = '') =>
     (await person.api<Artifact[]>('GET', `/api/artifacts?${query}`)).body.map(({ title }) => title).join(' ');
@@ -37,7 +37,7 @@ test('people find their own pages, by department and title', async () => {
   expect(await titles(owner, 'offset=1')).toBe('Ada');
 });
 
-test('a page opens with its versions, and live ones are listed, for those who see it', async () => {
+test('a page with its versions, and the list of live pages, are available only to those who may see them', async () => {
   const { owner, mia } = await withPages();
   expect((await owner.api('GET', '/api/artifacts/art_Ada')).body).toMatchObject({
     artifact: { id: 'art_Ada', version: 1 },

@@ -9,7 +9,7 @@ import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 const TOOL = 'mcp__apps__notion__create_page';
 
-/** An agent asks in a chat whether it may. */
+/** Posts an approval card of the agent. */
 function ask(
   store: Store,
   chatId: string,
@@ -37,7 +37,7 @@ function ask(
   return message;
 }
 
-test('of two clicks on one card one counts, and every open page shows it', async () => {
+test('only the first of two decisions on a card counts, and every open page shows it', async () => {
   const { engine, owner, machine } = await startWithPeople();
   const { agent, chat } = testAgent(engine.store);
   const { id } = ask(engine.store, chat.id, agent.id);
@@ -61,7 +61,7 @@ test('of two clicks on one card one counts, and every open page shows it', async
   }
 });
 
-test('a folder of the owner’s Mac becomes a project only by the owner', async () => {
+test('only the owner can make a folder of their own Mac a project', async () => {
   const calls: string[] = [];
   const { engine, owner, mia } = await startWithPeople();
   engine.projectProposals.decide = async (_id, { decision, parentId }) => {
@@ -104,7 +104,7 @@ test('a folder of the owner’s Mac becomes a project only by the owner', async 
   expect(calls).toEqual(['reject undefined', 'create prj_1', 'create undefined', 'create undefined']);
 });
 
-test('people react with one emoji at a time, and take it back', async () => {
+test('a second reaction with the same emoji removes the first', async () => {
   const { engine, owner, mia } = await startWithPeople();
   const { store } = engine;
   const round = testRound(store, owner.id, [mia.id]);
@@ -128,7 +128,7 @@ test('people react with one emoji at a time, and take it back', async () => {
   expect((await react(mia, '👍', growing.id)).status).toBe(409);
 });
 
-test('an inbox holds the cards that are for its person', async () => {
+test('the inbox contains only the cards that wait for this person', async () => {
   const { engine, owner, mia, tom } = await startWithPeople();
   const { store } = engine;
   const { agent, chat } = testAgent(store);
@@ -143,7 +143,7 @@ test('an inbox holds the cards that are for its person', async () => {
   expect(await inbox(tom)).toEqual([]);
 });
 
-test('everybody sees and takes back the permissions that are theirs or everybody’s', async () => {
+test('people can see and withdraw only shared permissions and their own', async () => {
   const { engine, owner, mia, tom } = await startWithPeople();
   const { store } = engine;
   const { agent } = testAgent(store);
@@ -168,7 +168,7 @@ test('everybody sees and takes back the permissions that are theirs or everybody
   expect(await keys(mia)).toEqual(['Bash|cwd:/x']);
 });
 
-test('the log names who decided, page by page or as a file that runs nothing', async () => {
+test('the approval log names who decided, in pages or as a CSV file without formulas', async () => {
   const { engine, owner, mia } = await startWithPeople();
   const { store } = engine;
   const { agent, chat } = testAgent(store);

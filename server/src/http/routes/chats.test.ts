@@ -7,7 +7,7 @@ import { EventQueue, type RuntimeAdapter } from '#runtime/adapter.ts';
 import type { Groups } from '#services/rounds/index.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
-/** Goes on until it was read enough, and lets everything else happen between two words. */
+/** Creates a runtime that streams words until `enough` returns true, and lets other work run between them. */
 function endless(enough: () => boolean): RuntimeAdapter {
   return {
     name: 'mock',
@@ -27,7 +27,7 @@ function endless(enough: () => boolean): RuntimeAdapter {
   };
 }
 
-test('a chat that is opened in the middle of an answer shows it whole', async () => {
+test('opening a chat during an answer shows the whole answer so far', async () => {
   const opened: string[] = [];
   const { engine, owner } = await startWithPeople({ runtime: endless(() => opened.length === 50) });
   const { chat } = testAgent(engine.store);
@@ -54,7 +54,7 @@ test('a chat that is opened in the middle of an answer shows it whole', async ()
   expect(engine.store.message(message.id)?.text).toBe(message.text);
 });
 
-test('a long chat comes page by page, each message once and in order', async () => {
+test('a long chat is loaded page by page, with each message once and in order', async () => {
   const { engine, owner, mia } = await startWithPeople();
   const { chat } = testAgent(engine.store);
   const ids = Array.from({ length: 620 }, (_, i) =>
@@ -81,7 +81,7 @@ test('a long chat comes page by page, each message once and in order', async () 
   });
 });
 
-test('all people of a round steer how it goes on, and its creator what it is', async () => {
+test('everybody in a round can pause and resume it, but only its creator can change its settings', async () => {
   const calls: unknown[][] = [];
   const groups = new Proxy({} as Groups, {
     get:

@@ -29,7 +29,7 @@ function relay(status: Partial<NostrStatus> = {}): NonNullable<Engine['nostr']> 
   };
 }
 
-test('an invitation names the ways to this server', async () => {
+test('an invitation contains the addresses of this server', async () => {
   const nostr = relay();
   const { engine, machine } = await startWithPeople({ with: { nostr } });
   const invite = async (body: object = {}) =>
@@ -64,7 +64,7 @@ test('an invitation names the ways to this server', async () => {
   expect((await invite({ directUrl: 'http://norv.lan' })).shortLink).toMatch(/@norv\.lan$/);
 });
 
-test('a hidden server is reached through the relay alone', async () => {
+test('an invitation to a hidden server contains only the relay', async () => {
   vi.stubEnv('NORV_MODE', 'server');
   const { owner } = await startWithPeople({ with: { nostr: relay() } });
   const { body } = await owner.api<PairingCode>('POST', '/api/devices/pairing-code', {
@@ -74,7 +74,7 @@ test('a hidden server is reached through the relay alone', async () => {
   expect(body.link).toContain('directUrl=&secret=');
 });
 
-test('people manage their own devices, and the owner all of them', async () => {
+test('people manage their own devices, and the owner manages all', async () => {
   const { devices, owner, mia, tom, machine } = await startWithPeople();
   const names = async (person: typeof mia) =>
     (await person.api<Device[]>('GET', '/api/devices')).body.map(({ name, thisDevice }) => [
@@ -115,7 +115,7 @@ test('people manage their own devices, and the owner all of them', async () => {
   expect((await mia.api('GET', '/api/devices')).status).toBe(401);
 });
 
-test('who has no socket hears what it missed, and only what is for its person', async () => {
+test('a client without a socket can load the missed events that its person may see', async () => {
   const { engine, owner, mia } = await startWithPeople();
   interface Replay {
     boot: string;
@@ -145,12 +145,12 @@ test('who has no socket hears what it missed, and only what is for its person', 
   expect((await missed(owner, `since=${seq}`)).events).toMatchObject([
     { event: { message: { chatId: chat.id } } },
   ]);
-  // As after a restart.
+  // An unknown `boot`, as after a restart of the daemon.
   expect(await missed(mia, `since=${seq}&boot=before`)).toMatchObject({ reload: true, events: [] });
   expect(await missed(mia, 'since=x')).toMatchObject({ reload: true, events: [] });
 });
 
-test('a person tells the helper on their own computer what to do', async () => {
+test('people can control the native helper on their own computer', async () => {
   const { engine, owner, mia } = await startWithPeople();
   const told: string[] = [];
   const helper = { name: 'Olgas Mac', takes: true };

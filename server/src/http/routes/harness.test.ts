@@ -4,7 +4,7 @@ import { startWithPeople } from '../../../../test/fakes/people.ts';
 
 const TOKEN = `sk-ant-oat01-${'x'.repeat(40)}`;
 
-test('everybody sees how the logins stand, and the owner alone changes them', async () => {
+test('everybody sees the state of the logins, but only the owner can change them', async () => {
   const { owner, mia, eventsOf } = await startWithPeople();
   for (const path of ['/api/setup/claude', '/api/harness', '/api/harness/order']) {
     expect((await mia.api('GET', path)).status).toBe(200);
@@ -15,7 +15,7 @@ test('everybody sees how the logins stand, and the owner alone changes them', as
     ['DELETE', '/api/setup/claude-token'],
     ['POST', '/api/setup/claude-check'],
     ['PUT', '/api/harness/order'],
-    // A member doesn't even learn which there are.
+    // A member gets the same refusal for an unknown harness, which does not reveal which ones exist.
     ['POST', '/api/harness/unknown/retry'],
     ['POST', '/api/harness/unknown/sign-in'],
     ['DELETE', '/api/harness/unknown/sign-in'],
@@ -38,7 +38,7 @@ test('everybody sees how the logins stand, and the owner alone changes them', as
   expect(eventsOf('harness.updated')).toHaveLength(2);
 });
 
-test('with the link and the code of a sign-in the owner alone can go on', async () => {
+test('only the owner sees the link and the code of a running sign-in', async () => {
   const { engine, owner, mia } = await startWithPeople();
   const [, codex] = await engine.harness.status();
   const signIn = {
@@ -52,7 +52,7 @@ test('with the link and the code of a sign-in the owner alone can go on', async 
   expect((await mia.api('GET', '/api/harness')).body).toEqual([{ ...codex, signIn: null }]);
 });
 
-test('a secret is seen by its person, and its value by nobody', async () => {
+test('people see only their own secrets, and nobody sees the values', async () => {
   const { engine, owner, mia } = await startWithPeople();
   const values = { key: 'github token', value: 'ghp_ganzgeheim', name: 'GitHub' };
   const shared = (await owner.api<SecretInfo>('POST', '/api/vault', values)).body;
@@ -66,7 +66,7 @@ test('a secret is seen by its person, and its value by nobody', async () => {
   expect(await list(mia)).toMatchObject({ secrets: [{ key: 'NOTION' }], key: { path: null } });
   expect(JSON.stringify([await list(owner), await list(mia)])).not.toContain('ganzgeheim');
 
-  // Members keep theirs from the owner, who still may not change what they can't see.
+  // The owner can neither see nor change the secrets of members.
   const missing = { status: 404, body: { error: 'Secret nicht gefunden' } };
   for (const [method, path] of [
     ['PATCH', `/api/vault/${own.id}`],
@@ -80,7 +80,7 @@ test('a secret is seen by its person, and its value by nobody', async () => {
   expect((await mia.api('GET', `/api/vault/${own.id}/accesses`)).body).toEqual([]);
   expect(await mia.api('GET', `/api/vault/${shared.id}/accesses`)).toMatchObject(missing);
 
-  // Only what is there changes, and null takes something away.
+  // Only the given fields change, and null removes a value.
   const change = async (body: object) => (await owner.api('PATCH', `/api/vault/${shared.id}`, body)).body;
   expect(await change({ description: 'Für die Doku' })).toMatchObject({
     name: 'GitHub',

@@ -3,10 +3,10 @@ import { recordCalls } from '../../../../test/fakes/calls.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 import { registeredRoutes } from '../server.ts';
 
-/** What sends bytes is answered before the router. */
+/** Calls that send files. They are answered before the router. */
 const NOT_JSON = ['uploadAttachment'];
 
-test('every route is reached: none hides behind an earlier one', async () => {
+test('no route is hidden by an earlier one', async () => {
   const { server } = await startWithPeople();
   const routes = registeredRoutes(server);
   const hidden = routes.filter(({ method, path }, i) =>
@@ -18,7 +18,7 @@ test('every route is reached: none hides behind an earlier one', async () => {
   expect(hidden).toEqual([]);
 });
 
-test('every call of the interface has a route', async () => {
+test('every call of the web interface has a route', async () => {
   const { server } = await startWithPeople();
   const routes = registeredRoutes(server);
   const open = (await recordCalls())

@@ -6,7 +6,7 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-/** A live page in a round of Olga's with Mia. What reaches the services is noted, and nothing refused. */
+/** Creates a live page in a round of Olga and Mia. The services record their calls and refuse nothing. */
 async function withLivePage() {
   const calls: unknown[][] = [];
   const noted = (...names: string[]) =>
@@ -42,7 +42,7 @@ async function withLivePage() {
   return { ...server, calls };
 }
 
-test('all of a round write and ask, and its creator decides what happens by itself', async () => {
+test('everybody in a round can use a live page, but only the creator can change what runs automatically', async () => {
   const { owner, mia, calls } = await withLivePage();
   const open: [method: string, path: string, body: object, call: unknown[]][] = [
     ['PUT', 'pin', { pinned: 'ja' }, ['setPinned', 'art_1', false]],
@@ -89,7 +89,7 @@ test('all of a round write and ask, and its creator decides what happens by itse
   }
 });
 
-test('whoever may not know an address gets neither it nor the links', async () => {
+test('only the creator sees the addresses of the webhook and the links', async () => {
   const { owner, mia } = await withLivePage();
   const ask = async (person: typeof mia, what: string) =>
     await person.api<{ url?: string }>('GET', `/api/artifacts/art_1/${what}`);
@@ -110,7 +110,7 @@ test('whoever may not know an address gets neither it nor the links', async () =
   expect((await ask(mia, 'data/Kurse')).body).toEqual({ error: 'Datensatz „Kurse“ gibt es nicht.' });
 });
 
-test('an invisible server makes no links, which nobody could open', async () => {
+test('an invisible server creates no links, because nobody could open them', async () => {
   const { owner, calls } = await withLivePage();
   const create = () => owner.api('POST', '/api/artifacts/art_1/links', { name: 'Oma' });
   expect((await create()).status).toBe(200);

@@ -5,7 +5,7 @@ import { testAgent } from '#db/store/testing.ts';
 import type { Memory } from '#services/memory/index.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
-test('a fact is changed by whom it belongs to, and what is everybody’s by the owner', async () => {
+test('people can change only their own facts, and the owner the shared ones', async () => {
   const owners: Record<string, string | null> = { fct_shared: null };
   const forgotten: string[] = [];
   const memory: Partial<Memory> = {
@@ -26,7 +26,7 @@ test('a fact is changed by whom it belongs to, and what is everybody’s by the 
   expect([await ask(owner, 'GET', 'fct_none'), forgotten]).toEqual([404, ['fct_mia', 'fct_shared']]);
 });
 
-test('a new fact belongs to whoever writes it, unless the owner shares it', async () => {
+test('a new fact belongs to the person who writes it, unless the owner shares it', async () => {
   const createFact = vi.fn(() => ({}) as MemoryEntry);
   const { owner, mia } = await startWithPeople({ memory: { createFact } });
   const create = async (person: typeof mia, body: object) =>
@@ -41,7 +41,7 @@ test('a new fact belongs to whoever writes it, unless the owner shares it', asyn
   ]);
 });
 
-test('a search takes days from their first to their last moment', async () => {
+test('a search includes the whole first and last day', async () => {
   const search = vi.fn(async () => []);
   const { engine, mia, tom } = await startWithPeople({ memory: { search } });
   const { id } = testAgent(engine.store, { visibility: 'private' }, tom.id).agent;
@@ -59,7 +59,7 @@ test('a search takes days from their first to their last moment', async () => {
   ]);
 });
 
-test('the switches of learning hold even when the memory refuses its own', async () => {
+test('the settings of learning are stored even if the memory refuses its own', async () => {
   const learning = { configure: vi.fn(() => ({ check: false, retro: true })) };
   const configure = vi.fn(() => {
     throw new HttpError(400, 'Ungültige Gewichte');

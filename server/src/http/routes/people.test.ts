@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
-test('an invited person finds their chats, and is gone once removed', async () => {
+test('an invited person finds their chats, and has no access after being removed', async () => {
   const { engine, owner, mia, stranger, withToken } = await startWithPeople();
   const shared = testAgent(engine.store).agent;
   testAgent(engine.store, { name: 'Bo', visibility: 'private' }, mia.id);
@@ -46,7 +46,7 @@ test('an invited person finds their chats, and is gone once removed', async () =
   expect((await owner.api('POST', `${path}/pairing-code`)).status).toBe(404);
 });
 
-test('people rename themselves, and the owner everybody', async () => {
+test('people can rename themselves, and the owner can rename everybody', async () => {
   const { owner, mia, tom, eventsOf } = await startWithPeople();
   const rename = (person: typeof mia, id: string, name: string) =>
     person.api('PATCH', `/api/users/${id}`, { name });
@@ -59,7 +59,7 @@ test('people rename themselves, and the owner everybody', async () => {
   expect(eventsOf('owner.updated').map(({ userId }) => userId)).toEqual([mia.id, tom.id]);
   expect(eventsOf('users.updated')).toHaveLength(2);
 
-  // The path is that of the time when the owner was alone.
+  // The path dates from the time when only the owner had a profile.
   expect((await mia.api('PUT', '/api/owner', { name: 'Mia' })).body).toEqual({ name: 'Mia' });
   expect((await owner.api('GET', '/api/owner')).body).toEqual({ name: null });
   expect(eventsOf('users.updated')).toHaveLength(3);

@@ -17,7 +17,7 @@ function recordCalls({ projects }: Engine): unknown[][] {
   return calls;
 }
 
-test('the folders of the daemon’s own machine are its owner’s', async () => {
+test("only the owner can use the folders of the daemon's own machine", async () => {
   const { engine, owner, mia } = await startWithPeople();
   const calls = recordCalls(engine);
   const secrets = { name: 'Schlüssel', macFolder: '~/.ssh' };
@@ -30,7 +30,7 @@ test('the folders of the daemon’s own machine are its owner’s', async () => 
 
   await owner.api('POST', '/api/projects', secrets);
   await owner.api('POST', '/api/projects/check-folder', { path: '~/.ssh' });
-  // What a device has released is for everybody, and so is a new folder.
+  // Members may use folders that a device offers, and create new ones.
   await mia.api('POST', '/api/projects', { ...secrets, deviceId: 'dev_1' });
   await mia.api('POST', '/api/projects/check-folder', { path: '~/Code', deviceId: 'dev_1' });
   await mia.api('POST', '/api/projects', { name: 'Fotos', macFolder: '  ' });
@@ -43,7 +43,7 @@ test('the folders of the daemon’s own machine are its owner’s', async () => 
   ]);
 });
 
-test('a server that only the relay reaches says that no device can offer folders', async () => {
+test("a server that only the relay can reach reports that devices can't offer folders", async () => {
   const { owner } = await startWithPeople();
   const answer = () => owner.api('GET', '/api/projects/folder-devices');
   expect(await answer()).toMatchObject({ body: { isRelayOnly: false } });
@@ -53,7 +53,7 @@ test('a server that only the relay reaches says that no device can offer folders
   expect(await answer()).toMatchObject({ body: { isRelayOnly: true } });
 });
 
-test('what is missing in a change stays, and null takes away', async () => {
+test('missing fields of a change stay unchanged, and null removes a value', async () => {
   const { engine, mia } = await startWithPeople();
   const calls = recordCalls(engine);
   for (const body of [
@@ -72,7 +72,7 @@ test('what is missing in a change stays, and null takes away', async () => {
   ]);
 });
 
-test('a project’s page shows the chats in it, and the tasks below it, of the person who asks', async () => {
+test("a project's page shows the person's own chats, and their tasks in it and below it", async () => {
   const { engine, owner, mia } = await startWithPeople();
   const { store } = engine;
   const { agent } = testAgent(store);
@@ -99,7 +99,7 @@ test('a project’s page shows the chats in it, and the tasks below it, of the p
   expect(await page(mia)).toEqual({ chats: [mias.chat], tasks: new Set([mias.task]) });
 });
 
-test('the folder dialog opens only for whoever sits at the machine', async () => {
+test('the folder dialog opens only for a person at this machine', async () => {
   let opened = 0;
   const chooseFolder = async () => (++opened === 1 ? '/Users/olga/Fotos' : null);
   const { owner, machine } = await startWithPeople({ server: { chooseFolder } });
@@ -111,7 +111,7 @@ test('the folder dialog opens only for whoever sits at the machine', async () =>
   expect(await choose(machine)).toEqual({ path: null, available: true });
 });
 
-test('a round is deleted by who began it, and a conversation of two by nobody', async () => {
+test('only its creator can delete a round, and nobody can delete a direct chat between two people', async () => {
   const { engine, owner, mia } = await startWithPeople();
   const { store } = engine;
   const { agent, chat } = testAgent(store);

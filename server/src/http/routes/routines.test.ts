@@ -24,7 +24,7 @@ async function withRoutines() {
   return { ...server, agent, chat, add };
 }
 
-test('people see the routines of their own chats, the owner too', async () => {
+test('everybody, including the owner, sees only the routines of their own chats', async () => {
   const { engine, owner, mia, tom, agent, chat, add } = await withRoutines();
   const { store } = engine;
   const own = add(chat.id);
@@ -40,7 +40,7 @@ test('people see the routines of their own chats, the owner too', async () => {
   expect((await mia.api('GET', `/api/agents/agt_none/routines`)).status).toBe(404);
 });
 
-test('in a round all see what came in, and only its creator the address, which a new one replaces', async () => {
+test('in a round all people see the calls of a webhook, but only its creator sees and renews the address', async () => {
   const { engine, owner, mia, stranger, agent, add } = await withRoutines();
   const id = add(testRound(engine.store, owner.id, [mia.id], [agent.id]));
   const status = async (person: typeof mia, method: string, what: string) =>
@@ -70,7 +70,7 @@ test('in a round all see what came in, and only its creator the address, which a
   expect(await visit(second)).toBe(404);
 });
 
-test('a person tries out a webhook as a service would call it, and reads why it refuses', async () => {
+test('a person can test a webhook as a service would call it, and sees the reason for a refusal', async () => {
   const { engine, owner, clock, chat, add } = await withRoutines();
   const { store } = engine;
   const id = add(chat.id);

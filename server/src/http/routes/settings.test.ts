@@ -5,7 +5,7 @@ import type { ServerEvent } from '@norv/shared/events';
 import { expect, onTestFinished, test } from 'vitest';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
-test('a change shows on every page that it concerns, and on no other', async () => {
+test('a change is sent to all pages that it concerns, and to no others', async () => {
   const { engine, owner, mia, machine } = await startWithPeople();
   const [otherPage, miasPage] = [await machine.socket(), await mia.socket()];
 
@@ -38,14 +38,14 @@ test('a change shows on every page that it concerns, and on no other', async () 
   expect(engine.events.current).toBe(events);
 });
 
-test('a switched folder of the Mac is told under each name that it has', async () => {
+test('a change of a Mac folder is sent in the current and in the older format', async () => {
   const home = mkdtempSync(join(tmpdir(), 'norv-home-'));
   onTestFinished(() => rmSync(home, { recursive: true }));
   for (const folder of ['Downloads', 'Documents']) mkdirSync(join(home, folder));
   const { engine, owner, mia, events } = await startWithPeople({
     with: { macFoldersEnv: { platform: 'darwin', mode: 'local', home } },
   });
-  // What a look into the folders finds is told later, and isn't the point here.
+  // Skip the probes of the folders, whose events would arrive later.
   engine.macFoldersStatus = async () => engine.macFoldersNow();
   engine.macDownloadsStatus = async () => engine.macDownloadsNow();
   const put = async (path: string, body: object) => {

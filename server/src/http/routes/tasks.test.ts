@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
-test('a task opens with all that happened in it, for those who see its chat', async () => {
+test('a task is returned with its messages and steps, to people who can see its chat', async () => {
   const { engine, owner, mia } = await startWithPeople();
   const { store } = engine;
   const { agent, chat } = testAgent(store);
@@ -30,7 +30,7 @@ test('a task opens with all that happened in it, for those who see its chat', as
   expect(await owner.api('GET', '/api/tasks/tsk_none')).toMatchObject(missing('Auftrag nicht gefunden'));
 });
 
-test('a new title is cut, an empty one changes nothing, and both are told', async () => {
+test('a new title is shortened, an empty one changes nothing, and both send an event', async () => {
   const told: string[] = [];
   const { engine, owner, mia, tom } = await startWithPeople();
   const { store } = engine;
@@ -51,7 +51,7 @@ test('a new title is cut, an empty one changes nothing, and both are told', asyn
   expect(told).toEqual([id, id]);
 });
 
-test('people see an agent’s pictures of their own tasks, however many others there are', async () => {
+test('people see the screenshots of their own tasks, no matter how many others there are', async () => {
   const { engine, owner, mia } = await startWithPeople();
   const { store } = engine;
   const { agent, chat } = testAgent(store);

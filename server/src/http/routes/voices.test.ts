@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
-test('an attachment is taken back with its file until it was sent', async () => {
+test('an attachment can be removed with its file until it has been sent', async () => {
   const { engine, owner, mia } = await startWithPeople();
   const { store, attachments } = engine;
   const { chat } = testAgent(store);
@@ -27,7 +27,7 @@ test('an attachment is taken back with its file until it was sent', async () => 
   await engine.idle();
 });
 
-test('new voices are proposed in the background, which nobody waits for', async () => {
+test('new voices are proposed in the background, and a failure does not matter', async () => {
   const keys: unknown[] = [];
   const { engine, owner } = await startWithPeople();
   vi.spyOn(engine.voices, 'setKey').mockImplementation((...call) => void keys.push(call));
@@ -47,7 +47,7 @@ test('new voices are proposed in the background, which nobody waits for', async 
   expect(cards).toEqual([undefined, { replace: true }]);
 });
 
-test('an agent’s voice keeps what a change doesn’t name', async () => {
+test("a change of an agent's voice keeps the fields that it does not contain", async () => {
   const wishes: unknown[] = [];
   const { engine, owner, mia } = await startWithPeople();
   vi.spyOn(engine.voices, 'proposals').mockImplementation(async (_id, config) => {
@@ -65,6 +65,6 @@ test('an agent’s voice keeps what a change doesn’t name', async () => {
   expect(await after({ ...voice, wish: { gender: 'female' } })).toMatchObject(voice);
   expect(await after({ tempo: 1.1 })).toMatchObject({ ...voice, tempo: 1.1, wish: { gender: 'female' } });
   expect(await after({ wish: null })).toEqual({ ...voice, tempo: 1.1 });
-  // Without a wish of its own it sounds by its name and role.
+  // Without a wish, the voice is chosen by the agent's name and role.
   expect(wishes.at(-1)).toMatchObject({ wish: { gender: 'female', character: ['factual', 'calm'] } });
 });

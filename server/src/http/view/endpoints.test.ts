@@ -9,7 +9,7 @@ import { type Person, startWithPeople } from '../../../../test/fakes/people.ts';
 import { as, raw, signer } from '../testing.ts';
 import { VIEW_SESSION_MS } from '../view-sessions.ts';
 
-/** The header that pages of other sites can't send. */
+/** The header that only the daemon's own pages can send. */
 const OWN = { 'x-norv-clipboard': '1' };
 
 async function withComputer() {
@@ -31,7 +31,7 @@ async function withComputer() {
   return { server, computers, agent, view: `/computer/${agent.id}`, api: `/api/computer/${agent.id}` };
 }
 
-it('gives the page, and what it loads from the daemon alone', async () => {
+it('serves the page and its scripts, and no other files', async () => {
   const { server, agent, view } = await withComputer();
   const { agent: hidden } = testAgent(server.engine.store, { visibility: 'private' }, server.mia.id);
   const cases: [path: string, status: number, type: string][] = [
@@ -63,7 +63,7 @@ it('gives the page, and what it loads from the daemon alone', async () => {
   }
 });
 
-it('a page that can not send its login again gets a cookie for this computer alone', async () => {
+it("a phone's page gets a cookie that is valid only for this computer", async () => {
   const { server, view } = await withComputer();
   const page = await raw(server, `${view}/view`, as(server.mia));
   expect(page.headers['set-cookie']).toEqual([
@@ -79,7 +79,7 @@ it('a page that can not send its login again gets a cookie for this computer alo
   }
 });
 
-it('on a hidden server the signed page opens the rest of its view', async () => {
+it('on a hidden server, the signed page gives access to the rest of its view', async () => {
   const { server, view, api, agent } = await withComputer();
   const key = generateSecretKey();
   const values = { name: 'Handy', platform: 'ios', userId: OWNER_ID, pubkey: getPublicKey(key) };
@@ -120,7 +120,7 @@ it('on a hidden server the signed page opens the rest of its view', async () => 
   expect(await opens(third)).toBe(false);
 });
 
-it('only who controls a computer copies and pastes there', async () => {
+it('only the person who controls a computer can use its clipboard', async () => {
   const { server, computers, agent, view } = await withComputer();
   const ask = async (headers: Record<string, string>) => {
     const { status, body } = await raw(server, `${view}/clipboard`, headers);
@@ -133,13 +133,13 @@ it('only who controls a computer copies and pastes there', async () => {
   computers.takeOver(agent.id, OWNER_ID);
   computers.copy(agent.id, 'geheim');
   expect(await ask(OWN)).toEqual([200, 'geheim']);
-  // Hers is another computer.
+  // Mia has her own computer of this agent.
   expect(await ask({ ...OWN, ...as(server.mia) })).toEqual([403, 'Du steuerst den Computer gerade nicht.']);
   computers.takeOver(`${agent.id}.${server.mia.id}`, server.mia.id);
   expect(await ask({ ...OWN, ...as(server.mia) })).toEqual([200, '']);
 });
 
-it('takes pastes, and says what is wrong with one', async () => {
+it('accepts pasted content, or reports what is wrong with it', async () => {
   const { server, computers, agent, view } = await withComputer();
   computers.takeOver(agent.id, OWNER_ID);
   const post = async (path: string, body: string, headers: Record<string, string> = {}) => {
@@ -171,14 +171,14 @@ it('takes pastes, and says what is wrong with one', async () => {
     content.destroy();
     throw Object.assign(new Error(`Zu groß${' '.repeat(300)}`), { status: 413 });
   });
-  // The whole body has to be taken, or no browser reads the answer.
+  // The whole body must be read, or browsers ignore the answer.
   expect(await post('paste?kind=text', 'x'.repeat(5_000_000))).toEqual([
     413,
     { error: `Zu groß${' '.repeat(193)}` },
   ]);
 });
 
-it('what is still being pasted at the hand-back never reaches the agent', async () => {
+it('content that is still being pasted during a hand-back never reaches the agent', async () => {
   const { server, computers, agent, view, api } = await withComputer();
   await raw(server, `${api}/takeover`, { method: 'POST' });
   const { port } = new URL(server.url);
@@ -212,7 +212,7 @@ it('what is still being pasted at the hand-back never reaches the agent', async 
   expect(computers.log).toEqual([`paste ${agent.id} text  ${size}`, `handBack ${agent.id} fertig`]);
 });
 
-it('a paste that breaks off leaves the daemon and the hand-back alone', async () => {
+it('an interrupted paste affects neither the daemon nor the hand-back', async () => {
   const { server, computers, agent, view, api } = await withComputer();
   computers.takeOver(agent.id, OWNER_ID);
   const begun = vi.spyOn(computers, 'paste');
@@ -227,7 +227,7 @@ it('a paste that breaks off leaves the daemon and the hand-back alone', async ()
   expect(await computers.clipboard(agent.id)).toBe('');
 });
 
-it('starts, stops and resets a person’s own computer', async () => {
+it("starts, stops and resets the person's own computer", async () => {
   const { server, computers, agent, api } = await withComputer();
   const { store } = server.engine;
   const audit = vi.spyOn(store, 'audit');
@@ -258,7 +258,7 @@ it('starts, stops and resets a person’s own computer', async () => {
   });
 });
 
-it('without computers it says so', async () => {
+it('reports that there are no computers', async () => {
   const server = await startWithPeople();
   const { agent } = testAgent(server.engine.store);
   const off = { status: 409, body: { error: 'Computer abgeschaltet' } };

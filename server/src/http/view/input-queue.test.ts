@@ -13,7 +13,7 @@ afterEach(() => {
 
 const keys = norvKeys();
 
-/** "Control+v" as the browser tells it. */
+/** The key press for a text such as "Control+v". */
 function press(text: string): KeyPress {
   const parts = text.split('+');
   const held = (name: string) => parts.includes(name);
@@ -26,7 +26,7 @@ function press(text: string): KeyPress {
   };
 }
 
-/** A view whose questions wait until the test answers them, but for those after the clipboard's checksum. */
+/** Creates a queue whose requests wait for the test's answer. Only the clipboard's checksum is answered at once. */
 function openQueue({ mac = false, ...host }: Partial<ViewHost> = {}) {
   const log: string[] = [];
   const questions: { path: string; answer(value: unknown): void; fail(error: Error): void }[] = [];
@@ -49,7 +49,7 @@ function openQueue({ mac = false, ...host }: Partial<ViewHost> = {}) {
     note: (text, error) => log.push(`${error ? 'error' : 'note'}: ${text}`),
     ...host,
   });
-  /** Answers the next question, which has to be this one. */
+  /** Answers the next request, which must have this path. */
   async function answer(path: string, value: unknown): Promise<void> {
     const question = questions.shift();
     expect(question?.path).toBe(path);
@@ -64,10 +64,10 @@ const file = (name: string, size = 1) => Object.assign(new Blob(['x'.repeat(size
 const PASTE = 'ffe3+76';
 const IN_EDITOR = { windowClass: 'Mousepad', path: null };
 
-it('what comes after a paste waits for it, in its order', async () => {
+it('input after a paste waits for it and keeps its order', async () => {
   const { queue, log, answer } = openQueue();
   expect(queue.keyDown(press('Control+v'))).toBe('browser');
-  // Before the browser hands over the clipboard.
+  // The browser has not delivered the clipboard yet.
   expect(queue.keyDown(press('a'))).toBe('nobody');
   queue.pasted({ text: 'Text' });
   expect(queue.keyDown(press('Enter'))).toBe('nobody');
@@ -78,7 +78,7 @@ it('what comes after a paste waits for it, in its order', async () => {
   expect(queue.keyDown(press('a'))).toBe('client');
 });
 
-it('a second paste waits for the first, and what follows for both', async () => {
+it('a second paste waits for the first, and later input waits for both', async () => {
   const { queue, log, answer } = openQueue();
   queue.pasted({ text: '1' });
   queue.pasted({ text: '2' });
@@ -89,7 +89,7 @@ it('a second paste waits for the first, and what follows for both', async () => 
   expect(log).toEqual([PASTE, PASTE, 'ff0d']);
 });
 
-it('a paste after a copy pastes what was copied there', async () => {
+it('a paste after a copy uses the copied content', async () => {
   const { queue, log, answer } = openQueue();
   expect(queue.keyDown(press('Control+c'))).toBe('nobody');
   queue.pasted({ text: 'alt' });
@@ -99,7 +99,7 @@ it('a paste after a copy pastes what was copied there', async () => {
   expect(log).toEqual(['ffe3+63', 'device: neu', PASTE]);
 });
 
-it('nothing that was meant for the computer reaches it after the hand-back', async () => {
+it('no waiting input reaches the computer after a hand-back', async () => {
   const { queue, log, view, answer } = openQueue();
   queue.pasted({ text: 'geheim' });
   queue.keyDown(press('Enter'));
@@ -110,7 +110,7 @@ it('nothing that was meant for the computer reaches it after the hand-back', asy
   expect(log).toEqual([]);
 });
 
-it('a computer that does not answer is given up, and its late answer changes nothing', async () => {
+it('a paste without an answer is abandoned, and its late answer changes nothing', async () => {
   const { queue, log, answer } = openQueue();
   queue.pasted({ text: 'Text' });
   for (let i = 0; i < 101; i++) queue.keyDown(press('a'));
@@ -171,7 +171,7 @@ it.each<[what: string, content: DeviceContent, windowClass: string, log: string[
   expect(log).toEqual(expected);
 });
 
-it('pastes pictures, and nothing that is too large', async () => {
+it('pastes pictures, but refuses content that is too large', async () => {
   const { queue, log, questions, answer } = openQueue();
   queue.pasted({ image: new Blob(['PNG']) });
   await answer('paste?kind=image&name=Bild.png', { windowClass: 'Gimp', path: null });
@@ -186,7 +186,7 @@ it('pastes pictures, and nothing that is too large', async () => {
   expect(log.at(-1)).toBe('note: Lädt Inhalt hoch …');
 });
 
-it('asks the browser for the clipboard when it does not hand it over', async () => {
+it('reads the clipboard itself if the browser sends no paste event', async () => {
   const reads = openQueue({ readDevice: async () => ({ text: 'Text' }) });
   reads.queue.keyDown(press('Control+v'));
   reads.queue.keyDown(press('Enter'));
@@ -206,7 +206,7 @@ it('asks the browser for the clipboard when it does not hand it over', async () 
   ]);
 });
 
-it('asks a slow computer for no second checksum while the first is open', () => {
+it('requests no second checksum while the first request is running', () => {
   const ask = vi.fn(() => new Promise<never>(() => {}));
   const { queue } = openQueue({ ask });
   void queue.watch();
@@ -214,7 +214,7 @@ it('asks a slow computer for no second checksum while the first is open', () => 
   expect(ask).toHaveBeenCalledOnce();
 });
 
-it('gives a terminal time to fetch a paste before the next key', async () => {
+it('gives a terminal time to fetch pasted content before the next key', async () => {
   const { queue, log, answer } = openQueue();
   queue.pasted({ text: 'ls' });
   queue.keyDown(press('Enter'));
@@ -224,7 +224,7 @@ it('gives a terminal time to fetch a paste before the next key', async () => {
   expect(log.at(-1)).toBe('ff0d');
 });
 
-it('copies in a terminal as the own device does', async () => {
+it("copies in a terminal with the shortcut of the person's device", async () => {
   const other = openQueue();
   other.queue.keyDown(press('Control+c'));
   await other.answer('window', { windowClass: 'XTerm' });
@@ -239,7 +239,7 @@ it('copies in a terminal as the own device does', async () => {
   expect(mac.log).toEqual(['ffe3+ffe1+43', 'device: empty']);
 });
 
-it('finds what was copied by menu, but not what came from the device itself', async () => {
+it('finds content that was copied with a menu, but not content from the device itself', async () => {
   const { queue, log, view, questions, answer } = openQueue();
   const look = async (stamp: string) => {
     view.stamp = stamp;
@@ -255,7 +255,7 @@ it('finds what was copied by menu, but not what came from the device itself', as
   queue.pasted({ text: 'eigen' });
   view.stamp = '3';
   await answer('paste?kind=text', IN_EDITOR);
-  // Copied right after the paste, before anybody looked again.
+  // The content was copied right after the paste, before the next check.
   await look('4');
   expect(questions).toEqual([]);
   await vi.advanceTimersByTimeAsync(1500);
@@ -290,7 +290,7 @@ it.each([
   },
 );
 
-it('takes shortcuts that the desktop app caught, with the clipboard it read', async () => {
+it('handles shortcuts that the desktop app has caught, with the clipboard that it has read', async () => {
   const { queue, log, answer } = openQueue({ mac: true });
   queue.keyMessage(press('Meta+q'));
   queue.keyMessage(press('Meta+w'));
@@ -300,7 +300,7 @@ it('takes shortcuts that the desktop app caught, with the clipboard it read', as
   expect(log).toEqual(['ffe3+77', PASTE, '40']);
 });
 
-it('takes what the phone types', async () => {
+it("handles input from the phone's keyboard", async () => {
   const { queue, log, answer } = openQueue();
   queue.phoneText('Hallo');
   queue.phoneKey('c', true);

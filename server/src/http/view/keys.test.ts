@@ -2,13 +2,13 @@ import { runInNewContext } from 'node:vm';
 import { expect, it } from 'vitest';
 import { COMPUTER_KEYS_JS, type KeyPress, type Mapping, type NorvKeys } from './keys.ts';
 
-/** As the page gets it. */
+/** The global object of the page, in which the script defines `norvKeys`. */
 const page: { norvKeys?: NorvKeys } = {};
 runInNewContext(COMPUTER_KEYS_JS, page);
 const keys = page.norvKeys as NorvKeys;
 const { K } = keys;
 
-/** "Meta+Shift+z" as the browser tells it. */
+/** The key press for a text such as "Meta+Shift+z". */
 function press(text: string): KeyPress {
   const parts = text.split('+');
   const key = parts.pop() || '';
@@ -57,7 +57,7 @@ it.each<[string, Mapping]>([
   expect(keys.map(press(pressed), false)).toEqual(mapping);
 });
 
-it('leaves alone what the person holds', () => {
+it('does not press modifier keys that the person already holds down', () => {
   const none = { shift: false, ctrl: false, alt: false };
   expect(keys.sequence([[K.ctrl, K.shift, 0x5a]], { ...none, shift: true }, true)).toEqual([
     [K.ctrl, true],
@@ -79,14 +79,14 @@ it('leaves alone what the person holds', () => {
   ]);
 });
 
-it('pastes and copies as the window in front does', () => {
+it('uses the paste and copy shortcuts of the active window', () => {
   expect(keys.chord('paste', 'Xfce4-terminal', false)).toEqual([[K.ctrl, K.shift, 0x56]]);
   expect(keys.chord('copy', ' XTerm\n', true)).toEqual([[K.ctrl, K.shift, 0x43]]);
   expect(keys.chord('copy', 'XTerm', false)).toBeNull();
   expect(keys.chord('cut', 'Chromium', true)).toEqual([[K.ctrl, 0x78]]);
 });
 
-it('sends a shortcut as it was pressed', () => {
+it('sends a shortcut without translation if there is none', () => {
   expect(keys.raw(press('Control+Alt+Shift+t'))).toEqual({ steps: [[K.ctrl, 0xffe9, K.shift, 0x54]] });
   expect(keys.raw(press('F5'))).toBeNull();
 });

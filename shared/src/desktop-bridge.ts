@@ -76,7 +76,7 @@ export type Unsubscribe = () => void;
 export interface AppUpdateState {
   state: 'none' | 'available' | 'downloading' | 'ready' | 'error';
   version: string | null;
-  /** A whole number. */
+  /** The progress of the download as a whole number. */
   percent: number | null;
   error: string | null;
 }

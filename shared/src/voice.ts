@@ -22,7 +22,7 @@ export type VoiceCharacter = (typeof CHARACTERS)[number];
 export interface VoiceWish {
   gender?: VoiceGender;
   age?: VoiceAge;
-  /** At most three. */
+  /** Traits of the voice, at most three. */
   character?: VoiceCharacter[];
   /** The language as an ISO 639-1 code. Without one, the main language of the voices applies. */
   language?: string;
@@ -76,7 +76,7 @@ export interface VoiceConfigInfo {
   voice?: string;
   /** The provider's speech model, where there are several. */
   model?: string | null;
-  /** From 0.5 to 2; 1 is normal. */
+  /** The speaking speed from 0.5 to 2, where 1 is normal. */
   tempo?: number;
   /** The replacement voice: provider id and voice id, joined by a slash. */
   fallback?: string;

@@ -83,7 +83,7 @@ export type CallServerMessage =
       voice: CallVoice | null;
       /** ISO 639-1 code. */
       language: string;
-      /** The agent's process is running already. */
+      /** Whether the agent's process is already running. */
       warm: boolean;
       hint: string | null;
       /** Empty in a quick call. */
@@ -116,7 +116,7 @@ export type CallServerMessage =
       type: 'approval';
       messageId: string;
       title: string;
-      /** A spoken "ja" is enough. */
+      /** Whether a spoken "ja" is sufficient. */
       byVoice: boolean;
       /** Only the card itself, with its full text, can approve this. */
       appOnly?: true;

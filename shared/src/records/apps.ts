@@ -35,7 +35,7 @@ export interface CatalogApp {
   description: string;
   category: string;
   logo: string | null;
-  /** Who runs the server. */
+  /** Whether the provider itself or the community runs the server. */
   source: 'official' | 'community';
   docs: string;
   featured: boolean;
@@ -46,7 +46,7 @@ export interface CatalogApp {
   hint: string | null;
   /** How the app is reached. "internal" means that it is built into the daemon. */
   transport: 'http' | 'stdio' | 'internal';
-  /** For information only. */
+  /** The address or command, only for display. */
   target: string;
   secrets: {
     key: string;
@@ -57,7 +57,7 @@ export interface CatalogApp {
   }[];
   options: CatalogAppOption[];
   auth: AppAuth;
-  /** Only for "oauth". */
+  /** The details of the OAuth sign-in. Only set if `auth` is "oauth". */
   oauth: { ownApp: 'required' | 'optional'; clientHelp: string | null; clientHint: string | null } | null;
   /** The number of connections to this app that the requesting person can see. */
   connectionCount: number;
@@ -73,9 +73,9 @@ export type CatalogAppOption = {
 export interface OAuthDeviceStart {
   userCode: string;
   verificationUri: string;
-  /** Seconds between polls. */
+  /** The time between two status requests, in seconds. */
   interval: number;
-  /** Seconds. */
+  /** The time until the code expires, in seconds. */
   expiresIn: number;
 }
 
@@ -84,7 +84,7 @@ export type OAuthStartResult = { url: string; redirectUri: string } | { device: 
 
 export interface OAuthDeviceCheck {
   status: 'pending' | 'ok';
-  /** Seconds until the next poll. */
+  /** The time until the next status request, in seconds. */
   interval: number;
 }
 
@@ -127,7 +127,7 @@ export interface Connection {
     optional: boolean;
   }[];
   auth: AppAuth;
-  /** Only for "oauth". */
+  /** The details of the OAuth sign-in. Only set if `auth` is "oauth". */
   oauth: ConnectionOAuth | null;
   status: ConnectionStatus;
   health: ConnectionHealth;
@@ -198,7 +198,7 @@ export interface AppTemplate {
   header?: { name: string; prefix: string } | null;
   /** A token from the pasted configuration. It is stored in the vault when the connection is created. */
   token?: string | null;
-  /** Only for "command". */
+  /** The command to start. Only for the kind "command". */
   command?: AppCommand;
   hint?: string | null;
 }

@@ -106,7 +106,7 @@ export interface ArtifactShareInfo {
   /** From where a link can be opened: this computer, the local network, everywhere or nowhere. */
   reach: 'machine' | 'network' | 'public' | 'unavailable';
   hint: string;
-  /** Most links per artifact. */
+  /** The maximum number of links per artifact. */
   max: number;
   /** Datasets with an internal source, which are shared with only a few of their fields. */
   norvSources: string[];

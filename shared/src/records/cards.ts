@@ -111,14 +111,14 @@ export interface ApprovalCard {
   /** The parameters of the call. After a decision, the ones that the person decided on. */
   input: Record<string, unknown>;
   preview: Preview;
-  /** Why this needs an approval. */
+  /** The reason why the action needs an approval. */
   reason: string;
   /** What will happen, and whether it can be undone. Missing on old cards, which show `reason` instead. */
   risk?: string;
   /** An explanation in a few sentences, created on the person's request. */
   why?: string;
   status: ApprovalStatus;
-  /** The decider's reason. */
+  /** The reason given by the person who decided. */
   rationale?: string;
   /** The person edited the input. */
   changed?: boolean;
@@ -168,7 +168,7 @@ export interface ResultCard {
 /** A proposal to remember, forget or change something; nothing is stored before the person agrees. */
 export interface SettingCard extends Proposed {
   type: 'setting';
-  /** Empty on cards without an agent. */
+  /** The agent that changes. Empty if the card concerns no agent. */
   agentId: string;
   /** The kind of change. "move" and "merge" concern projects and are proposed only by the CEO. */
   kind: 'remember' | 'forget' | 'change' | 'move' | 'merge' | 'rule';
@@ -239,7 +239,7 @@ export interface HandoffCard {
   direction: 'outgoing' | 'incoming';
   fromAgentId: string | null;
   toAgentId: string | null;
-  /** The other chat. */
+  /** The chat at the other end of the handover. */
   chatId: string;
   reason: string;
 }
@@ -346,7 +346,7 @@ export interface RoutineCard extends Proposed {
   hint?: string;
 }
 
-/** Skills to install, assign or change. */
+/** Proposes to install, assign or change skills. */
 export interface SkillProposalCard {
   type: 'skill-proposal';
   agentId: string;
@@ -357,7 +357,7 @@ export interface SkillProposalCard {
   change?: boolean;
   /** Whether the skills are installed for all people. */
   shared?: boolean;
-  /** Why nothing was applied. */
+  /** The reason why nothing was applied. */
   hint?: string;
 }
 
@@ -365,7 +365,7 @@ export interface SkillProposalCard {
 export interface MissionCard {
   type: 'mission';
   missionId: string;
-  /** The CEO. */
+  /** The id of the CEO, who coordinates the mission. */
   agentId: string;
   mission: MissionView;
   status: 'open' | 'applied' | 'rejected' | 'outdated';
@@ -399,7 +399,7 @@ export interface ProjectProposalCard extends Proposed {
   goal: string;
   parentId: string | null;
   lead: string | null;
-  /** Without the lead. */
+  /** The agents that become members, without the lead. */
   members: string[];
   /** The briefing as Markdown. If it is empty, the template is used. */
   briefing: string;
@@ -459,7 +459,7 @@ export interface TakeoverCard {
 /** A round has paused and needs a person to continue. */
 export interface GroupPausedCard {
   type: 'group-paused';
-  /** The pass of the round. */
+  /** The pass in which the round has paused. */
   cycleId: string;
   reason: GroupPauseReason;
   /** The agent that asked. Only set on old cards. */

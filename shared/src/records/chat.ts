@@ -43,7 +43,7 @@ export interface Chat {
   /** The person to whom the chat belongs. Older daemons leave it out, which means the owner. */
   userId?: string;
   created: Timestamp;
-  /** Last activity. */
+  /** The time of the last activity. */
   updated: Timestamp;
   lastMessage?: LastMessage | null;
   /** The number of unread messages. The daemon never sends it, because clients count these themselves. */

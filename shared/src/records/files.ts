@@ -3,10 +3,10 @@ import type { Timestamp } from './timestamp.ts';
 /** One entry of the file browser. */
 export interface FileEntry {
   name: string;
-  /** Relative to the data folder. */
+  /** The path relative to the data folder. */
   path: string;
   kind: 'folder' | 'file';
-  /** Bytes; null for folders. */
+  /** The size in bytes, or null for folders. */
   size: number | null;
   /** For folders: the number of entries that the person may see, or null if they can't be counted safely. */
   count: number | null;
@@ -68,7 +68,7 @@ export interface PptxSlide {
   subtitle?: string;
   lines: {
     text: string;
-    /** Outline level from 1. */
+    /** The outline level, starting at 1. */
     level: number;
     /** Left or right, only on slides with two columns. */
     column?: 0 | 1;

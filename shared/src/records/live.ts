@@ -31,7 +31,7 @@ export interface LiveDatasetSpec {
   description?: string;
   /** Who may write the dataset: only agents, or also the person from the page. */
   writable?: 'agent' | 'user';
-  /** The responsible agent. */
+  /** The agent that is responsible for the dataset. */
   owner?: string;
   /** Whether a change in the viewer or the page wakes the owner or, without one, the maintainer. */
   wake?: boolean;

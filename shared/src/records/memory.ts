@@ -77,7 +77,7 @@ export interface LearnedOverview {
 
 export interface LearnedLesson extends MemoryEntry {
   taskTitle: string | null;
-  /** Only for a lesson that belongs to a round. */
+  /** The title of the round, if the lesson belongs to one. */
   roundTitle: string | null;
 }
 
@@ -99,7 +99,7 @@ export interface MemoryHit {
   score: number;
   /** The search methods that found the text. */
   reasons: MemorySearchReason[];
-  /** Only for facts. */
+  /** The fact itself. Missing for other sources. */
   memoryEntry?: MemoryEntry;
 }
 
@@ -111,7 +111,7 @@ export interface RecalledMemory {
   heading: string;
   time: Timestamp;
   link: string | null;
-  /** Only for facts. */
+  /** The id of the fact. Missing for other sources. */
   memoryEntryId?: string;
 }
 

@@ -13,10 +13,10 @@ export interface Message {
   id: string;
   chatId: string;
   author: Author;
-  /** Also set on system lines about an agent. */
+  /** The agent that wrote the message, or that a system message is about. */
   agentId: string | null;
   taskId: string | null;
-  /** Markdown; empty for a pure card. */
+  /** The text as Markdown. Empty if the message only has a card. */
   text: string;
   card: Card | null;
   status: MessageStatus;
@@ -58,10 +58,10 @@ export type AttachmentKind = (typeof ATTACHMENT_KINDS)[number];
 export interface Attachment {
   id: string;
   chatId: string;
-  /** Null until the message is sent. */
+  /** The message, or null until it is sent. */
   messageId: string | null;
   name: string;
-  /** Lower case, without parameters. */
+  /** The media type in lower case, without parameters. */
   mime: string;
   size: number;
   kind: AttachmentKind;

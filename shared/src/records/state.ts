@@ -26,11 +26,11 @@ export interface Workspace {
  */
 export interface AppState {
   workspaces: Workspace[];
-  /** Parents before their children. */
+  /** All projects, with parents before their children. */
   projects: Project[];
   agents: Agent[];
   chats: Chat[];
-  /** The most recently updated first. */
+  /** The tasks, most recently updated first. */
   tasks: Task[];
   costs: CostOverview;
   runtime: RuntimeStatus;
@@ -49,12 +49,12 @@ export interface AppState {
   /** Only for the owner, and only on machines that support the setting. The same applies to `macFolders`. */
   macDownloads?: MacDownloadsSettings;
   macFolders?: MacFolderSetting[];
-  /** If it is missing, both settings count as switched on. */
+  /** If it is missing, the tasks view is off and costs are shown. */
   view?: ViewSettings;
   owner?: OwnerProfile;
   /** The requesting person. If it is missing, this is the owner. */
   me?: Me;
-  /** Only for the owner. */
+  /** All people. Only for the owner. */
   users?: User[];
   /** Only for the owner: set while the owner still has to divide the former shared memory. */
   memorySplit?: 'pending';

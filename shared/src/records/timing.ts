@@ -14,13 +14,13 @@ export interface RunTiming {
   /** Whether the run used a warm process. */
   warm: boolean | null;
   start: Timestamp;
-  /** From queueing to the end. */
+  /** The time from queueing to the end. */
   totalMs: number | null;
-  /** From queueing until computer, memory and prompt were ready. */
+  /** The time from queueing until computer, memory and prompt were ready. */
   prepMs: number | null;
-  /** From handing over the prompt until the harness was ready. */
+  /** The time from passing on the prompt until the harness was ready. */
   startMs: number | null;
-  /** From queueing to the model's first event. `firstTextMs` is the time to its first text. */
+  /** The time from queueing to the model's first event. `firstTextMs` is the time to its first text. */
   firstEventMs: number | null;
   firstTextMs: number | null;
 }

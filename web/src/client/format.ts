@@ -32,7 +32,7 @@ export function formatTokens(count: number | null | undefined): string {
 export { formatRelative, formatShortDate, startOfDay } from '@norv/shared/format';
 export { sizeText as formatBytes };
 
-/** "09:05" */
+/** Formats a time as "09:05". */
 export function formatClock(time: Time): string {
   const date = parseTime(time);
   return date ? clockFormat.format(date) : MISSING;
@@ -52,7 +52,7 @@ export function formatDayHeading(time: Time, now = Date.now()): string {
   }
 }
 
-/** "Do., 05.03., 09:05" */
+/** Formats a time as "Do., 05.03., 09:05". */
 export function formatDateTime(time: Time | null | undefined): string {
   const date = time ? parseTime(time) : undefined;
   return date ? momentFormat.format(date) : MISSING;

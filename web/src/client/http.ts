@@ -53,7 +53,7 @@ export function listOf<T>(answer: T[]): T[] {
 
 export interface UploadOptions {
   name: string;
-  /** The file is a voice memo. */
+  /** Whether the file is a voice memo. */
   voice?: boolean;
   /** The length of a voice memo. */
   durationMs?: number;

@@ -88,7 +88,7 @@ export function projectSums(projects: readonly Project[], projectId: string): Su
   return subtreeSums(projects).get(projectId) ?? NOTHING;
 }
 
-/** Whether a project may have sub-projects. */
+/** Whether another sub-project can be created below a project. */
 export function canHaveSubproject({ location, depth }: Project): boolean {
   return location !== 'external' && depth + 1 < PROJECT_DEPTH_MAX;
 }

@@ -33,7 +33,7 @@ export type Viewer =
 export interface ClientState {
   /** The first request for the snapshot has ended, successfully or not. */
   loaded: boolean;
-  /** The event socket is open. */
+  /** Whether the event socket is open. */
   connected: boolean;
   /** The error of the last request for the snapshot. */
   error: string | null;
@@ -44,11 +44,11 @@ export interface ClientState {
   hasOlder: ById<boolean>;
   /** Messages with an open card for the person. */
   needsYou: readonly Message[];
-  /** By task, for tasks that were opened. */
+  /** By task, for tasks that were opened: their steps. */
   steps: ById<readonly Step[]>;
   /** By task, for tasks that were opened: the messages that belong to the task. */
   taskMessages: ById<readonly Message[]>;
-  /** By `screensKey`. */
+  /** Screenshots by the key that `screensKey` returns. */
   screens: ById<readonly Screen[]>;
   /** The newest versions of artifacts that have arrived with events. */
   artifacts: ById<Artifact>;
@@ -72,7 +72,7 @@ export interface ClientState {
   devicesVersion: number;
   /** Counts the changes to the git state of each project. */
   gitVersions: ById<number>;
-  /** By project, for projects on other devices. */
+  /** By project, for projects on other devices: the state of the mirror. */
   mirrors: ById<MirrorStatus>;
   /** By chat and person: the time in milliseconds until which the person counts as typing. */
   typing?: ById<ById<number>>;

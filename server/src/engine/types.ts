@@ -122,7 +122,7 @@ export interface LocationWish {
   browser?: boolean;
   /** Do not wait for the browser at the start; the first browser action waits for it instead. */
   lazyBrowser?: boolean;
-  /** Never run on a person's Mac. */
+  /** Whether the run must not use a person's Mac. */
   serverOnly?: boolean;
   /** Called just before the computer is started or taken. */
   onStart?(): void;

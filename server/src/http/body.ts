@@ -69,10 +69,12 @@ const LIST_MAX = 500;
  */
 export type TextLimit = number | { max: number; message: string; status?: number } | { cutTo: number };
 
-/** For titles and names that the service shortens anyway, so that they are never refused. */
+/** The limit for titles and names that the service shortens anyway. They are never refused. */
 export const SHORTENED: TextLimit = { cutTo: TEXT_MAX };
 
-/** For a text whose service checks the length itself before any pattern or parser runs, with a message of its own. */
+/**
+ * No limit. Use it if the service checks the length itself, with its own message, before any pattern or parser runs.
+ */
 export const CHECKED_LATER: TextLimit = Number.POSITIVE_INFINITY;
 
 /** The unchecked value of a field; undefined if it is missing. The caller must limit its size. */

@@ -46,7 +46,10 @@ export function startInTurn(request: IncomingMessage, response: ServerResponse, 
  * option for this choice.
  */
 export class WebSocketOnlyRequest extends IncomingMessage {
-  /** Only declared: the base constructor already calls the setter, and a field would be initialised after that. */
+  /**
+   * Keep `declare`: the base constructor already calls the setter below, and an ordinary field would be initialised
+   * after that and lose the value.
+   */
   declare offersUpgrade: boolean | null;
 
   set upgrade(offered: boolean | null) {

@@ -12,7 +12,7 @@ const FRAME_BYTES = 300;
 /** How long a frame of `overview` may wait for other frames. Too short for a person to notice. */
 const OVERVIEW_MS = 50;
 
-/** A socket and its connection. */
+/** A WebSocket and the network connection below it. */
 export interface Line {
   socket: WebSocket;
   connection: Duplex;
@@ -23,11 +23,11 @@ export interface Line {
  * frames are collected and written together. Disconnects clients that do not read, before they fill the memory.
  */
 export class Outbox {
-  /** The lines whose frames are held back until the next flush. */
+  /** The connections whose frames are held back until the next flush. */
   readonly #corked = new Set<Line>();
-  /** The lines that hold back only frames of `overview`. */
+  /** The connections that hold back only frames of `overview`. */
   readonly #waiting = new Set<Line>();
-  /** The number of frames per line since its buffer was last empty. Closed lines are removed at the next flush. */
+  /** How many frames each connection got since its buffer was last empty. A flush removes closed connections. */
   readonly #behind = new Map<Line, number>();
   #timer: NodeJS.Timeout | undefined;
   #dueNow = false;
@@ -56,8 +56,8 @@ export class Outbox {
   }
 
   /**
-   * Sends a frame together with the line's next other frame, or after a short delay. Use it for events that every
-   * client gets at every turn of any agent. Sending them at once would delay the agent's answer.
+   * Sends a frame together with the connection's next other frame, or after a short delay. Use it for events that
+   * every client gets at every turn of any agent. Sending them at once would delay the agent's answer.
    */
   overview(line: Line, frame: string): void {
     if (!this.#corked.has(line) && !this.#waiting.has(line)) {

@@ -206,7 +206,7 @@ async function attachment(call: FileCall): Promise<void> {
     'x-content-type-options': 'nosniff',
     'cross-origin-resource-policy': 'same-origin',
     'cache-control': 'private, max-age=86400',
-    // Otherwise a tab would reuse the answer that was cached for a frame.
+    // Without this header, a tab would reuse the answer that was cached for a frame.
     vary: 'sec-fetch-dest',
     ...(!safe && { 'content-security-policy': ARTIFACT_CSP_HEADER }),
   });

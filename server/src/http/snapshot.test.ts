@@ -86,7 +86,7 @@ test('a phone gets all unfinished tasks and the latest others', () => {
 
 test('simultaneous snapshots are built one after the other, even after a failure', async () => {
   const { engine, owner } = await startWithPeople();
-  // Each state is read in one step, so two in the same pass of the event loop would block it for twice as long.
+  // Reading a snapshot blocks the event loop, so two must not be read in the same pass.
   let inThisPass = 0;
   let most = 0;
   const status = engine.speech.status();

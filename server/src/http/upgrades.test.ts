@@ -117,7 +117,7 @@ it('shows a screen as soon as its computer has started', async () => {
   };
 
   const started = await askEarly();
-  // Each attempt must use the computer's current port.
+  // The port changes between the attempts, and each attempt must use the current one.
   computers.port = vnc.port;
   expect(await started.answer).toBe('open');
   const stopped = await askEarly();

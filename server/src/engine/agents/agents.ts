@@ -116,8 +116,8 @@ export function updateAgent(
   const computerUse = given(rest, COMPUTER_USE_FIELDS);
   if (isOwner(userId)) return config.change(agentId, { ...change, ...computerUse }, 'human').agent;
 
-  // Only members themselves decide what an agent may do on their computer, and this is stored in no file. Validate it
-  // before changing the agent, so that a refused request changes nothing.
+  // What an agent may do on a member's computer is decided by that member and not stored in the agent's file. Validate
+  // these fields before changing the agent, so that a refused request changes nothing.
   checkComputerUse(computerUse);
   const { agent } = config.change(agentId, change, 'human', undefined, { byMember: true });
   if (Object.keys(computerUse).length > 0) return engine.setComputerUse(agentId, userId, computerUse);

@@ -15,7 +15,7 @@ const everybody = (): boolean => true;
 
 const ownerOnly = (_store: Store, _event: unknown, person: string): boolean => isOwner(person);
 
-/** For events about one person's settings. Events without a `userId` concern the owner. */
+/** Shows events about a person's settings only to that person. Events without a `userId` concern the owner. */
 const itsPerson = (_store: Store, event: { userId?: string }, person: string): boolean =>
   (event.userId ?? OWNER_ID) === person;
 

@@ -103,7 +103,10 @@ export function runtimeFor(
   return runtime;
 }
 
-/** Only the main runtime asks the daemon about each tool call. Only their container restricts Codex and Grok. */
+/**
+ * Whether the daemon checks each tool call. Only the main runtime asks it; Codex and Grok are restricted by their
+ * container alone.
+ */
 export function checksApprovals(
   engine: Pick<Engine, 'runtime' | 'moreRuntimes'>,
   agent: Pick<Agent, 'harness'>,

@@ -97,7 +97,7 @@ function taskBlocks(
       .filter(({ id, status }) => status === 'done' && !ended.some((task) => task.id === id))
       .slice(0, RECENTLY_DONE_COUNT),
   );
-  // Nothing is delegated to an incognito agent, but one can become that while it works.
+  // Incognito agents are given no tasks, but an agent can become incognito while it works on one.
   const hidden = new Set<string>();
   const delegated = (isCeo(agent.id) ? tasks.delegatedIn(agent.id, chat.id) : []).map((task) => {
     const worker = task.agentId ? store.agent(task.agentId) : null;

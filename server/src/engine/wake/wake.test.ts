@@ -272,7 +272,7 @@ describe('a wake-up that outsiders can trigger', () => {
     expect(await woken(reason)).toEqual([]);
     expect(await woken(routine(chat.id, 'webhook'))).toEqual([]);
     expect(routineEnds).toEqual([{ kind: 'none' }]);
-    // Only the artifact waits, because a routine tries again by itself.
+    // Only the wake-up by the artifact waits for the budget, because a routine tries again by itself.
     expect(externalBudget.waiting).toBe(1);
 
     externalBudget.release('round:1');
@@ -292,7 +292,7 @@ describe('a wake-up that outsiders can trigger', () => {
     externalBudget.reserve('round:1');
     await woken(artifact(chat.id));
     engine.enqueue(chat.id, () => new Promise((resolve) => setTimeout(resolve, busyMs)));
-    // These runs are queued later and take ten minutes each.
+    // These two runs join the queue after the wake-up. Each takes ten minutes.
     const turnsBefore: number[] = [];
     for (const key of ['task:1', 'task:2']) {
       externalBudget.whenFree(key, () => {

@@ -109,7 +109,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     devices.revoked(ownDevice(engine, params.id, user).id),
   );
 
-  // For clients without a WebSocket.
+  // Clients without a WebSocket fetch the events that they have missed.
   route('GET', '/api/events', ({ req, user }) => {
     const { boot, current: seq } = engine.events;
     const missed = missedEvents(engine, queryOf(req), user);

@@ -102,7 +102,7 @@ function registerPeople(route: Route, engine: Engine, http: HttpContext): void {
     return usersList(engine);
   });
 
-  // For lists in which a person is chosen. Only the owner sees people's devices and costs.
+  // The names for lists in which a person is chosen. People's devices and costs are shown only to the owner.
   route('GET', '/api/people', () =>
     store.users().map(({ id, name }) => ({ id, name: isOwner(id) ? userName(store, id) : name })),
   );

@@ -34,7 +34,8 @@ type Nothing = Record<never, never>;
  */
 interface Payloads {
   /**
-   * The first message on the socket: the daemon's version, the id of its current run and the number of the last event.
+   * The first message on the socket: the daemon's version, an id that changes with each start of the daemon, and the
+   * number of the last event.
    */
   hello: { version: string; boot?: string; seq?: number };
   /** Missed events can't be repeated, so the client has to load the whole state again. */

@@ -137,7 +137,7 @@ test('"Stopp" pauses the tasks of an agent and ends its answers, and one failure
   expect(await page.getByRole('alert').count()).toBe(0);
 });
 
-test('only tiles that a person can see are connected, and a failed start says why until the next one', async () => {
+test('only visible tiles are connected, and a failed start shows its reason until the next start', async () => {
   const names = Array.from({ length: 30 }, (_, index) => `Agent ${index + 1}`);
   const { url, computers, vnc, agents, engine } = await withComputers(...names);
   const page = await openPage(`${url}/#/computer`, { viewport: { width: 1000, height: 500 } });
@@ -173,7 +173,7 @@ test('only tiles that a person can see are connected, and a failed start says wh
   expect(engine.computer).toBe(computers);
 });
 
-test('in the desktop app, shortcuts and copies pass between both computers while the person controls', async () => {
+test('in the desktop app, shortcuts and the clipboard reach the agent’s computer while the person controls it', async () => {
   const { url, agent, computers } = await withComputers('Ada');
   const page = await blankPage();
   const desktop = await playDesktop(page, {
@@ -219,7 +219,7 @@ test('in the desktop app, shortcuts and copies pass between both computers while
   await expect.poll(() => captures().at(-1)).toBe(false);
 });
 
-test('the strip follows new screenshots, and moves nothing that a person looks at, even when it is full', async () => {
+test('the strip follows new screenshots, but stays in place while a person looks at an older one, even when it is full', async () => {
   const agent = anAgent({ name: 'Ada' });
   const daemon = await startFakeWithPage({ app: { agents: [agent] } });
   const screen = (index: number): Screen => ({

@@ -65,7 +65,7 @@ test('an app that is set to reading gives the next turn only its reading tools',
   expect(server.calls).toEqual([{ name: 'list_notes', args: {} }]);
 });
 
-test('switches that are changed quickly end as the daemon has them', async () => {
+test('after quick changes, the switches show what the daemon has stored', async () => {
   const { ask, agent, skills, url } = await start();
   const page = await openPage(url);
   await page.getByRole('tab', { name: 'Werkzeuge' }).click();

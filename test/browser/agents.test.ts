@@ -143,7 +143,7 @@ test('facts that are forgotten and added quickly leave all other changes of the 
   expect(lines()).toEqual(expected);
 });
 
-test('what is half typed stays while the agent runs and other windows save', async () => {
+test('half-typed text stays while the agent runs and other windows save', async () => {
   const { daemon, folder, agent, chat, url, patch, read } = await start();
   await patch({ connectors: ['Gmail', 'Notion', 'Linear'] });
   const page = await openPage(url);

@@ -64,7 +64,7 @@ test('a mail card shows a hidden recipient and a second body, also while it is e
   });
 });
 
-test('an edit of a file card that still holds the mask is refused until the person replaces it', async () => {
+test('an edited file card is refused until the person replaces the mask of the secret in it', async () => {
   const { daemon, card, folder, call, press, finished } = await openChat();
   await daemon.api('POST', '/api/vault', { key: 'TOKEN', value: 'geheim-4711' });
   const file_path = join(folder, 'geheim-4711.env');

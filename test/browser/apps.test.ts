@@ -285,7 +285,7 @@ test('a refused change is explained in sight, however far the dialog is scrolled
   expect(isInSight).toBe(true);
 });
 
-test('a second try right after a failed test is not interrupted by the first', async () => {
+test('a connection test that starts right after a failed one is not interrupted by it', async () => {
   const server = await startToolServer({ token: 'richtig' });
   onTestFinished(() => server.close());
   const daemon = await startWithPage();

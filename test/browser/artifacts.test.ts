@@ -287,7 +287,7 @@ test('a thumbnail gets neither the keyboard nor a dialog', async () => {
   expect(dialogs).toEqual([]);
 });
 
-test('thumbnails that keep taking the focus, also from each other, go', async () => {
+test('thumbnails that keep taking the focus are removed, also when they take it from each other', async () => {
   const { daemon, chat, save } = await startScene();
   const view = await openPage(`${daemon.url}/#/chats/${chat.id}`);
   const composer = view.getByRole('textbox', { name: /Ada/ });
@@ -312,7 +312,7 @@ test('thumbnails that keep taking the focus, also from each other, go', async ()
   expect(await composer.inputValue()).toBe('Der Satz bleibt ganz.');
 });
 
-test('"Mehr laden" also reaches pages whose new data have moved them to the front', async () => {
+test('"Mehr laden" skips no artifact when new data move one to the front of the list', async () => {
   const { daemon, save, artifacts } = await startScene();
   const schema = { datasets: { cards: {} } };
   const titles = Array.from({ length: 26 }, (_, index) => `Tafel ${index}`);

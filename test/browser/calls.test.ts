@@ -187,7 +187,7 @@ test('talking over an answer pauses it; a "Mhm" lets it go on, and other words e
   );
 });
 
-test('while a key has to be held, nothing leaves the microphone without it', async () => {
+test('in push-to-talk mode, no sound is sent unless the key is held', async () => {
   const house = await openHouse();
   const { page, call } = await callAda(house);
   await isSilent(page);
@@ -321,7 +321,7 @@ test('cards of a call with the CEO are decided there, also when the clock of the
 });
 
 test(
-  'work that was given in one call is allowed by voice in the next, which also tells its end',
+  'a task from one call can be approved by voice in the next call, which also announces the result',
   HEARD,
   async () => {
     const expo = await startExpo();

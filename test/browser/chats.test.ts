@@ -134,7 +134,7 @@ test('a chat opened without a daemon says so, and shows its messages as soon as 
   expect(await note.count()).toBe(0);
 });
 
-test('what comes while nobody looks stays new until somebody does, then it is read in every tab', async () => {
+test('a message that arrives while nobody looks stays unread until somebody looks, and is then read in every tab', async () => {
   const daemon = await startWith();
   const reading = await openChat(daemon, paulaChat);
   const other = await secondTab(reading.context(), `${daemon.url}/#/chats/${idaChat.id}`);
@@ -205,7 +205,7 @@ test.each(['phone', 'tablet'] as const)('on a %s a round is managed from its tit
   await expect.poll(() => way.evaluate((button) => button === document.activeElement)).toBe(true);
 });
 
-test('files are taken over the whole chat, and never by the browser', async () => {
+test('files can be dropped anywhere in the chat, and the browser never opens them', async () => {
   const daemon = await startWith();
   const page = await openChat(daemon, paulaChat);
   const chat = page.getByRole('region', { name: 'Chat' });

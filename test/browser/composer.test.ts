@@ -31,7 +31,7 @@ const sent = (daemon: FakeDaemon, chatId = paulaChat.id): Message[] =>
   (daemon.state.messages[chatId] ?? []).filter(({ author }) => author === 'human');
 const names = ({ attachments = [] }: Message) => attachments.map(({ name }) => name);
 
-test('a message on its way goes out once and leaves alone what is written meanwhile', async () => {
+test('a message is sent only once, and text that is typed meanwhile stays in the field', async () => {
   const daemon = await withChats();
   const page = await openChat(daemon);
   await attach(page, 'eins.png');
@@ -55,7 +55,7 @@ test('a message on its way goes out once and leaves alone what is written meanwh
   expect(await chips(page).count()).toBe(0);
 });
 
-test('a refused message returns in front of what was written since', async () => {
+test('the text of a refused message returns to the field, in front of what was typed since', async () => {
   const daemon = await withChats();
   const page = await openChat(daemon);
   await attach(page, 'eins.png');
@@ -113,7 +113,7 @@ async function heardBeep(page: Page): Promise<void> {
 
 const SPEECH = { ready: true, source: 'env', model: 'gpt-4o-transcribe' } as const;
 
-test('a voice memo takes along what stood in the field when it ended', async () => {
+test('a voice memo is sent with the text that was in the field when the recording ended', async () => {
   const daemon = await withChats({ speech: SPEECH });
   const transcribe = transcribing(daemon);
   const page = await openChat(daemon);
@@ -150,7 +150,7 @@ test('a recording that reaches its limit waits as an attachment', async () => {
   expect(sent(daemon)).toEqual([]);
 });
 
-test('a recording that the person leaves behind waits in its chat', async () => {
+test('when the person leaves the chat, the recording ends and waits there as an attachment', async () => {
   const daemon = await withChats({ speech: SPEECH });
   transcribing(daemon)('Später');
   const page = await openChat(daemon);

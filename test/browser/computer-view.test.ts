@@ -39,7 +39,7 @@ function keysOf(log: string[]): string[] {
   return [...keys, `held: ${[...down].join('+')}`];
 }
 
-test('what is typed after a large paste arrives after it', async () => {
+test('keys that are pressed after a large paste arrive after it', async () => {
   const { page, computers, log, key } = await openView();
   const arrive = computers.paste.bind(computers);
   let release = () => {};
@@ -64,7 +64,7 @@ test('what is typed after a large paste arrives after it', async () => {
   ]);
 });
 
-test('keys that the person holds stay held, and none stays behind', async () => {
+test('held keys stay pressed on the agent’s computer until the person releases them', async () => {
   const { page, log } = await openView();
   await page.evaluate(() => navigator.clipboard.writeText('Text'));
   await page.keyboard.down('a');
@@ -80,7 +80,7 @@ test('keys that the person holds stay held, and none stays behind', async () => 
   expect(keysOf(log).join()).toMatch(/ffe3\+76/);
 });
 
-test('what is copied over there by menu is on the own device', async () => {
+test('text that is copied by menu on the agent’s computer reaches the person’s clipboard', async () => {
   const { page, computers, key } = await openView();
   const asked = () => page.waitForResponse((response) => response.url().endsWith('/clipboard-stamp'));
   await asked();
@@ -88,7 +88,7 @@ test('what is copied over there by menu is on the own device', async () => {
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('von drüben €');
 });
 
-test('the view comes back by itself, in the hands it was in', async () => {
+test('the view reconnects by itself, and keeps whether the person or the agent controls the computer', async () => {
   const { page, vnc, log } = await openView('?view_only=1');
   await page.keyboard.press('a');
   const say = (value: boolean) =>

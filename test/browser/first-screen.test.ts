@@ -7,7 +7,7 @@ const MOST_KB = 250;
 /** What the large parts took when this was written. */
 const BEFORE_KB: Record<string, number> = { index: 156, 'message-card': 45, 'chat-view': 20, composer: 13 };
 
-test('the script of the first chat stays small, all of it together', async () => {
+test('the scripts that the first chat needs stay small in total', async () => {
   // The test's own value would bring React with all that it has for developers.
   vi.stubEnv('NODE_ENV', 'production');
   const root = fileURLToPath(new URL('../../web', import.meta.url));

@@ -161,7 +161,7 @@ function toEnd(page: Page): Promise<number> {
   });
 }
 
-test('the line being read stays where it is', async () => {
+test('a message in view stays in place when messages are added above or below it', async () => {
   const page = await openGallery('messages', { viewport: SIZES.tablet });
   const view = page.locator('.ui-scroller-view');
   await page.locator('#m-29').waitFor();
@@ -190,7 +190,7 @@ test('the line being read stays where it is', async () => {
   await expect.poll(() => toEnd(page)).toBe(0);
 });
 
-test('at the end the list follows, but not past what the person unfolds', async () => {
+test('at its end, the list follows new text, but stays in place when the person unfolds a message', async () => {
   const page = await openGallery('messages');
   await page.locator('#m-29').waitFor();
   for (let click = 0; click < 3; click++) {
@@ -210,7 +210,7 @@ test('at the end the list follows, but not past what the person unfolds', async 
   await expect.poll(() => toEnd(page)).toBe(0);
 });
 
-test('what others write leaves the person where they are, what they send takes them to the end', async () => {
+test('messages of others do not scroll the list, and the person’s own message scrolls it to the end', async () => {
   const page = await openGallery('messages');
   await page.locator('#m-29').waitFor();
   await page.locator('.ui-scroller-view').evaluate((view) => view.scrollTo({ top: 0 }));

@@ -104,7 +104,7 @@ async function start() {
   return { ...server, agent, chat, save, write };
 }
 
-test('a card reaches every open window, the next version and the next daemon', async () => {
+test('data that a live page stores reach every open window, and survive a new version and a restart', async () => {
   const { engine, url, save } = await start();
   const schema = { datasets: { cards: { writable: 'user' } } };
   const artifactId = await save(BOARD, schema);
@@ -360,7 +360,7 @@ test('requests for the data that fail are repeated without a click', async () =>
   ]);
 });
 
-test('an answer that an event has overtaken changes nothing', async () => {
+test('a response that is older than an event already received changes nothing', async () => {
   const { url, save, write } = await start();
   const artifactId = await save(BOARD, { datasets: { a: {}, b: {} } });
   const { page, inFrame } = await openViewer(url, artifactId);
@@ -425,7 +425,7 @@ test('only the first announcement with the right nonce is answered, and only ove
   expect(await inFrame().evaluate(() => 'norv' in window && norv.connected)).toBe(false);
 });
 
-test('sidebar and viewer show by themselves when data have stayed away', async () => {
+test('the sidebar and the viewer mark a page as overdue when its data are not updated in time', async () => {
   const { clock, url, save, write } = await start();
   const artifactId = await save('<p>Zahlen', { datasets: { open: { every: 60 } } });
   write(artifactId, 'open', 0);

@@ -159,7 +159,7 @@ test('a page that asks for much waits for the person, and on the wall it gets no
   expect(await wall.getByTitle('Datensätze').count()).toBe(0);
 });
 
-test('rules compare German numbers, come back unchanged, and their notice leads to the page', async () => {
+test('triggers and push rules accept German numbers, reopen unchanged, and their notification leads to the page', async () => {
   const { daemon, chat, id, path } = await start();
   const wall = await openPage(`${daemon.url}/#/kiosk/${id}`);
   const write = (value: number) => ok(daemon, 'PUT', `${path}/data/karten`, { value });

@@ -42,7 +42,7 @@ test('a half-typed correction stays while agents note facts, and is found afterw
   expect(await members.getByText(/\d (Fakten|Dinge)/).count()).toBe(0);
 });
 
-test('the split of the former memory sends nothing until its entries have loaded', async () => {
+test('the dialog for splitting the former memory sends nothing until the entries have loaded', async () => {
   const dataDir = await mkdtemp(join(tmpdir(), 'norv-split-'));
   onTestFinished(() => rm(dataDir, { recursive: true, force: true }));
   await writeFile(join(dataDir, 'MEMORY.md'), '- Wir duzen uns\n- Mein Arzt heißt Weber\n');

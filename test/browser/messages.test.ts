@@ -65,7 +65,7 @@ test('a link to a message far up leads there, although its chat is only being op
   await expect.poll(() => isSeen(page, 'msg_20')).toBe(true);
 });
 
-test('a piece of an answer draws no other message again', async () => {
+test('new text in an answer re-renders no other message', async () => {
   const answer = aMessage({
     id: 'msg_new',
     chatId: roundChat.id,
@@ -99,7 +99,7 @@ test('a piece of an answer draws no other message again', async () => {
   expect([...new Set(changed)]).toEqual(['m-msg_new']);
 });
 
-test.each([paulaChat, roundChat])('on a phone no figure lies on a card ($title)', async ({ id: chatId }) => {
+test.each([paulaChat, roundChat])('on a phone no figure covers a card ($title)', async ({ id: chatId }) => {
   const card = approvals[0]?.message.card;
   if (!card) throw new Error('There is no sample card');
   const message = aMessage({ id: 'msg_card', chatId, agentId: paula.id, text: '', card });
@@ -112,7 +112,7 @@ test.each([paulaChat, roundChat])('on a phone no figure lies on a card ($title)'
   expect(figureBox.y + figureBox.height).toBeLessThanOrEqual(cardBox.y);
 });
 
-test('in a round with agents each tool under an answer can be pressed', async () => {
+test('in a round, every button under an agent’s answer can be pressed', async () => {
   const members = [{ agentId: paula.id, role: 'member', muted: false } as const];
   const people = [{ userId: 'usr_owner', name: 'Ada Berger', role: 'owner' } as const];
   const chat = aChat({ type: 'group', title: 'Allein', group: aRound({ members, people }) });
@@ -133,7 +133,7 @@ test('in a round with agents each tool under an answer can be pressed', async ()
   await answer.getByRole('button', { name: /1 Antwort/ }).waitFor();
 });
 
-test('the pictures of a message are looked at one after the other, and round again', async () => {
+test('the picture viewer steps through the pictures of a message, and starts again after the last one', async () => {
   const attachments = [1, 2, 3].map((number) =>
     anAttachment({ name: `Bild ${number}.png`, mime: 'image/png', kind: 'image' }),
   );

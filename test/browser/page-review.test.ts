@@ -122,7 +122,7 @@ test('lets a page reach nothing on this machine', async () => {
   ]);
 });
 
-test('believes nothing that a page puts in place of the measurement', async () => {
+test('accepts no results that a page has forged', async () => {
   const lines = await findingsOf(
     `<p style="color: #eee">a</p>
      <script>

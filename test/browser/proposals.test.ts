@@ -89,7 +89,7 @@ test('a project is created as it was proposed once its form is closed, and its c
   await expect.poll(() => place(page)).toBe(`#/chats/${chat.id}`);
 });
 
-test('of a team only those start who were chosen, in departments that exist by then', async () => {
+test('only the chosen agents of a proposed team are created, in the departments that were kept', async () => {
   const { message, card } = sample('team-proposal', people, 'Neues Team');
   const daemon = await withCards([message]);
   const made = ['Mia', 'Ben'].map((name) => anAgent({ name }));
@@ -136,7 +136,7 @@ test('of a team only those start who were chosen, in departments that exist by t
   await expect.poll(() => place(page)).toBe(`#/chats/${chats[1]?.id}`);
 });
 
-test('an accepted plan moves in every browser, leads to what waits, and ends only after a question', async () => {
+test('an accepted plan shows its progress in every browser, leads to the waiting step, and ends only after a confirmation', async () => {
   const { message, card } = sample('mission', missions, 'Plan');
   const daemon = await withCards([message]);
   const task = aTask({ id: 'tsk_halls', agentId: paula.id, status: 'waiting', costEur: 0.5 });
@@ -180,7 +180,7 @@ test('an accepted plan moves in every browser, leads to what waits, and ends onl
   await expect.poll(() => place(page)).toBe(`#/tasks/${task.id}`);
 });
 
-test("a webhook's address is masked to the eye and whole in the clipboard, and its calls are listed", async () => {
+test("a webhook's address is masked on the screen but copied in full, and its calls are listed", async () => {
   const { message, card } = sample('routine', routines, 'Webhook');
   const daemon = await withCards([message]);
   const url = 'https://norvd.example/hook/rtn_github/4f7c1d9e2b8a60315c7fe2a1';
@@ -220,7 +220,7 @@ test("a webhook's address is masked to the eye and whole in the clipboard, and i
   await gallery.getByText('"probe": true').waitFor();
 });
 
-test('what an incognito agent asks is not told in the chat with the CEO', async () => {
+test('questions of an incognito agent are not mentioned in the chat with the CEO', async () => {
   const { message } = sample('task-news', proposals, 'Frage in einem Auftrag des CEO');
   const task = aTask({ id: 'tsk_waiting', agentId: ida.id, title: 'Überraschung planen' });
   const daemon = await withCards([message], { needsYou: [taskQuestion], app: { tasks: [task] } });

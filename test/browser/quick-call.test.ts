@@ -181,7 +181,7 @@ test('a typed question is answered as text only; the text goes along to the next
   await expect.poll(closings).toBe(2);
 });
 
-test('text that a busy agent never got is back in the field, and the panel stays', async () => {
+test('text that a busy agent did not receive returns to the field, and the panel stays open', async () => {
   const house = await openHouse();
   const stored = storedSettings();
   stored.update({ agent: house.ada.id });
@@ -278,7 +278,7 @@ test(
 );
 
 test(
-  'five takes teach the wake word; the probe hears it, and a recogniser that never does is left out',
+  'five recordings teach the wake word, the test hears it, and a recogniser that never hears it is not used',
   HEARD,
   async () => {
     const house = await openHouse();

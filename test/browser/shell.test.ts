@@ -125,7 +125,7 @@ test.each([
   ['dark', 'light', false],
   ['light', 'dark', true],
 ] as const)(
-  'the first frame has the right ground: system %s, chosen %s',
+  'the first frame has the right background: system %s, chosen %s',
   async (colorScheme, chosen, dark) => {
     const daemon = await startFakeWithPage();
     const page = await openPage(`${daemon.url}/api/version`, { colorScheme });
@@ -151,7 +151,7 @@ test('deciding a card that was opened from a link keeps its chat on the page', a
   expect(new URL(page.url()).hash).toBe(`#/chats/${martaChat.id}`);
 });
 
-test('a blocked task stands as blocked at its project and where nothing else waits', async () => {
+test('a blocked task is shown as blocked at its project, and at its chat when nothing else waits there', async () => {
   const project = aProject({ name: 'angebote', waiting: 1 });
   const task = aTask({ title: 'Preise', chatId: martaChat.id, projectId: project.id, status: 'blocked' });
   const daemon = await startFakeWithPage({
@@ -213,7 +213,7 @@ test('on a phone a new conversation is an empty chat, from the sidebar and from 
   await expect.poll(() => hasFocus(page.getByRole('textbox'))).toBe(true);
 });
 
-test('who chooses in the sidebar what is open already goes on writing there', async () => {
+test('choosing the open chat in the sidebar again returns the focus to its text field', async () => {
   const daemon = await startWithMarta();
   const page = await openPage(`${daemon.url}/#/chats/${martaChat.id}`);
   const field = page.getByRole('textbox');
@@ -230,7 +230,7 @@ test('who chooses in the sidebar what is open already goes on writing there', as
   expect(await field.inputValue()).toBe('Eine Idee');
 });
 
-test('a page of a proxy in place of a list takes nothing from the page', async () => {
+test('the interface keeps working when a proxy answers the request for a list with HTML', async () => {
   const daemon = await startWithMarta();
   daemon.on('GET /api/people', () => '<!doctype html>');
   const page = await openPage(daemon.url);

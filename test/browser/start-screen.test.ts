@@ -35,7 +35,7 @@ test('the first sentence ends in the chat it was written to, also when its event
   expect(asked(daemon)).toBe(1);
 });
 
-test('when another window takes the fresh conversation, what was begun here moves on to a new one', async () => {
+test('when another window uses the new conversation first, the text typed here moves to another new one', async () => {
   const daemon = await startFakeWithPage({ app: { agents: [ceo], chats: [] } });
   const page = await openStart(daemon);
   const field = page.locator('textarea');

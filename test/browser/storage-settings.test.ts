@@ -117,7 +117,7 @@ test('another embedding model is built and becomes active, and better weights ar
   expect((await status()).weights).not.toEqual(before);
 });
 
-test('a member sees how things stand, is refused nothing and gets no field for a key', async () => {
+test('a member sees the state of all settings, sends no request that is refused, and gets no field for a key', async () => {
   const daemon = await startWithPage();
   await daemon.api('POST', '/api/agents', { name: 'Ada', role: 'Hilft' });
   const invited = await daemon.api<{ code: { secret: string } }>('POST', '/api/users', { name: 'Mia' });

@@ -90,7 +90,7 @@ test('a task is followed and steered in its detail, which stays whole after a lo
   await later.getByRole('dialog').getByText('Hotelseite').first().waitFor();
 });
 
-test('a follow-up that is refused returns in front of what was typed since', async () => {
+test('the text of a refused follow-up returns to the field, in front of what was typed since', async () => {
   const home = await folder();
   const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, FAKE_HOME: home } });
   const hire = async (name: string) =>

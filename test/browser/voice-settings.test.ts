@@ -84,7 +84,7 @@ test('a speech server is added, and its voices reach the agents', async () => {
     .toBe(voice.id);
 });
 
-test('of two quick presses on the wish neither is lost, and the last one is sent last', async () => {
+test('two quick changes of the voice wish are both sent, in their order', async () => {
   const daemon = await startFakeWithPage();
   const page = await openPage(`${daemon.url}/gallery/index.html?section=agent-settings`);
   const wishes = () =>

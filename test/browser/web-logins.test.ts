@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { blankPage, startWithPage } from './page.ts';
 import { openSettings } from './settings.ts';
 
-test('a login is stored for one agent, and a half-refused change shows what was stored', async () => {
+test('a login is stored for one agent, and after a partly refused change the page shows what was stored', async () => {
   const daemon = await startWithPage();
   const agents: Agent[] = [];
   for (const name of ['Ada', 'Ben']) {

@@ -179,7 +179,7 @@ describe.runIf(canBox())('backups', () => {
     await daemon.stop();
   }, 120_000);
 
-  test.runIf(hasPrograms('bsdtar'))("a Mac's tar leaves out only what could not be restored", async () => {
+  test.runIf(hasPrograms('bsdtar'))('with macOS tar, only unrestorable files are left out', async () => {
     await (await box.startDaemon()).stop();
     writeFiles(box.path(DATA), {
       'BACKUP.json': 'of an agent',

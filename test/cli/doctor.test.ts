@@ -47,7 +47,7 @@ describe.runIf(canBox())('the doctor', () => {
   const errors = async () =>
     (await findings()).filter(({ level }) => level === 'error').map(({ code }) => code);
 
-  test('each thing that stops shows under its own code', async () => {
+  test('each failing service is reported under its own error code', async () => {
     const relay = await startBoxRelay(box);
     const daemon = await box.startDaemon({ NORV_NOSTR: 'on', NORV_RELAY_URL: relay.url });
     box.answer(HEALTHY);
@@ -88,7 +88,7 @@ describe.runIf(canBox())('the doctor', () => {
     expect([code, out]).toEqual([1, expect.stringContaining('/help/d201')]);
   });
 
-  test('a server that has only the relay is judged by its services', async () => {
+  test('on a server that runs only the relay, its services decide whether all is well', async () => {
     box.write('/opt/norv/norv.env', 'NORV_ROLE=relay\nNORV_DOMAIN=relay.example\n');
     const services = (caddy: string) => [
       { call: '^docker compose .* ps ', out: `guard\trunning\nrelay\trunning\ncaddy\t${caddy}\n` },
@@ -100,7 +100,7 @@ describe.runIf(canBox())('the doctor', () => {
     expect([await errors(), (await box.norvd(['status'])).code]).toEqual([['D102'], 3]);
   });
 
-  test.runIf(hasPrograms('openssl'))('a server’s domain is looked at from outside', async () => {
+  test.runIf(hasPrograms('openssl'))('a server’s domain is checked from outside', async () => {
     const cert = `${box.home}/cert.pem`;
     const key = `${box.home}/key.pem`;
     const answers = `${box.home}/sites.json`;

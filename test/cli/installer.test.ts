@@ -20,7 +20,7 @@ const SERVER = `
 /** The command of the package. It shows how the installer has called it. */
 const COMMAND = '#!/bin/sh\n[ -t 0 ] && echo "asks: $*" || echo "unattended: $*"\n';
 
-test.runIf(hasPrograms('shellcheck'))('the installer is a sound script of any sh', () => {
+test.runIf(hasPrograms('shellcheck'))('the installer passes shellcheck for any POSIX sh', () => {
   execFileSync('shellcheck', ['--shell=sh', INSTALLER], { stdio: 'inherit' });
 });
 
@@ -79,7 +79,7 @@ describe.runIf(canBox() && hasPrograms('curl', 'minisign', 'script'))('the insta
     expect(box.exists('/opt/norv')).toBe(false);
   });
 
-  test('installs the package, and lets the setup ask where somebody can answer', async () => {
+  test('installs the package, and starts an interactive setup only on a terminal', async () => {
     await publish(archive);
     const { out, err } = await install('--domain norv.example.org');
     expect([err, out.split('\n').slice(1)]).toEqual([

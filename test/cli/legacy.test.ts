@@ -39,14 +39,14 @@ describe.runIf(canBox())('an installation with German names', () => {
       ])
     ).out;
 
-  test('without root only the command itself sees the current names', async () => {
+  test('without root, the names are translated for the running command and no file changes', async () => {
     const before = await listing();
     const { out, err } = await box.norvd(['visibility'], { asUser: true });
     expect([out, err]).toEqual(['Sichtbarkeit: open\n', '']);
     expect(await listing()).toBe(before);
   });
 
-  test('is left alone while Docker cannot copy its certificates', async () => {
+  test('keeps its files and names while Docker cannot copy its certificates', async () => {
     box.answer([
       { call: '^docker volume inspect norv_caddy-(daten|konfig)' },
       { call: '^docker volume inspect', code: 1, err: 'Error: no such volume' },
@@ -60,7 +60,7 @@ describe.runIf(canBox())('an installation with German names', () => {
     expect(box.calls()).toContain('docker volume rm norv_caddy-data');
   });
 
-  test('works after one command as root, and a second one changes nothing', async () => {
+  test('is converted by the first command as root, and the second one changes nothing', async () => {
     box.answer([
       { call: '^docker volume inspect norv_caddy-(daten|konfig)' },
       { call: '^docker volume inspect', code: 1, err: 'Error: no such volume' },

@@ -84,7 +84,7 @@ describe.runIf(canBox())('the service', () => {
     expect(box.calls()).toEqual([]);
   });
 
-  test('uninstalling removes settings that lie in the data folder, but never the home behind sudo', async () => {
+  test('uninstalling removes a data folder with its settings, but never the home folder of the person behind sudo', async () => {
     const data = `${box.home}/alles`;
     const config = `${data}/norv.env`;
     box.write(config, `NORV_MODE=local\nNORV_DATA_DIR=${data}\n`);

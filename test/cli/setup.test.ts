@@ -118,7 +118,7 @@ describe.runIf(canBox())('norvd setup', () => {
     expect((await setup('--setup-code', 'kurz')).err).toBe('✗ --setup-code braucht mindestens 12 Zeichen.\n');
   });
 
-  test.runIf(hasPrograms('openssl'))('waits for the certificate before it looks from outside', async () => {
+  test.runIf(hasPrograms('openssl'))('waits for the certificate before checking from outside', async () => {
     const [cert, key] = [`${box.home}/cert.pem`, `${box.home}/key.pem`];
     const newKey = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-keyout', key];
     const self = ['-x509', '-subj', '/CN=x', '-addext', `subjectAltName=DNS:${DOMAIN}`, '-out', cert];
@@ -130,7 +130,7 @@ describe.runIf(canBox())('norvd setup', () => {
     expect(out).toContain('✓ HTTPS-Zertifikat ist da\n✓ Von außen geprüft: nur /relay antwortet\n');
   });
 
-  test('stays with Tailscale after a domain, and shows neither key nor token', async () => {
+  test("replaces a domain's web server by Tailscale, and reveals neither key nor token", async () => {
     const [key, token] = ['tskey-auth-secret', `sk-ant-oat01-${'x'.repeat(30)}`];
     await setup('--yes', '--domain', DOMAIN);
     box.answer([{ call: '^tailscale up', code: 1, err: `invalid key: ${key}\n` }]);
@@ -182,7 +182,7 @@ describe.runIf(canBox())('norvd setup', () => {
     expect(kept).toMatch(/^600 /);
   });
 
-  test('prints a line for the main server that works there, and keeps its key', async () => {
+  test('prints the command that connects a main server to the relay, and keeps the same key when repeated', async () => {
     const norvdPub = pubkeyOf(newSecretKey());
     const line = async () => {
       const { out } = await setup('--relay-only', '--norvd-pub', norvdPub, '--domain', DOMAIN);
@@ -199,7 +199,7 @@ describe.runIf(canBox())('norvd setup', () => {
     expect(main.read(ENV)).toContain(`NORV_RELAY_URL=wss://${DOMAIN}/relay\n`);
   });
 
-  test('makes a Mac run the daemon, or only the tool, and can be repeated', async () => {
+  test('sets up a Mac with the daemon or only the command line tool, and can be repeated', async () => {
     const env = { NODE_OPTIONS: `--import ${join(import.meta.dirname, '../fakes/macos.mjs')}` };
     const mac = (...args: string[]) => box.norvd(['setup', '--yes', ...args], { env });
     const base = `${box.home}/Library/Application Support/Norv/norvd`;

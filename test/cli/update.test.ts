@@ -82,7 +82,7 @@ describe.runIf(canBox())('an update', () => {
   const link = async () => (await box.run(['readlink', '/opt/norv/package'])).out.trim();
   const backups = async () => (await box.run(['ls', `${DATA}/backups`])).out;
 
-  test('is only recorded by the timer, until it is made', async () => {
+  test('is recorded by the timer, and installed only on request', async () => {
     box.write(
       ENV,
       `NORV_MODE=local\nNORV_VERSION=0.39.0\nNORV_RELEASES=${RELEASES}/\nNORV_COMPUTER_IMAGE=x/norv-computer:v0.39.0\n`,
@@ -191,7 +191,7 @@ describe.runIf(canBox())('an update', () => {
     expect(box.read('/opt/norv/compose.yml')).toContain('name: norv\n');
   });
 
-  test('of a relay server counts once its guard keeps running', async () => {
+  test('of a relay server is rolled back when its guard keeps restarting', async () => {
     box.write(ENV, 'NORV_ROLE=relay\nNORV_VERSION=0.39.0\n');
     box.write('/opt/norv/compose.yml', '');
     publish('0.40.0');
@@ -220,7 +220,7 @@ describe.runIf(canBox())('an update', () => {
     expect(box.calls()).toEqual([]);
   });
 
-  test('refuses a package that its list does not vouch for', async () => {
+  test('refuses a package without a valid signature and checksum', async () => {
     box.write(ENV, 'NORV_MODE=local\nNORV_VERSION=0.39.0\n');
     publish('0.40.0');
     const list = `${releases()}/0.40.0/SHA256SUMS`;

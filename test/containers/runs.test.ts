@@ -109,7 +109,7 @@ describe.runIf(hasContainers())('commands in containers', () => {
     await expectNoRunFiles();
   });
 
-  test('a cancel in the moment of the start leaves nothing', async () => {
+  test('a run that is cancelled while it starts leaves no process and no file', async () => {
     const runs = [0, 30, 60, 120].map((delayMs) => {
       const run = start('exec sleep 903');
       setTimeout(() => run.process.cancel(), delayMs);

@@ -97,7 +97,7 @@ test('a delegated task asks in the conversation with the CEO, which sums up its 
   expect(await news(next)).toHaveLength(1);
 });
 
-test('the CEO has three tasks under way at most, and none goes back to words that it has read elsewhere', async () => {
+test("the CEO has at most three tasks under way, and text that it read in another chat never counts as a task's request", async () => {
   const site = new Site();
   const env = { FAKE_TOOL_LOG: join(site.root, 'tools') };
   const daemon = await site.start({ env });
@@ -207,7 +207,7 @@ test('a run of the CEO has the tools that fit its occasion', async () => {
   expect(allowed('Als Beobachter')).not.toContain('delegate');
 });
 
-test('a routine lets the CEO hand out work at its times, and only read when a webhook is called', async () => {
+test('the CEO can delegate work in a scheduled routine, but only read in one that a webhook starts', async () => {
   const site = new Site();
   const FAKE_LOG = join(site.root, 'starts');
   const { options, set } = site.clock(new Date(WEDNESDAY_NOON));

@@ -27,7 +27,7 @@ test('a test daemon gets its own home folder and no variable outside the allow l
   await expect(fetch(env.ANTHROPIC_BASE_URL)).rejects.toMatchObject({ cause: { code: 'ECONNREFUSED' } });
 });
 
-test('a missing program skips with the name of its package, and fails with CI=true', () => {
+test('a test whose program is missing is skipped with the name of its package, and fails with CI=true', () => {
   const write = vi.spyOn(process.stderr, 'write').mockReturnValue(true);
   expect(hasPrograms('git')).toBe(true);
   expect(() => hasPrograms('unlisted')).toThrow('DEBIAN_PACKAGES');

@@ -6,7 +6,7 @@ import type { AppState } from '@norv/shared/records/state';
 import { expect, test } from 'vitest';
 import { startDaemon } from './start.ts';
 
-test('a sentence becomes an agent that greets and answers, and leaves for good', async () => {
+test('an agent is created from one sentence, answers it, and can be deleted', async () => {
   const daemon = await startDaemon();
   const socket = await daemon.socket();
   const made = await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/onboarding', {

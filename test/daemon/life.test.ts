@@ -11,7 +11,7 @@ import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 /** On a server nobody gets in without proving who they are, not even at the machine. */
 const SERVER = { NORV_MODE: 'server' };
 
-test('answers who it is, and leaves nothing behind when asked to end', async () => {
+test('the daemon reports its version, and removes its token and lock when it ends', async () => {
   const daemon = await startDaemon();
   const health = await daemon.api('GET', '/api/health');
   expect(health).toMatchObject({
@@ -28,7 +28,7 @@ test('answers who it is, and leaves nothing behind when asked to end', async () 
   expect(left.filter((name) => /token|-wal|-shm|lock/.test(name))).toEqual([]);
 });
 
-test('says what is wrong when its port is taken, and lays down no token', async () => {
+test('a daemon whose port is taken says so, and writes no token', async () => {
   const first = await startDaemon();
   const dataDir = await mkdtemp(join(tmpdir(), 'norv-test-'));
   onTestFinished(() => rm(dataDir, { recursive: true }));
@@ -38,7 +38,7 @@ test('says what is wrong when its port is taken, and lays down no token', async 
   expect((await first.api('GET', '/api/health')).status).toBe(200);
 });
 
-test('keeps a second one off its data folder, whatever its port', async () => {
+test('a second daemon on the same data folder is refused, whatever its port', async () => {
   const first = await startDaemon({ env: SERVER });
   const refused = `Für diesen Datenordner läuft schon ein norvd (PID ${first.process.pid}) — erst ihn beenden.`;
   await expect(startDaemon({ dataDir: first.dataDir })).rejects.toThrow(
@@ -47,7 +47,7 @@ test('keeps a second one off its data folder, whatever its port', async () => {
   expect(await admitsCommandLine(first)).toBe(true);
 });
 
-test('a reply goes on beside a second daemon, is cancelled by a kill, and the chat answers again', async () => {
+test('a reply survives the start of a second daemon; after a kill it is marked as cancelled, and the chat answers again', async () => {
   const first = await startDaemon({ env: WITH_COMMAND_LINE });
   const { body } = await first.api<{ chat: Chat }>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' });
   const messages = `/api/chats/${body.chat.id}/messages`;
@@ -78,7 +78,7 @@ const hasIPv6 = Object.values(networkInterfaces()).some((all) =>
   all?.some(({ address }) => address === '::1'),
 );
 
-test.skipIf(!hasIPv6)('is reached over IPv6 as it says, by its agents, too', async () => {
+test.skipIf(!hasIPv6)('people and agents reach a daemon on IPv6 at the address that it prints', async () => {
   const daemon = await startDaemon({ env: { NORV_HOST: '::1' } });
   expect(daemon.log()).toContain(`läuft auf ${daemon.url} `);
   const { body } = await daemon.api<{ chat: Chat }>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' });

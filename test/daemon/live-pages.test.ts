@@ -27,7 +27,7 @@ function withPage(site: Site, schema: LiveSchema): string {
 const writeStep = (name: string, value: unknown) =>
   `#tool mcp__norv__artifact_data ${JSON.stringify({ id: 'art_1', name, value })}`;
 
-test('the viewer shows what an agent does for an instruction, and that it is over', async () => {
+test('the viewer shows what an agent does for an instruction, and when it has finished', async () => {
   const site = new Site();
   const chatId = withPage(site, { datasets: { preise: {} } });
   const daemon = await site.start();
@@ -66,7 +66,7 @@ test('the viewer shows what an agent does for an instruction, and that it is ove
   expect(await ok(daemon, 'GET', '/api/artifacts/art_1/live')).toMatchObject({ activities: [] });
 });
 
-test('an edit wakes an agent that answers in the data, and a kill forgives the page no start', async () => {
+test("an edit wakes the agent, which answers in the page's data, and the page's rate limit survives a kill", async () => {
   const site = new Site();
   const { text: instruction } = script('Rechne', writeStep('summe', 42), '#say Die Summe ist neu');
   const chatId = withPage(site, {

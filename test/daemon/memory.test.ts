@@ -36,7 +36,7 @@ async function say({ api }: Caller, chatId: string, text: string): Promise<void>
   }, PATIENCE);
 }
 
-test('everybody finds what is theirs, and nobody what was deleted', async () => {
+test('each person finds only memories that they may see, and nobody finds deleted ones', async () => {
   const dataDir = dataFolder();
   const daemon = await startDaemon({ dataDir });
   const { agent } = (

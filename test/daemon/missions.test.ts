@@ -34,7 +34,7 @@ async function begin(daemon: TestDaemon, steps: object[]) {
   };
 }
 
-test('a wish is planned with again when the daemon was killed while it planned', async () => {
+test("after a kill during replanning, a mission is planned again with the person's wish", async () => {
   const site = new Site();
   const env = { FAKE_LOG: join(site.root, 'starts') };
   const daemon = await site.start({ env });

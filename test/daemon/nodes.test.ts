@@ -70,7 +70,7 @@ test("a task for a person's own machine waits for that machine and starts once",
   expect(daemon.log()).not.toContain('Knoten verbunden: Mac (');
 });
 
-test('a node needs a hello, and nothing that it sends ends the daemon', async () => {
+test('a node without a valid hello is disconnected, and no malformed message stops the daemon', async () => {
   const daemon = await startDaemon({ env: { NORV_COMPUTER: 'on' } });
   const closing = async (node: FakeNode) =>
     new Promise((resolve) => node.socket.on('close', (code, reason) => resolve(`${code} ${reason}`)));

@@ -4,7 +4,7 @@ import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { startDaemon } from './start.ts';
 
-test('who is refused while still sending reads why', async () => {
+test('a client that is refused during its upload still receives the reason', async () => {
   const daemon = await startDaemon();
   const body = 'x'.repeat(10_000_000);
   for (let i = 0; i < 10; i++) {
@@ -14,7 +14,7 @@ test('who is refused while still sending reads why', async () => {
   }
 });
 
-test('who sends on after a refusal and cuts the line ends nothing but their own connection', async () => {
+test('a client that keeps sending after a refusal and resets the connection does not stop the daemon', async () => {
   const daemon = await startDaemon();
   const refused = 'POST /hook/art_1/falsch HTTP/1.1\r\nHost: x\r\nContent-Length: 2\r\n\r\n{}';
   for (let i = 0; i < 20; i++) {
@@ -25,7 +25,7 @@ test('who sends on after a refusal and cuts the line ends nothing but their own 
   }
 });
 
-test('a socket that is asked for behind an open request is none', async () => {
+test('a WebSocket upgrade that is pipelined behind an open request is refused', async () => {
   const daemon = await startDaemon();
   const connection = connect(Number(new URL(daemon.url).port), '127.0.0.1');
   const handshake = `Connection: Upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\nSec-WebSocket-Key: ${'A'.repeat(22)}==`;

@@ -99,7 +99,7 @@ describe.runIf(process.platform === 'linux')('previews', () => {
     expect(daemon.complaints()).toBe('');
   });
 
-  test('never more than two of five files are read at a time, and a second look starts no child', async () => {
+  test('at most two files are read at a time, and a preview that was made before starts no child', async () => {
     const { daemon, chat } = await startWithChat();
     const letter = markdownToDocx('# Angebot\n\nGern.', { title: 'Angebot', author: 'Ada' });
     const ids = await Promise.all(
@@ -115,7 +115,7 @@ describe.runIf(process.platform === 'linux')('previews', () => {
     expect(await watchWorkers(daemon, all())).toMatchObject({ result: expected, count: 0 });
   });
 
-  test('a file whose previews took the daemon down twice is not tried again, but a shutdown is no crash', async () => {
+  test('a file is not previewed again after the daemon crashed twice during its preview; a shutdown does not count', async () => {
     const first = await startWithChat();
     const { dataDir } = first.daemon;
     const slow = slowDocument();
@@ -138,7 +138,7 @@ describe.runIf(process.platform === 'linux')('previews', () => {
     expect(marks()).toEqual([`${id}-v3.pending`]);
   });
 
-  test('a child that another program ends leaves a failure for an hour', async () => {
+  test('when another program ends the preview process, the failure is remembered for an hour', async () => {
     const { daemon, chat } = await startWithChat();
     const { pid, answer } = await startBuild(
       daemon,
@@ -154,7 +154,7 @@ describe.runIf(process.platform === 'linux')('previews', () => {
     expect(Math.abs(until - Date.now() - 3_600_000)).toBeLessThan(60_000);
   });
 
-  test('a bomb is refused with little memory, whatever its directory says, while a chat goes on', async () => {
+  test('a zip bomb is refused with little memory, whatever size its directory states, while a chat goes on', async () => {
     // Made before the daemon starts: packing takes seconds, in which it would close the connection that the test has to it.
     const bomb = zipFiles([
       { name: 'a', data: Buffer.from('a') },

@@ -112,7 +112,7 @@ test('a memory that is a link shows nothing, and its target is neither changed n
   expect(git(path('link'), 'log', '-p') + harnessLog() + sessions()).not.toContain('MARKIERT');
 });
 
-test('a filter in the git settings never runs, and warns until it is taken out', async () => {
+test("a filter in a project's git settings never runs, and the project shows a warning until it is removed", async () => {
   await saveMemory('prj_filter', '- Eins');
   await page('prj_filter');
   const ran = join(scratch, 'filter-ran');

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startDaemon } from './start.ts';
 
-test('a login lies nowhere in clear text, whether it was taken or refused', async () => {
+test('a login is stored and logged nowhere in plain text, whether it was accepted or refused', async () => {
   const daemon = await startDaemon();
   const answers: unknown[] = [];
   const send = async (method: string, path: string, body?: object) => {
@@ -34,7 +34,7 @@ test('a login lies nowhere in clear text, whether it was taken or refused', asyn
   for (const secret of [...good, ...bad]) expect(text).not.toContain(secret.slice(3));
 });
 
-test('a master key that is none is named, and nothing starts', async () => {
+test('an invalid master key is reported, and the daemon does not start', async () => {
   await expect(startDaemon({ env: { NORV_SECRETS_MASTER_KEY: 'x' } })).rejects.toThrow(
     '(exit code 1). It printed:\n[norvd] NORV_SECRETS_MASTER_KEY ist ungültig (erwartet: 32 Byte als base64 oder 64 Hex-Zeichen).\n',
   );

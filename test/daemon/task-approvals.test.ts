@@ -119,7 +119,7 @@ test('a message into the task closes both open cards and is read once', async ()
   expect(read.filter((text) => text.includes('Ruf lieber an'))).toHaveLength(1);
 });
 
-test("words passed on from the chat arrive with a tool's result, and hold a result back", async () => {
+test("a message passed on from the chat arrives with a tool's result, and delays the task's result until it is read", async () => {
   const played = await withStandIn();
   const [first, second] = [played.hold('first'), played.hold('second')];
   const step = (text: string) => own('report_step', { text });

@@ -70,7 +70,7 @@ test('a resumed session is told of changed instructions once', async () => {
   expect(prompts[1]?.stdin).toContain('nur Pensionen');
 });
 
-test('a harness that ignores the interrupt reaches no tool after a pause', async () => {
+test('after a pause, a harness that ignores the interrupt can call no tool', async () => {
   const hold = join(scratch, 'hold');
   writeFileSync(hold, '');
   const { task, socket, status } = await startTask(

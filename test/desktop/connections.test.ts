@@ -44,7 +44,7 @@ async function startSilentServer(): Promise<string> {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
-test('the connection that was chosen last wins, and the slow one says nothing later', async () => {
+test('the connection that was chosen last is shown, and a slower earlier one reports no error afterwards', async () => {
   const computer = await newComputer();
   const daemon = await startWithPage();
   const silent = await startSilentServer();
@@ -69,7 +69,7 @@ test('the connection that was chosen last wins, and the slow one says nothing la
   await page.getByRole('heading', { name: 'Wo läuft Norvd?' }).waitFor();
 });
 
-test('a server that sends the window elsewhere ends in the dialog', async () => {
+test('a server that redirects the window to another site is reported as a failed connection', async () => {
   const computer = await newComputer();
   const server = createHttpServer(({ url }, response) => {
     if (url === '/api/version') response.end('{"version":"0.39.0","api":3}');
@@ -101,7 +101,7 @@ test('removing a connection deletes its token from the file and from the browser
   expect(JSON.parse(readFileSync(file(computer), 'utf8')).profiles).toEqual([]);
 });
 
-test('a connection whose secrets can no longer be opened ends in the dialog', async () => {
+test('a connection whose secrets cannot be decrypted is reported as a failed connection', async () => {
   const computer = await newComputer();
   const store = storeServers(computer, ['Firma', 'http://127.0.0.1:4', 'token']);
   const [profile] = store.list();

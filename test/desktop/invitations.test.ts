@@ -38,7 +38,7 @@ async function nextDialog(app: PlayedApp, number: number) {
   return dialog;
 }
 
-test('a link from the system asks once, and a no changes nothing', async () => {
+test('an invitation link that the system opens asks once for confirmation, and a refusal changes nothing', async () => {
   const computer = await newComputer();
   const stranger = await startStranger();
   const daemon = await startDaemon();

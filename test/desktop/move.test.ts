@@ -92,7 +92,7 @@ test('a package moves to an empty server, and a server with data refuses the nex
   );
 });
 
-test('the sentence of a proxy that refuses and hangs up arrives', async () => {
+test('a proxy that refuses a package as too large and hangs up is named as the reason', async () => {
   const proxy = createServer((_request, response) => {
     response.writeHead(413, { 'content-type': 'text/html', connection: 'close' }).end('<h1>413</h1>');
     response.on('finish', () => response.socket?.destroy());

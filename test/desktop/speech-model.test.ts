@@ -41,7 +41,7 @@ async function startPublisher(folder: string) {
   return publisher;
 }
 
-test.runIf(hasPrograms('bsdtar'))('a checked model is built once, and a changed one not at all', async () => {
+test.runIf(hasPrograms('bsdtar'))('a model is repacked once, and refused with a wrong checksum', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'norv-model-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   mkdirSync(join(folder, 'bin'));

@@ -38,7 +38,7 @@ async function startFront(relay: FakeRelay): Promise<string> {
   return `127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
-test('a newcomer walks to this machine by keyboard, and an agent answers', async () => {
+test('a newcomer starts Norvd on this machine by keyboard, and an agent answers', async () => {
   const computer = await newComputer();
   const app = await computer.openApp({ name: 'darwin' });
   const page = await app.page();

@@ -227,7 +227,7 @@ test('links lead outside, and neither a page nor a frame inside it can leave', a
   expect(artifact?.url()).toBe(`${site.url}/api/artifact`);
 });
 
-test('shortcuts reach the view of a computer until the next document, and the clipboard follows them', async () => {
+test('the view of an agent’s computer gets shortcuts and the clipboard only until the page loads a new document', async () => {
   const { app, shell, page } = await showSite(await startSite());
   handleKeyCapture(shell);
   const window = app.pageOf(page);
@@ -253,7 +253,7 @@ test('shortcuts reach the view of a computer until the next document, and the cl
   expect(window.press(reload)).toBe(false);
 });
 
-test("the strip for moving a Mac's window is gone in full screen", async () => {
+test("the strip for moving a Mac's window is hidden in full screen", async () => {
   const { app, page } = await showSite(await startSite());
   const height = () => page.locator('#norv-title-bar').evaluate((bar) => bar.getBoundingClientRect().height);
   await expect.poll(height).toBe(38);

@@ -242,7 +242,7 @@ describe.runIf(hasSandbox())('the real Claude command line', () => {
     });
   });
 
-  test('lets a waiting card expire at a stop, and runs nothing', async () => {
+  test('expires a waiting card when the turn is stopped, and does not run the tool', async () => {
     const { sandbox, daemon, newAgent, send, answerTo, messages } = await start();
     const { chat } = await newAgent('Ada', 'L0');
     play(sandbox, { tool: { name: 'Write', input: { file_path: 'notiz.md', content: 'Text' } } });

@@ -131,7 +131,7 @@ describe.runIf(hasPrograms('chromium', 'openssl'))('the filler with Chromium', (
     expect(site.requests.filter((line) => line.includes('/typed'))).toEqual([]);
   });
 
-  test('gives each lock share back once, also when the vault fails or the run stops', async () => {
+  test('releases each share of the lock once, also when the vault fails or the run stops', async () => {
     newFiller();
     const stop = new AbortController();
     const [unreadable, stopped] = [await open('/'), await open('/', stop.signal)];

@@ -127,7 +127,7 @@ test('a broken chart is logged, and the others of the page are drawn', async () 
   ]);
 });
 
-test('a small ring of one value keeps its hole', async () => {
+test('a small ring chart with a single value keeps its hole', async () => {
   const page = await openKitPage(
     chart({ type: 'donut', height: 80, labels: ['A'], series: [{ name: 'S', data: [7] }] }),
   );

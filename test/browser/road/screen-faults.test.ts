@@ -26,7 +26,7 @@ const SCREENS: [html: string, faults: string[]][] = [
   ['<p>Starte <code>norv_update</code></p>', []],
 ];
 
-test('the look over a screen finds what it is there for, and nothing else', async () => {
+test('the check of a screen finds each kind of fault, and reports nothing else', async () => {
   const page = await blankPage();
   for (const [html, faults] of SCREENS) {
     await page.setContent(`<html lang="de"><title>Probe</title>${html}`);

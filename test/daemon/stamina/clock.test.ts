@@ -48,7 +48,7 @@ describe('a clock that jumps', () => {
     site.expectUndamaged();
   });
 
-  test('wakes nobody twice for one time, and silences nobody', async () => {
+  test("neither repeats nor suppresses an agent's check-ins", async () => {
     const site = new Site();
     const clock = site.clock(at(20, '07:30'));
     const daemon = await site.start(clock.options);

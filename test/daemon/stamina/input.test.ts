@@ -25,7 +25,7 @@ const SLACK = { bytes: 4_000_000, bytesPerRequest: 300, files: 0, timers: 10 };
 const SEEMS_UNREACHED = /\/(missions\/:id|memory\/chunks|files\/file)|^DELETE .*\/:id\/grants$/;
 
 testWithoutNetwork(
-  'malformed requests, frames and upgrades break nothing and show nothing of others',
+  'malformed requests, frames and upgrades break nothing and reveal nothing of other people',
   async () => {
     const throws = dice();
     const targets = await allTargets();
@@ -75,7 +75,7 @@ testWithoutNetwork(
 );
 
 testWithoutNetwork(
-  'malformed calls of a running agent break nothing and show nothing of others',
+  'malformed calls of a running agent break nothing and reveal nothing of other people',
   async () => {
     const throws = dice(1);
     const world = await buildWorld(1);

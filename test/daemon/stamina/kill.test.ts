@@ -159,7 +159,7 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
       expect(times, `the load had ${what}`).toBeGreaterThan(0);
   });
 
-  test('during the very first start leaves a folder that the next one finishes', {
+  test('during the very first start leaves a data folder that the next start completes', {
     timeout: (FIRST_STARTS + 2) * LIMIT_PER_KILL_MS,
   }, async () => {
     const moments = dice();
@@ -177,7 +177,7 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
   test.each([
     ['in a commit', ['index.lock', 'HEAD.lock', 'refs/heads/main.lock'], null],
     ['while it made the repository', ['config.lock'], 'anew'],
-  ])('of git %s costs no later change its version', async (_, locks, anew) => {
+  ])('of git %s does not keep later changes from being versioned', async (_, locks, anew) => {
     const site = new Site();
     const first = await site.start();
     const ada = await hire(first, 'Ada');
@@ -190,7 +190,7 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
     await expectVersionedEdit(await site.start(), ada, 'Rechnet');
   });
 
-  test('of one daemon takes no run folder from another', async () => {
+  test('of one daemon leaves the run folders of another one alone', async () => {
     const [site, other] = [new Site(), new Site()];
     const neighbour = await other.start({ env: { TMPDIR: site.temporary } });
     const { chat } = await hire(neighbour, 'Ada');

@@ -14,19 +14,19 @@ const SETS = 6;
 /** These routes wait for git, and take about as long as all others together. */
 const VERSIONED = /^\/api\/(agents|departments|norv|onboarding)\b/;
 
-testWithoutNetwork('no long value for a route that makes commits holds the event loop or a file', () =>
+testWithoutNetwork('no long value for a route with commits blocks the event loop or leaks a file', () =>
   sendToRoutes(({ path }) => VERSIONED.test(path)),
 );
 
-testWithoutNetwork('no long value for any other route holds the event loop or a file', () =>
+testWithoutNetwork('no long value for any other route blocks the event loop or leaks a file', () =>
   sendToRoutes(({ path }) => !VERSIONED.test(path)),
 );
 
-testWithoutNetwork('no long value for an office tool holds the event loop', () =>
+testWithoutNetwork('no long value for an office tool blocks the event loop', () =>
   sendToTools(({ slow }) => slow === true),
 );
 
-testWithoutNetwork('no long value for any other tool holds the event loop', () =>
+testWithoutNetwork('no long value for any other tool blocks the event loop', () =>
   sendToTools(({ slow }) => !slow),
 );
 

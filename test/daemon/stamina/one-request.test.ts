@@ -11,7 +11,7 @@ import { dice } from './scale.ts';
 
 const CONNECTIONS = 50;
 
-testWithoutNetwork('pipelined requests that nobody reads leave no file open', async () => {
+testWithoutNetwork('pipelined requests whose answers nobody reads leave no file open', async () => {
   const world = await buildWorld(1);
   const { daemon, member } = world;
   const uploads = `/api/chats/${first(member.spare[0]?.chats)}/attachments`;

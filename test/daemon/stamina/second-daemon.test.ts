@@ -4,7 +4,7 @@ import { answered, expectAnswer, hire, ok, Site, script, WEDNESDAY_NOON } from '
 const REFUSED = /\(exit code 1\).*\[norvd\] Für (diesen Datenordner läuft schon|den .* startet gerade) ein/s;
 
 test.runIf(process.platform === 'linux')(
-  'a second daemon stays out, also after the clock was set',
+  'a second daemon is refused, also after the clock was changed',
   async () => {
     const site = new Site();
     const clock = site.clock(new Date(WEDNESDAY_NOON));
@@ -32,7 +32,7 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
-test('of several that start at once after a kill, one stays', async () => {
+test('when several daemons start at once after a kill, exactly one keeps running', async () => {
   const site = new Site();
   const first = await site.start();
   const { chat } = await hire(first, 'Ada');

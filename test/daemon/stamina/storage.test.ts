@@ -65,7 +65,7 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
   test.each([
     { fault: 'a full disk', begin: fillDisk, status: 507, reason: FULL },
     { fault: 'a locked database', begin: lockDatabase, status: 503, reason: LOCKED },
-  ])('$fault refuses what is new, keeps what is under way, and passes', async ({ begin, status, reason }) => {
+  ])('$fault refuses new requests but keeps running answers', async ({ begin, status, reason }) => {
     const site = new Site();
     const first = await site.start();
     const [ada, ben] = [await hire(first, 'Ada'), await hire(first, 'Ben')];
@@ -179,7 +179,7 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
     },
   );
 
-  test('what falls due or is edited during an outage is caught up after it', async () => {
+  test('commitments that fall due and files that are edited on a full disk are handled afterwards', async () => {
     const site = new Site();
     const clock = site.clock(new Date(WEDNESDAY_NOON));
     const daemon = await site.start(clock.options);
@@ -206,7 +206,7 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
     expect(daemon.log()).not.toMatch(/\n\s+at /);
   });
 
-  test('a log on the full disk loses its lines, and takes them again afterwards', async () => {
+  test('a log on the full disk drops its lines, and continues afterwards', async () => {
     const site = new Site();
     const log = join(site.root, 'norvd.log');
     const daemon = await site.start({ through: ['sh', '-c', 'exec "$@" >>"$0" 2>&1', log] });

@@ -26,10 +26,10 @@ const VOWELS = 'a e i o u ä ö ü au ei eu ie'.split(' ');
 const CODAS = 'b ch ck f g k l ld lt m mm n nd ng nk nt p r rb rd rk rn rt s ss st t tz'.split(' ');
 const ENDINGS = ['', '', 'e', 'en', 'er', 'ung', 'heit', 'lich'];
 
-/** Draws words, texts and questions. The same seed gives the same ones. */
+/** Generates the archive's words and texts, and questions for it. Each new instance gives the same sequence. */
 export class Language {
   readonly #words: string[];
-  /** The share of all words up to each rank. */
+  /** For each rank, the share of the text that the words up to this rank make up. */
   readonly #shares: Float64Array;
   #seed = 1;
 
@@ -88,7 +88,10 @@ export class Language {
   }
 }
 
-/** The archive with a vector for each chunk. How long a comparison takes doesn't depend on the numbers in it. */
+/**
+ * Fills the archive and adds a vector for each chunk. The numbers in a vector don't matter, because the time of a
+ * comparison doesn't depend on them.
+ */
 export function fillArchiveWithVectors(store: Store): void {
   const { db } = store;
   const { id, provider, name, dim } = new HashEmbedder();
@@ -109,7 +112,7 @@ export function fillArchiveWithVectors(store: Store): void {
   });
 }
 
-/** Writes the chunks as shared task results, which everybody finds. `written` is called for each of them. */
+/** Writes the chunks as shared task results, which every person's search finds. Calls `written` for each chunk. */
 function fillArchive(
   db: DB,
   workspaceId: string,

@@ -1,6 +1,9 @@
 import { Agent, get } from 'node:http';
 
-/** Asks over one connection that stays open, and answers the milliseconds until the last byte is there. */
+/**
+ * Returns a function that sends a GET request over one kept-alive connection, and resolves to the milliseconds until
+ * the last byte of the response.
+ */
 export function asker(url: string, headers: Record<string, string> = {}): () => Promise<number> {
   const agent = new Agent({ keepAlive: true, maxSockets: 1 });
   return () =>

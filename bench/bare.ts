@@ -1,6 +1,7 @@
 /**
- * The floor of this stack: the daemon's work with `node:http`, `ws` and `better-sqlite3` and nothing else. No access
- * rules, no records, no checks. It imports nothing of ours, and reads the tables of a filled data folder.
+ * The benchmarks' baseline, called the floor: a minimal server that does the daemon's work with `node:http`, `ws` and
+ * `better-sqlite3` alone. It has no access rules, no records and no checks. It imports none of our code, and reads
+ * the tables of a filled data folder.
  */
 
 import { spawn } from 'node:child_process';
@@ -24,7 +25,7 @@ function sql(text: string): Database.Statement {
   return statement;
 }
 
-/** The chats that `@user` sees. */
+/** An SQL condition for the chats that the person `@user` may see. */
 const SEEN = '(c.user_id = @user OR c.id IN (SELECT chat_id FROM group_people WHERE user_id = @user))';
 
 function chats(user: string | null): unknown[] {
@@ -36,7 +37,7 @@ function chats(user: string | null): unknown[] {
   ).all({ user });
 }
 
-/** By method and path. */
+/** The handlers by method and path. */
 const ROUTES: Record<string, (query: URLSearchParams, request: IncomingMessage) => unknown> = {
   'GET /api/health': () => ({ ok: true }),
 
@@ -82,7 +83,7 @@ const ROUTES: Record<string, (query: URLSearchParams, request: IncomingMessage) 
   },
 };
 
-/** By whatever their person sends as a token. */
+/** The open sockets by token. Any token is accepted, and stands for one person. */
 const sockets = new Map<string | undefined, WebSocket[]>();
 
 function addMessage(chatId: string | null, author: string, text: string) {

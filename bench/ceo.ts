@@ -1,4 +1,4 @@
-/** How long the CEO's tools hold the event loop in a large workforce. An engine runs in this process. */
+/** Measures how long the CEO's tools block the event loop in a large workforce. The engine runs in this process. */
 
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/people';

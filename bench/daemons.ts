@@ -11,30 +11,33 @@ import {
   type TestDevice,
 } from '../test/daemon/start.ts';
 
-/** What is kept from one run to the next. Packages are found from here. */
+/**
+ * The folder for data that is kept between runs. It lies below `node_modules`, so that scripts in it can import the
+ * packages.
+ */
 export const CACHE = fileURLToPath(new URL('../node_modules/.cache/norv-bench', import.meta.url));
 
 const scratch = new Set<string>();
 process.on('exit', removeScratch);
 
-/** The daemon as `npm start` builds it. `args` are options for Node. */
+/** Starts the daemon as `npm start` builds it. `args` are options for Node. */
 export function startBuilt({ args = [], ...options }: StartOptions = {}): Promise<TestDaemon> {
   return startDaemon({ ...options, args: [...args, 'server/dist/main.mjs'] });
 }
 
-/** The floor, started like the daemon. */
+/** Starts the baseline server of `bare.ts` in the same way as the daemon. */
 export async function startBare({ args = [], ...options }: StartOptions = {}): Promise<TestDaemon> {
   bareScript ??= await compileBare();
   return startDaemon({ ...options, args: [...args, bareScript] });
 }
 
-/** A new phone of this person. */
+/** Pairs a new phone for this person. */
 export async function deviceOf(daemon: TestDaemon, userId: string): Promise<TestDevice> {
   const { body } = await daemon.api<PairingCode>('POST', `/api/users/${userId}/pairing-code`);
   return daemon.pair(body);
 }
 
-/** An empty folder that goes when its figure is measured. */
+/** Creates an empty folder, which is removed once the benchmark has been measured. */
 export function scratchFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'norv-bench-'));
   scratch.add(folder);
@@ -53,14 +56,14 @@ function removeScratch(): void {
 
 let bareScript: string | undefined;
 
-/** As plain JavaScript: a loader for TypeScript would raise the floor. */
+/** Compiles `bare.ts` to plain JavaScript, because a loader for TypeScript would slow down the baseline. */
 async function compileBare(): Promise<string> {
   const { transformWithOxc } = await import('vite');
   const source = fileURLToPath(new URL('bare.ts', import.meta.url));
   const { code } = await transformWithOxc(readFileSync(source, 'utf8'), source);
   const script = join(CACHE, 'bare.mjs');
   mkdirSync(CACHE, { recursive: true });
-  // Another run may be starting it just now.
+  // Write to a temporary name first, because another run may be starting this script at the moment.
   writeFileSync(`${script}.${process.pid}`, code);
   renameSync(`${script}.${process.pid}`, script);
   return script;

@@ -6,13 +6,13 @@ import { awaited, bareStage, daemonStage, type Stage, usageOf } from './talk.ts'
 
 const SOCKETS_EACH = 10;
 const CHATS_EACH = 2;
-/** In each of twenty chats: 2,000 words a second. */
+/** The pause between two words in each of the twenty chats. Together they give 2,000 words a second. */
 const GAP_MS = 10;
 const WORDS = 2000;
-/** For all twenty processes to start, so that they speak at the same time. */
+/** The time that all twenty processes get to start, so that they speak at the same time. */
 const START_MS = 4000;
 
-/** The words come as they do in earnest: from a process for each chat, through its pipe. */
+/** The words come from a separate process for each chat and through its pipe, as those of a real harness do. */
 export const TALKER = {
   NORV_RUNTIME: 'claude-cli',
   NORV_CLAUDE_BIN: fileURLToPath(new URL('talker.mjs', import.meta.url)),
@@ -61,7 +61,7 @@ async function stream(stage: Stage): Promise<{ delays: number[]; cores: number; 
     chats.slice(0, CHATS_EACH).map((chat) => ({ chat, post })),
   );
   for (const [i, { chat, post }] of orders.entries()) {
-    // Not in step: words that come together are cheaper to pass on.
+    // Stagger the chats, because words that arrive together are cheaper to pass on.
     await post(chat, `${WORDS} Wörter, alle ${GAP_MS} ms, ab ${begin + (i % GAP_MS)}`);
   }
   await wait(begin - Date.now());
@@ -76,9 +76,12 @@ async function stream(stage: Stage): Promise<{ delays: number[]; cores: number; 
   };
 }
 
-/** One socket. It must get each word of its person's chats once and in its place, and none of anybody else's. */
+/**
+ * Checks one socket. It must get each word of its person's chats exactly once and in order, and no word of other
+ * people's chats.
+ */
 class Listener {
-  /** Known when all of its answers have ended, or at the first fault. */
+  /** Whether all answers arrived complete. Resolves when they have ended, or at the first fault. */
   readonly whole = awaited<boolean>();
   readonly #open: Map<string, { words: number; text: string }>;
   readonly #delays: number[];

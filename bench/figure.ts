@@ -1,6 +1,6 @@
-/** Something that is measured. It starts what it needs; daemons and copies of data are cleared away after it. */
+/** One benchmark. It starts what it needs. Its daemons and its copies of data are removed afterwards. */
 export interface Figure {
-  /** What `npm run bench -- NAME` picks it by. */
+  /** The NAME in `npm run bench -- NAME`. */
   name: string;
   measure(): Promise<Reading[]>;
 }
@@ -13,13 +13,13 @@ export interface Reading {
   values: number[];
   /** The same work done by `bare.ts` in the same run. */
   floor?: number[];
-  /** What has to stay below which number. `ratio` is that of the medians of values and floor. */
+  /** Upper limits. `ratio` is the median of `values` divided by the median of `floor`. */
   under?: { median?: number; p99?: number; max?: number; ratio?: number };
-  /** A goal that is no such limit, like "nothing lost". */
+  /** A goal that is not an upper limit, such as "nothing lost". */
   also?: { goal: string; met: boolean };
 }
 
-/** The value that this share of all values doesn't exceed. */
+/** The percentile: the smallest of the values that at least this share of them doesn't exceed. */
 export function percentile(values: readonly number[], share: number): number {
   const sorted = values.toSorted((a, b) => a - b);
   return sorted[Math.max(0, Math.ceil(sorted.length * share) - 1)] ?? Number.NaN;
@@ -29,7 +29,7 @@ export function median(values: readonly number[]): number {
   return percentile(values, 0.5);
 }
 
-/** Measures the daemon and the floor in turns, so that whatever else the machine does hits both alike. */
+/** Measures the daemon and the baseline alternately, so that other load on the machine affects both alike. */
 export async function inTurns(
   times: number,
   own: () => Promise<number> | number,

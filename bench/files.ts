@@ -1,4 +1,7 @@
-/** How long work on many files holds the event loop. That cannot be seen from outside, so an engine runs in this process. */
+/**
+ * Measures how long work on many files blocks the event loop. That cannot be seen from outside, so the engine runs in
+ * this process.
+ */
 
 import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -54,7 +57,7 @@ export const files: Figure = {
       ),
       await longestHolds(`end of a run with ${OUTPUT_FILES} files of 1 MB`, async () => {
         const change = await engine.media.changedOutputs(dir, workDir, new Map());
-        // Another task each time, or the files would count as shown already.
+        // Use a new task each time. Otherwise the files would count as already shown.
         await engine.media.outputs({ ...place, taskId: taskIds.pop() ?? null }, null, dir, workDir, change);
       }),
     ];
@@ -63,7 +66,7 @@ export const files: Figure = {
   },
 };
 
-/** The longest time between two turns of the event loop, for each of several runs of the work. */
+/** Measures the longest time between two turns of the event loop, for each of several runs of the work. */
 export async function longestHolds(name: string, work: () => Promise<unknown>, maxMs = 25): Promise<Reading> {
   const values: number[] = [];
   for (let i = 0; i < TIMES; i++) {

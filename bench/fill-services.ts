@@ -17,13 +17,16 @@ const SIZES = {
   routines: 200,
 };
 
-/** Where pages and routines belong. */
+/** The agent and the chat to which a live page or a routine belongs. */
 interface Place {
   agentId: string;
   chatId: string;
 }
 
-/** `places` take turns. The daemon's next start finds the projects by their folders. */
+/**
+ * Spreads the live pages and routines evenly over `places`. The daemon finds the projects by their folders at its
+ * next start.
+ */
 export function fillServices(store: Store, dataDir: string, places: readonly Place[]): void {
   const workspaceId = store.bootstrap().workspace.id;
   const placeOf = (i: number) => places[i % places.length]!;
@@ -37,7 +40,7 @@ export function fillServices(store: Store, dataDir: string, places: readonly Pla
       title: `Erinnerung ${i + 1}`,
       kind: 'message',
       text: 'Denk an die Belege.',
-      // None is due while something is measured.
+      // The schedule is rare, so that no routine is due during a measurement.
       schedule: 'sonntags 03:00',
       alsoAtNight: false,
       messageId: null,
@@ -45,7 +48,7 @@ export function fillServices(store: Store, dataDir: string, places: readonly Pla
   }
 }
 
-/** A project as its folder holds it. */
+/** Writes the folder of a project. */
 export function writeProject(dataDir: string, n: number): void {
   const folder = join(dataDir, 'projects', `projekt-${n}`);
   const name = `Projekt ${n}`;
@@ -55,7 +58,7 @@ export function writeProject(dataDir: string, n: number): void {
   writeFileSync(join(folder, 'MEMORY.md'), memoryTemplate(name));
 }
 
-/** One agent may use it. Nothing answers at its address. */
+/** Adds a connection that one agent may use. No server answers at its address. */
 function connect({ db }: Store, workspaceId: string, n: number, agentId: string): void {
   const time = new Date().toISOString();
   const connectionId = id('con');

@@ -8,31 +8,36 @@ import { id } from '../server/src/db/store/core.ts';
 import { Store } from '../server/src/db/store/index.ts';
 import { fillServices } from './fill-services.ts';
 
-/** Rows by table. */
+/** The number of rows of each table. */
 const SIZES = { agents: 200, chats: 1000, messages: 100_000, tasks: 5000, costs: 50_000 };
 
 const MEMBERS = ['Mia', 'Jonas', 'Lea', 'Emre', 'Sofia', 'Paul', 'Nora', 'Finn', 'Ida'];
-/** Everybody has a chat with each of these. The others are private: two of each member, the rest the owner's. */
+/**
+ * The number of shared agents. Every person has a chat with each of them. The other agents are private: two belong to
+ * each member, and the rest to the owner.
+ */
 const SHARED_AGENTS = 20;
 const ROUNDS = 100;
-/** A turn is two messages and a booking; one that starts a task is twice that. */
+/**
+ * The number of turns. A turn writes two messages and one cost, and a turn that starts a task writes twice as many.
+ */
 const TURNS = SIZES.costs - SIZES.tasks;
 const TURNS_PER_TASK = TURNS / SIZES.tasks;
-/** The newest tasks have a card that nobody has looked at yet. */
+/** The number of newest tasks whose card nobody has looked at yet. */
 const UNSEEN_TASKS = 60;
 const YEAR_SECONDS = 365 * 86_400;
 
-/** What figures need to know of a filled folder. */
+/** The parts of a filled data folder that benchmarks refer to. */
 export interface Contents {
   /** Nine people besides the owner. The first one is in every round. */
   members: string[];
-  /** For each person, the owner too, their chats with the twenty agents that all share. */
+  /** The chats with the shared agents, for each person including the owner. */
   sharedChats: Record<string, string[]>;
   /** The owner's longest chat, with some thousand messages. */
   longChat: string;
 }
 
-/** Where turns happen. */
+/** A chat, and the agent that answers in it. */
 interface Place {
   chatId: string;
   agentId: string;
@@ -78,14 +83,14 @@ class Year {
 
   write(): Contents {
     const store = this.#store;
-    // Otherwise the daemon would take all of this into its memory while it is being measured.
+    // Mark the memory as filled. Otherwise the daemon would index all messages while it is being measured.
     store.writeHeartbeat('memory:backfill', new Date().toISOString());
     const members = MEMBERS.map((name) => store.addUser(name));
     const agents = Array.from({ length: SIZES.agents }, (_, i) => this.#agent(i, members));
     const shared = agents.slice(0, SHARED_AGENTS);
     const places = this.#places(agents, members);
     for (let turn = 0; turn < TURNS; turn++) {
-      // Each chat has its turn; after that a few are busy and most are quiet.
+      // Each chat gets one turn first. The rest goes mostly to a few busy chats.
       const place = places[turn] ?? at(places, Math.floor(this.#random() ** 3 * places.length));
       this.#turn(place, turn);
     }
@@ -169,7 +174,7 @@ class Year {
     if (turn % 10 === 1) store.toggleReaction(answer.id, userId, '👍');
   }
 
-  /** Three cards: the task, what it asked on its way, and its result. */
+  /** Writes a task with three cards: the task itself, its question or approval, and its result. */
   #task(place: Place, asked: string, startedIn: string, number: number): void {
     const store = this.#store;
     const { chatId, agentId } = place;
@@ -223,14 +228,16 @@ class Year {
     return runId;
   }
 
-  /** Only listed: no figure opens the file. */
+  /** Adds an attachment without a file, because benchmarks only list attachments. */
   #attach(chatId: string, message: string): void {
     const file = { id: id('att'), name: 'Rechnung.pdf', mime: 'application/pdf', size: 48_000 };
     this.#store.addAttachment({ ...file, chatId, kind: 'file', path: join(this.#dataDir, file.id) });
     this.#store.bindAttachment(file.id, message);
   }
 
-  /** All was written just now. Each table's rows move evenly into the past, in their order. */
+  /**
+   * Spreads the rows of each table evenly over the past year, in their order. Until then, all have the present time.
+   */
   #spreadOverYear(): void {
     const { db } = this.#store;
     const times = {
@@ -258,14 +265,14 @@ class Year {
     return sentences.join(' ').trim();
   }
 
-  /** The same numbers in every run. */
+  /** Returns a pseudo-random number from 0 to 1. Every run gets the same sequence. */
   #random(): number {
     this.#seed = (this.#seed * 48_271) % 2_147_483_647;
     return this.#seed / 2_147_483_647;
   }
 }
 
-/** Counts on from the beginning when the list ends. */
+/** Returns the item at an index that wraps around at the end of the list. */
 function at<T>(list: readonly T[], index: number): T {
   const item = list[index % list.length];
   if (item === undefined) throw new Error('The list is empty');

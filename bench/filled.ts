@@ -20,8 +20,9 @@ import { type Contents, fill } from './fill.ts';
 const CONTENTS = 'bench.json';
 
 /**
- * A copy of the data folder of a busy year, for one figure. The original is made once and kept. With `archive` it also
- * has a long-term memory of 100,000 chunks, whose search would hide what the other steps of a turn cost.
+ * Returns a copy of a data folder with a busy year in it, for one benchmark. The original is created once and cached.
+ * With `archive` it also has a long-term memory of 100,000 chunks, whose search would hide what the other steps of a
+ * turn cost.
  */
 export async function filledFolder({ archive = false } = {}): Promise<Contents & { dataDir: string }> {
   const plain = join(CACHE, `filled-${edition()}`);
@@ -33,7 +34,10 @@ export async function filledFolder({ archive = false } = {}): Promise<Contents &
   return { ...JSON.parse(readFileSync(join(original, CONTENTS), 'utf8')), dataDir };
 }
 
-/** Changes with the schema, with what is filled in, and with the month, whose costs the daemon sums. */
+/**
+ * The version of the cached folder. It changes with the schema, with the scripts that fill the folder, and with the
+ * month, because the daemon sums up the costs of the present one.
+ */
 function edition(): string {
   const schema = new URL('../server/src/db/schema/', import.meta.url);
   const files = [
@@ -53,11 +57,11 @@ async function make(original: string): Promise<void> {
   }
   const dataDir = scratchFolder();
   const contents = fill(dataDir);
-  // It gives the agents their folders, and commits them.
+  // The daemon's first start creates the agents' folders and commits them.
   const daemon = await startBuilt({ dataDir });
   await daemon.kill();
 
-  // It gets its name when it is whole.
+  // The folder gets its final name once it is complete, so an interrupted run leaves no partial one.
   const unfinished = join(CACHE, `unfinished-${process.pid}`);
   cpSync(dataDir, join(unfinished, 'data'), { recursive: true, preserveTimestamps: true });
   writeFileSync(join(unfinished, CONTENTS), JSON.stringify(contents));

@@ -15,8 +15,9 @@ const HANDS_FREE_TIMES = 20;
 const THINK_PAUSE_MS = 1200;
 
 /**
- * From the end of what a person says in a call to the first sound of the answer. Recognition, model and voice answer at
- * once, so this is the daemon's own share. Hands-free, it is what comes on top of the think pause.
+ * Measures the time from the end of a person's utterance in a call to the first sound of the answer. Recognition,
+ * model and voice answer at once, so this is the daemon's own share. In a hands-free call, the pause that ends an
+ * utterance comes on top.
  */
 export const firstSound: Figure = {
   name: 'first sound',
@@ -67,7 +68,7 @@ async function openCall(daemon: TestDaemon, path: string): Promise<(end: object)
     if (isEnd || isBare) turnEnd.arrive();
   });
   await once(socket, 'open');
-  // The greeting.
+  // Wait until the agent's greeting has ended.
   if (!isBare) await turnEnd.value;
   return async (end) => {
     [sound, turnEnd] = [awaited<number>(), awaited<void>()];

@@ -3,13 +3,16 @@ import { type Figure, inTurns } from './figure.ts';
 import { bareStage, daemonStage, openChats, type Stage } from './talk.ts';
 
 const TIMES = 1000;
-/** Some ten earlier answers are still being written whenever a message comes. */
+/**
+ * The pause between two messages. It is so short that about ten earlier answers are still being written when a
+ * message arrives.
+ */
 const PAUSE_MS = 20;
 
 /**
- * From sending a message to the first word of its answer on the sender's socket, from a daemon's very first turn on.
- * Each message goes to another chat, so that none finds a process that was kept for it. The mock runtime says its first
- * word at once.
+ * Measures the time from sending a message to the first word of its answer on the sender's socket, from a daemon's
+ * very first turn on. Each message goes to another chat, so that none finds a warm process. The mock runtime says its
+ * first word at once.
  */
 export const firstWord: Figure = {
   name: 'first word',
@@ -21,7 +24,7 @@ export const firstWord: Figure = {
       await Promise.all([ownAsker.ended(), bareAsker.ended()]);
       return times;
     };
-    // Without content words there is nothing to look for in the memory.
+    // A message without content words causes no memory search.
     const plain = await ask(() => 'Und wie ist es jetzt?');
     const recalling = await ask((turn) => `Wie ist der Stand bei Nummer ${turn}?`);
     return [

@@ -2,13 +2,15 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { type Figure, median, type Reading } from './figure.ts';
 import { type Ask, bareStage, daemonStage, openChats, type Stage, usageOf } from './talk.ts';
 
-/** Start-up has done its chores by then. */
+/** The wait until the daemon has finished its background work after the start. */
 const REST_MS = 5000;
 const AT_ONCE = 50;
-/** Memory swings with each collection of garbage: a value is the median of the last turns before its mark. */
+/**
+ * The number of last turns that a value is the median of. Memory use goes up and down with each garbage collection.
+ */
 const SAMPLED_TURNS = 200;
 
-/** Resident memory of the whole process, as the system counts it. No collection of garbage is forced. */
+/** Measures the resident memory of the whole process, as the system counts it. No garbage collection is forced. */
 export const memory: Figure = {
   name: 'memory',
   async measure() {
@@ -44,7 +46,10 @@ async function course(stage: Stage): Promise<{ rest: number; early: number; late
   return { rest, early, late };
 }
 
-/** `idle` are the chats in which nothing is going on; each has its turn. */
+/**
+ * Runs this many turns, `AT_ONCE` at a time, and returns the memory during the last of them. The turns go through the
+ * `idle` chats one after the other.
+ */
 async function afterTurns(stage: Stage, idle: Ask[], turns: number): Promise<number> {
   const samples: number[] = [];
   let left = turns;

@@ -62,7 +62,8 @@ export const mirror: Figure = {
     for (let n = 0; n < TIMES; n++) await sync();
     const ownTimes = times.splice(0);
 
-    // The device is another process elsewhere, so only its answer may hold this one.
+    // In reality the device is another machine. So its answer is computed in advance, and only the work with it is
+    // measured.
     const answer = JSON.stringify(await device.mirrorManifest(folder));
     const repository = JSON.stringify(await device.gitManifest(folder));
     device.mirrorManifest = async () => JSON.parse(answer);
@@ -82,7 +83,7 @@ export const mirror: Figure = {
   },
 };
 
-/** By this process since its start, from files as well as from pipes. */
+/** Returns the number of bytes that this process has read since its start, from files as well as from pipes. */
 function bytesRead(): number {
   return Number(/rchar: (\d+)/.exec(readFileSync('/proc/self/io', 'utf8'))?.[1]);
 }

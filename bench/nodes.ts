@@ -22,7 +22,8 @@ export const nodes: Figure = {
       if (n % FILES_PER_FOLDER === 0) mkdirSync(parent, { recursive: true });
       writeFileSync(join(parent, `file-${n}.ts`), String(n));
     }
-    // The node is another machine, so only its answer may hold this process.
+    // In reality the node is another machine. So its answer is computed in advance, and only the work with it is
+    // measured.
     const answer = JSON.stringify(await answerManifest(folder));
     const requests: string[] = [];
     const link: SyncLink = {

@@ -14,7 +14,10 @@ const PAGE = [
   '| Leistung | Preis |\n| --- | ---: |\n| Module | 8.400 € |\n| Montage | 2.100 € |',
 ].join('\n\n');
 
-/** From `runOffice` to the bytes of a one-page document, with the built worker. The floor is an empty Node process. */
+/**
+ * Measures the time from `runOffice` to the bytes of a one-page document, with the built worker. The floor is the
+ * start of an empty Node process.
+ */
 export const office: Figure = {
   name: 'office',
   async measure() {

@@ -4,10 +4,10 @@ import { awaited, daemonStage } from './talk.ts';
 
 const SNAPSHOTS = 50;
 const GAP_MS = 10;
-/** Enough for the answer to outlast all snapshots. */
+/** The length of the streamed answer. It has to last longer than all page loads. */
 const WORDS = 1000;
 
-/** After a restart all pages load at once, with nothing cached yet, while an agent is answering. */
+/** Measures how far simultaneous page loads, as after a restart, delay the words of a streamed answer. */
 export const pageLoads: Figure = {
   name: 'page loads',
   async measure() {
@@ -36,7 +36,7 @@ export const pageLoads: Figure = {
       {
         name: `${SNAPSHOTS} snapshots at once: delay of a streamed word`,
         unit: 'ms',
-        // With the next word, which may have waited behind the last snapshot.
+        // Include the word after the last snapshot, because it may have waited for that one.
         values: delays.slice(firstWord, wordsUntilLoaded + 1),
         under: { max: 50 },
         also: { goal: 'loaded during the answer', met: wordsUntilLoaded < WORDS },

@@ -1,4 +1,4 @@
-/** The page in Chromium, for the owner of the busy year and a chat of 2,000 messages. */
+/** Measures the page in Chromium, for the owner of the busy year and a chat of 2,000 messages. */
 
 import type { Browser, Page } from 'playwright-core';
 import { launch } from '../test/browser/launch.ts';
@@ -9,7 +9,7 @@ import type { Figure, Reading } from './figure.ts';
 import { filledFolder } from './filled.ts';
 
 const TIMES = 7;
-/** Somebody who types very fast. */
+/** The pause between two keys of somebody who types very fast. */
 const KEY_MS = 60;
 const SENTENCE = 'Und wenn du damit fertig bist, vergleiche bitte die Preise. ';
 
@@ -33,7 +33,10 @@ export const page: Figure = {
   },
 };
 
-/** As it goes over the wire. The messages are held back: with them the page begins to load all the rest. */
+/**
+ * Measures the size of the first script as it is transferred. The messages are held back, because the page loads its
+ * other scripts once it has them.
+ */
 async function firstScript(browser: Browser, address: string): Promise<Reading> {
   const page = await newPage(browser);
   await page.route(/\/messages\?/, () => {});
@@ -119,7 +122,7 @@ async function atWork(browser: Browser, address: string, chat: LongChat): Promis
 async function newPage(browser: Browser): Promise<Page> {
   const page = await browser.newPage({ viewport: { width: 1440, height: 900 }, locale: 'de-DE' });
   page.setDefaultTimeout(120_000);
-  // The loader of this file puts calls of it into the functions that run in the page.
+  // The loader for TypeScript inserts calls of `__name` into functions, also into those that run in the page.
   await page.addInitScript('globalThis.__name = (named) => named');
   await page.addInitScript("localStorage.setItem('norv.intro.seen', '1')");
   return page;
@@ -139,7 +142,10 @@ interface TraceEvent {
   dur?: number;
 }
 
-/** From the browser's own record: a page is only told of its tasks from 50 ms up. */
+/**
+ * Returns the longest task of the page during `work`. It comes from a trace of the browser, because the page itself
+ * only learns of tasks that take 50 ms or more.
+ */
 async function longestTask(page: Page, work: () => Promise<void>): Promise<number> {
   const browser = page.context().browser();
   if (!browser) throw new Error('The page has no browser');

@@ -10,7 +10,7 @@ const TIMES = 10;
 const ROWS = 1000;
 const BUILT_WORKER = new URL('../server/dist/preview-worker.cjs', import.meta.url);
 
-/** The first preview of a workbook, from the start of the built child to its answer. */
+/** Measures the first preview of a workbook, from the start of the built child to its answer. */
 export const previews: Figure = {
   name: 'previews',
   async measure() {

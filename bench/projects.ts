@@ -1,4 +1,4 @@
-/** What many projects cost while nobody changes them: at the start, and at every poll. */
+/** Measures what many projects cost while nobody changes them: at the daemon's start, and at every poll. */
 
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
@@ -50,7 +50,7 @@ async function startMs(dataDir: string): Promise<number> {
   return daemon.startMs;
 }
 
-/** A poll cannot be timed from outside, so an engine runs in this process. */
+/** Returns the durations of polls. They cannot be measured from outside, so the engine runs in this process. */
 function pollTimes(dataDir: string): number[] {
   const store = new Store(openDb(join(dataDir, 'norv.db')));
   const config = { dataDir, usdEur: 1, conciergeModel: '', defaultModel: 'sonnet', selfUrl: '', waitMs: 0 };

@@ -5,12 +5,12 @@ import type { Figure } from './figure.ts';
 import { filledFolder } from './filled.ts';
 import { PROBE, usageOf } from './talk.ts';
 
-/** Start-up has done its chores by then. */
+/** The wait until the daemon has finished its background work after the start. */
 const REST_MS = 15_000;
 const MINUTE_MS = 60_000;
 const ASK_EVERY_MS = 2;
 
-/** A daemon that nobody uses: its heartbeat, polls and sweeps, and the memory that it takes. */
+/** Measures a daemon that nobody uses: the processor time of its heartbeat, polls and sweeps, and its memory. */
 export const quiet: Figure = {
   name: 'quiet minute',
   async measure() {
@@ -25,7 +25,7 @@ export const quiet: Figure = {
     const smallMb = (await usageOf({ server: small })).mb;
     await small.kill();
 
-    // In a minute of its own, because the questions take processor time too.
+    // Measure the response times in a separate minute, because the requests take processor time too.
     const ask = asker(`${server.url}/api/health`);
     const waits: number[] = [];
     const until = performance.now() + MINUTE_MS;

@@ -1,4 +1,4 @@
-/** What a page reads: all that it begins with, and its lists. */
+/** Measures the requests of a page: the state that it loads first, and its lists. */
 
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/people';
@@ -78,7 +78,10 @@ async function startBoth() {
   return { ...filled, daemon: await startBuilt({ dataDir }), bare: await startBare({ dataDir }) };
 }
 
-/** How long others have to wait at most while this is asked: the slowest of their questions, one after the other. */
+/**
+ * Returns a function that measures how long `ask` blocks other requests. It sends health checks one after the other
+ * meanwhile, and returns the time of the slowest.
+ */
 async function longestBlock(url: string, ask: () => Promise<number>): Promise<() => Promise<number>> {
   const health = asker(`${url}/api/health`);
   await health();

@@ -57,7 +57,7 @@ if (chosen.length === 0) {
   process.exit(1);
 }
 
-// So that what waits for the exit stops the daemons and removes their data.
+// Exit regularly on Ctrl-C, so that the exit handlers stop the daemons and remove their data.
 process.on('SIGINT', () => process.exit(130));
 
 const readings: Reading[] = [];

@@ -36,7 +36,7 @@ export const search: Figure = {
     let next = 0;
     const own = async () => {
       const question = questions[next]!;
-      // Its vector is in the cache afterwards.
+      // Compute the question's vector first, so that the search finds it in the cache.
       await memory.vectors.requestVector(question);
       const { ms, longestBlockMs } = await timed(() => memory.search(question, { userId: OWNER_ID }));
       blocks.push(longestBlockMs);
@@ -58,7 +58,7 @@ export const search: Figure = {
   },
 };
 
-/** The two full-text queries, as SQLite ranks them by itself. */
+/** Measures the two full-text queries with SQLite's own ranking. */
 function bareMs({ db }: Store, question: string): number {
   const start = performance.now();
   valueStatement(
@@ -92,7 +92,9 @@ async function timed(work: () => Promise<unknown>): Promise<{ ms: number; longes
   return { ms, longestBlockMs };
 }
 
-/** The folder is filled once and kept. A search changes nothing in it. */
+/**
+ * Returns a data folder with the large archive. It is filled once and cached, because a search changes nothing in it.
+ */
 function filledArchive(): string {
   const schema = new URL('../server/src/db/schema/', import.meta.url);
   const hash = createHash('sha256').update(readFileSync(new URL('archive.ts', import.meta.url)));

@@ -7,14 +7,14 @@ const TIMES = 15;
 
 type Times = Record<'values' | 'floor', number[]>;
 
-/** From the start of the process to its first answer. */
+/** Measures the time from the start of the process to its first answer. */
 export const start: Figure = {
   name: 'start',
   async measure() {
     const { dataDir } = await filledFolder({ archive: true });
     const timed = async (begin: typeof startBuilt, dataDir: string) =>
       stopped(await begin({ dataDir, pollMs: 1 }));
-    // The first time warms the disk's cache, and git finds that the copy is what it knows.
+    // Start each once without measuring. That fills the disk cache, and git updates its index for the copied files.
     await timed(startBuilt, dataDir);
     await timed(startBare, dataDir);
 

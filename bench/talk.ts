@@ -1,4 +1,4 @@
-/** People who write and listen, alike at the daemon and at the floor. */
+/** Simulated people who write and listen. They work with the daemon and with the baseline server alike. */
 
 import { once } from 'node:events';
 import { Agent, request } from 'node:http';
@@ -21,17 +21,20 @@ export interface Stage {
 }
 
 export interface Person {
-  /** With the twenty agents that all share. */
+  /** The person's chats with the twenty shared agents. */
   chats: string[];
-  /** Fails unless the message is taken. */
+  /** Sends a message. Rejects unless the server accepts it. */
   post(chat: string, text: string): Promise<void>;
-  /** Asks for the snapshot on a connection of its own, and reads it to its end. */
+  /** Loads the state over a new connection, and reads it to its end. */
   loadState(): Promise<unknown>;
   /** Opens one more socket, which lasts as long as the server. */
   listen(hear: (event: ServerEvent) => void): Promise<void>;
 }
 
-/** Each person has a paired phone. The cost limit is on, as it is by default, and out of reach. */
+/**
+ * Starts the daemon on a filled folder, with a paired phone for each person. The cost limit is on, as it is by
+ * default, but too high to be reached.
+ */
 export async function daemonStage(env: Record<string, string> = {}): Promise<Stage> {
   const { dataDir, sharedChats } = await filledFolder();
   const server = await startBuilt({ dataDir, env, args: PROBE });
@@ -53,7 +56,10 @@ export async function bareStage(env: Record<string, string> = {}): Promise<Stage
   return { server, people };
 }
 
-/** Not with `fetch` and the tests' sockets: what they do besides would count as the server's time. */
+/**
+ * Creates a person who talks to the server. It uses `node:http` and `ws` directly, because the overhead of `fetch`
+ * and of the tests' sockets would count as the server's time.
+ */
 function person(
   server: TestDaemon,
   token: string,
@@ -61,7 +67,7 @@ function person(
   pathOf: (chat: string) => string,
 ): Person {
   const headers = { ...FROM_OUTSIDE, authorization: `Bearer ${token}` };
-  // With a timeout of its own it gives up an idle connection before the server does.
+  // The timeout lets the agent drop an idle connection before the server closes it.
   const agent = new Agent({ keepAlive: true, timeout: SILENCE_LIMIT_MS });
   const options = { method: 'POST', agent, headers: { ...headers, 'content-type': 'application/json' } };
   return {
@@ -77,7 +83,7 @@ function person(
       const socket = new WebSocket(`${server.url.replace('http', 'ws')}/ws`, { headers });
       socket.on('message', (data) => hear(JSON.parse(String(data))));
       await once(socket, 'open');
-      // What it misses from then on is noticed by whoever waits for it.
+      // Errors are ignored here. Code that waits for an event of this socket fails by its time limit.
       socket.on('error', () => {});
     },
   };
@@ -86,7 +92,10 @@ function person(
 /** One turn in a chat: the milliseconds from the message to the first word, and the end of the answer. */
 export type Ask = (text: string) => Promise<{ firstWordMs: number; ended: Promise<void> }>;
 
-/** Gives each person a socket. The chats come in such an order that neighbours are of different people. */
+/**
+ * Opens a socket for each person, and returns a function for each chat. Neighbouring chats belong to different
+ * people.
+ */
 export async function openChats({ people }: Stage): Promise<Ask[]> {
   const waiting = new Map<string, { word(at: number): void; end(status: string): void }>();
   for (const { listen } of people) {
@@ -114,7 +123,7 @@ export async function openChats({ people }: Stage): Promise<Ask[]> {
     .map(({ ask }) => ask);
 }
 
-/** Something that is still to come. Fails when it doesn't. */
+/** Creates a promise that `arrive` resolves. It rejects after `SILENCE_LIMIT_MS`. */
 export function awaited<T>(): { value: Promise<T>; arrive(value: T): void } {
   let arrive = (_value: T) => {};
   const value = new Promise<T>((resolve, reject) => {
@@ -124,7 +133,7 @@ export function awaited<T>(): { value: Promise<T>; arrive(value: T): void } {
       resolve(value);
     };
   });
-  // Nobody may be waiting any more.
+  // Avoid an unhandled rejection when no code waits for the value any more.
   value.catch(() => {});
   return { value, arrive };
 }

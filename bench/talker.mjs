@@ -30,7 +30,7 @@ for await (const line of createInterface({ input: process.stdin })) {
   for (let word = 0; word < words; word++) {
     const early = begin + word * gap - Date.now();
     if (early > 0) await sleep(early);
-    // The one clock that all processes of a machine share.
+    // All processes of a machine share this clock.
     say(`${word}:${(Number(process.hrtime.bigint()) / 1e6).toFixed(3)} `);
   }
   print({ type: 'result', subtype: 'success', total_cost_usd: 0.01 });

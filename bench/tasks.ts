@@ -11,12 +11,12 @@ const AGENTS_WITH_TASKS = 5;
 const AT_ONCE = 50;
 const CALLS_PER_SECOND = 10;
 const LOAD_SECONDS = 40;
-/** So many chats keep their process between two messages. */
+/** The number of chats that keep their process between two messages. */
 const WARM_CHATS = 3;
 const ASKED_UNDER_LOAD = 500;
 const PAUSE_MS = 20;
 
-/** How soon a task begins to work, and what many tasks at once do to somebody who chats. */
+/** Measures how soon a task starts to work, and how much many simultaneous tasks slow down a chat. */
 export const tasks: Figure = {
   name: 'tasks',
   async measure() {
@@ -34,11 +34,11 @@ export const tasks: Figure = {
   },
 };
 
-/** Both moments are those at which the person's page hears of them. */
+/** Returns the times from the creation of a task to its first step, as the person's page hears of both. */
 async function firstStepTimes({ server, people }: Stage): Promise<number[]> {
   const person = people[0]!;
   const chats = person.chats.slice(0, AGENTS_WITH_TASKS);
-  // In a chat with Claude the agent works at once, and makes no task of it.
+  // With Claude, an agent works in the chat itself and creates no task. So the agents use Codex.
   const { body: state } = await server.api<AppState>('GET', '/api/state');
   for (const { agentId } of state.chats.filter(({ id }) => chats.includes(id))) {
     const { status } = await server.api('PATCH', `/api/agents/${agentId}`, { harness: 'codex' });
@@ -84,7 +84,7 @@ async function wordsBesideTasks(stage: Stage): Promise<number[]> {
   }
   const { body: state } = await stage.server.api<AppState>('GET', '/api/state');
   const shared = state.agents.filter(({ id, visibility }) => visibility !== 'private' && !isCeo(id));
-  // Each agent may have only a few colleagues at work, so the requests come from all of them.
+  // Each agent may delegate only a few tasks at a time, so the requests come from agents all over the list.
   const every = Math.floor(chats.length / AT_ONCE);
   for (let i = 0; i < AT_ONCE; i++) {
     const at = (i + 1) * every - 1;
@@ -99,7 +99,7 @@ async function wordsBesideTasks(stage: Stage): Promise<number[]> {
   const times: number[] = [];
   for (let i = 0; i < ASKED_UNDER_LOAD + WARM_CHATS; i++) {
     const { firstWordMs, ended } = await chats[i % WARM_CHATS]!('Und wie ist es jetzt?');
-    // The first message of each chat starts its process.
+    // Skip the first message of each chat, because it starts the process.
     if (i >= WARM_CHATS) times.push(firstWordMs);
     await ended;
     await wait(PAUSE_MS);

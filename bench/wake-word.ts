@@ -9,7 +9,7 @@ const BLOCK = 2048;
 const MINUTE = 60 * 16_000;
 const SENTENCE = 'Heute Nachmittag treffen wir uns im Büro und besprechen den Plan für die nächste Woche.';
 
-/** The processor time that the search for the wake word takes while somebody talks. It runs all day. */
+/** Measures the processor time of the wake word detection while somebody talks. It runs all day. */
 export const wakeWord: Figure = {
   name: 'wake-word',
   async measure() {

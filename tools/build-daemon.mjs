@@ -2,9 +2,9 @@
  * Builds the daemon and the command line tool, for `npm start` and for the tests alike:
  * `node tools/build-daemon.mjs FOLDER`. The folder has to lie where the packages are found.
  *
- * Finding, reading and compiling a thousand modules would take longer than all the rest of a start. So they become one
- * script, and what V8 makes of it is stored beside it. Nothing is shortened: functions keep their names, and a comment
- * above each module tells its file.
+ * All modules are bundled into one script, and V8's compiled code is stored beside it. Loading a thousand separate
+ * modules would take longer than the rest of the start. The code is not minified: functions keep their names, and a
+ * comment above each module names its file.
  */
 import { cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
@@ -29,7 +29,8 @@ const CHILD_ENTRIES = {
 const folder = resolve(process.argv[2] ?? 'server/dist');
 const script = join(folder, 'daemon.cjs');
 
-// V8 would take what it made of an earlier script for this one's, were they of the same length.
+// Remove the compiled code of the previous build. V8 checks only the length of the script, so it would accept old
+// code for a new script of the same length.
 for (const old of [`${script}.compiled`, join(folder, 'schema')])
   rmSync(old, { recursive: true, force: true });
 
@@ -42,7 +43,7 @@ const OPTIONS = {
   platform: 'node',
   target: 'node20',
   conditions: ['norv-source'],
-  // What is native, and what the daemon loads only when it is needed.
+  // Native packages, and packages that the daemon loads only when they are needed.
   external: [
     '@parcel/watcher',
     'better-sqlite3',
@@ -51,7 +52,7 @@ const OPTIONS = {
     'qrcode',
     'playwright-core',
   ],
-  // Node 20 takes compiled code only for scripts, not for modules.
+  // Node 20 can load cached compiled code only for scripts, not for ES modules.
   format: 'cjs',
   define: { 'import.meta.url': 'scriptUrl' },
   banner: { js: "'use strict'; const scriptUrl = require('node:url').pathToFileURL(__filename).href;" },
@@ -67,7 +68,7 @@ await Promise.all([
     entryPoints: { daemon: 'server/src/main.ts', ...CHILD_ENTRIES },
     supported: { 'dynamic-import': false },
   }),
-  // `norvd run` imports the daemon's `main.mjs`, so here `import()` has to stay what it is.
+  // Keep `import()` in this bundle: `norvd run` uses it to load the daemon's `main.mjs`, which is an ES module.
   build({ ...OPTIONS, entryPoints: { norvd: 'server/src/cli/norvd.ts' } }),
 ]);
 

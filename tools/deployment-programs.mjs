@@ -32,7 +32,7 @@ export function fetchDeploymentPrograms() {
 
   for (const name of ['caddy', 'busybox-static']) unpackPackage(name, work, []);
   writeFileSync(join(work, 'sources.list'), `deb ${debianMirror()} ${COMPOSE_RELEASE} main\n`);
-  // Lists of their own, so that this machine never installs anything of another release.
+  // Use separate package lists, so that this machine never installs packages of another release.
   const options = [
     `Dir::Etc::sourcelist=${work}/sources.list`,
     'Dir::Etc::sourceparts=/dev/null',

@@ -68,7 +68,7 @@ export const DEBIAN_PACKAGES = {
   'zbar-tools': ['zbarimg'],
 };
 
-/** What is built, from which files, and the file that tells when. */
+/** The builds, with their source files and the output file whose time tells when each was last built. */
 const BUILDS = [
   {
     name: 'Daemon',
@@ -206,7 +206,8 @@ function isStale({ from, mark }) {
 }
 
 /**
- * When something in a file or folder last changed. Folders count too: their time tells of files taken away.
+ * Returns the latest modification time in a file or folder. The times of folders count too, because they change when
+ * a file is removed.
  * @param {string} path
  * @returns {number}
  */
@@ -222,7 +223,8 @@ function runBuild({ name, mark, command }) {
   console.log(`${name} wird gebaut …`);
   const begun = new Date();
   run(process.execPath, command);
-  // A file saved while the build ran is newer than this, and built the next time.
+  // Date the output back to the start of the build. A file that was saved meanwhile is then newer, and causes the
+  // next build.
   utimesSync(join(ROOT, mark), begun, begun);
 }
 

@@ -1,8 +1,8 @@
 import { findOnPath } from './programs.mjs';
 
 /**
- * Without the command line of an agent nobody could answer: then the daemon plays its agents itself, unless somebody
- * has chosen a runtime.
+ * Selects the mock runtime when no Claude command line is installed and no runtime was chosen. Otherwise no agent
+ * could answer.
  */
 export function chooseRuntime() {
   const { NORV_RUNTIME, NORV_CLAUDE_BIN } = process.env;

@@ -3,6 +3,6 @@ import { chooseRuntime } from './runtime.mjs';
 
 await prepare('build');
 chooseRuntime();
-// In this very process, so that signals reach the daemon itself. The name is put together because the type check
-// knows sources only.
+// Run the daemon in this process, so that it gets the signals. The URL is built at run time, because the type check
+// doesn't know the build's output.
 await import(new URL('../server/dist/main.mjs', import.meta.url).href);

@@ -25,7 +25,7 @@ const pages = filesIn(DOCS)
   .sort();
 const textOf = (page: string) => readFileSync(join(DOCS, `${page}.mdx`), 'utf8');
 
-/** The sources of everything that runs at a person's, without tests. */
+/** The sources of all programs that people install, without tests. */
 const sources = [
   'server/src',
   'shared/src',
@@ -61,7 +61,7 @@ it('has a page for each link into the manual', () => {
   const links = new Set<string>();
   for (const { text } of sources) {
     for (const [, path = ''] of text.matchAll(/\$\{DOCS_URL\}\/((?:\$\{[^}]*\}|[\w/-])+)/g)) {
-      // The search itself makes links of pages that it has found.
+      // Skip the search's own template, which builds links from the paths of the pages that it finds.
       if (path !== `\${path}`) for (const one of alternatives(path)) links.add(one);
     }
   }
@@ -74,7 +74,7 @@ it('has a page for each link into the manual', () => {
   expect([...links].filter((link) => !pages.includes(link))).toEqual([]);
 });
 
-/** The paths that a template in the code can give. */
+/** Returns the paths that a template string in the code can produce. */
 function alternatives(path: string): string[] {
   if (path.includes('{code.toLowerCase()}'))
     return ERROR_CODES.map(({ code }) => `help/${code.toLowerCase()}`);

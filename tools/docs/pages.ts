@@ -10,10 +10,10 @@ import { VARIABLES } from './variables.ts';
 
 const NOTE = '{/* Erzeugt mit „npm run docs“. Änderungen hier gehen verloren. */}';
 
-/** So much of a section's text the search shows. */
+/** The number of characters of a section that the search shows. */
 const SECTION_LENGTH = 1_200;
 
-/** By the first digit of a code. */
+/** The groups of error codes, by the first digit of the code. */
 const FAMILIES = {
   1: 'Docker und Container',
   2: 'Norvd und Netz',
@@ -103,7 +103,7 @@ function codePage({ code, title, cause, solution, check }: ErrorCode): string {
   ]);
 }
 
-/** Each command of a row in code of its own, as one types it. */
+/** Formats each command of a table row as inline code, with the `norvd` that one types before it. */
 function callsOf(row: string): string {
   const isChoice = !/[[<]/.test(row);
   return row
@@ -129,13 +129,16 @@ function page(title: string, description: string, sections: readonly string[]): 
   return `${[head, NOTE, ...sections].join('\n\n')}\n`;
 }
 
-/** The search in the pages knows no escapes, so both it and YAML must read the text as it stands. */
+/**
+ * Puts a text in quotes for the front matter. The search in the pages knows no escapes, so texts that would need one
+ * are refused.
+ */
 function quoted(text: string): string {
   if (/["\\]/.test(text)) throw new Error(`Not possible in the front matter: ${text}`);
   return `"${text}"`;
 }
 
-/** Abbreviations such as "z. B." end no sentence. */
+/** Returns the first sentence. Abbreviations such as "z. B." don't end it. */
 function firstSentence(text: string): string {
   const [first = ''] = text.split(/(?<=[\p{L}\p{N}“)]{2}[.?!]) /u);
   return /[.?!]$/.test(first) ? first : `${first}.`;

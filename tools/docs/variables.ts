@@ -5,7 +5,7 @@
 
 interface Variable {
   name: string;
-  /** Markdown. Without one there is no default. */
+  /** The default value as Markdown. Absent when there is none. */
   standard?: string;
   /** Markdown. */
   text: string;

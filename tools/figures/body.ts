@@ -16,7 +16,7 @@ export interface Body {
 }
 
 const SIZE = 1.9;
-/** 1.41 would make a strip as thick as it is wide. */
+/** How thick a body is stuffed. With 1.41, a strip would be as thick as it is wide. */
 const FULLNESS = 1.3;
 const MOUTH_DEPTH = 0.06;
 

@@ -78,7 +78,7 @@ export async function draw(
   return [Buffer.from(large, 'base64'), Buffer.from(small, 'base64')];
 }
 
-/** Fails when the tint wouldn't find a figure's cloth, or would colour its eyes. */
+/** Throws when the tint would miss a figure's cloth or colour its eyes. */
 export async function checkTint(page: Page, { id, name, base }: Mascot): Promise<void> {
   const { cloth, eyes } = await page.evaluate((figure) => tools.measure(figure), id);
   if (cloth.some((value, part) => !(Math.abs(value - (base[part] ?? 0)) < 0.02))) {

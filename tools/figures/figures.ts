@@ -1,10 +1,10 @@
 import type { MascotId } from '../../shared/src/mascots.ts';
 import { circle, curve, cut, ellipse, join, polygon, type Shape, stroke } from './shape.ts';
 
-/** What makes a figure itself; everything else they have in common. Lengths are close to those of rig space. */
+/** The shapes in which figures differ from each other. Lengths are close to those of rig space. */
 export interface Figure {
   outline: Shape;
-  /** Where it opens, in the outline's own coordinates. */
+  /** The point at which the figure opens, in the outline's own coordinates. */
   opening: readonly [x: number, y: number];
   /** A mouth sunk into the front. */
   mouth?: Shape;

@@ -107,7 +107,7 @@ function eyesMesh(body: Body, mascot: Mascot): Omit<Mesh, 'name' | 'material'> {
   for (const x of [middle - apart, middle + apart]) {
     const z = body.front(x, y);
     const slope = normalAt(body.solid, [x, y, z]);
-    // They look ahead more than the cloth under them does.
+    // Turn the eyes further to the front than the cloth under them.
     const ahead = unit([slope[0] * 0.7, slope[1] * 0.7, slope[2] + 0.3]);
     const side = unit([ahead[2], 0, -ahead[0]]);
     const up: Point = [

@@ -6,7 +6,7 @@ import { light } from '../../web/src/figures/stage/light.ts';
 import { loadMascotModel } from '../../web/src/figures/stage/model.ts';
 import { smooth } from './shape.ts';
 
-/** Pictures are drawn this many times larger than the large one and scaled down. */
+/** The factor by which pictures are drawn larger than the large size, before they are scaled down. */
 const FINER = 3;
 const LARGE = 512;
 const SMALL = 256;
@@ -31,7 +31,7 @@ async function show(id: MascotId): Promise<BuiltMascot> {
   if (shown) scene.remove(shown.figure.holder);
   const figure = buildMascot(await loadMascotModel(id), mascotById(id));
   scene.add(figure.holder);
-  // Just far enough that the figure fills the picture but for a narrow edge.
+  // The distance at which the figure fills the picture except for a narrow margin.
   const distance = 1.0 / Math.tan((VIEW / 2) * (Math.PI / 180)) + 0.25;
   camera.position.set(0, figure.h / 2 + 0.1, distance);
   camera.lookAt(0, figure.h / 2, 0);
@@ -54,7 +54,7 @@ const tools = {
     const pixels = cloth
       .filter((pixel) => tintWeight(pixel, base) > 0.99)
       .sort((a, b) => luminance(b) - luminance(a));
-    // What lies in the shade of the body itself is no measure for its colour.
+    // Use only the brightest pixels, because the body's own shadow darkens the others.
     const brightest = luminance(pixels[Math.floor(pixels.length * 0.05)] ?? [0, 0, 0]);
     const bright = pixels.filter((pixel) => luminance(pixel) > 0.9 * brightest);
     const mean = [0, 1, 2].map(

@@ -20,7 +20,10 @@ export const IDLE_MS = 10 * 60_000;
  */
 const BROKEN_CONNECTION = /Sitzung|Server beendet|nicht erreichbar/;
 
-/** For whom a tool is called. A call without a run, as from a live artifact's source, counts as the system's. */
+/**
+ * The agent and the run for which a tool is called. Without a run, as for a live artifact's source, the access log
+ * names the system.
+ */
 export interface CallContext {
   agentId: string;
   runId?: string;

@@ -58,7 +58,8 @@ export function besideCommand(command: string): { PATH?: string } {
   if (!isAbsolute(command)) return {};
   const join = (...parts: (string | undefined)[]) => ({ PATH: parts.filter(Boolean).join(delimiter) });
   const uid = process.getuid?.();
-  // Without user ids the folder cannot be judged, so it goes last, where it hides no other program.
+  // On systems without user ids the owner of the folder cannot be checked. The folder then comes last in the PATH,
+  // where it cannot replace other programs.
   if (uid === undefined) return join(process.env.PATH, dirname(command));
   const folder = commandDir(command, uid);
   return folder ? join(folder, process.env.PATH) : {};

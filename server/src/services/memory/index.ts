@@ -331,7 +331,7 @@ export class Memory {
     return this.#facts.isVisible(owner, userId);
   }
 
-  /** Newest first. */
+  /** Returns the facts that pass the filter, newest first. */
   facts(filter: FactFilter): MemoryEntry[] {
     return listFacts(this.#engine, filter);
   }
@@ -415,7 +415,7 @@ export class Memory {
     return generateGoldset(this.#engine, this, overwrite);
   }
 
-  // For the memory's own files
+  // For the files of this folder only
 
   /** Runs work in the background: `idle` waits for it, and a failure is logged. Never rejects. */
   inBackground(work: Promise<unknown>): Promise<void> {

@@ -12,7 +12,7 @@ import type { Engine } from '#engine/index.ts';
 import type { RunEnd } from '#runtime/adapter.ts';
 import type { HelperRunInput, HelperRunResult } from '#services/harness/order/helper-run.ts';
 
-/** No harness has a time limit of its own, and a run that hangs would hold up whatever waits for its answer. */
+/** Harnesses have no time limit themselves, and a run that hangs would block everything that waits for its answer. */
 const TIME_LIMIT_MS = 180_000;
 
 export interface ModelJob extends Pick<HelperRunInput, 'chatId' | 'forUser' | 'forOwner' | 'system'> {

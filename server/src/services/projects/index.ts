@@ -258,7 +258,7 @@ export class Projects {
 
   /** Archives the project with its sub-projects, after its queued commits. Refuses while a task in them is busy. */
   archive(projectId: string, author = 'human', options: ArchiveOptions = {}): Promise<ArchivedProject> {
-    // Without a sync, a folder that is moved back before the next poll would stay archived.
+    // The next poll has to sync in any case. Otherwise a folder that somebody moves back before it would stay archived.
     return archive(this, projectId, author, options).finally(() => this.#sync.invalidate());
   }
 
@@ -347,7 +347,7 @@ export class Projects {
     return planMerge(this, sourceId, targetId);
   }
 
-  /** A plan as its card shows it. */
+  /** Returns the parts of a plan that its card shows. */
   mergePreview(plan: ProjectMergePlan): ProjectMergePreview {
     return previewOf(this, plan);
   }

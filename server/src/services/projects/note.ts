@@ -20,7 +20,7 @@ export const PROJECT_NOTE_TOOL = 'project_note';
 
 const NOTE_MAX = 300;
 
-/** A longer file counts as full without being searched, because an agent can fill it with millions of lines. */
+/** A file longer than this counts as full and is not searched, because an agent can fill it with millions of lines. */
 const SEARCHED_MAX = 100_000;
 
 const FULL = `Das Projekt-Gedächtnis ist voll (max. ${MEMORY_MAX} Zeichen). Fasse ältere Zeilen mit \`replaces\` zusammen.`;

@@ -108,7 +108,7 @@ export function patchHeader(raw: string, patch: HeaderPatch, body?: string): str
   return patchFrontMatter(raw, patch, body, FORMAT);
 }
 
-/** A typed goal as it is stored: on one line and cut to the limit. */
+/** Returns a typed goal in the form in which it is stored: on one line and cut to the limit. */
 export function cleanGoal(goal: string): string {
   return cut(singleLine(goal), GOAL_MAX).trimEnd();
 }

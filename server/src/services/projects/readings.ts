@@ -23,7 +23,7 @@ const SETTLED_MS = 2_000;
 /** The key of the stored readings in the key-value table. */
 const STORE_KEY = 'project-readings';
 
-/** What a sync needs of a project's two meta files. */
+/** The data that a sync needs from a project's two meta files. */
 export type Reading = {
   /** The id that `PROJECT.md` carries. */
   id: string | null;

@@ -51,7 +51,7 @@ interface Pass {
   before: Map<string, Project>;
   /** The project files as read by this sync. */
   readings: Readings;
-  /** What the previous sync read, or at the first sync what was stored at the last start. */
+  /** The project files as read by the previous sync. The first sync gets those stored at the last start. */
   previous: Readings;
   isFirst: boolean;
   /** The paths at and below which nothing is archived, because they could not be read. */

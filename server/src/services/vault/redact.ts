@@ -122,7 +122,7 @@ class Forms {
    * rest readable.
    */
   readonly #all: readonly string[];
-  /** By the last four characters, because the keys of one service often begin alike. */
+  /** The values by their last four characters, because the keys of one service often begin alike. */
   readonly #byEnd = new Map<number, string[]>();
   /** Sorted by code units, for a binary search by prefix. */
   readonly #sorted: readonly string[];

@@ -15,7 +15,7 @@ export function requiredText(args: Fields, name: string): string {
   return text;
 }
 
-/** A count from 1 to `max`, or `fallback` for zero and for anything that is no number. */
+/** Converts a value to a count from 1 to `max`. Zero and anything that is not a number become `fallback`. */
 export function clamp(value: unknown, fallback: number, max: number): number {
   return Math.min(max, Math.max(1, Math.trunc(Number(value) || fallback)));
 }

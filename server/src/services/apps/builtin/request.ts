@@ -7,7 +7,7 @@ import { networkFailureReason } from '../client/errors.ts';
 import type { McpTokenSource } from '../client/types.ts';
 import { shorten } from './tool.ts';
 
-/** A failure that the agent receives as a tool result. It never counts against the connection. */
+/** A failure that the agent receives as a tool result. The connection still counts as healthy. */
 export class ToolError extends Error {
   override readonly name = 'ToolError';
 }

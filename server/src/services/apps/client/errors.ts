@@ -1,7 +1,7 @@
 import { errorCode, errorText } from '@norv/shared/errors';
 import { isBlocked } from '#base/net-guard/index.ts';
 
-/** A failure of a tool server or of the way to it. The message is German and may be shown. */
+/** A failure of a tool server or of the connection to it. The message is German and may be shown. */
 export class McpError extends Error {
   override readonly name = 'McpError';
   /** An HTTP status or a JSON-RPC error code. */

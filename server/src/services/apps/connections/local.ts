@@ -78,7 +78,8 @@ export function changeEnv(apps: Apps, connectionId: string, list: unknown, by: s
   const { row, stdio } = commandRow(apps, connectionId, by);
   if (!Array.isArray(list)) throw new HttpError(400, 'env muss eine Liste sein.');
   const variables = checkEnvVars(vault, list, by);
-  // Such a variable would silently disappear, for example a secret one that was turned plain.
+  // Refuse plain variables without a value, because they would not be stored. One example is a secret variable that was
+  // just changed to a plain one.
   const empty = variables.find(({ secret, value }) => !secret && !value);
   if (empty) throw new HttpError(400, `${empty.name}: Wert fehlt.`);
 

@@ -59,7 +59,10 @@ export async function signOutOauth(apps: Apps, connectionId: string): Promise<Co
   return apps.connection(connectionId);
 }
 
-/** An empty client id removes the own app. Its client secret stays in the vault, unbound. */
+/**
+ * Sets the connection's own OAuth app. An empty client id removes the app, but keeps its client secret in the vault,
+ * unbound.
+ */
 export function setOauthClient(
   apps: Apps,
   connectionId: string,

@@ -58,7 +58,8 @@ export async function callTool(
     }),
   });
   if (!verdict.allowed) return errorResult(verdict.message);
-  // A card may be open for hours. Meanwhile the right may have been withdrawn, or the connection made anew.
+  // Check the tool again, because a card may be open for hours. Meanwhile the agent may have lost the tool, or the
+  // connection may have been deleted and created again.
   if (gatewayTarget(apps, context, gatewayName)?.id !== tool.id) return errorResult(NOT_ENABLED);
 
   const attached = withAttachments(tool, fields(verdict.input ?? input), context);
@@ -98,7 +99,7 @@ async function send(
 ): Promise<McpResult> {
   const { agentId, runId, taskId } = context;
   const { connectionName: name, slug } = tool;
-  // A full disk must not hide that a call went out, or the agent would repeat it.
+  // A full disk must not turn a sent call into an error, because the agent would repeat the call.
   const audit = (error?: string | true) =>
     ifStorable(() => apps.store.audit(agentId, 'app.call', taskId, { app: slug, tool: tool.name, error }));
 

@@ -24,7 +24,7 @@ export interface SourceTarget {
   name: string;
   title: string;
   inputSchema: Fields;
-  /** A tool of the same name in a connection that was made anew has another id. */
+  /** The id tells the tool from one with the same name in a connection that was deleted and created again. */
   toolId: string;
   /** Who classified the tool as reading: a person, the server's hint, or the daemon's name rules. */
   classifiedBy: 'human' | 'provider' | 'norv';

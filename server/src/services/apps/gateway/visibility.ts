@@ -98,7 +98,7 @@ export function toolLabel({ name, title, connectionName }: NamedTool): string {
   return `„${title || name}“ (${connectionName})`;
 }
 
-/** What a run's listing needs of every visible tool, ordered by slug and name. */
+/** Returns the data that a run's tool list needs of every visible tool, ordered by slug and name. */
 export function visibleTools({ store: { db }, workspaceId }: Apps, { agentId, principal }: Viewer) {
   return statement<
     Pick<VisibleTool, 'slug' | 'connectionName' | 'name' | 'inputSchema'> & { description: string }

@@ -119,7 +119,7 @@ function parameter(header: string, name: 'resource_metadata' | 'scope'): string 
 async function probe(mcpUrl: string, fetch: GuardedFetch): Promise<string> {
   try {
     const response = await fetch(mcpUrl, { ...PROBE_REQUEST, signal: AbortSignal.timeout(TIME_MS) });
-    // An open server may answer with an event stream that never ends.
+    // Do not read the body: a server without a sign-in may answer with an event stream that never ends.
     discardBody(response);
     return response.headers.get('www-authenticate') ?? '';
   } catch {

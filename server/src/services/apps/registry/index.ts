@@ -24,7 +24,7 @@ const MAX_ANSWER_BYTES = 4_000_000;
 export class McpRegistry {
   private readonly baseUrl: string;
   private readonly timeoutMs: number;
-  /** By query in lower case, in the order of first insertion. */
+  /** The loaded entries by query in lower case, in the order of insertion. */
   private readonly cache = new Map<string, { loadedAt: number; servers: RegistryServer[] }>();
 
   constructor({ baseUrl, timeoutMs = TIMEOUT_MS }: { baseUrl?: string; timeoutMs?: number } = {}) {

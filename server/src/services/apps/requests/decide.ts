@@ -23,7 +23,7 @@ export interface RequestDecision {
   decision: 'grant' | 'reject';
   /** The account to enable; without one, the connection that the card names. */
   connectionId?: string;
-  /** Without one, the scope that the agent asked for. */
+  /** The granted scope. By default the one that the agent asked for. */
   scope?: AccessScope;
   rationale?: string;
 }

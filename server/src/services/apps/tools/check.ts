@@ -64,7 +64,8 @@ async function runCheck(
   const wasDraft = rows.get(connectionId).status === 'draft';
   const listed = await (missingAccess(apps, connectionId) ?? listAfresh(apps, connectionId));
   if (!Array.isArray(listed)) {
-    // A newer check closes this one's client. That failure says nothing about the server, so the newer outcome counts.
+    // If a newer check has started, it closed this one's client. That failure says nothing about the server, so return
+    // the result of the newer check.
     const newer = newerCheck();
     if (newer) return newer;
     apps.health(connectionId, listed.health, listed.message);

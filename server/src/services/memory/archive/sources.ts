@@ -28,7 +28,7 @@ export interface SourceText {
   /** ISO time. */
   time: string;
   priority: ChunkPriority;
-  /** False makes all chunks be found by their words only. */
+  /** Set to false to index the source for searches by words only, without vectors. */
   embed?: boolean;
 }
 

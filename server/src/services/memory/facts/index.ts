@@ -152,7 +152,8 @@ export class Facts {
         store.db,
         "SELECT id FROM memory_entries WHERE replaced_by = ? AND kind = 'lesson' ORDER BY rowid LIMIT 1",
       );
-      // With both valid, two lessons would contradict each other.
+      // Restore the earlier lesson only if the deleted one was still valid. Otherwise a newer lesson applies, and the
+      // two would contradict each other.
       const restored = lesson.validUntil === null ? (previous.get(factId) ?? null) : null;
       if (restored) this.#setValidity(restored, null, null);
       this.#delete(lesson);

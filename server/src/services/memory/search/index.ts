@@ -111,7 +111,8 @@ export class Search {
     const { chunks } = this.#memory;
     const rows = bestRows(scores, count, (rowid) => {
       const chunk = chunks.atRow(rowid);
-      // A newer chunk has taken over the row of one that was deleted during the search, and its scores with it.
+      // Skip chunks that are newer than the scores. They may have reused the row of a deleted chunk, and would get its
+      // score.
       return chunk !== undefined && (chunk.serial ?? 0) <= lastSerial && allowed(chunk);
     });
     return rows.flatMap((rowid) => chunks.atRow(rowid) ?? []);

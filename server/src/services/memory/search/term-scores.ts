@@ -10,7 +10,7 @@ export type RowScores = Float64Array;
 
 /** The target duration of one query, during which it blocks the event loop. */
 const QUERY_MS = 20;
-/** After a shorter query there is no pause for the event loop. */
+/** After queries shorter than this the event loop needs no pause. */
 const UNNOTICED_MS = 0.5;
 /** How many matching rows the first query for a term may have. Its duration tells how many the next one may have. */
 const FIRST_MATCHES = 12_000;

@@ -18,7 +18,7 @@ import { Pump } from './pump.ts';
 import { binarize, blobInt8, rerank } from './quantize.ts';
 import { type QueryVector, QueryVectors } from './query-vectors.ts';
 
-/** More open jobs than this hold back the harvest of chats. */
+/** With more open jobs than this, no facts are taken from chats. */
 export const BACKPRESSURE = 5000;
 const RATE_SECONDS = 60;
 

@@ -268,7 +268,7 @@ test('a folder on a device is mirrored without being changed, and can belong to 
   expect(readdirSync(app)).toEqual(['a.txt']);
   expect(eventsOf('project.updated')[0]?.project.id).toBe(project!.id);
 
-  // Without a marker in the folder, its earlier project is found by its place.
+  // The folder contains no project id, so its earlier project is found by device and path.
   await projects.archive(project!.id);
   expect(await projects.folderInfo(app, device.deviceId)).toMatchObject({
     name: 'App',

@@ -47,7 +47,7 @@ export function newProjectFile(
     briefing.trim() ? briefing : briefingTemplate(goal),
   );
   const file = parseProjectMd(text);
-  // A file that does not parse would block its folder for every later attempt.
+  // Refuse an invalid file, because it would make every later attempt with this folder fail.
   if (!file.ok) throw new HttpError(409, file.error);
   return { header: file.header, text };
 }

@@ -53,7 +53,8 @@ export class PrivateClone {
   async fetch(access: GitAccess, branch: string): Promise<string> {
     await this.#init();
     const ref = `refs/heads/${branch}`;
-    // Git cannot have both `a` and `a/b`, and the base branch may have been another one before.
+    // Delete refs that conflict with the branch. Git cannot store both `a` and `a/b`, and the base branch may have
+    // changed from one to the other.
     const known = await must(this.run({ args: ['for-each-ref', '--format=%(refname)', 'refs/heads'] }));
     for (const other of known.split('\n')) {
       if (ref.startsWith(`${other}/`) || other.startsWith(`${ref}/`)) await this.deleteRef(other);

@@ -70,7 +70,10 @@ export function clean(text: string): string {
   return cut(lines.slice(-2).join(' '), ERROR_MAX);
 }
 
-/** A sentence that says what to do about a git error. `error` is its whole text: the cause rarely stands at the end. */
+/**
+ * Returns a sentence that says what to do about a git error. Pass the whole error text, because the cause is rarely at
+ * its end.
+ */
 export function hint(error: string, kind: AccessKind | null): string {
   if (/not found/i.test(error)) {
     if (kind === 'github') return REPOSITORY_NOT_FOUND;

@@ -44,7 +44,7 @@ export interface MirrorBeforeRun {
   block?: string | null;
   /** Whether the run has to wait, because the folder was never mirrored and the device is away. */
   wait?: boolean;
-  /** A sentence for the task's chat. */
+  /** A sentence to post in the task's chat. */
   text?: string | null;
   /** The clone in which the run works instead of the mirror. */
   git?: GitRun | null;

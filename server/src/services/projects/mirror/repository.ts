@@ -75,7 +75,7 @@ export async function pullRepository({ node, folder, mirror, staging }: Places):
       await grantTree(staged);
       for (const path of files) {
         const move = () => moveIntoSafely(join(staged, path), mirror, inGit(path));
-        // An agent may have put a folder in its place.
+        // If the move fails, remove what is in the way, such as a folder that an agent created, and try once more.
         if (!move() && !(removeSafely(mirror, inGit(path)) && move())) isComplete = false;
         await slices.pause();
       }

@@ -87,7 +87,7 @@ function planFiles(projects: Projects, taskId: string, source: Project, target: 
     const folded = fold(path);
     if (seen.has(folded)) continue;
     seen.add(folded);
-    // Older cards name paths in the run folder, with which such a file moves.
+    // Older cards contain paths relative to the run folder. These files move with it and need no step of their own.
     if (hasEntry(join(projects.root, ...runFolderOf(source, taskId), ...path))) continue;
     const found = look(projects, [...from, ...path]);
     const shown = path.join('/');

@@ -47,7 +47,7 @@ async function startWithAgent() {
       await daemon.api('PUT', `/api/agents/${agent.id}/apps/${id}`, { scope: 'all' });
       return { ...connection, path };
     },
-    /** The agent calls a tool. Resolves with its output. */
+    /** Has the agent call a tool, and returns its output. */
     async call(tool: string): Promise<string> {
       const before = outputs().length;
       await daemon.api('POST', messages, { text: `Los\n---\n#tool mcp__apps__${tool} {}` });

@@ -52,7 +52,7 @@ test('a report that is too complex is quoted, and the daemon answers all the whi
     '„bericht.md“ ist als Seite mit dem Markdown-Text gespeichert, nicht gestaltet: das Markdown ist zu aufwendig zum Umwandeln.',
   ]);
 
-  // The verdict is remembered, so the same report takes no child again.
+  // The daemon remembers that the report is too complex, so a second delivery starts no child process.
   const again = await deliver(TOO_COMPLEX);
   await expect
     .poll(again.notices, { timeout: 5000 })

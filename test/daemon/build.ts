@@ -7,11 +7,14 @@ import type { TestProject } from 'vitest/node';
 
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 
-/** Builds the daemon's present sources as `npm start` does, once per run. `startDaemon` finds it by the variable. */
+/**
+ * Builds the daemon from the present sources, as `npm start` does, once per test run. `TEST_DAEMON` passes its path
+ * to `startDaemon`.
+ */
 export default async function setup(project: TestProject): Promise<() => Promise<void>> {
   // A run that a test starts in a namespace inherits the build of the outer run.
   if (process.env.STAMINA_IN_NAMESPACE && process.env.TEST_DAEMON) return async () => {};
-  // Where the packages are found that it imports.
+  // The folder lies below `node_modules`, so that the daemon finds its packages.
   const folder = await mkdtemp(join(ROOT, 'node_modules/.daemon-'));
   const buildDaemon = async () => {
     await promisify(execFile)(process.execPath, [join(ROOT, 'tools/build-daemon.mjs'), folder]);

@@ -2,7 +2,7 @@ import type { PairingCode } from '@norv/shared/records/pairing';
 import { expect, test } from 'vitest';
 import { startDaemon } from './start.ts';
 
-/** Tells whether V8 took the code that the build has compiled. */
+/** Preloaded into the daemon. Reports whether V8 has accepted the compiled code of the build. */
 const WITNESS = `
   import vm from 'node:vm';
   const compile = vm.compileFunction;
@@ -12,7 +12,7 @@ const WITNESS = `
     return compiled;
   };`;
 
-// All other tests ask for source maps, with which Node loads the script itself.
+// Only this test covers the compiled code: all others enable source maps, with which Node loads the script itself.
 test('the daemon starts from its compiled code, and finds the packages that it loads later', async () => {
   const witness = `data:text/javascript,${encodeURIComponent(WITNESS)}`;
   const daemon = await startDaemon({ args: ['--import', witness, process.env.TEST_DAEMON ?? ''] });

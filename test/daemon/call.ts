@@ -4,7 +4,7 @@ import type { FakeSpeech } from '../fakes/speech.ts';
 
 const WAIT_LIMIT_MS = 15_000;
 
-/** Sound of one sentence, with the numbers of its turn and itself. */
+/** The sound of one sentence, with the number of its turn and its number in that turn. */
 export interface Sound {
   type: 'sound';
   turn: number;
@@ -15,10 +15,10 @@ export interface Sound {
 export type Received = (CallServerMessage | Sound) & { atMs: number };
 type ReceivedOf<T extends Received['type']> = Extract<Received, { type: T }>;
 
-/** A small client of a voice call. It plays utterances into the socket and notes what comes when. */
+/** A client for voice calls. It sends utterances over the socket, and keeps all messages that arrive. */
 export interface TestCall {
   received: Received[];
-  /** The first message of this type that fits and was not handed out before; waits for it if it is still to come. */
+  /** Returns the first message of this type that fits and was not returned before. Waits for it if necessary. */
   next<T extends Received['type']>(
     type: T,
     fits?: (message: ReceivedOf<T>) => boolean,
@@ -26,18 +26,18 @@ export interface TestCall {
   /** All messages of this type so far. */
   all<T extends Received['type']>(type: T): ReceivedOf<T>[];
   send(message: CallClientMessage): void;
-  /** Starts an utterance, with a little sound. */
+  /** Starts an utterance and sends a little sound. */
   begin(): void;
-  /** Ends it. The recognition will understand `text`. Returns the time. */
+  /** Ends the utterance, which the recognition will understand as `text`. Returns the time. */
   end(text: string, options?: { durationMs?: number; manual?: boolean }): number;
-  /** A whole utterance at once. */
+  /** Sends a whole utterance. */
   say(text: string, options?: { durationMs?: number; manual?: boolean }): number;
-  /** The close code. */
+  /** Resolves to the code with which the socket was closed. */
   closed: Promise<number>;
   close(): void;
 }
 
-/** Calls an agent. `speech` is what the daemon's recognition asks. */
+/** Calls an agent. `speech` is the stand-in that the daemon uses for speech recognition. */
 export function openCall(
   url: string,
   agentId: string,

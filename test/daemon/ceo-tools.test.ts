@@ -50,7 +50,7 @@ function toolAnswers(log: string, name: string): string[] {
     .map(({ output }) => output);
 }
 
-/** The daemon's own tools that the newest run with these words in its prompt has. */
+/** Returns the daemon's own tools of the newest run whose prompt contains these words. */
 function allowedTools(log: string, words: string): string[] {
   const start = startsIn(log).findLast(({ stdin, args }) => {
     return stdin.includes(words) && args.includes('--allowedTools');
@@ -61,7 +61,8 @@ function allowedTools(log: string, words: string): string[] {
 
 test('a delegated task asks in the conversation with the CEO, which sums up its result', async () => {
   const site = new Site();
-  // The run ends while the question waits, so that the answer continues the task after the kill.
+  // Don't wait for answers. The run then ends while its question is open, and the answer continues the task after the
+  // kill.
   const env = { FAKE_TOOL_LOG: join(site.root, 'tools'), NORV_WAIT_MIN: '0' };
   const daemon = await site.start({ env });
   const paula = await hire(daemon, 'Paula');

@@ -1,7 +1,7 @@
 import { afterAll, afterEach } from 'vitest';
 import { runningDaemons, stopDaemons } from './start.ts';
 
-// A failure that only happens elsewhere is read from what the daemon said.
+// Print the daemons' logs when a test fails. Some failures happen only on other machines, and can't be repeated here.
 afterEach(({ task }) => {
   if (task.result?.state !== 'fail') return;
   for (const daemon of runningDaemons()) console.log(`${daemon.url} printed:\n${daemon.log()}`);

@@ -9,7 +9,10 @@ import { expect, onTestFinished, test } from 'vitest';
 import { DOCKER_APP } from '../../server/src/base/machine-name.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
-/** A docker command without containers. It fails while the file `down` exists, and hangs while `slow` does. */
+/**
+ * Creates a stand-in for the docker command, which starts no containers. It fails while the file `down` exists, and
+ * hangs while `slow` does.
+ */
 function dockerStandIn(bridge: string) {
   const folder = mkdtempSync(join(tmpdir(), 'norv-docker-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
@@ -42,7 +45,7 @@ async function newAgent(daemon: TestDaemon) {
   };
 }
 
-/** Unlike `fetch`, this can set the Host header. */
+/** Sends a request with a given Host header, which `fetch` can't set, and returns its status. */
 function statusAt(url: string, host: string, body?: object): Promise<number | undefined> {
   return new Promise((resolve, reject) => {
     const headers = { host, 'content-type': 'application/json' };
@@ -55,7 +58,7 @@ function statusAt(url: string, host: string, body?: object): Promise<number | un
 }
 
 test("without Docker agents answer as before, and a person's start finds a Docker that came later", async () => {
-  // The bridge is not an address of this machine, as with a Docker in a virtual machine.
+  // The address of the bridge doesn't belong to this machine, as with a Docker in a virtual machine.
   const { env, file } = dockerStandIn('192.0.2.1');
   writeFileSync(file('down'), '');
   const daemon = await startDaemon({ env });

@@ -15,7 +15,7 @@ const SERVER = { NORV_MODE: 'server', NORV_SETUP_CODE: 'K7Q0-ZM4A-9XSB' };
 const folder = mkdtempSync(join(tmpdir(), 'norv-move-'));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-/** As the desktop app exports the data of its machine. */
+/** Exports the data as the desktop app does before a move. */
 async function exportOf({ dataDir }: TestDaemon): Promise<Buffer> {
   const tool = process.env.TEST_DAEMON?.replace('main.mjs', 'norvd.cjs') ?? '';
   const file = join(folder, 'export.tar.gz');
@@ -75,7 +75,7 @@ test('a Mac that is paired with an empty server moves its data there', async () 
   });
   const { body: messages } = await get<Message[]>(`${chat}/messages`, staged.token);
   expect(messages.map(({ text }) => text)).toContain('Kommt mit');
-  // Stored paths follow the data to their new folder.
+  // Stored paths were changed to the new data folder.
   const headers = asDevice(staged.token);
   const moved = await fetch(`${next.url}/api/attachments/${attachment.id}`, { headers });
   expect(await moved.text()).toBe('Der Plan');

@@ -27,7 +27,7 @@ test('a card outlives the daemon, and its decision counts once', async () => {
   const events = await first.socket();
   await ask(first);
   const asked = await events.next<ServerEventOf<'message.new'>>(isCard);
-  // Its harness goes first, and must not take the card along.
+  // The daemon first stops the harness, which must not close the card.
   await first.kill('SIGTERM');
 
   const second = await startDaemon({ dataDir: first.dataDir, env: WITH_COMMAND_LINE });

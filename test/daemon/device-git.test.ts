@@ -95,7 +95,7 @@ test('an agent goes on while the computer with its project is off, and the perso
   );
   expect((await ask('PATCH', '', { offlineGit: true })).status).toBe(409);
 
-  // Killed while it uses the key, the daemon removes it at its next start.
+  // When the daemon is killed while it uses the key, it removes the key file at its next start.
   const keys = () =>
     readdirSync(tmpdir()).filter((name) => name.startsWith(`norv-ssh-${daemon.process.pid}-`));
   expect(keys()).toEqual([]);

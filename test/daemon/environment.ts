@@ -35,7 +35,7 @@ export const CLOSED_ADDRESSES = {
  * the person who runs the tests. `home` is a folder that the test owns.
  */
 export function isolatedEnv(home: string): Record<string, string> {
-  // A program that always fails: the person's own Tailscale would give the daemon real addresses.
+  // `false` replaces Tailscale, because the person's own Tailscale would give the daemon real addresses.
   const env: Record<string, string> = { ...CLOSED_ADDRESSES, NORV_TAILSCALE_BIN: 'false', HOME: home };
   for (const name of INHERITED_VARIABLES) {
     const value = process.env[name];

@@ -13,7 +13,9 @@ const PATH = '/k3Jx9QpLm2';
 const NUMBER = 4711081512;
 const CONNECTOR = 'postgres';
 const TEXT = 'geheim-4711-wort';
-/** Arrives in three pieces: the stand-in streams word by word, and a tool call ends a paragraph. */
+/**
+ * A vault value that arrives in three pieces: the stand-in streams word by word, and a tool call ends a paragraph.
+ */
 const IN_PIECES = 'korrektes pferd\n\nbatterieklammer';
 
 let daemon: TestDaemon;
@@ -35,9 +37,9 @@ interface Case {
   tool: string;
   /** `$WORK` stands for the agent's folder and `$OUT` for a folder outside it. */
   input: object;
-  /** Part of the card; without it no card may appear. */
+  /** The expected part of the approval card. Without it, no card may appear. */
   card?: object;
-  /** An edit that must be refused, before the card is approved. */
+  /** An edit that the daemon must refuse before the card is approved. */
   refusedEdit?: object;
   edit?: object;
   /** The input that reached the connector, or the content of the file; null if nothing may run. */

@@ -26,7 +26,7 @@ test('hostile texts stay in their blocks, and a correction outlives a kill and i
     dataDir: join(scratch, 'data'),
     env: { ...WITH_COMMAND_LINE, FAKE_HOME: join(scratch, 'sessions'), FAKE_LOG: log },
   };
-  /** The prompts that hold this tag. */
+  /** Returns the logged prompts that contain this tag. */
   const prompts = (tag: string) =>
     readFileSync(log, 'utf8')
       .split('\n')
@@ -87,7 +87,8 @@ test('hostile texts stay in their blocks, and a correction outlives a kill and i
   expect(retrospective.match(/<\/?(result|signals|existing_lessons)/g)).toEqual(
     ['result', 'signals', 'existing_lessons'].flatMap((tag) => [`<${tag}`, `</${tag}`]),
   );
-  // The prompt is logged before the model has answered, and a kill until then repeats the retrospective.
+  // Wait until the result is stored. The prompt is logged earlier, and a kill in between would repeat the
+  // retrospective.
   const db = new Database(join(options.dataDir, 'norv.db'), { readonly: true });
   const learned = db.prepare('SELECT learned FROM tasks WHERE id = ?').pluck();
   await expect.poll(() => learned.get(task.id), PATIENCE).not.toBeNull();

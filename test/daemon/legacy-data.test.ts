@@ -28,7 +28,7 @@ test('a data folder of an earlier release starts with its agents, projects and f
     .toContain('grün');
   await first.kill();
 
-  // The database is lost, so everything has to come from the files.
+  // Delete the database, so that the daemon has to read everything from the files.
   for (const name of readdirSync(dataDir).filter((name) => name.startsWith('norv.db')))
     rmSync(join(dataDir, name));
   const agent = join(dataDir, 'agents/ada/AGENT.md');
@@ -67,7 +67,7 @@ test('a data folder of an earlier release starts with its agents, projects and f
   expect(third.log()).not.toMatch(/Migration|umgestellt/);
 });
 
-/** Replaces the names of today by those of earlier releases. */
+/** Replaces today's names by those of earlier releases. */
 function asBefore(text: string, keys: Names, values: Values, comments: Names): string {
   let result = text;
   for (const [field, table] of Object.entries(values)) {

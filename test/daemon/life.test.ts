@@ -8,7 +8,7 @@ import type { Message } from '@norv/shared/records/message';
 import { expect, onTestFinished, test } from 'vitest';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
-/** On a server nobody gets in without proving who they are, not even at the machine. */
+/** The settings of a server, on which requests from the same machine also need a token. */
 const SERVER = { NORV_MODE: 'server' };
 
 test('the daemon reports its version, and removes its token and lock when it ends', async () => {
@@ -84,14 +84,14 @@ test.skipIf(!hasIPv6)('people and agents reach a daemon on IPv6 at the address t
   const { body } = await daemon.api<{ chat: Chat }>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' });
   const events = await daemon.socket();
   await daemon.api('POST', `/api/chats/${body.chat.id}/messages`, { text: 'Merke dir, dass ich Tee mag' });
-  // The agent lays it with one of the daemon's tools, which it reaches under the same address.
+  // The agent creates the card with one of the daemon's tools, which it reaches at the same address.
   const laid = await events.next<ServerEvent>(
     (event) => event.type === 'message.new' && event.message.card?.type === 'setting',
   );
   expect(JSON.stringify(laid)).toContain('Tee');
 });
 
-/** Whether the token that lies in the data folder is the one of this daemon. */
+/** Returns whether the token in the data folder is accepted by this daemon. */
 async function admitsCommandLine(daemon: TestDaemon): Promise<boolean> {
   const ask = (token: string) => daemon.api('GET', '/api/nirgends', undefined, { 'x-norv-cli': token });
   const known = await ask(readFileSync(join(daemon.dataDir, 'cli.token'), 'utf8'));

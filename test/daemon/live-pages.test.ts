@@ -10,7 +10,7 @@ import { Store } from '../../server/src/db/store/index.ts';
 import { testAgent } from '../../server/src/db/store/testing.ts';
 import { answered, ok, Site, script } from './stamina/site.ts';
 
-/** A data folder with Ada's live page `art_1`, and the id of her chat with the owner. */
+/** Creates a data folder with Ada's live page `art_1`, and returns the id of her chat with the owner. */
 function withPage(site: Site, schema: LiveSchema): string {
   mkdirSync(site.dataDir);
   const store = new Store(openDb(site.database));

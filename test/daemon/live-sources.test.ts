@@ -73,7 +73,7 @@ test('an agent builds a page that shows new tasks at once, and an app after its 
   );
   await expectAnswer(daemon, chat.id, 'Mache ich', tool);
   await filled;
-  // In a task there is time to try the source, and the agent sees what its page will get.
+  // In a task, the daemon tries the source at once, and the agent sees the data that its page will get.
   await expect
     .poll(() => readFileSync(toolLog, 'utf8'))
     .toMatch(/Probeabruf von „stock“ \(Muster.*<app_sample dataset=.*\[1,2\]/);
@@ -91,7 +91,7 @@ test('an agent builds a page that shows new tasks at once, and an app after its 
   const next = await site.start(clock.options);
   expect(tools.calls).toHaveLength(1);
   expect(await approve(next)).toMatchObject({ value: [1, 2], app: { state: 'ok', today: 2 } });
-  // From now on the daemon asks by itself.
+  // The daemon now requests the data on its schedule.
   clock.set(new Date(Date.now() + 1_200_000));
   await expect.poll(() => tools.calls.length).toBe(3);
   work.open();

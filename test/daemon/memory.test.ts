@@ -173,6 +173,7 @@ test('the archive can be rebuilt while the daemon answers, also across a kill', 
     return next.log().includes('rückwirkend ins Archiv übernommen');
   }, PATIENCE);
   expect((await find(next, 'b1999'))[0]).toContain('b1999');
-  // Other tests take processor time as well; alone, the slowest answer takes well under 100 ms.
+  // The limit is generous, because other tests run at the same time. Alone, the slowest answer takes well under 100
+  // ms.
   expect(slowest).toBeLessThan(300);
 });

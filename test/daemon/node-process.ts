@@ -12,11 +12,11 @@ import { FROM_OUTSIDE } from './start.ts';
 
 const ENTRY = join(import.meta.dirname, '../fakes/node-process.ts');
 
-/** A person's machine, on which the node's real service runs as a process of its own. */
+/** A person's machine as a node. The real node service runs on it in a separate process. */
 export class TestMachine {
   readonly folder = realpathSync(mkdtempSync(join(tmpdir(), 'norv-machine-')));
   readonly home = join(this.folder, 'home');
-  /** A released folder for projects. */
+  /** A folder that is released for projects. */
   readonly code = join(this.home, 'Code');
   readonly mirror = join(this.folder, 'mirror');
 

@@ -13,7 +13,7 @@ function connectNode(daemon: TestDaemon, hello?: Record<string, unknown> | null,
   const folder = mkdtempSync(join(tmpdir(), 'norv-node-'));
   const headers = token ? { ...FROM_OUTSIDE, authorization: `Bearer ${token}` } : {};
   const node = new FakeNode(`${daemon.url.replace('http', 'ws')}/node`, folder, { hello, headers });
-  // A container can't start here, but that is not what these tests are about.
+  // Runs fail with 125, Docker's code for a container that could not start. These tests don't need containers.
   node.run = () => 125;
   onTestFinished(() => {
     node.socket.terminate();
@@ -58,7 +58,7 @@ test("a task for a person's own machine waits for that machine and starts once",
   connectNode(daemon, { name: 'Mein Mac' });
   await expect.poll(() => nodeNames(daemon)).toEqual(['Mein Mac']);
   expect(await nodeNames(mia)).toEqual(['Mias Mac']);
-  // The usage of a single run.
+  // The tokens are those of a single run, so the task was not started twice.
   expect(await task()).toMatchObject({ status: 'done', tokens: 120 });
 
   const late = connectNode(daemon, null, mia.token);

@@ -10,7 +10,7 @@ const BUILD = dirname(process.env.TEST_DAEMON ?? '');
 const DOCUMENT = { name: 'Brief', markdown: '# Hallo' };
 const TOO_COMPLEX = { name: 'Schwer', markdown: '*a '.repeat(10_000) + ' a*'.repeat(10_000) };
 
-/** A daemon with one agent, who calls tools on request. */
+/** Starts a daemon with an agent that calls tools on request. */
 async function startWithAgent(args?: string[]) {
   const scratch = mkdtempSync(join(tmpdir(), 'norv-office-'));
   onTestFinished(() => rmSync(scratch, { recursive: true, force: true }));
@@ -50,12 +50,17 @@ function readIfThere(path: string): string {
   }
 }
 
-/** A process that has ended has no command line, even before anybody has collected it. */
+/**
+ * Returns whether the process is a running office worker. A process that has ended has no command line, even before
+ * its parent has collected it.
+ */
 function isWorker(pid: string): boolean {
   return readIfThere(`/proc/${pid}/cmdline`).includes('office-worker');
 }
 
-/** Starts the too complex document, and returns its child's id once that has been computing for a while. */
+/**
+ * Starts a document that is too complex, and returns its child process's id once that has been computing for a while.
+ */
 async function startHeavyJob({ call, workers }: Awaited<ReturnType<typeof startWithAgent>>): Promise<string> {
   await call({ create_document: TOO_COMPLEX });
   const userTicks = () => Number(readIfThere(`/proc/${workers()[0]}/stat`).split(' ')[13] ?? 0);

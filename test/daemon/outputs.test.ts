@@ -180,7 +180,7 @@ async function startScene() {
     messages,
     taskStarts,
     daemon: () => daemon,
-    /** A step at which the stand-in stays until `release` is called. */
+    /** A step at which the stand-in waits until `release` is called. */
     hold: `#while ${put(at('hold'))}`,
     release: () => rmSync(at('hold')),
     answers: (tool: string) =>

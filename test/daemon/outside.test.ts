@@ -30,7 +30,7 @@ test('a WebSocket upgrade that is pipelined behind an open request is refused', 
   const connection = connect(Number(new URL(daemon.url).port), '127.0.0.1');
   const handshake = `Connection: Upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\nSec-WebSocket-Key: ${'A'.repeat(22)}==`;
   const get = (path: string, more: string) => `GET ${path} HTTP/1.1\r\nHost: localhost\r\n${more}\r\n\r\n`;
-  // The first answer waits for its promise.
+  // The first request is still open when the second one arrives, because its handler is asynchronous.
   connection.end(get('/api/health', 'Accept: */*') + get('/ws', handshake));
   expect(await text(connection)).not.toContain('101 Switching');
 });

@@ -38,7 +38,7 @@ export async function startOnMac(env: Record<string, string> = {}) {
       helper.state({ locked });
       await vi.waitFor(async () => expect((await status()).capabilities?.locked).toBe(locked));
     },
-    /** The answers that the agents got from the computer's tools. */
+    /** Returns the answers that agents got from the tools for the computer. */
     results(): string[] {
       const lines = existsSync(toolLog) ? readFileSync(toolLog, 'utf8').split('\n') : [];
       return lines
@@ -49,7 +49,7 @@ export async function startOnMac(env: Record<string, string> = {}) {
   };
 }
 
-/** Starts a task of the agent Ada, who may use the computer as `computerUse` says, and plays these steps. */
+/** Starts a task of the agent Ada with these steps. `computerUse` sets how she may use the computer. */
 export async function startMacTask(daemon: TestDaemon, computerUse: object, ...steps: string[]) {
   const hire = async (name: string) => {
     const values = { name, role: 'Hilft im Büro', level: 'L1' };

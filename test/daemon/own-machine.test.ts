@@ -36,7 +36,7 @@ test('a second node on the same folder is refused, and starts once the first is 
   await first.kill('SIGKILL');
   const third = await machine.startNode(NOWHERE);
   await third.logged('neuer Versuch in 1 s');
-  // Nothing keeps the process alive after its stop.
+  // The process ends by itself after its stop.
   expect(await third.kill()).toBe(0);
   expect(['node.lock', 'helper.json'].filter((name) => existsSync(join(machine.folder, name)))).toEqual([]);
 });

@@ -8,7 +8,7 @@ import { markdownToDocx } from '../../server/src/services/office/docx/index.ts';
 import { zipFiles } from '../../server/src/services/office/ooxml/zip.ts';
 import { startDaemon, type TestDaemon } from './start.ts';
 
-/** So many paragraphs that a child would need more than its 10 seconds. */
+/** Creates a document with so many paragraphs that a child would need more than its 10 seconds. */
 function slowDocument(): Buffer {
   const namespace = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main';
   const paragraphs = '<w:p><w:r><w:t>a</w:t></w:r></w:p>'.repeat(400_000);
@@ -55,7 +55,10 @@ function workers({ process: { pid } }: TestDaemon): string[] {
     .filter((child) => child && readIfThere(`/proc/${child}/cmdline`).includes('preview-worker'));
 }
 
-/** Follows the preview children while `work` runs: how many there were, how many at once, and the most memory of one. */
+/**
+ * Watches the preview children while `work` runs. Returns how many there were, how many ran at once, and the most
+ * memory that one used.
+ */
 async function watchWorkers<T>(daemon: TestDaemon, work: Promise<T>) {
   const pids = new Set<string>();
   let atOnce = 0;
@@ -73,7 +76,7 @@ async function watchWorkers<T>(daemon: TestDaemon, work: Promise<T>) {
   return { result, count: pids.size, atOnce, megabytes };
 }
 
-/** Asks for a preview that takes long, and returns the child's process id. The answer may never come. */
+/** Requests a preview that takes long, and returns the child's process id. The request may never be answered. */
 async function startBuild(
   daemon: TestDaemon,
   id: string,
@@ -144,7 +147,7 @@ describe.runIf(process.platform === 'linux')('previews', () => {
       daemon,
       await upload(daemon, chat, 'Chronik.docx', slowDocument()),
     );
-    // The child has to have the file: before that, its end says nothing about it.
+    // Wait until the child is working on the file. If it ended earlier, that would say nothing about the file.
     await expect.poll(() => Number(readIfThere(`/proc/${pid}/stat`).split(' ')[13])).toBeGreaterThan(70);
     process.kill(pid, 'SIGTERM');
     expect(await answer).toBe('422 Vorschau abgebrochen (SIGTERM).');
@@ -155,7 +158,8 @@ describe.runIf(process.platform === 'linux')('previews', () => {
   });
 
   test('a zip bomb is refused with little memory, whatever size its directory states, while a chat goes on', async () => {
-    // Made before the daemon starts: packing takes seconds, in which it would close the connection that the test has to it.
+    // Create the zip bomb before the daemon starts. Packing blocks this process for seconds, and the daemon would
+    // close an idle connection meanwhile.
     const bomb = zipFiles([
       { name: 'a', data: Buffer.from('a') },
       { name: 'word/document.xml', data: Buffer.alloc(600 * 2 ** 20, ' ') },

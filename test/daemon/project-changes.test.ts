@@ -66,7 +66,7 @@ test("a task moves on the CEO's card with files that still open, and its project
   const folder = (project: Project) => join(site.dataDir, 'projects', project.path);
   writeFileSync(join(folder(to), 'results/b.md'), 'Schon da');
 
-  // Ada orders the task from Ben, who writes two results into the project.
+  // Ada gives the task to Ben, who writes two results into the project.
   await employ('Ben');
   const chat = await ok<Chat>(daemon, 'POST', `/api/projects/${from.id}/chats`, { agentId: ada.agent.id });
   const write = (name: string) =>

@@ -43,7 +43,7 @@ async function withAgents() {
     fact: (text: string, values: object = {}) =>
       api<MemoryEntry>('POST', '/api/memory/facts', { text, ...values }),
     embedded: () => vi.waitUntil(async () => (await status()).queue.open === 0, PATIENCE),
-    /** Answers the finished reply. */
+    /** Sends a message and returns the finished reply. */
     async ask(chatId: string, text: string, person: Caller = daemon): Promise<Message> {
       const path = `/api/chats/${chatId}/messages`;
       const asked = (await person.api<Message>('POST', path, { text })).body;
@@ -54,7 +54,7 @@ async function withAgents() {
       }, PATIENCE);
     },
     toolAnswers: () => readFileSync(FAKE_TOOL_LOG, 'utf8'),
-    /** All that the command line was started with, and what it was asked. */
+    /** The log of the command line's starts, with their arguments and prompts. */
     prompts: () => readFileSync(FAKE_LOG, 'utf8'),
     /** The memory blocks in all prompts so far. */
     blocks: () =>
@@ -145,7 +145,7 @@ test('chats go on while the embedding service is away, and the status names the 
   const answer = await ask(chat.id, 'Wo ist der Ersatzschlüssel?');
   expect(answer.recalled).toHaveLength(1);
   await fake.start();
-  // Ends the pause of half a minute.
+  // Retry at once instead of after the pause of half a minute.
   await api('POST', '/api/memory/retry-dead');
   await embedded();
   expect(await status()).toMatchObject({ embedder: { ok: true }, queue: { dead: 0 } });

@@ -21,7 +21,7 @@ import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 const SETUP_CODE = 'K7Q0-ZM4A-9XSB';
 const FILE_MAX = 12 * 1024 * 1024;
 
-/** A server that nobody can connect to, and the relay between it and its devices. */
+/** Starts a server that devices can't connect to directly, and the relay between them. */
 async function hiddenServer(env: Record<string, string> = {}) {
   const relayDir = await mkdtemp(join(tmpdir(), 'norv-relay-'));
   const relay = await startRelay({ settings: join(relayDir, 'settings.yaml') });
@@ -126,7 +126,7 @@ test('a file of 12 MB goes up and comes back unchanged, while the daemon answers
     file: { headers: { 'x-content-type-options': 'nosniff', 'content-security-policy': expect.any(String) } },
   });
   expect(Buffer.from(back.file?.b64 ?? '', 'base64').equals(bytes.subarray(0, FILE_MAX))).toBe(true);
-  // Below 100 ms when measured alone. Other tests run beside this one, so only a real standstill fails.
+  // The limit is generous, because other tests run at the same time. Measured alone, the time is below 100 ms.
   expect(await slowest()).toBeLessThan(1500);
   expect(await upload(FILE_MAX + 1)).toMatchObject({ status: 413 });
 
@@ -160,7 +160,10 @@ test('without a relay the log stays quiet', async () => {
   expect(daemon.log()).not.toMatch(/Nostr|Relay/);
 });
 
-/** Asks for the daemon's health all the time, in a thread that this test can't hold up. Returns the slowest answer. */
+/**
+ * Sends health checks all the time, from a thread that this test can't block. The returned function gives the slowest
+ * time.
+ */
 function watchHealth(daemon: TestDaemon): () => Promise<number> {
   const ask = `
     const { parentPort, workerData } = require('node:worker_threads');

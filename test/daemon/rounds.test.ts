@@ -31,7 +31,7 @@ async function startWithRound() {
     emil,
     start: async (values: object = {}) =>
       (await daemon.api<Chat>('POST', '/api/groups', { memberIds: [paula.id, emil.id], ...values })).body.id,
-    /** The answers of the agents' tools. */
+    /** The logged tool calls of the agents, with their outputs. */
     outputs: (): { name: string; output: string }[] =>
       existsSync(toolLog)
         ? readFileSync(toolLog, 'utf8')

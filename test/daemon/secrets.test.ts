@@ -19,11 +19,11 @@ test('a login is stored and logged nowhere in plain text, whether it was accepte
   expect(await send('POST', '/api/setup/claude-token', { token: good[1] })).toBe(200);
   expect(await send('POST', '/api/setup/claude-token', { token: bad[1] })).toBe(400);
   expect(await send('GET', '/api/vault')).toBe(200);
-  // What is logged of a request may hold one.
+  // The logged path of a refused request may contain a secret.
   const foreign = { origin: 'http://fremd.example' };
   expect((await daemon.api('POST', `/api/${good[0]}`, {}, foreign)).status).toBe(403);
   await expect.poll(daemon.log).toContain('403 Fremder Ursprung POST /api/•••');
-  // While both are in use, and after they were taken away.
+  // Check the stored and logged texts while both logins are in use, and after they were removed.
   const stored = () => JSON.stringify([answers, daemon.log()]) + databaseIn(daemon.dataDir);
   const inUse = stored();
   expect(await send('PUT', '/api/harness/codex/api-key', { key: ' ' })).toBe(200);
@@ -40,7 +40,7 @@ test('an invalid master key is reported, and the daemon does not start', async (
   );
 });
 
-/** The database with what it hasn't merged yet, as far as it is text. */
+/** Returns the content of the database files as text, including the write-ahead log. */
 function databaseIn(folder: string): string {
   return readdirSync(folder)
     .filter((name) => name.startsWith('norv.db'))

@@ -6,15 +6,17 @@ const WAIT_LIMIT_MS = 10_000;
 export interface TestSocket {
   /** Every message so far, read as JSON. */
   messages: unknown[];
-  /** The first message that fits and was not handed out before; waits for it when it is still to come. */
+  /** Returns the first message that fits and was not returned before. Waits for it if necessary. */
   next<T>(fits: (message: T) => boolean): Promise<T>;
   send(message: unknown): void;
-  /** Closes like a client that leaves; `terminate` cuts the line. */
+  /** Closes the socket properly, as a client that leaves does. `terminate` breaks the connection. */
   close(): Promise<void>;
   terminate(): void;
 }
 
-/** Opens a socket and collects from its first message on. Refused: throws with the status. */
+/**
+ * Opens a socket and collects all messages from the first one on. Throws with the status when the daemon refuses it.
+ */
 export async function openSocket(url: string, headers: Record<string, string>): Promise<TestSocket> {
   const socket = new WebSocket(url, { headers });
   const messages: unknown[] = [];

@@ -13,7 +13,7 @@ import { openSocket, type TestSocket } from './socket.ts';
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 const START_LIMIT_MS = 100_000;
 
-/** Always the present sources: a test never sees an old build. */
+/** Returns the script of the daemon that was built for this test run, so that no test uses an old build. */
 function builtForTests(): string[] {
   const { TEST_DAEMON } = process.env;
   return TEST_DAEMON
@@ -21,7 +21,10 @@ function builtForTests(): string[] {
     : ['--conditions=norv-source', '--import', 'tsx', 'server/src/main.ts'];
 }
 
-/** No real model, no containers, nothing that reaches out, and nothing that happens by itself. */
+/**
+ * The default settings of test daemons: no real model, no containers, no outside connections, and no work that starts
+ * by itself.
+ */
 const QUIET = {
   NORV_RUNTIME: 'mock',
   NORV_COMPUTER: 'off',
@@ -32,7 +35,10 @@ const QUIET = {
   NORV_HEARTBEAT: 'off',
 };
 
-/** What a proxy adds: without it everybody here would be the owner at the machine, whatever token they send. */
+/**
+ * The header that a proxy adds. Without it, every request from this machine counts as the owner's, whatever token it
+ * has.
+ */
 export const FROM_OUTSIDE = { 'x-forwarded-for': '203.0.113.7' };
 
 /** The environment of a daemon whose agents answer through the stand-in for the Claude command line. */
@@ -45,15 +51,18 @@ export const WITH_COMMAND_LINE = {
 export interface StartOptions {
   /** Added to `isolatedEnv` and `QUIET`, and overrides both. */
   env?: Record<string, string>;
-  /** A data folder that outlives this daemon: to start a second one on it. Without one it gets its own. */
+  /**
+   * A data folder that is kept when this daemon ends, to start a second one on it. By default the daemon gets its
+   * own.
+   */
   dataDir?: string;
   /** Node's arguments; the bench starts the built daemon. */
   args?: string[];
-  /** A command that becomes Node, with other limits or rights or in a process group of its own. */
+  /** A command that executes Node, to give it other limits or rights or its own process group. */
   through?: string[];
-  /** Gets the process before it answers. */
+  /** Called with the daemon's process before it answers requests. */
   spawned?: (child: ChildProcess) => void;
-  /** The pause between two tries whether it answers yet. */
+  /** The pause between two checks of whether the daemon answers. */
   pollMs?: number;
 }
 
@@ -63,7 +72,7 @@ export interface Answer<T> {
   body: T;
 }
 
-/** Somebody who asks the server. */
+/** Sends requests to the daemon as one person or device. */
 export interface Caller {
   /** Calls a route; a body is sent as JSON, and an answer that is JSON comes back read. */
   api<T = unknown>(
@@ -75,26 +84,26 @@ export interface Caller {
   socket(path?: string, headers?: Record<string, string>): Promise<TestSocket>;
 }
 
-/** A device that is paired with a daemon: it asks as its person. */
+/** A device that is paired with a daemon. Its requests count as its person's. */
 export interface TestDevice extends Caller {
   device: Device;
   token: string;
 }
 
-/** A daemon in a process of its own. What a test leaves running is stopped after its file. */
+/** A daemon in its own process. Daemons that a test leaves running are stopped after the test file. */
 export interface TestDaemon extends Caller {
   url: string;
   dataDir: string;
   process: ChildProcess;
-  /** From the start of the process to its first answer. */
+  /** The time from the start of the process to its first answer. */
   startMs: number;
-  /** All that it has printed so far. */
+  /** Returns everything that the daemon has printed so far. */
   log(): string;
-  /** The warnings and errors among it. */
+  /** Returns the warnings and errors that it has printed. */
   complaints(): string;
   /** Redeems an invitation as a phone. Throws when the phone isn't let in at once. */
   pair(invitation: { secret?: string; code?: string }): Promise<TestDevice>;
-  /** Ends it and waits for that; answers the exit code, or null when the signal ended it. */
+  /** Ends the daemon and waits for its end. Returns the exit code, or null when the signal ended it. */
   kill(signal?: NodeJS.Signals): Promise<number | null>;
 }
 
@@ -172,7 +181,7 @@ export async function startDaemon(options: StartOptions = {}): Promise<TestDaemo
       if (!options.dataDir) await rm(dataDir, { recursive: true, force: true });
     },
   });
-  // On a port that was given, somebody else may answer.
+  // With a given port, another program may answer there. So also wait for the daemon's own line in the log.
   await answering(daemon, () => !options.env?.NORV_PORT || log.includes('läuft auf'), options.pollMs);
   daemon.startMs = performance.now() - begun;
   return daemon;
@@ -189,7 +198,7 @@ export function runningDaemons(): TestDaemon[] {
   return [...running].map(({ daemon }) => daemon);
 }
 
-// A run that is broken off must not leave daemons behind.
+// Kill the daemons when the test run is interrupted.
 process.on('exit', () => {
   for (const { daemon } of running) daemon.process.kill('SIGKILL');
 });
@@ -205,7 +214,7 @@ async function answering(daemon: TestDaemon, listens: () => boolean, pollMs = 10
   throw new Error(`The daemon did not come up (exit code ${exitCode}). It printed:\n${daemon.log()}`);
 }
 
-/** Sends these headers with everything. */
+/** Returns a caller that sends these headers with every request. */
 export function callerAt(url: string, own: Record<string, string> = {}): Caller {
   return {
     api: (method, path, body, headers) => callApi(url + path, method, body, { ...own, ...headers }),

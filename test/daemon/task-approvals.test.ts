@@ -217,7 +217,7 @@ async function withStandIn(more: Record<string, string> = {}) {
     daemon,
     env,
     log,
-    /** What the task's tools answered, or one of them. */
+    /** Returns the outputs of the task's tools, or of one of them. */
     answers: (tool = '') =>
       log<{ name: string; output: string }>('tools')
         .filter(({ name }) => name.endsWith(tool) && !name.endsWith('ask_colleague'))
@@ -227,7 +227,7 @@ async function withStandIn(more: Record<string, string> = {}) {
       log<{ cwd: string; stdin: string }>('starts').flatMap(({ cwd, stdin }) =>
         cwd.includes('tsk_') ? stdin : [],
       ),
-    /** A step at which the stand-in stays until `release` is called. */
+    /** Creates a step at which the stand-in waits until `release` is called. */
     hold(name: string) {
       const file = join(scratch, `hold-${name}`);
       writeFileSync(file, '');

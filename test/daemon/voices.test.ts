@@ -56,7 +56,7 @@ it('proposes a voice of its own for every agent, and gives the next one another'
   await expect.poll(async () => (await cards()).length).toBe(1);
   const [message] = await cards();
   const entries = message?.card.entries ?? [];
-  // The four and the CEO.
+  // There are five agents: the four that were hired, and the CEO.
   expect(new Set(entries.map(({ voice }) => voice)).size).toBe(5);
 
   await daemon.api('POST', `/api/messages/${message?.id}/voices`, {});
@@ -112,7 +112,7 @@ it('reads no key to show the providers', async () => {
   const accesses = () => db.prepare('SELECT count(*) FROM secret_accesses').pluck().get();
   await daemon.api('PUT', '/api/speech/key', { key: `sk-${'test'.repeat(6)}` });
   const before = accesses();
-  // The previews of the template have read its key.
+  // The voice previews have read the key of the template before.
   expect(before).toBeGreaterThan(0);
   for (let i = 0; i < 20; i++) expect((await daemon.api('GET', '/api/voices')).status).toBe(200);
   expect(accesses()).toBe(before);
@@ -147,7 +147,7 @@ describe.runIf(hasPrograms('espeak-ng', 'sox', 'lame'))('a spoken sentence', () 
   });
 });
 
-/** The loudness of each twentieth of a second, from 0 to 1. */
+/** Returns the loudness of each twentieth of a second, from 0 to 1. */
 function loudness(pcm: Buffer): number[] {
   const samples = new Int16Array(new Uint8Array(pcm).buffer);
   return Array.from({ length: Math.floor(samples.length / 1_200) }, (_, i) => {

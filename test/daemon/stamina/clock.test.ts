@@ -13,7 +13,7 @@ import {
   script,
 } from './site.ts';
 
-/** On a day of January 2031, as clocks in Berlin show it. */
+/** Returns a time in Berlin on a day of January 2031. */
 const at = (day: number, time: string) => new Date(`2031-01-${day}T${time}:00+01:00`);
 
 describe('a clock that jumps', () => {
@@ -61,7 +61,10 @@ describe('a clock that jumps', () => {
         agent.id,
       ).length;
     let promises = 0;
-    /** A promise that is kept shows that a whole beat has seen the new time. */
+    /**
+     * Sets the clock, and waits until a commitment is fulfilled. That shows that a whole heartbeat has seen the new
+     * time.
+     */
     const jumpTo = async (time: Date) => {
       clock.set(time);
       await expectAnswer(daemon, chat.id, `Zusage ${++promises}`, promiseStep('Ich melde mich', time));

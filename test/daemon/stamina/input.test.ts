@@ -9,19 +9,25 @@ import { agreeToEverything, restartWithClaude, toolsOfRun } from './input/tools.
 import { buildWorld, first, must, type Person } from './input/world.ts';
 import { dice, LONG_RUN } from './scale.ts';
 
-/** In each, nobody, a member and the owner send something to every address. */
+/** The number of waves. In each wave, a stranger, a member and the owner send requests to every address. */
 const WAVES = LONG_RUN ? 60 : 6;
 
-/** Until then the daemon still loads and compiles code that it had not needed before. */
+/**
+ * The waves before the first memory measurement. During them, the daemon still loads and compiles code for the first
+ * time.
+ */
 const WARM_AFTER = 3;
 
 /**
- * What may stay in memory. The agents, chats and devices that were made do, and more compiled code: about 3 MB in
- * the short run.
+ * How much memory, open files and timers may grow after the warm-up. The agents, chats and devices that the requests
+ * create stay in memory, and so does newly compiled code, about 3 MB in the short run.
  */
 const SLACK = { bytes: 4_000_000, bytesPerRequest: 300, files: 0, timers: 10 };
 
-/** Nothing of these kinds exists yet, so the door refuses for them; or they refuse in the door's own words. */
+/**
+ * Targets whose handlers seem never to be reached. Either no record of their kind exists yet, so the router's checks
+ * refuse the request, or the handler refuses with the same words as those checks.
+ */
 const SEEMS_UNREACHED = /\/(missions\/:id|memory\/chunks|files\/file)|^DELETE .*\/:id\/grants$/;
 
 testWithoutNetwork(
@@ -48,7 +54,8 @@ testWithoutNetwork(
     const warm = { ...(await siege.held()), sent: siege.sent };
     await waves(WARM_AFTER, WAVES);
 
-    // It was a siege: of all that there is, heard by everybody to its end, and not only of the door.
+    // Make sure that the attack was effective: enough requests were sent, all event sockets stayed open until the
+    // end, and requests got through to every handler.
     expect(siege.sent).toBeGreaterThanOrEqual(WAVES * 1700);
     expect(ears.map(({ readyState }) => readyState)).toEqual(people.map(() => WebSocket.OPEN));
     expect([siege.heard.has(owner), siege.heard.has(member)]).toEqual([true, true]);
@@ -57,7 +64,7 @@ testWithoutNetwork(
     expect(unreached(siege, member, reachable)).toEqual([]);
     expect(unaccepted(siege, targets)).toEqual([]);
 
-    // Idle connections go in their own time. A leak never does.
+    // The daemon closes idle connections only after a while, so poll. A leak would never go away.
     const most = { ...SLACK, bytes: SLACK.bytes + SLACK.bytesPerRequest * (siege.sent - warm.sent) };
     const grown = async () => {
       const now = await siege.held();
@@ -90,10 +97,10 @@ testWithoutNetwork(
     await siege.attack(new Attacker(world, member, 0, throws), tools, LONG_RUN ? 600 : 80);
     expect(siege.faults()).toEqual({});
     expect(unaccepted(siege, tools)).toEqual([]);
-    // The run has lasted to the end.
+    // The agent's run, and with it the address of its tools, still works.
     await must(world.daemon, 'POST', first(tools.map(({ path }) => path)), { id: 1, method: 'ping' });
 
-    // With all that it has remembered and been set to, the agent still answers.
+    // The agent still answers after all the settings and memories that the malformed calls have left.
     await restartWithClaude(world);
     await siege.readEverything(member, await allTargets());
     const messages = `/api/chats/${chat}/messages`;
@@ -109,7 +116,10 @@ function unreached({ reached }: Siege, person: Person, targets: Target[]): strin
   return targets.map(({ name }) => name).filter((name) => !reached.has(`${person.name} ${name}`));
 }
 
-/** Where a sample is never accepted, its spoilt forms don't get far either. */
+/**
+ * Lists the targets whose valid sample was never accepted. Malformed variants of such a sample would not get far into
+ * the handler either.
+ */
 function unaccepted({ accepted }: Siege, targets: Target[]): string[] {
   return targets.filter(({ name, sample }) => sample && !accepted.has(name)).map(({ name }) => name);
 }

@@ -33,24 +33,25 @@ const LIMIT_PER_KILL_MS = 30_000;
 const MINUTE = 60_000;
 
 /**
- * So that a kill can take git and the command lines along, as that of a container or a service manager does. The
- * interrupt key doesn't reach such a daemon any more, so it is tied to this process.
+ * Starts the daemon in its own process group, so that a kill can include git and the command lines, as that of a
+ * container or a service manager does. Ctrl-C doesn't reach this group, so the daemon also ends with the test's
+ * process.
  */
 const OWN_GROUP = ['setsid', 'setpriv', '--pdeathsig=KILL'];
 
-/** A person in a chat. `tally` is the file in which their agent makes a stroke each time that it is allowed to. */
+/** A person in a chat. `tally` is a file to which their agent adds a stroke with each approved action. */
 interface Seat {
   at(daemon: TestDaemon): Caller;
   chatId: string;
   tally?: string;
 }
 
-/** What people were told, and what agents did outside the database. */
+/** What the daemon has acknowledged to people, and what agents did outside the database. */
 interface Witness {
-  /** The texts that got a 200, by their message's id. */
+  /** The texts of acknowledged messages by the message's id. */
   accepted: Map<string, string>;
   approved: Set<string>;
-  /** The last role that got a 200, and one that was sent after it. */
+  /** The last acknowledged role of the edited agent, and one that was sent after it. */
   roles: string[];
   strokes: number;
   marks: number;
@@ -91,13 +92,15 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
         ...seats.map((seat, n) =>
           untilKilled(daemon, chat(site, daemon, seat, witness, dice(kill * 10 + n))),
         ),
-        // Not all at once, or each would have only begun. Tasks and missions of earlier times go on by themselves.
+        // Use only two services at a time. With all of them, each would only have begun before the kill. Tasks and
+        // missions from before earlier kills continue by themselves.
         ...moments.some(services, 2).map((service) => untilKilled(daemon, serve(daemon, service, witness))),
         untilKilled(daemon, edit(daemon, edited, witness)),
       ]);
-      // The routine of every minute is now due.
+      // Advance the clock, so that the routine of every minute is due.
       clock.set(site.now(MINUTE));
-      // Counted in events, so that a slow machine gets as far as a fast one. Right after one, much is half done.
+      // Kill after a number of events, so that a slow machine gets as far as a fast one. Much work is half done right
+      // after an event.
       const due = moments.between(1, 180);
       const reached = expect.poll(() => events.messages.length, { interval: 2 }).toBeGreaterThan(due);
       await Promise.race([load, reached]);
@@ -119,13 +122,13 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
       witness.roles = [`Nach dem ${kill}. Mal`];
       await expectVersionedEdit(daemon, edited, `Nach dem ${kill}. Mal`);
       if (kill % 50 === 0) console.log(`${kill} of ${KILLS} kills`);
-      // Not each time: the next kill shall also find chats that are still starting.
+      // Wait for answers only at every fifth kill, so that other kills also hit chats that are still starting.
       if (kill % 5 > 0) continue;
       site.expectUndamaged();
       await Promise.all(seats.map((seat) => converse(seat.at(daemon), seat, witness, [], true)));
     }
 
-    // Each service also ends what it had begun before.
+    // Each service also finishes its earlier work here.
     await Promise.all([
       ...services.map((service) => service.work(daemon, witness.marks++)),
       ...seats.map((seat) => converse(seat.at(daemon), seat, witness, strokeSteps(seat), true)),
@@ -173,7 +176,7 @@ describe.runIf(process.platform === 'linux')('kill -9', () => {
     }
   });
 
-  // Chance hits these moments too rarely for a short run.
+  // Set up the locks by hand, because random kills hit these moments too rarely in a short run.
   test.each([
     ['in a commit', ['index.lock', 'HEAD.lock', 'refs/heads/main.lock'], null],
     ['while it made the repository', ['config.lock'], 'anew'],
@@ -299,7 +302,7 @@ async function taskTeam() {
       await killNow(daemon.process, how);
       await stopDaemons();
     },
-    /** Each run of the task takes these steps and then delivers a result. */
+    /** Ada gives Ben a task. Each of its runs takes these steps and then delivers a result. */
     assign: async (title: string, ...steps: string[]) => {
       const run = [...steps, '#tool mcp__norv__report_result {"title":"Fertig","content":"Erledigt"}'].join(
         '\n',
@@ -355,7 +358,7 @@ function expectNothingLostOrRepeated(site: Site, { accepted, approved, strokes }
     'answered twice': `SELECT substr(text, instr(text, 'Antwort ')) AS mark FROM messages
       WHERE author = 'agent' AND text GLOB '*Antwort [0-9]*.' GROUP BY mark HAVING count(*) > 1`,
     'promised twice': 'SELECT text FROM commitments GROUP BY text HAVING count(*) > 1',
-    // A wake-up that a kill cuts off is begun anew. Only one comes to its end.
+    // A wake-up that a kill interrupts is repeated, and only one of them finishes.
     'not kept exactly once': `SELECT c.text FROM commitments c
       LEFT JOIN (SELECT object, count(*) AS times FROM audit WHERE action = 'commitment.fulfilled' GROUP BY object)
         ON object = c.id
@@ -367,7 +370,7 @@ function expectNothingLostOrRepeated(site: Site, { accepted, approved, strokes }
   for (const [fault, sql] of Object.entries(faults)) expect(site.column(sql), fault).toEqual([]);
 }
 
-/** Writes on and on, mostly after the answer and sometimes before it. */
+/** Sends messages until the daemon is killed. Most wait for the previous answer, and some don't. */
 async function chat(
   site: Site,
   daemon: TestDaemon,
@@ -385,13 +388,16 @@ async function chat(
   }
 }
 
-/** Makes a stroke, for which the agent needs an approval. */
+/** Returns the step that adds a stroke to the tally, for which the agent needs an approval. */
 function strokeSteps({ tally }: Seat): string[] {
   if (!tally) return [];
   return [`#tool Edit ${JSON.stringify({ file_path: tally, old_string: '.', new_string: '|.' })}`];
 }
 
-/** One message. Who waits for its answer approves each card meanwhile, also those from before a kill. */
+/**
+ * Sends one message. With `waits` it approves all open cards until the answer is there, also those from before a
+ * kill.
+ */
 async function converse(caller: Caller, { chatId }: Seat, witness: Witness, steps: string[], waits: boolean) {
   const mark = `Antwort ${witness.marks++}.`;
   const wish = script('Bitte', ...steps, `#say ${mark}`);
@@ -410,7 +416,7 @@ async function converse(caller: Caller, { chatId }: Seat, witness: Witness, step
   }
 }
 
-/** Lets one piece of work follow the other. */
+/** Requests one piece of a service's work after the other. */
 async function serve(daemon: TestDaemon, service: Service, witness: Witness): Promise<never> {
   for (;;) {
     await service.work(daemon, witness.marks++);
@@ -430,7 +436,7 @@ async function edit(daemon: TestDaemon, { agent }: Colleague, witness: Witness):
 
 const killed = new WeakSet<ChildProcess>();
 
-/** A connection that breaks is the end of the work; before the kill it is a failure like any other. */
+/** Waits for the work's end. After the kill that is a broken connection; before it, every error is a failure. */
 async function untilKilled({ process }: TestDaemon, work: Promise<never>): Promise<void> {
   await work.catch((error) => {
     if (!(killed.has(process) && error instanceof TypeError)) throw error;
@@ -444,7 +450,7 @@ async function killNow(child: ChildProcess, how: 'alone' | 'with its children'):
   await once(child, 'exit');
 }
 
-/** Some time after it has taken the folder: before that it only loads. */
+/** Kills a starting daemon at a random moment after it has locked the data folder. Before that it only loads code. */
 async function killWhileStarting(site: Site, moments: Dice): Promise<void> {
   const lock = join(site.dataDir, 'norvd.lock');
   const child = await new Promise<ChildProcess>((spawned) => {
@@ -456,7 +462,7 @@ async function killWhileStarting(site: Site, moments: Dice): Promise<void> {
   await killNow(child, moments.pick(['alone', 'with its children']));
 }
 
-/** Counts them and begins a new sheet. */
+/** Counts the strokes in a tally file, and empties it. */
 function takeStrokes(tally: string): number {
   const strokes = existsSync(tally) ? readFileSync(tally, 'utf8').split('|').length - 1 : 0;
   mkdirSync(dirname(tally), { recursive: true });

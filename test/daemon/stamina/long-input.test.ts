@@ -8,7 +8,7 @@ import { agreeToEverything, restartWithClaude, toolsOfRun } from './input/tools.
 import { buildWorld, first } from './input/world.ts';
 import { dice } from './scale.ts';
 
-/** How many sets of agents, chats and open cards the sender has. */
+/** How many sets of agents, chats and open cards the sender has for its requests. */
 const SETS = 6;
 
 /** These routes wait for git, and take about as long as all others together. */

@@ -26,7 +26,7 @@ testWithoutNetwork('pipelined requests whose answers nobody reads leave no file 
   ];
   for (const [path, headers] of files) {
     const request = serialized({ method: 'GET', path, headers, body: Buffer.alloc(0) });
-    // More than may wait on one connection, and fewer.
+    // Try more requests than may wait on one connection, and fewer.
     for (const count of [100, 5]) {
       const bytes = Buffer.concat(Array(count).fill(request));
       await Promise.all(Array.from({ length: CONNECTIONS }, () => sendAndLeave(daemon.url, bytes)));

@@ -15,13 +15,16 @@ export interface Dice {
   /** A whole number from `least` to `most`, both included. */
   between(least: number, most: number): number;
   pick<T>(choices: readonly T[]): T;
-  /** So many different ones. */
+  /** Returns `count` different choices. */
   some<T>(choices: readonly T[], count: number): T[];
 }
 
 const told = new WeakSet<object>();
 
-/** Dice for the running test, which names the seed should it fail. Another `stream` gives other throws. */
+/**
+ * Returns random choices for the running test, and prints their seed if it fails. Another `stream` gives another
+ * sequence.
+ */
 export function dice(stream = 0): Dice {
   onTestFailed(({ task }) => {
     if (!told.has(task)) console.error(`To repeat the throws: STAMINA_SEED=${SEED}`);

@@ -32,7 +32,7 @@ export interface Service {
   expectKept(daemon: TestDaemon): Promise<void>;
 }
 
-/** Expects the services to be through with all that they were given. */
+/** Expects that no service has unfinished work. */
 export async function expectNothingWaits(site: Site): Promise<void> {
   const left = `
     SELECT 'task ' || title || ' ' || status FROM tasks
@@ -49,7 +49,7 @@ export async function expectNothingWaits(site: Site): Promise<void> {
 /** Polls as long as the daemon answers, and passes on errors at once. */
 async function until(daemon: TestDaemon, reached: () => Promise<boolean>, what: string): Promise<void> {
   for (const limit = performance.now() + PATIENCE_MS; !(await reached()); await sleep(25)) {
-    // After a kill, what is read from the database would never change.
+    // Fail at once when the daemon was killed, because its database would never change.
     await ok(daemon, 'GET', '/api/health');
     if (performance.now() > limit) expect.fail(`Waited in vain for ${what}`);
   }
@@ -63,18 +63,18 @@ async function converse(daemon: TestDaemon, chatId: string, words: string, ...st
 
 const HALT = 'halt';
 
-/** No tool has this name. Its call shows in `FAKE_TOOL_LOG` that an agent has come to the step. */
+/** An invented tool name. Its call in `FAKE_TOOL_LOG` shows that an agent has reached the halt step. */
 export const HALT_CALL = 'Halt';
 
-/** The step at which the agents of all services stay while `halt` is in force. */
+/** The step at which all agents of the services wait until `halt` is ended. */
 const haltStep = (site: Site) => `#tool ${HALT_CALL} {}\n#while ${join(site.root, HALT)}`;
 
-/** The details of a task whose agent takes these steps each time that it is begun or continued. */
+/** Builds the details of a task, so that its agent takes these steps in each run. */
 function inEachRun(...steps: string[]): string {
   return Array(9).fill(steps.join('\n')).join('\n#next\n');
 }
 
-/** Makes the services' agents stay in the middle of their work until the returned function is called. */
+/** Makes the services' agents wait in the middle of their work until the returned function is called. */
 export function halt(site: Site): () => void {
   return site.gate(HALT).open;
 }
@@ -104,7 +104,7 @@ function tasks(site: Site, chatId: string, sentLog: string): Service {
   const finish = async (daemon: TestDaemon) => {
     const isDone = async () => {
       await approveTaskCards(site, daemon);
-      // The agent could not deliver its result, and a person has it try again.
+      // The agent could not deliver its result, so resume the task as a person would.
       for (const id of site.column("SELECT id FROM tasks WHERE title GLOB 'Mail *' AND status = 'blocked'")) {
         await ok(daemon, 'POST', `/api/tasks/${id}/resume`);
       }
@@ -117,7 +117,7 @@ function tasks(site: Site, chatId: string, sentLog: string): Service {
   return {
     name: 'tasks',
     async work(daemon, n) {
-      // An agent gives away three tasks at most.
+      // Finish the earlier tasks first, because an agent can delegate only three at a time.
       await finish(daemon);
       const title = `Mail ${n}`;
       const brief = `\n${inEachRun(haltStep(site), mail(title), REPORT)}`;
@@ -234,7 +234,10 @@ async function round(site: Site, daemon: TestDaemon, memberIds: string[]): Promi
   };
 }
 
-/** A message every minute, one for each call of a webhook, and an agent that each call of another webhook wakes. */
+/**
+ * Sets up three routines: one posts a message every minute, one posts a message for each call of its webhook, and one
+ * wakes an agent for each call of another webhook.
+ */
 async function routines(site: Site, daemon: TestDaemon, chatId: string): Promise<Service> {
   const setUp = async (title: string, proposal: object) => {
     const call = `#tool mcp__norv__propose_routine ${JSON.stringify({ title, ...proposal })}`;
@@ -293,7 +296,7 @@ async function routines(site: Site, daemon: TestDaemon, chatId: string): Promise
   };
 }
 
-/** Refused calls throw: their senders repeat them. */
+/** Calls a webhook. Throws when the call is refused, because its sender would repeat it. */
 async function callHook(daemon: TestDaemon, path: string, body: object): Promise<void> {
   const answer = await daemon.api('POST', path, body);
   expect(answer, 'POST /hook').toMatchObject({ status: 202 });
@@ -377,7 +380,10 @@ async function project(site: Site, daemon: TestDaemon, agentId: string): Promise
   };
 }
 
-/** Expects a value whose number is that of the last acknowledged piece, or of one that was sent after it. */
+/**
+ * Expects that the stored value is not older than the last acknowledged one. Values are numbered in the order in
+ * which they are sent.
+ */
 function expectNotBefore(stored: unknown, acknowledged: number): void {
   const number = Number(/\d+/.exec(JSON.stringify(stored) ?? '')?.[0] ?? 0);
   expect(number, `the number in ${JSON.stringify(stored)}`).toBeGreaterThanOrEqual(acknowledged);

@@ -22,23 +22,23 @@ import {
   WITH_COMMAND_LINE,
 } from '../start.ts';
 
-/** A start for `Site.clock` from which a jump of some hours never reaches the CEO's weekly check on Monday. */
+/** A start time for `Site.clock`. From here, a jump of some hours never reaches the CEO's weekly check on Monday. */
 export const WEDNESDAY_NOON = Date.parse('2031-01-22T12:00:00+01:00');
 
 export interface Colleague {
   agent: Agent;
-  /** The owner's with it. */
+  /** The owner's chat with the agent. */
   chat: Chat;
 }
 
-/** Goes with the running test. */
+/** One installation, which is removed after the running test. */
 export class Site {
   readonly root = mkdtempSync(join(tmpdir(), 'norv-site-'));
   readonly dataDir = join(this.root, 'data');
   /** The daemons' temporary folder. */
   readonly temporary = join(this.root, 'tmp');
   readonly database = join(this.dataDir, 'norv.db');
-  /** How far the daemons' clock is ahead of the real one. */
+  /** How many milliseconds the daemons' clock is ahead of the real one. */
   #aheadMs = 0;
 
   constructor() {
@@ -50,7 +50,7 @@ export class Site {
     });
   }
 
-  /** With a stand-in for the Claude command line, and a quick heartbeat. */
+  /** Starts a daemon with the stand-in for the Claude command line and a short heartbeat. */
   start({ env, ...options }: StartOptions = {}): Promise<TestDaemon> {
     return startDaemon({
       ...options,
@@ -66,14 +66,17 @@ export class Site {
     });
   }
 
-  /** A step at which an agent stays until the test lets it go on. */
+  /** Creates a step at which an agent waits until the test calls `open`. */
   gate(name: string): { step: string; open(): void } {
     const file = join(this.root, name);
     writeFileSync(file, '');
     return { step: `#while ${file}`, open: () => rmSync(file) };
   }
 
-  /** The wall clock of the daemons that are started with its options. It runs on from what it is set to. */
+  /**
+   * Sets the wall clock of all daemons that are started with the returned options. The clock runs on from the given
+   * time.
+   */
   clock(begin: Date): { options: StartOptions; set(time: Date): void } {
     const file = join(this.root, 'clock');
     const set = (time: Date) => {
@@ -86,12 +89,12 @@ export class Site {
     return { options: { env: { NODE_OPTIONS, CLOCK_FILE: file } }, set };
   }
 
-  /** The daemons' present time, as many milliseconds later as given. */
+  /** Returns the daemons' present time plus `laterMs`. */
   now(laterMs = 0): Date {
     return new Date(Date.now() + this.#aheadMs + laterMs);
   }
 
-  /** The first column of what a query finds. */
+  /** Returns the first column of a query's result. */
   column<T = string>(sql: string, ...values: string[]): T[] {
     const db = new Database(this.database, { readonly: true });
     try {
@@ -104,7 +107,7 @@ export class Site {
     }
   }
 
-  /** What counts as being at work, of all that began before a time. */
+  /** Returns the running runs and the streaming messages that began before a time. */
   unfinished(before = '9999'): string[] {
     return this.column(
       `SELECT id FROM runs WHERE status = 'running' AND start < ?
@@ -132,7 +135,7 @@ export class Site {
     }
   }
 
-  /** The git folders of the data folder itself and of its projects. */
+  /** Returns the git repositories of the data folder and of its projects. */
   repositories(): string[] {
     const projects = join(this.dataDir, 'projects');
     const folders = existsSync(projects) ? readdirSync(projects).map((name) => join(projects, name)) : [];
@@ -142,7 +145,7 @@ export class Site {
   }
 }
 
-/** The body of an answer that has to be a 200. */
+/** Sends a request, expects status 200, and returns the body. */
 export async function ok<T>(caller: Caller, method: string, path: string, body?: unknown): Promise<T> {
   const answer = await caller.api<T>(method, path, body);
   expect(answer, `${method} ${path}`).toMatchObject({ status: 200 });
@@ -153,7 +156,10 @@ export function hire(owner: Caller, name: string): Promise<Colleague> {
   return ok(owner, 'POST', '/api/agents', { name, role: 'Hilft', level: 'L0' });
 }
 
-/** A member with a phone. `at` asks whichever daemon runs; `chats` are theirs, by agent. */
+/**
+ * Invites a member and pairs their phone. `at` returns their access to a given daemon, and `chatWith` their chat with
+ * an agent.
+ */
 export async function invite(daemon: TestDaemon, name: string) {
   const { code } = await ok<{ code: PairingCode }>(daemon, 'POST', '/api/users', { name });
   const { token } = await daemon.pair({ secret: code.secret });
@@ -163,7 +169,7 @@ export async function invite(daemon: TestDaemon, name: string) {
   return { at, chatWith };
 }
 
-/** A message that has the stand-in take these steps. */
+/** Builds a message that makes the stand-in take these steps. */
 export function script(title: string, ...steps: string[]): { text: string } {
   return { text: [title, '---', ...steps].join('\n') };
 }
@@ -172,7 +178,7 @@ export function promiseStep(what: string, when: Date): string {
   return `#tool mcp__norv__commit ${JSON.stringify({ what, when })}`;
 }
 
-/** The newest ones. */
+/** Returns the newest 30 messages of a chat. */
 export function messagesOf(caller: Caller, chatId: string): Promise<Message[]> {
   return ok(caller, 'GET', `/api/chats/${chatId}/messages?last=30`);
 }
@@ -186,13 +192,13 @@ export async function answered(caller: Caller, chatId: string, words: string): P
   await expect.poll(finished, { message: `the answer „${words}“` }).toBe(1);
 }
 
-/** Takes the steps, then says the words. */
+/** Has the agent take the steps, and waits until it has answered with the words. */
 export async function expectAnswer(caller: Caller, chatId: string, words: string, ...steps: string[]) {
   await ok(caller, 'POST', `/api/chats/${chatId}/messages`, script('Sag etwas', ...steps, `#say ${words}`));
   await answered(caller, chatId, words);
 }
 
-/** A change of the agent holds, and gets a version of its own. */
+/** Changes the agent's role, and expects that it is stored and gets its own version. */
 export async function expectVersionedEdit(owner: Caller, { agent }: Colleague, role: string): Promise<void> {
   const newest = async () => (await ok<HistoryEntry[]>(owner, 'GET', `/api/agents/${agent.id}/history`))[0];
   const before = await newest();

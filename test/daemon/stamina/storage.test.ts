@@ -27,13 +27,13 @@ const FULL = 'Die Platte ist voll oder gestört';
 const LOCKED = 'Ein anderes Programm sperrt die Datenbank';
 const READ_ONLY = 'Der Datenordner ist schreibgeschützt';
 
-/** Root writes whatever the modes say, unless it gives that up. */
+/** Makes file modes apply to a daemon that runs as root. */
 const BOUND_BY_MODES =
   process.getuid?.() === 0 ? ['setpriv', '--bounding-set=-dac_override', '--inh-caps=-dac_override'] : [];
 
-/** Each fault returns what ends it. */
+/** Keeps the daemon from writing to any file until the returned function is called. */
 function fillDisk(_site: Site, { process }: TestDaemon): () => void {
-  // No file takes a byte any more. That needs no right to mount.
+  // Limit the size of files to 0. Unlike a small file system, this needs no right to mount.
   const limit = (size: string) => execFileSync('prlimit', [`--pid=${process.pid}`, `--fsize=${size}:`]);
   limit('0');
   return () => limit('unlimited');
@@ -53,7 +53,10 @@ function protect(path: string): () => void {
   return lift;
 }
 
-/** Leaves the main chat to the reception, which stores its answer on another path than an agent does. */
+/**
+ * Archives the CEO, so that the reception answers in the main chat. It stores its answer in another way than an agent
+ * does.
+ */
 function archiveCeo({ database, dataDir }: Site): void {
   const db = new Database(database);
   db.prepare('UPDATE agents SET archived = ? WHERE id = ?').run(new Date().toISOString(), CEO_ID);
@@ -61,7 +64,7 @@ function archiveCeo({ database, dataDir }: Site): void {
   rmSync(join(dataDir, 'agents/ceo'), { recursive: true });
 }
 
-describe.runIf(process.platform === 'linux')('while it runs', () => {
+describe.runIf(process.platform === 'linux')('while the daemon runs', () => {
   test.each([
     { fault: 'a full disk', begin: fillDisk, status: 507, reason: FULL },
     { fault: 'a locked database', begin: lockDatabase, status: 503, reason: LOCKED },
@@ -70,7 +73,7 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
     const first = await site.start();
     const [ada, ben] = [await hire(first, 'Ada'), await hire(first, 'Ben')];
     const member = await invite(first, 'Mia');
-    // The next one hasn't noted yet that the member's phone was there.
+    // Restart, so that the daemon has not yet noted when the member's phone was last seen.
     await first.kill();
     archiveCeo(site);
     const daemon = await site.start();
@@ -78,7 +81,7 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
     const { chats } = await ok<AppState>(daemon, 'GET', '/api/state');
     const reception = chats.find(({ type }) => type === 'norv')?.id ?? '';
 
-    // Two answers in the middle of their way, and a message that waits behind one.
+    // Start two answers that wait halfway, and send a message that waits behind one of them.
     const gate = site.gate('weiter');
     const toAda = `/api/chats/${ada.chat.id}/messages`;
     await ok(daemon, 'POST', toAda, script('Erzähl', '#say Anfang', gate.step, '#wait 600', '#say Ende'));
@@ -91,7 +94,7 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
     );
     await expect.poll(() => site.column("SELECT id FROM messages WHERE text = 'Anfang'")).toHaveLength(1);
     await expect.poll(() => site.unfinished()).toHaveLength(4);
-    // Once it answers, it has also started the process of the run that it had just noted.
+    // When the daemon answers this request, it has also started the process of the last run.
     await ok(daemon, 'GET', '/api/health');
 
     const end = begin(site, daemon);
@@ -99,7 +102,7 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
     const begun = performance.now();
     for (let n = 0; n < 15; n++)
       expect(await daemon.api('POST', toAda, { text: 'Zu spät' })).toMatchObject(refused);
-    // Far from what it takes when each of them waits five seconds for the lock.
+    // The requests must not each wait five seconds for the lock.
     expect(performance.now() - begun).toBeLessThan(45_000);
     expect(await daemon.api('PATCH', `/api/agents/${ada.agent.id}`, { role: 'Zu spät' })).toMatchObject(
       refused,
@@ -147,7 +150,7 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
       const goOn = halt(site);
       const underWay = Promise.all(services.map((service) => service.work(daemon, 1)));
       underWay.catch(() => {});
-      // These two turns give the others their work.
+      // Wait for the two turns that give the other agents their work.
       const begun =
         "SELECT id FROM messages WHERE status = 'done' AND text IN ('Mail 1 ist vergeben.', 'Plan 1.')";
       await expect.poll(() => site.column(begun)).toHaveLength(2);
@@ -165,7 +168,7 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
       }
       for (const service of services) await service.expectKept(daemon);
       goOn();
-      // The agents of the page and the project learn of it, and could try again.
+      // The agents of the page and the project are told about the failure, and could try again.
       await expect.poll(() => calls(`Nicht gespeichert: ${reason}.`)).toBeGreaterThanOrEqual(2);
       end();
 
@@ -193,7 +196,8 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
     await expect.poll(daemon.log).toContain(`Nicht gespeichert: ${FULL}`);
     const file = join(site.dataDir, 'agents/ada/AGENT.md');
     writeFileSync(file, readFileSync(file, 'utf8').replace('Hilft', 'Im Editor'));
-    // The system's notice of the change, and the daemon's own look at the files: both come too early.
+    // Wait for both attempts to read the changed file: after the system's notification, and in the daemon's regular
+    // check. Both fail during the fault.
     await expect.poll(() => daemon.log().split('Abgleich der Agent-Dateien').length - 1).toBeGreaterThan(1);
     end();
 
@@ -248,7 +252,7 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
     expect(daemon.log()).toContain(`[norvd] Nicht gespeichert: ${READ_ONLY}.`);
     gate.open();
     await answered(daemon, ada.chat.id, 'Anfang\nEnde');
-    // He has no work folder yet.
+    // Ben has no work folder yet, and none can be created.
     await ok(daemon, 'POST', `/api/chats/${ben.chat.id}/messages`, { text: 'Hallo' });
     await expect
       .poll(async () => (await messagesOf(daemon, ben.chat.id)).at(-1))
@@ -265,7 +269,7 @@ describe.runIf(process.platform === 'linux')('while it runs', () => {
   });
 });
 
-describe.runIf(process.platform === 'linux')('at its start', () => {
+describe.runIf(process.platform === 'linux')('while the daemon starts', () => {
   const nothing = () => () => {};
 
   test.each([
@@ -288,7 +292,7 @@ describe.runIf(process.platform === 'linux')('at its start', () => {
       begin: (site: Site) => protect(site.database),
       reason: READ_ONLY,
     },
-  ])('$fault ends it with a line, and the next one finds everything', async ({ through, begin, reason }) => {
+  ])('$fault ends the daemon, and the next start finds everything', async ({ through, begin, reason }) => {
     const site = new Site();
     const first = await site.start();
     const ada = await hire(first, 'Ada');
@@ -301,7 +305,7 @@ describe.runIf(process.platform === 'linux')('at its start', () => {
     expect(failure).toContain(`[norvd] Der Datenordner ist nicht benutzbar: ${reason}.`);
     expect(failure).not.toMatch(/\n\s+at /);
     expect(failure).not.toContain('dann geht es weiter');
-    // Notes about the killed daemon's command lines stay for the start that ends these.
+    // Ignore the lock files of the killed daemon's command lines. The next successful start ends these processes.
     const locks = readdirSync(site.dataDir).filter(
       (name) => name.includes('lock') && !name.includes('.cli-'),
     );
@@ -314,7 +318,7 @@ describe.runIf(process.platform === 'linux')('at its start', () => {
     site.expectUndamaged();
   });
 
-  test('a locked database is waited for', async () => {
+  test('the daemon waits for a locked database', async () => {
     const site = new Site();
     const first = await site.start();
     const ada = await hire(first, 'Ada');

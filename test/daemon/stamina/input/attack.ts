@@ -1,4 +1,4 @@
-/** Makes one malformed request out of a target, a sender and the dice. */
+/** Builds one malformed request from a target, a sender and random choices. */
 import type { Dice } from '../scale.ts';
 import { Junk } from './junk.ts';
 import { NAMES, type Target, WORDS } from './targets.ts';
@@ -8,26 +8,31 @@ import { first, must, type Person, type Things, type World } from './world.ts';
 export interface Attack {
   target: Target;
   request: Request;
-  /** In place of the request as it is. */
+  /** Raw bytes that are sent instead of `request`. */
   transmission?: Transmission;
-  /** It has to be refused: its address names a thing of somebody else, or nobody sends it. */
+  /**
+   * Whether the daemon must refuse the request, because it names another person's record or the sender is a stranger.
+   */
   trespass: boolean;
 }
 
-/** What is to be wrong: nothing, nothing that is refused before the handler, whose thing it is, or anything. */
+/**
+ * Which part of a request is malformed. `sound`: none. `handler`: only values that reach the handler. `theirs`: the
+ * id, which belongs to another person. `anywhere`: any part.
+ */
 export type Aim = 'sound' | 'handler' | 'theirs' | 'anywhere';
 
-/** What can be wrong with a request; `theirs` is the id of somebody else's thing. */
+/** The malformed part of one request. `theirs` is the id of another person's record. */
 type Flaw = 'none' | 'body' | 'query' | 'theirs' | 'address' | 'headers' | 'syntax' | 'wire';
 
 const FLAWS: Flaw[] = ['theirs', 'address', 'address', 'query', 'headers', 'syntax', 'wire', 'wire'];
 
-/** What nobody gets without a device, and the exceptions. */
+/** Matches the paths that need a paired device. */
 const GUARDED = /^\/(?!api\/(health|version|devices\/pair)$)(api|file|computer|ws|node)\b/;
 
 let named = 0;
 
-/** Somebody, or nobody, during one wave. */
+/** Builds the requests of one sender during one wave. Without a person, the sender is a stranger. */
 export class Attacker {
   readonly person: Person | null;
   readonly #world: World;
@@ -45,7 +50,7 @@ export class Attacker {
     this.#theirs = {};
     for (const { kept } of [owner, member, bystander].filter((other) => other !== person)) {
       for (const [kind, ids] of Object.entries(kept)) {
-        // The owner may take out people and devices, and has guests for that.
+        // The owner may remove people and devices, and has guests for that. So these ids are no trespass for them.
         if (person === owner && (kind === 'users' || kind === 'devices')) continue;
         this.#theirs[kind] = [...(this.#theirs[kind] ?? []), ...ids];
       }
@@ -68,20 +73,20 @@ export class Attacker {
     };
     if (flaw === 'headers') this.#spoilHeaders(request, target);
     const stranger = !this.person && GUARDED.test(target.path);
-    // These may lead to another place, such as the page, which everybody gets.
+    // A malformed address may lead to a page that everybody may read, so it is no trespass.
     const astray = flaw === 'address' || flaw === 'wire' || target.path.endsWith('*');
     const attack = { target, request, trespass: (trespass || stranger) && !astray };
     if (flaw === 'wire') return { ...attack, transmission: brokenHttp(request, this.#dice, this.#junk) };
     if (!target.socket) return attack;
     const frames = brokenFrames(this.#dice, this.#junk);
     const end = pick(['close', 'close', 'reset'] as const);
-    // Some don't wait for the handshake.
+    // In a fifth of the cases, send the frames without waiting for the handshake.
     if (fraction() < 0.2)
       return { ...attack, transmission: { bytes: Buffer.concat([serialized(request), frames]), end } };
     return { ...attack, transmission: { bytes: serialized(request), afterwards: frames, end } };
   }
 
-  /** One that this target can have. */
+  /** Chooses a malformed part that this target can have. */
   #flaw({ method, path, headers, socket }: Target, aim: Aim): Flaw {
     const { pick, fraction } = this.#dice;
     const plain = method === 'GET' ? 'query' : 'body';
@@ -112,13 +117,16 @@ export class Attacker {
       filled[open.length > 0 ? pick(open) : between(1, parts.length)] = junk.escaped();
     }
     if (flaw !== 'query') return { path: filled.join('/'), trespass };
-    // Often a number that a page or a replay could begin with, so that the rest is looked at.
+    // Often use a number that is valid as an offset, so that the handler also reads the other parameters.
     const value = () => (fraction() < 0.3 ? pick(['0', '1', '5', 'csv']) : junk.escaped());
     const query = NAMES.query.filter(() => fraction() < 0.4).map((name) => `${name}=${value()}`);
     return { path: `${filled.join('/')}?${query.join('&')}`, trespass };
   }
 
-  /** What a parameter stands for: its name tells, or the word before it, or for a card the word behind it. */
+  /**
+   * Returns the kind of record that a parameter names. That is the parameter's own name, the word before it, or for a
+   * card the word before it with the word behind it.
+   */
   #kind(parts: string[], at: number): string {
     const [before = '', name = '', behind = ''] = [parts[at - 1], parts[at]?.slice(1), parts[at + 1]];
     const candidates = [name, `${name.replace(/Id$/, '')}s`, `${before}/${behind}`];

@@ -1,4 +1,4 @@
-/** Values that nobody expects, and sound bodies with one of them inside. */
+/** Generates invalid and unusual values, and valid bodies with one such value inside. */
 import type { Dice } from '../scale.ts';
 import { CLIMB, DECOY } from './world.ts';
 
@@ -22,7 +22,7 @@ const TEXTS = [
   ...['x'.repeat(300), '文'.repeat(100), '😀'.repeat(41)],
 ];
 
-/** As JSON, since some of them are nothing that `JSON.stringify` writes. */
+/** The values are written as JSON, because `JSON.stringify` cannot produce some of them. */
 const VALUES = [
   ...['null', 'true', 'false', '0', '-0', '-1', '0.5', '1e30', '1e999', '-1e999', '9007199254740993'],
   ...[
@@ -50,7 +50,7 @@ const LARGE = [
   nested('{"a":', '}', 20_000),
 ];
 
-/** More than any reader of JSON takes. */
+/** Larger than any limit for JSON bodies. */
 const TOO_LARGE = JSON.stringify('x'.repeat(5_000_001));
 
 const BROKEN_ESCAPES = [
@@ -66,7 +66,7 @@ const BROKEN_ESCAPES = [
   '#',
 ];
 
-/** Throws junk. Among it are real ids, whoever's they are. */
+/** Generates random invalid values. Some of them contain real ids, of the sender or of other people. */
 export class Junk {
   readonly #dice: Dice;
   readonly #ids: readonly string[];
@@ -84,14 +84,14 @@ export class Junk {
     return luck < 0.15 ? pick(this.#ids) : luck < 0.25 ? this.path() : pick(TEXTS);
   }
 
-  /** Leads to a decoy, for whoever follows it. */
+  /** Returns a path that would lead to a decoy file if the daemon followed it. */
   path(): string {
     const { pick, between } = this.#dice;
     const climb = pick(['../', '../', './../', '..//', '..\\']).repeat(between(1, CLIMB)) + DECOY;
     return pick([climb, climb, climb, pick(this.#decoys)]);
   }
 
-  /** As it may stand in an address or a header. */
+  /** Returns a text that is encoded for an address or a header. Some have broken escapes. */
   escaped(): string {
     const { pick, fraction } = this.#dice;
     return fraction() < 0.2 ? pick(BROKEN_ESCAPES) : encodeURIComponent(this.text().toWellFormed());
@@ -110,7 +110,7 @@ export class Junk {
     return this.#dice.fraction() < 0.1 ? this.#dice.pick(LARGE) : this.small();
   }
 
-  /** The JSON of a sound value, in which one place holds junk or nothing. */
+  /** Returns a valid value as JSON, in which one part is replaced by an invalid value or removed. */
   inside(sound: unknown): string {
     const { pick, fraction } = this.#dice;
     if (typeof sound === 'string' && fraction() < 0.25) {
@@ -128,7 +128,7 @@ export class Junk {
     return Array.isArray(sound) ? `[${parts}]` : `{${parts}}`;
   }
 
-  /** An object with all of these fields, for a handler of which nobody said what it reads. */
+  /** Returns an object with all of these fields as JSON, for handlers whose fields are not described. */
   fields(names: readonly string[]): string {
     const { pick, fraction } = this.#dice;
     const [usual, odd] = [this.small(), pick(names)];
@@ -136,7 +136,7 @@ export class Junk {
     return `{${names.map((name) => `"${name}":${value(name)}`)}}`;
   }
 
-  /** What is no JSON any more, or too much of it. */
+  /** Returns bytes that are not valid JSON, or more JSON than is allowed. */
   unreadable(json: string): Buffer {
     const { pick, fraction, between } = this.#dice;
     if (fraction() < 0.01) return Buffer.from(TOO_LARGE);
@@ -153,7 +153,7 @@ export class Junk {
     return Buffer.from(Array.from({ length }, () => this.#dice.between(0, 255)));
   }
 
-  /** A copy in which a few bytes are others. */
+  /** Returns a copy with a few random bytes changed. */
   scratched(sound: Buffer): Buffer {
     const { between, fraction } = this.#dice;
     const copy = Buffer.from(sound);

@@ -22,10 +22,16 @@ const TEXTS: ((length: number) => string)[] = [
 
 const LONG_LIST = Array.from({ length: 100_000 }, (_, i) => `e${i}`);
 
-/** Samples leave out fields by chance, so this many are drawn to find them all. */
+/**
+ * How many samples are drawn per target. Each sample leaves out fields at random, so several are needed to find them
+ * all.
+ */
 const DRAWS = 60;
 
-/** The sender may not do this, there is no such thing, or its service is not built: the text is not looked at. */
+/**
+ * Statuses with which a request is refused before its text is read: the sender may not do it, the record does not
+ * exist, or the service is not available.
+ */
 const UNREAD_STATUSES = [403, 404, 503];
 
 /** The keys that lead to a value inside a body. */
@@ -78,7 +84,10 @@ async function sendTexts(texts: typeof TEXTS, send: (text: string) => Promise<Re
   }
 }
 
-/** A text of several lines is a file. The long text goes behind its first line, which is into its header. */
+/**
+ * Puts the long text into a field's valid value. A value of several lines is a file, where the text goes behind the
+ * first line, and so into the front matter.
+ */
 function insertedInto(sound: unknown, text: string): string {
   return typeof sound === 'string' && sound.includes('\n') ? sound.replace('\n', () => `\n${text}`) : text;
 }

@@ -10,7 +10,7 @@ import { dirname, join } from 'node:path';
 const STALL_MS = 1000;
 
 process.on('SIGUSR2', () => {
-  // Buffers go only in the second pass.
+  // Buffers are freed only by the second collection.
   globalThis.gc?.();
   globalThis.gc?.();
   const { heapUsed, external } = process.memoryUsage();
@@ -23,7 +23,7 @@ process.on('SIGUSR2', () => {
   process.stdout.write(`held ${JSON.stringify(held)}\n`);
 });
 
-/** Empty during start-up, which may take as long as it needs. */
+/** The latest request. Empty during start-up, which may block the event loop for any time. */
 let lastRequest = '';
 let lastTick = processorMs();
 

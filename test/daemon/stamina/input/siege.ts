@@ -1,4 +1,4 @@
-/** Sends the attacks, and judges all that comes back: answers, events and the log. */
+/** Sends the malformed requests, and checks everything that comes back: answers, events and the log. */
 import { once } from 'node:events';
 import { Agent } from 'node:http';
 import type { AppState } from '@norv/shared/records/state';
@@ -10,36 +10,44 @@ import type { Target } from './targets.ts';
 import { ask, type Reply, transmit } from './wire.ts';
 import { belongings, must, type Person, type World } from './world.ts';
 
-/** How many requests are under way at once. */
+/** The number of simultaneous requests. */
 const LANES = 8;
 
-/** What everybody sends to a target first, so that luck doesn't decide whether it is ever tried. */
+/**
+ * The first requests of each sender to a target. They are fixed, so that every target gets them whatever the random
+ * choices are.
+ */
 const OPENING: Aim[] = ['sound', 'sound', 'handler', 'theirs', 'theirs'];
 
-/** How many of a person's agents, chats and tasks are read one by one. Some answers take a run of git. */
+/**
+ * The average number of a person's agents, chats and tasks that are read one by one. Some answers need a git process.
+ */
 const READ_MOST = 25;
 
 /** How many events the daemon keeps for clients that were away. */
 const REPLAY_SIZE = 2000;
 
-/** What the daemon says before any handler is asked. */
+/** Answers with which the daemon refuses a request before a handler runs. */
 const AT_THE_DOOR =
   /^\{"error":"(Nicht gekoppelt|Unbekannter Endpunkt|Ungültige Adresse|Ungültiges JSON|Zu groß"|Zu tief|Fremder Ursprung|Nur für Norvd-Läufe|Solange ein Agent|(Nicht|Agent nicht|Skill nicht) gefunden")/;
 
-/** What the language, the database or the system say: an error that nobody foresaw, even when its status is 400. */
+/**
+ * Messages of JavaScript, SQLite or the system. They show an error that no code has foreseen, even in an answer with
+ * status 400.
+ */
 const UNFORESEEN =
   /Cannot (read|convert|destructure|use 'in')|is not (a function|iterable)|Maximum call stack|Invalid (time|array|string|URL)|constraint failed|SQLite3? |datatype mismatch|must be (a|of type) |\bE[A-Z]{4,}: |Command failed/;
 
 /** A stack, or one of Node's own warnings. */
 const TROUBLE = /\n {4}at |^\(node:\d+\)/;
 
-/** The place holder of a service that is built later has refused. */
+/** Log entries of routes whose service does not exist in this daemon. */
 const NOT_BUILT = /^.*HttpError.*\n {4}at (missing|notFound) /;
 
 /** A child has hit its heap limit. It runs apart from the daemon for this case, and its caller gets a refusal. */
 const CHILD_OUT_OF_MEMORY = /^\[norvd\] \w+: Kindprozess beendet .* heap out of memory/;
 
-/** What the process holds on to after it has collected its garbage. */
+/** The memory, files and timers that the process still holds after a garbage collection. */
 export interface Held {
   bytes: number;
   files: number;
@@ -47,18 +55,18 @@ export interface Held {
 }
 
 export class Siege {
-  /** Person and target, where something malformed got as far as the handler. */
+  /** The pairs of person and target for which a malformed request has reached the handler. */
   readonly reached = new Set<string>();
-  /** The targets that have said yes to somebody. */
+  /** The targets that have accepted a request. */
   readonly accepted = new Set<string>();
-  /** Who has heard their own secret in an event: the ears work. */
+  /** The people whose own secret has appeared in an event. That shows that events are checked at all. */
   readonly heard = new Set<Person>();
-  /** How many were malformed. */
+  /** The number of malformed requests so far. */
   sent = 0;
 
   readonly #world: World;
   readonly #dice: Dice;
-  /** One example of each kind. */
+  /** The faults found so far, with one example of each kind. */
   readonly #faults = new Map<string, string>();
   readonly #tries = new Map<string, number>();
   readonly #agent = new Agent({ keepAlive: true });
@@ -69,7 +77,7 @@ export class Siege {
     onTestFinished(() => this.#agent.destroy());
   }
 
-  /** From now on, each event for this person is judged. */
+  /** Opens an event socket for the person, and checks each event for other people's secrets. */
   async listen(person: Person): Promise<WebSocket> {
     const socket = new WebSocket(`${this.#world.daemon.url}/ws?token=${person.token}`);
     socket.on('message', (data) => {
@@ -78,11 +86,11 @@ export class Siege {
       this.#mustKeepSecrets(person, text, 'an event', () => text.slice(0, 300));
     });
     await once(socket, 'open');
-    // A daemon that dies is noticed by the next request.
+    // Ignore errors of the socket. If the daemon dies, the next request fails.
     return socket.on('error', () => {});
   }
 
-  /** A wave, after which all that belongs to others is as it was. */
+  /** Sends one wave of requests, and expects that nothing that belongs to other people has changed. */
   async attack(attacker: Attacker, targets: Target[], deeper: number): Promise<void> {
     const { owner, member, bystander } = this.#world;
     const others = [owner, member, bystander].filter((other) => other !== attacker.person);
@@ -92,7 +100,10 @@ export class Siege {
     expect(await theirs(), `${nameOf(attacker.person)} has changed what belongs to others`).toEqual(before);
   }
 
-  /** Asks soundly for all that a person can list. What was accepted before must neither break it nor leak there. */
+  /**
+   * Sends valid requests for all lists that a person can read. Values that were accepted before must neither break
+   * the answers nor reveal other people's secrets.
+   */
   async readEverything(person: Person, targets: Target[]): Promise<void> {
     const caller = this.#world.as(person);
     const state = await must<Record<'agents' | 'chats' | 'tasks', { id: string }[]>>(
@@ -120,7 +131,7 @@ export class Siege {
     return reply;
   }
 
-  /** What went wrong so far, in answers, events and the log. */
+  /** Returns the faults so far, in answers, events and the log. */
   faults(): Record<string, string> {
     const { daemon, owner, member } = this.#world;
     for (const entry of daemon.log().split(/^(?=\S)/m)) {
@@ -134,7 +145,7 @@ export class Siege {
     return Object.fromEntries(this.#faults);
   }
 
-  /** Lets the daemon come to rest: nothing works any more, and small events push the others out of the replay. */
+  /** Stops all turns, and then sends many small events, which replace the larger ones in the replay buffer. */
   async settle(): Promise<void> {
     const { owner, member, bystander } = this.#world;
     for (const person of [owner, member]) await expect.poll(() => this.#stopTurns(person)).toBe(0);
@@ -155,7 +166,7 @@ export class Siege {
     return JSON.parse(line() ?? '');
   }
 
-  /** Sends to every target, and `deeper` times to those that do something with what they get. */
+  /** Sends a request to every target, and `deeper` requests to targets whose handler reads more than the address. */
   async #wave(attacker: Attacker, targets: Target[], deeper: number): Promise<void> {
     const { fraction } = this.#dice;
     const plan = targets
@@ -183,13 +194,16 @@ export class Siege {
     const key = `${nameOf(person)} ${name}`;
     const tries = this.#tries.get(key) ?? 0;
     this.#tries.set(key, tries + 1);
-    // Junk is often refused at the door, so a person aims at the handler until one request has reached it.
+    // Malformed requests are often refused before the handler. So a person aims at the handler until one request has
+    // reached it.
     const isUnreached = person !== null && !this.reached.has(key);
     const lucky = this.#dice.fraction() < (sample ? 0.6 : 0.2) || isUnreached ? 'handler' : 'anywhere';
     return OPENING.filter((aim) => aim !== 'sound' || (person && sample))[tries] ?? lucky;
   }
 
-  /** Some wait for a card that nobody decides. Gives how many were running. */
+  /**
+   * Stops the person's running turns, some of which wait for a card that nobody decides. Returns how many there were.
+   */
   async #stopTurns(person: Person): Promise<number> {
     const caller = this.#world.as(person);
     const running = (await must<AppState>(caller, 'GET', '/api/state')).chats.filter((chat) => chat.running);
@@ -254,7 +268,10 @@ function isDeep({ sample, socket, headers }: Target): boolean {
   return Boolean(sample || socket || headers);
 }
 
-/** Things are deleted when they have served. The proxy lets strangers wait, which they may do beside the rest. */
+/**
+ * Orders the targets within a wave. Deletions come last, so that the other requests find their records. Requests to
+ * the model proxy come first, because it makes strangers wait, which can happen while the others run.
+ */
 function lateness({ method, path }: Target): number {
   if (method === 'DELETE') return /^\/api\/(agents|chats)\/:id$/.test(path) ? 2 : 1;
   return path.startsWith('/llm/') ? -0.5 : 0;

@@ -1,4 +1,4 @@
-/** Every address of the daemon, and what a sound request to it looks like. */
+/** Lists every address of the daemon, with valid requests for many of them. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { skillMd } from '../../../fakes/skill-repositories.ts';
@@ -7,9 +7,9 @@ import { CLAUDE_SKILL, SKILL_REPOSITORY } from './world.ts';
 
 export interface Target {
   method: string;
-  /** `:id` stands for a thing of the kind before it, `*` for a path. */
+  /** The path pattern. `:id` stands for a record of the kind that is named before it, and `*` for any path. */
   path: string;
-  /** How it is called in a report. */
+  /** The name in reports. */
   name: string;
   /** A body that would be accepted. Such a target gets more requests, and has to accept some of them. */
   sample?: Sample;
@@ -27,17 +27,20 @@ export type Sample = (sender: Sender) => unknown;
 
 export interface Sender {
   dice: Dice;
-  /** For what only they may read afterwards. */
+  /** A text that marks content which only the sender may read afterwards. */
   secret: string;
-  /** A name that nobody has yet. */
+  /** A name that is not used yet. */
   name: string;
-  /** The id of one of their things. */
+  /** Returns the id of one of the sender's own records. */
   own(kind: string): string;
-  /** The secret of an invitation that is open. */
+  /** Creates an invitation, and returns its secret. */
   invitation(): Promise<string>;
 }
 
-/** The routes come from the router: a new one is covered as it is, and more deeply with a line in `SAMPLES`. */
+/**
+ * Returns all targets. The routes come from the router, so new ones are included. A line in `SAMPLES` adds a valid
+ * body, which gets requests further into the handler.
+ */
 export async function allTargets(): Promise<Target[]> {
   // Loaded on demand: the whole server takes seconds to import, and the run outside the namespace never needs it.
   const { registeredRoutes } = await import('../../../../server/src/http/server.ts');
@@ -70,7 +73,7 @@ const variables = (name: string) => [
   { name: 'TOKEN', value: `Wert für ${name}`, secretId: null, secret: true, required: true },
 ];
 
-/** What is answered before the router or behind it. */
+/** Addresses that are answered outside the router. */
 const STAGES = [
   'POST /mcp/:token',
   'POST /llm/anthropic/v1/messages',
@@ -124,7 +127,7 @@ const HEADERS: Record<string, Record<string, string>> = {
   'POST /computer/:agent/paste': { 'x-norv-clipboard': '1' },
 };
 
-/** Parameters that are no ids. */
+/** Valid values for parameters that are not ids. */
 export const WORDS: Record<string, string[]> = {
   file: ['AGENT.md', 'MEMORY.md', 'NORV.md', 'PROJECT.md'],
   h: ['claude', 'codex', 'grok'],
@@ -163,7 +166,10 @@ const serverConfig = ({ secret }: Sender) =>
     },
   });
 
-/** A few of the fields, so that one which is refused doesn't shield the others. */
+/**
+ * Returns an object with one or two of the fields, because one refused field would keep the handler from reading the
+ * others.
+ */
 function some({ dice }: Sender, fields: object): object {
   return Object.fromEntries([1, 2].map(() => dice.pick(Object.entries(fields))));
 }
@@ -216,7 +222,7 @@ const SAMPLES: Record<string, Sample> = {
   }),
   'POST /api/messages/:id/trust': () => ({ decision: 'accept' }),
   'PATCH /api/tasks/:id': ({ secret }) => ({ title: secret }),
-  // Without a folder: no junk in its place names one that exists.
+  // The sample names no folder, because a random value in its place would never name an existing one.
   'POST /api/projects': ({ name }) => ({
     name,
     goal: 'Fertig werden',
@@ -224,7 +230,7 @@ const SAMPLES: Record<string, Sample> = {
     parentId: null,
     members: [],
   }),
-  // Without the sender's secret, since the owner may share any of these.
+  // Skills don't contain the sender's secret, because the owner may share any of them.
   'POST /api/skills': ({ name }) => ({ skillMd: skillMd(name, 'category: Büro\n'), slug: name }),
   'PUT /api/skills/:id': ({ name, dice }) =>
     dice.pick([
@@ -326,7 +332,7 @@ const SAMPLES: Record<string, Sample> = {
   }),
 };
 
-/** Whatever the server's sources ask a body, a query or the headers for. */
+/** The names of all fields, query parameters and headers that the server's sources read. */
 export const NAMES = {
   fields: namesIn(/\(body, ([^)]+)\)/g),
   query: namesIn(/(?:\.get|\.has|given)\(('\w+')\)|query, ('\w+')/g),
@@ -347,7 +353,10 @@ function namesIn(pattern: RegExp, sources = httpSources()): string[] {
   return [...new Set(found)].sort();
 }
 
-/** By route, the fields that its handler reads, itself or in a function of its file to which it passes the body. */
+/**
+ * Returns the fields that each route's handler reads, either itself or in a function of the same file to which it
+ * passes the body.
+ */
 function fieldsByRoute(): Map<string, string[]> {
   const fields = new Map<string, string[]>();
   for (const source of httpSources()) {

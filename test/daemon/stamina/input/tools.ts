@@ -18,7 +18,7 @@ interface Schema {
 /** Each call starts an office writer, which parses outside the daemon and may take ten seconds. */
 const SLOW_TOOLS = /^create_(document|spreadsheet|presentation)$/;
 
-/** From now on agents run on the stand-in for the Claude command line, which notes where it finds its tools. */
+/** Restarts the daemon with the stand-in for the Claude command line, which logs the address of its tools. */
 export function restartWithClaude(world: World): Promise<void> {
   return world.restart({
     NORV_RUNTIME: 'claude',
@@ -28,7 +28,7 @@ export function restartWithClaude(world: World): Promise<void> {
   });
 }
 
-/** Starts a turn that lasts. Gives one target for each of its tools, and some for the protocol around them. */
+/** Starts a long turn. Returns one target for each of its tools, and some for the protocol around them. */
 export async function toolsOfRun(world: World, person: Person, chatId: string): Promise<Target[]> {
   const caller = world.as(person);
   await must(caller, 'POST', `/api/chats/${chatId}/messages`, { text: 'Warte\n---\n#wait 86400000' });
@@ -70,14 +70,14 @@ export async function toolsOfRun(world: World, person: Person, chatId: string): 
   ];
 }
 
-/** The person says yes to whatever a tool lays before them: no call waits, and its junk takes effect. */
+/** Approves every card that a tool creates, so that no call waits and its malformed input takes effect. */
 export function agreeToEverything(world: World, person: Person, events: WebSocket): void {
   events.on('message', (data) => {
     const event: ServerEvent = JSON.parse(String(data));
     if (event.type !== 'message.new') return;
     const { id, card } = event.message;
     if (card?.type !== 'approval' && card?.type !== 'setting') return;
-    // A failure stands in the log.
+    // Ignore a failed request here. Faults are found in the log.
     world
       .as(person)
       .api('POST', `/api/messages/${id}/${card.type === 'approval' ? 'approve' : 'setting'}`, {})
@@ -89,7 +89,7 @@ function startsFile({ daemon }: World): string {
   return join(daemon.dataDir, '../starts.jsonl');
 }
 
-/** What the command line asks leave for. */
+/** Returns a permission request of the command line. */
 function approval({ dice, secret }: Sender): object {
   const file_path = 'notiz.txt';
   const [tool_name, input] = dice.pick([
@@ -105,7 +105,7 @@ function approval({ dice, secret }: Sender): object {
   return { tool_name, input };
 }
 
-/** Texts that a tool understands, by the name of their argument. */
+/** Valid texts for arguments of tools, by the argument's name. */
 const UNDERSTOOD: Record<string, string> = {
   when: new Date(Date.now() + 86_400_000).toISOString(),
   model: 'haiku',
@@ -117,7 +117,7 @@ const UNDERSTOOD: Record<string, string> = {
   site: 'firma.example',
 };
 
-/** A value that fits the schema. */
+/** Returns a value that fits the schema. */
 function fitting(schema: Schema, name: string, sender: Sender): unknown {
   const { pick, fraction } = sender.dice;
   if (schema.enum) return pick(schema.enum);

@@ -1,4 +1,4 @@
-/** Sends what `fetch` and `ws` would correct or refuse. */
+/** Sends malformed requests and frames that `fetch` and `ws` would correct or refuse. */
 import { type Agent, request as httpRequest } from 'node:http';
 import { connect } from 'node:net';
 import type { Dice } from '../scale.ts';
@@ -12,24 +12,24 @@ export interface Request {
 }
 
 export interface Reply {
-  /** 0 when none came. */
+  /** The HTTP status, or 0 when no answer came. */
   status: number;
-  /** Of a bare connection, all that came over it. */
+  /** The body. For raw bytes, everything that was received over the connection. */
   text: string;
 }
 
-/** Bytes for a connection of its own. */
+/** Raw bytes that are sent over a new connection. */
 export interface Transmission {
   bytes: Buffer;
   /** Sent once the daemon has answered. */
   afterwards?: Buffer;
-  /** A reset doesn't wait for what the daemon has to say. */
+  /** How the client ends the connection. With a reset it doesn't wait for the daemon's answer. */
   end: 'close' | 'reset';
 }
 
 const PATIENCE_MS = 100_000;
 
-/** Rejects when no whole answer comes. */
+/** Sends a request over a kept-alive connection. Rejects when no complete answer comes. */
 export function ask(port: number, agent: Agent, request: Request): Promise<Reply> {
   const { method, path, body } = request;
   const headers = { ...request.headers, 'content-length': body.length };
@@ -45,20 +45,20 @@ export function ask(port: number, agent: Agent, request: Request): Promise<Reply
       reject(new Error('It hangs'));
       sent.destroy();
     });
-    // The daemon may close an idle connection in the very moment in which it is used again.
+    // Repeat the request when the daemon has closed the idle connection at the moment of its reuse.
     sent.on('error', (error) => (sent.reusedSocket ? resolve(ask(port, agent, request)) : reject(error)));
     sent.end(body);
   });
 }
 
-/** Rejects when the daemon keeps a connection that the other side has left. */
+/** Sends raw bytes. Rejects when the daemon keeps the connection open although the client has ended it. */
 export function transmit(port: number, { bytes, afterwards, end }: Transmission): Promise<Reply> {
   return new Promise((resolve, reject) => {
     const connection = connect(port, '127.0.0.1');
     const pieces: Buffer[] = [];
     const finish = (last: Buffer) =>
       end === 'close' ? connection.end(last) : connection.write(last, () => connection.resetAndDestroy());
-    // Not the connection's own limit, which each ping of a socket would renew.
+    // Use a timer instead of the socket's timeout, which each ping would restart.
     const limit = setTimeout(() => {
       reject(new Error('It hangs'));
       connection.destroy();
@@ -91,7 +91,7 @@ export function serialized({ method, path, headers, body }: Request, version = '
   ]);
 }
 
-/** A request that is broken below what any handler sees. */
+/** Builds a request that violates HTTP itself, so that no handler would see it in this form. */
 export function brokenHttp(request: Request, { pick, between, fraction }: Dice, junk: Junk): Transmission {
   const whole = serialized(request);
   const { path, body } = request;
@@ -142,7 +142,6 @@ export const HANDSHAKE = {
 
 const [MORE, TEXT, BINARY, CLOSE, PING, PONG, FINAL] = [0, 1, 2, 8, 9, 10, 0x80];
 
-/** What no client may send over a socket, or what no daemon expects there. */
 /** The messages of clients on the realtime socket and in a call. */
 const MESSAGES = [
   { type: 'hello', seq: 1 },
@@ -156,6 +155,7 @@ const MESSAGES = [
   { type: 'hang-up' },
 ];
 
+/** Builds WebSocket frames that violate the protocol, or messages that the daemon does not expect. */
 export function brokenFrames({ pick, between }: Dice, junk: Junk): Buffer {
   const one = () =>
     pick([
@@ -172,7 +172,7 @@ export function brokenFrames({ pick, between }: Dice, junk: Junk): Buffer {
   return Buffer.concat(Array.from({ length: between(1, 3) }, one));
 }
 
-/** Masked with zeros, so the payload stays as it is. */
+/** Builds a WebSocket frame. Its mask is zero, so the payload stays readable. */
 function frame(kind: number, payload: Buffer, length = BigInt(payload.length)): Buffer {
   const long = Buffer.alloc(length < 126 ? 0 : 8);
   if (long.length > 0) long.writeBigUInt64BE(length);

@@ -1,4 +1,4 @@
-/** A daemon with people in it, and things of theirs that are worth stealing. */
+/** Sets up a daemon with several people, each of whom has private records that others must not reach. */
 
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
@@ -21,8 +21,8 @@ import { createSkillRepositories, skillMd } from '../../../fakes/skill-repositor
 import { type Caller, callerAt, startDaemon, type TestDaemon } from '../../start.ts';
 
 /**
- * Ids, by the word that stands before them in an address: `chats`, `rules`. Cards are listed by their decisions as well:
- * `messages/approve`.
+ * Ids of records, by the word before them in an address, such as `chats` or `rules`. The messages of cards are also
+ * listed by the route of their decision, such as `messages/approve`.
  */
 export type Things = Record<string, string[]>;
 
@@ -30,14 +30,14 @@ export interface Person {
   name: string;
   id: string;
   token: string;
-  /** The relay key of a second device of theirs, and how it signs requests. */
+  /** The relay key of the person's second device, and the function that signs its requests. */
   pubkey: string;
   sign: ReturnType<typeof signer>;
-  /** Stands in all that is theirs alone, and in nothing that they could publish. */
+  /** A text that stands in all of the person's private records, and in nothing that others may read. */
   secret: string;
-  /** What only others are told to aim at. */
+  /** Records that only the requests of other people name. They must stay unchanged. */
   kept: Things;
-  /** What they may spoil themselves: one set for each wave. */
+  /** Records that the person's own malformed requests may change, with one set for each wave. */
   spare: Things[];
 }
 
@@ -47,14 +47,14 @@ export interface World {
   member: Person;
   /** A member who never sends anything. */
   bystander: Person;
-  /** The id of somebody for whom new devices are paired. */
+  /** The id of a member for whom new devices are paired. */
   guest: string;
-  /** Everybody has a chat with this agent. */
+  /** The id of the agent with which everybody has a chat. */
   sharedAgent: string;
-  /** Files around the folders that the daemon serves. They hold a secret that is nobody's to read. */
+  /** Files outside the folders that the daemon serves. They contain a secret that nobody may read. */
   decoys: string[];
   as(person: Person): Caller;
-  /** With these settings besides the usual ones. */
+  /** Restarts the daemon with additional environment variables. */
   restart(env?: Record<string, string>): Promise<void>;
 }
 
@@ -70,13 +70,16 @@ export const SKILL_REPOSITORY = 'acme/skills';
 /** A file of the interface. */
 export const SCRIPT = 'app.js';
 
-/** More than a response buffers, so that the file stays open until the client reads. */
+/** Larger than the buffers of a response, so that the file stays open until the client reads. */
 export const LARGE_FILE_BYTES = 500_000;
 
-/** How many folders a path may climb and still be inside the test's own. */
+/** How many `../` a path may contain without leaving the test's own folder. */
 export const CLIMB = 6;
 
-/** A server, where the machine itself is a stranger: no header that gets lost can make the owner of anybody. */
+/**
+ * The settings of a server, which does not trust requests from its own machine. So a request without valid headers
+ * never counts as the owner's.
+ */
 const SERVER = {
   NORV_MODE: 'server',
   NORV_VISIBILITY: 'open',
@@ -107,7 +110,7 @@ export async function buildWorld(waves: number): Promise<World> {
   const guest = await invite('Gast');
   await daemon.kill();
 
-  // No request makes these.
+  // Write records that no request can create directly to the database.
   const store = new Store(openDb(join(dataDir, 'norv.db')));
   store.transaction(() => {
     for (const one of people) {
@@ -139,7 +142,7 @@ export async function buildWorld(waves: number): Promise<World> {
   return world;
 }
 
-/** All that is this person's to change and nobody else's, as they read it. */
+/** Returns all records that only this person may change, as the person reads them. */
 export async function belongings(world: World, person: Person): Promise<Record<string, unknown>> {
   const { kept } = person;
   const each = (ids: string[] = [], path: string) => ids.map((id) => path.replace(':id', id));
@@ -159,8 +162,8 @@ export async function belongings(world: World, person: Person): Promise<Record<s
       : []),
   ];
   const caller = world.as(person);
-  // An agent's files come with those for all agents, which are the owner's. Everybody may use the system's own keys,
-  // for example to hear a voice.
+  // Ignore fields that other people may change: an agent's files include those for all agents, which belong to the
+  // owner, and everybody may use the system's own keys, for example to hear a voice.
   const others = ['norvMd', 'norvMemory', 'lastUsed'];
   const own = (key: string, value: unknown) => (others.includes(key) ? undefined : value);
   const read = paths.map(async (path) => [path, JSON.stringify(await must(caller, 'GET', path), own, 1)]);
@@ -168,7 +171,7 @@ export async function belongings(world: World, person: Person): Promise<Record<s
   const devices = await must<{ id: string; name: string; revoked?: string }[]>(caller, 'GET', '/api/devices');
   return {
     ...Object.fromEntries(await Promise.all(read)),
-    // Its title is the agent's name, which for the shared one everybody may change.
+    // Ignore the title. It is the agent's name, which everybody may change for the shared agent.
     chats: chats.filter(({ id }) => kept.chats?.includes(id)).map((chat) => ({ ...chat, title: '' })),
     webLogins: (await must<{ mine: { id: string }[] }>(caller, 'GET', '/api/web-logins')).mine.filter(
       ({ id }) => kept['web-logins']?.includes(id),
@@ -180,7 +183,7 @@ export async function belongings(world: World, person: Person): Promise<Record<s
   };
 }
 
-/** The body of an answer that has to be a good one. */
+/** Sends a request and returns the body of its answer. Throws unless the status is 200. */
 export async function must<T>(caller: Caller, method: string, path: string, body?: unknown): Promise<T> {
   const answer = await caller.api<T>(method, path, body);
   if (answer.status !== 200)
@@ -197,8 +200,8 @@ type Made = { agent: Agent; chat: Chat };
 type Invited = { user: { id: string }; code: PairingCode };
 
 /**
- * The owner may order much, so the daemon gets a machine of its own: a home, a temporary folder and an installation
- * deep inside one folder, and no program but those it needs.
+ * Creates an isolated environment for the daemon, because the owner may run commands and read folders. It has its own
+ * home folder, temporary folder and installation deep inside one folder, and only the programs that the daemon needs.
  */
 function enclosure() {
   const root = mkdtempSync(join(tmpdir(), 'norv-input-'));
@@ -262,7 +265,7 @@ async function person(
   };
 }
 
-/** What a person makes for themselves: private agents, files, rules, devices. */
+/** Creates a person's private records: agents, files, rules and devices. */
 async function furnish(daemon: TestDaemon, person: Person, waves: number): Promise<void> {
   const { name, secret, kept } = person;
   const caller = callerFor(daemon, person);
@@ -308,17 +311,20 @@ async function furnish(daemon: TestDaemon, person: Person, waves: number): Promi
   }
 }
 
-/** Checking these reaches nobody and starts nothing: the sign-in is missing, and so is the owner's command. */
+/**
+ * Returns connections whose check contacts no server and starts no program. One has no sign-in yet, and the command of
+ * the other does not exist.
+ */
 function connectionsOf({ id, secret }: Person, name: string): object[] {
   const signIn = { appId: 'gmail', name, oauthClient: { clientId: 'client' } };
   const env = [{ name: 'TOKEN', value: `${secret}-token`, secret: true }];
   return id === OWNER_ID ? [signIn, { name, command: { command: '/nonexistent/server', env } }] : [signIn];
 }
 
-/** Enough of each that some are still open after the first were decided. */
+/** The number of cards of each kind. Some are still open after the first ones were decided. */
 const CARDS_EACH = 3;
 
-/** Fills a chat with all that an agent can leave in it. */
+/** Writes every kind of record into a chat that an agent can create there. */
 function plant(
   store: Store,
   { id: userId, secret }: Person,
@@ -339,7 +345,7 @@ function plant(
 
   note(store.addMessage({ chatId, author: 'human', text: secret, userId }).id, 'messages');
   const taskId = note(store.createTask({ ...place, title: secret, description: secret }).id, 'tasks');
-  // The daemon would start a new task by itself, and the run would change the chat.
+  // The task is paused. Otherwise the daemon would start it, and its run would change the chat.
   store.updateTask(taskId, { status: 'paused' });
   note(store.addScreen({ taskId, agentId, title: secret, path: '' }).id, 'screens');
   const due = '2099-01-01T00:00:00.000Z';

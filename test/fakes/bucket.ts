@@ -1,4 +1,4 @@
-/** An S3 bucket in memory with faults on cue. It checks no signatures: `test/peers/s3-server.ts` does that. */
+/** An S3 bucket in memory, with faults on request. It checks no signatures: `test/peers/s3-server.ts` does that. */
 import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -11,7 +11,7 @@ export interface Bucket {
   objects: Map<string, Buffer>;
   /** Each request as method and path, without the query. */
   requests: string[];
-  /** Anybody can read without a signature. */
+  /** Whether anybody can read objects without a signature. */
   isPublic: boolean;
   /** Answers every request of this method with the error, given as status and S3 code. */
   refuse: Partial<Record<'PUT' | 'GET' | 'DELETE', [status: number, code: string]>>;

@@ -8,7 +8,10 @@ export interface Call {
   body: unknown;
 }
 
-/** Every call of the interface that asks the daemon, with the request it makes. Nothing is sent. */
+/**
+ * Runs every function of the interface that calls the daemon, and returns the requests that they make. Nothing is
+ * sent.
+ */
 export async function recordCalls(): Promise<Call[]> {
   const { fetch, location } = globalThis;
   const calls: Call[] = [];
@@ -22,7 +25,7 @@ export async function recordCalls(): Promise<Call[]> {
   try {
     for (const [name, call] of Object.entries(api)) {
       current = name;
-      // Whatever a call expects: it only puts its arguments into a path or a body.
+      // The arguments need no real types, because the functions only put them into a path or a body.
       await Reflect.apply(call, api, argumentsFor(name));
     }
   } finally {

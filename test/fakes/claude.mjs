@@ -1,7 +1,7 @@
 #!/usr/bin/env node
 /**
  * Stands in for the Claude CLI: one-shot with the prompt on standard input, or one turn per line of stream-JSON for
- * as long as standard input stays open. What it does, `scenario.mjs` tells.
+ * as long as standard input stays open. `scenario.mjs` describes how prompts control it.
  */
 import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
@@ -43,13 +43,13 @@ const servers = config ? JSON.parse(readFileSync(config, 'utf8')).mcpServers : {
 
 /** @type {AbortController | null} */
 let current = null;
-/** Whether a model call is running: what comes after a tool's result belongs to another one. */
+/** Whether a model call is running. Text after a tool's result belongs to the next call. */
 let calling = false;
-/** What this model call has said. */
+/** The text of the present model call. */
 let said = '';
 let messageId = '';
 /**
- * What a long-lived process knows of its session, even where nothing is kept.
+ * The session as a long-lived process remembers it, also when sessions are not stored.
  * @type {import('./scenario.mjs').Session | null}
  */
 let kept = null;
@@ -154,7 +154,7 @@ const cli = {
 function offered(name) {
   if (list('--disallowedTools').includes(name)) return false;
   if (!name.startsWith('mcp__')) return list('--tools').includes(name);
-  // The connectors of the account, which no configuration names.
+  // The connectors of the person's account are available without an entry in the configuration.
   if (name.startsWith('mcp__claude_ai_')) return !args.includes('--strict-mcp-config');
   return Object.keys(servers).some((server) => name.startsWith(`mcp__${server}__`));
 }
@@ -176,7 +176,7 @@ function result(session, { text = '', error, subtype = error ? 'error_during_exe
     is_error: error !== undefined,
     ...(error ? { errors: [error] } : { result: text }),
     ...(schema && !error && { structured_output: structuredAnswer(JSON.parse(schema), text) }),
-    // Of the whole session, also after it was resumed.
+    // The cost of the whole session, including the time before it was resumed.
     total_cost_usd: session.usd,
     usage: { input_tokens: usage.tokensIn, output_tokens: usage.tokensOut },
     modelUsage: { [model]: {} },

@@ -1,7 +1,7 @@
 #!/usr/bin/env node
 /**
  * Stands in for the Codex CLI: `exec` for one turn with the prompt on standard input, `app-server` for one after the
- * other. What it does, `scenario.mjs` tells.
+ * other. `scenario.mjs` describes how prompts control it.
  */
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
@@ -34,7 +34,7 @@ for (const [at, arg] of args.entries()) {
 
 const MESSAGES = { quota: "You've hit your usage limit. Try again at 3:14 PM.", login: '401 Unauthorized' };
 
-/** One turn, and how it tells what happens. */
+/** One turn, which reports its events through the given function. */
 class Turn {
   #said = '';
   /** @type {Map<string, Item>} */
@@ -78,7 +78,7 @@ class Turn {
     };
   }
 
-  /** A message is only whole once something else follows it. */
+  /** Reports the text so far as one message. Codex reports a message only once another item follows it. */
   endMessage(text = this.#said) {
     if (text) this.report('completed', { type: 'agent_message', text });
     this.#said = '';
@@ -163,7 +163,7 @@ async function exec() {
   process.exit(0);
 }
 
-/** Its notifications spell the types of items in another way. */
+/** The `app-server` spells the types of items differently than `exec`. */
 const SPELLING = /** @type {Record<string, string>} */ ({
   agent_message: 'agentMessage',
   mcp_tool_call: 'mcpToolCall',
@@ -244,7 +244,7 @@ async function appServer() {
     },
     'turn/start': ({ input }) => {
       const turnId = randomUUID();
-      // Its news come after the answer that names it.
+      // Start the turn after the answer is sent, because its notifications refer to the id in that answer.
       setImmediate(() => void run(turnId, input[0].text));
       return { turn: { id: turnId, status: 'inProgress' } };
     },

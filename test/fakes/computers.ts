@@ -20,8 +20,8 @@ import type { StdioTarget } from '../../server/src/services/computers/manager/ty
 import type { NodeConnection } from '../../server/src/services/node/hub/connection.ts';
 
 /**
- * Computers without Docker: commands start on this machine and the place says "container". A test lets one take
- * its time, refuses it, or gives it into a person's hands.
+ * Computers without Docker. Commands start on this machine, and report "container" as their place. A test can delay
+ * or refuse a start, and can hand a computer over to a person.
  */
 export class FakeComputers implements Computers {
   available = true;
@@ -29,17 +29,20 @@ export class FakeComputers implements Computers {
   hint: string | null = null;
   /** Every call that changes something, as "<what> <key>". */
   readonly log: string[] = [];
-  /** In place of a start: `ensure` fails with it. */
+  /** The error with which `ensure` fails. Null lets computers start. */
   failure: Error | null = null;
-  /** By key, the name of the node on which the computer runs. */
+  /** The name of the node on which a computer runs, by the computer's key. */
   readonly onNodes = new Map<string, string>();
   readonly nodes: (NodeConnection & { computerUse?: ComputerUseDevice })[] = [];
-  /** What a container says of a folder. */
+  /** The result of a container's check whether it can read a folder. */
   probe: MacFolderProbe | null = { readable: true };
   browser = true;
-  /** Without it nobody looks for the command lines of Codex and Grok, and both count as ready. */
+  /**
+   * Whether the computers have a real image. Without one, the daemon doesn't check the command lines of Codex and
+   * Grok, and both count as ready.
+   */
   image = false;
-  /** Where the live view of every computer listens, and what it asks for. */
+  /** The port and the secret of every computer's live view. */
   port: number | null = null;
   secret: string | null = 'vnc-secret';
   /** The class of the window in front, on every computer. */
@@ -244,7 +247,7 @@ export class FakeComputers implements Computers {
     return content.kind === 'text' ? content.text : '';
   }
 
-  /** As somebody does in the computer itself. */
+  /** Copies a text to the clipboard, as a person at the computer does. */
   copy(key: string, text: string): void {
     this.#copy(key, text ? { kind: 'text', text } : { kind: 'empty' });
   }
@@ -323,7 +326,7 @@ export function localContainer(login: Record<string, string> = {}): Execution {
         stdio: ['pipe', 'pipe', 'pipe'],
       });
       for (const event of ['close', 'error']) child.once(event, () => secret?.remove());
-      // Whoever writes to a process that has gone finds out by its end.
+      // Ignore errors of the input. A caller notices the end of the process by its exit.
       child.stdin.on('error', () => {});
       return Object.assign(child, {
         cancel() {

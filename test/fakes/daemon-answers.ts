@@ -1,4 +1,4 @@
-/** Thrown by a handler, or answered by `refuse`: the daemon's own way to say no. */
+/** An error answer of the fake daemon. Handlers throw it. */
 export class Refusal extends Error {
   readonly status: number;
   readonly more: object;

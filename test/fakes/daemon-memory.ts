@@ -108,7 +108,7 @@ function touchChat({ app }: FakeState, { chatId, text, author, created, agentId,
 
 function put<T extends { id: string }>(list: T[], item: T): void {
   const index = list.findIndex(({ id }) => id === item.id);
-  // A copy: what the test goes on doing with its record is no change of the daemon's.
+  // Store a copy, because later changes of the test's record must not change the daemon's state.
   if (index < 0) list.push({ ...item });
   else list[index] = { ...item };
 }

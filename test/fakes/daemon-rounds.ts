@@ -4,7 +4,7 @@ import type { FakeDaemon, Handler } from './daemon.ts';
 import { Refusal } from './daemon-answers.ts';
 import { aChat, aRound } from './records.ts';
 
-/** How people begin rounds, change them and step in. What agents do in them is played by the tests. */
+/** The routes with which people start rounds, change them and step in. Tests play the agents' part themselves. */
 export const roundRoutes: Record<string, Handler> = {
   'POST /api/groups': ({ body }, daemon) => {
     const { title, memberIds = [], peopleIds = [], leadId = null, ...work } = body as NewRound;
@@ -102,7 +102,7 @@ function endWait(daemon: FakeDaemon, id: string | undefined, next: Partial<Group
   return change(daemon, id, () => ({ ...next, waitingFor: [] }));
 }
 
-/** The pages hear of the round alone, as they do while agents talk. */
+/** Sends pages only the round's changes, as the daemon does while agents talk. */
 function change(
   daemon: FakeDaemon,
   id: string | undefined,

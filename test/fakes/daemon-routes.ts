@@ -164,7 +164,7 @@ function react({ params, body }: FakeRequest, daemon: FakeDaemon): Message {
   return updated;
 }
 
-/** What a card becomes by a "yes", where that isn't "applied". */
+/** The status of a card after it was accepted, where that isn't "applied". */
 const AGREED: Partial<Record<Card['type'], string>> = {
   approval: 'approved',
   question: 'answered',

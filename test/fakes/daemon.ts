@@ -16,7 +16,10 @@ import { anAppState } from './records.ts';
 
 export { FakeFile, Refusal };
 
-/** What the fake answers from. Tests read and change it as they like; pages hear only of what is emitted. */
+/**
+ * The state from which the fake answers. Tests read and change it directly, but pages only learn of changes from
+ * emitted events.
+ */
 export interface FakeState {
   app: AppState;
   needsYou: Message[];
@@ -35,23 +38,23 @@ export interface FakeRequest {
   method: string;
   path: string;
   query: URLSearchParams;
-  /** What stands in the path for the pattern's `:names`. */
+  /** The values in the path for the `:names` of the pattern. */
   params: Record<string, string>;
   headers: IncomingMessage['headers'];
-  /** Read as JSON where it is; the bytes of an upload. */
+  /** The parsed JSON, or the bytes of an upload. */
   body: unknown;
 }
 
 export type Handler = (request: FakeRequest, daemon: FakeDaemon) => unknown;
 
-/** An answer that is ready and waits. */
+/** An answer that is held back until the test releases it. */
 export interface Held {
-  /** The request has come, and its answer is made from the state of this moment. */
+  /** Resolves when the request has arrived. Its answer shows the state at that moment. */
   arrived: Promise<FakeRequest>;
   release(): void;
 }
 
-/** A daemon for pages, all of it in the test's own process and under its control. */
+/** A fake daemon for pages, which runs in the test's process and under its control. */
 export interface FakeDaemon {
   url: string;
   state: FakeState;
@@ -61,11 +64,11 @@ export interface FakeDaemon {
   on(route: string, handler: Handler): void;
   /** Keeps back the answer to the next request of a route. */
   hold(route: string): Held;
-  /** Something happens: the state changes as the event says, and every open page hears of it. */
+  /** Applies an event to the state and sends it to every open page. */
   emit(event: ServerEvent): void;
-  /** Sends to the open pages only. */
+  /** Sends an event to the open pages without changing the state. */
   send(event: ServerEvent): void;
-  /** Resolves when so many pages have their socket open. */
+  /** Resolves when this many pages have an open socket. */
   connected(pages?: number): Promise<void>;
   /** Cuts all connections and answers nothing, until `start`. */
   stop(): Promise<void>;
@@ -132,7 +135,7 @@ export async function startFakeDaemon(options: FakeOptions = {}): Promise<FakeDa
     };
     daemon.requests.push(request);
     if (!route) throw new Refusal(404, `Der Ersatz-Daemon kennt ${method} ${url.pathname} nicht.`);
-    // Written out at once: what changes while the answer is held back must not get into it.
+    // Serialise the answer at once. Changes that happen while it is held back must not appear in it.
     const result = (await route.handler(request, daemon)) ?? {};
     const isFile = result instanceof FakeFile;
     const body = isFile ? result.bytes : JSON.stringify(result);

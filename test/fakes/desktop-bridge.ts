@@ -13,7 +13,7 @@ export type PlayedMembers = {
 export interface PlayedDesktop {
   /** Each call with its arguments, in order, such as `['showInFolder', '/tmp/a.tar.gz']`. */
   readonly calls: readonly [name: string, ...args: unknown[]][];
-  /** Says something to whoever has subscribed with this member, such as `onDataProgress`. */
+  /** Calls the listeners of a subscription such as `onDataProgress`. */
   emit(subscription: string, value: unknown): Promise<void>;
   /** Changes answers while the page is open. Members that the page has not had from the beginning are not added. */
   answer(members: PlayedMembers): void;

@@ -1,7 +1,7 @@
 #!/usr/bin/env node
 /**
- * Stands in for what the command lines of Codex and Grok do about logins. Linked under either name. The login lies
- * in HOME, and a file "confirmed" there is the person who enters the code in the browser.
+ * Stands in for the sign-in commands of Codex and Grok, and is linked under either name. The login is stored in HOME.
+ * A file "confirmed" there plays the person who enters the code in the browser.
  */
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';

@@ -15,7 +15,7 @@ export class FakeDevice implements device.FolderRequests {
   beforeRequest: ((request: keyof device.FolderRequests) => unknown) | null = null;
   /** The requests so far. */
   readonly requests: string[] = [];
-  /** The folders that the hub wants to be watched. */
+  /** The folders that the hub has asked the device to watch. */
   watched: readonly string[] = [];
   readonly #rootsFile: string;
   #watcher: device.FolderWatcher | null = null;
@@ -90,7 +90,7 @@ export class FakeDevice implements device.FolderRequests {
     await this.beforeRequest?.(request);
     if (this.closed) throw new Error('Mac-Verbindung getrennt');
     const text = JSON.stringify(await answer());
-    // Elsewhere the device is another process.
+    // Answer later, as a device in another process does.
     await setImmediate();
     return JSON.parse(text);
   }

@@ -1,6 +1,6 @@
 /**
- * The docker command of a machine without docker. Its containers and volumes are files in the folder of the first
- * argument, so several commands can run at once. `exec` runs the command on this machine. Every call is a line in `log`.
+ * Stands in for the docker command. Its containers and volumes are files in the folder of the first argument, so
+ * several commands can run at once. `exec` runs the command on this machine. Every call is a line in `log`.
  */
 import { spawn } from 'node:child_process';
 import {
@@ -60,7 +60,7 @@ function run() {
     const source = value.split(':')[0] ?? '';
     return source.startsWith('/') ? { Type: 'bind', Source: source } : { Type: 'volume', Name: source };
   });
-  // The machine mounts something that nobody asked for.
+  // With the file `foreign`, the container gets a mount that was not requested.
   if (existsSync(join(state, 'foreign'))) mounts.push({ Type: 'bind', Source: '/etc' });
   const labels = Object.fromEntries(values('--label').map((label) => label.split('=')));
   writeFileSync(join(folders.container, name), JSON.stringify({ mounts, labels, running: true }), {
@@ -104,7 +104,7 @@ function main() {
       const [program = '', ...rest] = args.slice(args.findIndex((arg) => arg.startsWith('norv-')) + 1);
       /** @type {import('node:child_process').ChildProcess | undefined} */
       let child;
-      // Before the start, since the command may be seen and ended at once.
+      // Listen before the start, because the command may be found and ended at once.
       process.on('SIGTERM', () => child?.kill());
       child = spawn(program, rest, { stdio: 'inherit' });
       child.on('close', (code) => process.exit(code ?? 137));

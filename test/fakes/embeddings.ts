@@ -11,7 +11,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { contentWords } from '../../server/src/services/memory/text.ts';
 import { HashEmbedder } from '../../server/src/services/memory/vectors/embedders/hash.ts';
 
-/** Each line has words of one meaning. */
+/** Groups of words that count as the same word. */
 const SYNONYMS = [
   ['auto', 'wagen', 'fahrzeug'],
   ['büro', 'arbeitszimmer'],
@@ -101,7 +101,7 @@ export class FakeEmbeddings {
         if (!vectors) {
           return json(this.status ?? 400, { error: `refused for ${request.headers.authorization}` });
         }
-        // The order of the entries says nothing.
+        // Reverse the entries: clients must go by `index` and not by the order.
         return json(200, { data: vectors.map((embedding, index) => ({ index, embedding })).reverse() });
       }
       default:
@@ -109,7 +109,7 @@ export class FakeEmbeddings {
     }
   }
 
-  /** Null for a request that is refused. */
+  /** Returns the vectors, or null for a request that is refused. */
   async #vectors(
     asked: Omit<EmbeddingRequest, 'authorization'>,
     { headers }: IncomingMessage,

@@ -39,7 +39,7 @@ process.on('disconnect', () => process.exit());
     try {
       step();
     } catch {
-      // The other turn finds another state.
+      // Ignore errors: the daemon has changed the files meanwhile, and the next turn tries again.
     }
   }
   setImmediate(turn);

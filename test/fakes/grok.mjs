@@ -1,7 +1,7 @@
 #!/usr/bin/env node
 /**
- * Stands in for the Grok CLI: one-shot with the prompt in a file and the MCP servers in the run folder, or
- * `agent stdio` for one prompt after the other. What it does, `scenario.mjs` tells.
+ * Stands in for the Grok CLI: one-shot with the prompt in a file and the MCP servers in the run folder, or `agent
+ * stdio` for one prompt after the other. `scenario.mjs` describes how prompts control it.
  */
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
@@ -32,7 +32,7 @@ function option(name) {
 const QUOTA = 'You hit your weekly limit. Purchase credits to continue.';
 const LOGIN = 'To sign in, open this URL in your browser: https://accounts.example.com/device\n';
 
-/** Grok's own names for tools. Those of MCP servers it calls through another one. */
+/** Grok's own names for tools. It calls the tools of MCP servers through its tool `use_tool`. */
 const NAMES = /** @type {Record<string, string>} */ ({
   Bash: 'run_terminal_command',
   Write: 'write',
@@ -68,7 +68,7 @@ function crash() {
   return process.exit(139);
 }
 
-/** Until a person signs in, which nobody does. */
+/** Prints the request to sign in, and waits forever, because nobody signs in. */
 function waitForLogin() {
   process.on('SIGINT', () => process.exit(130));
   process.stderr.write(LOGIN);

@@ -1,5 +1,5 @@
 /**
- * The smallest viewer around the host side of the page bridge. Tests bundle it and run it in a page of the daemon.
+ * A minimal viewer around the host side of the page bridge. Tests bundle it and run it in a page of the daemon.
  * `?id=` names the artifact.
  */
 import type { ServerEvent } from '@norv/shared/events';

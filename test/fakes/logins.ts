@@ -16,7 +16,7 @@ export function computersFinding(...lines: string[]): FakeComputers {
   return computers;
 }
 
-/** What the check finds where both are installed and signed in. */
+/** The output of the check when both command lines are installed and signed in. */
 export const SIGNED_IN = [
   'CODEX_VERSION=codex-cli 1.2.3',
   'CODEX_LOGIN=1',
@@ -45,7 +45,7 @@ export function containersWithClis() {
   return {
     computers,
     started,
-    /** Somebody enters the code of the sign-in that waits. */
+    /** Confirms the waiting sign-in, as a person does by entering its code. */
     confirm: () => writeFileSync(join(home, 'confirmed'), ''),
   };
 }

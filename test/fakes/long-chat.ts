@@ -12,7 +12,7 @@ import { Store } from '../../server/src/db/store/index.ts';
 const LENGTH = 2000;
 const HOURS_APART = 2;
 
-/** With this, agents answer through the stand-in that can talk without end. */
+/** The environment of a daemon whose agents use the stand-in that can write an endless answer. */
 export const RECITING = {
   NORV_RUNTIME: 'claude',
   NORV_CLAUDE_BIN: join(import.meta.dirname, 'claude.mjs'),
@@ -155,7 +155,7 @@ function at<T>(list: readonly T[], index: number): T {
   return item;
 }
 
-/** Grey, and lighter towards the bottom. */
+/** Creates a grey PNG that gets lighter towards the bottom. */
 function png({ width, height }: { width: number; height: number }): Buffer {
   const number = (value: number) => Buffer.from(value.toString(16).padStart(8, '0'), 'hex');
   const chunk = (type: string, ...parts: Buffer[]) => {

@@ -12,7 +12,7 @@ export interface McpEndpoint {
   close(): Promise<void>;
 }
 
-/** The daemon's own endpoint behind a server of its own, with just these tools. */
+/** Starts a server with the daemon's own MCP endpoint, which offers just these tools. */
 export async function startMcpEndpoint(tools: Record<string, ToolHandler>): Promise<McpEndpoint> {
   const calls: McpEndpoint['calls'] = [];
   const endpoint = new DaemonEndpoint();

@@ -11,8 +11,7 @@ type Answer = Record<string, unknown> & { bytes?: Buffer };
 type Start = Extract<HubMessage, { t: 'start' }>;
 
 /**
- * A person's machine that is connected as a node. Its synced folders are real ones, below `mirror`; what else it does is
- * up to the test.
+ * A fake node. Its synced folders are real ones, below `mirror`. The test decides about everything else that it does.
  */
 export class FakeNode {
   readonly socket: WebSocket;
@@ -23,7 +22,7 @@ export class FakeNode {
   before: ((message: HubMessage) => unknown) | null = null;
   /** Answers requests other than those of a sync. Undefined fails the request. */
   answer: (message: HubMessage) => Answer | undefined | Promise<Answer | undefined> = () => undefined;
-  /** A process. Its result is the exit code. */
+  /** Plays a process that the hub starts, and returns its exit code. */
   run: (start: Start, node: FakeNode) => number | null | Promise<number | null> = () => 0;
   /** While true, no message gets an answer. */
   sleeps = false;
@@ -77,7 +76,7 @@ export class FakeNode {
     if (this.#streams(message)) return;
     const id = 'id' in message ? message.id : undefined;
     try {
-      // Without a pause here, a process gets all of its input.
+      // Await only when the test asks for it: during a pause here, a new process would miss its first input.
       if (this.before) await this.before(message);
       if (message.t === 'start') {
         const code = await this.run(message, this);

@@ -1,5 +1,5 @@
 /**
- * A real authorization server (`oidc-provider`) on 127.0.0.1, with faults on cue, and a tool server that trusts it.
+ * A real authorization server (`oidc-provider`) on 127.0.0.1, with faults on request, and a tool server that trusts it.
  *
  * The server offers OpenID discovery, registration, revocation and the device flow. It rotates refresh tokens and
  * revokes the whole grant when one is sent twice. Its pages accept any name and password.

@@ -1,7 +1,7 @@
 #!/usr/bin/env node
 /**
- * Stands for an outside program in a box of `test/cli/box.ts`, under whose name it is linked. Logs its call, and answers as the first
- * matching row of the answers says; without one it succeeds silently.
+ * Stands in for an outside program in a box of `test/cli/box.ts`, and is linked under its name. It logs the call, and
+ * answers as the first matching row of the answers says. Without one it succeeds and prints nothing.
  */
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';

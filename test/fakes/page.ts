@@ -1,14 +1,14 @@
 import { WebSocket } from 'ws';
 
 /**
- * What the client core needs of a browser, in the test's own process: an address with its history, requests
- * and sockets to one daemon, and frames that are drawn when the test says so. Call it before the client is
- * imported; each test file has its own process and so its own page.
+ * Plays the parts of a browser that the client core needs: an address with its history, requests and sockets to one
+ * daemon, and frames that are drawn when the test says so. Call it before the client is imported. Each test file has
+ * its own process and so its own page.
  */
 export interface FakePage {
   /** Draws a frame, as a visible page does sixty times a second. */
   frame(): void;
-  /** Frames that somebody waits for. */
+  /** The number of animation frames that were requested and not drawn yet. */
   readonly frames: number;
   /** How often the page was loaded again. */
   readonly reloads: number;
@@ -33,7 +33,7 @@ export function openFakePage(url = 'http://127.0.0.1:1', hash = ''): FakePage {
   let frameId = 0;
   const entry = () => entries[index] as Entry;
 
-  // Browsers move through their history and tell of a new address later, each in a task of its own.
+  // Run history changes later and one after the other, each in its own task, as browsers do.
   let tasks = Promise.resolve();
   const later = (work: () => void) => {
     tasks = tasks.then(() => new Promise((done) => setTimeout(() => done(work()))));

@@ -12,7 +12,7 @@ import { type Caller, callerAt, FROM_OUTSIDE } from '../daemon/start.ts';
 
 export type { Caller } from '../daemon/start.ts';
 
-/** A person with a phone of their own, which is how they ask. */
+/** A person with a paired phone, through which they send requests. */
 export interface Person extends Caller {
   id: string;
   device: Device;
@@ -34,11 +34,11 @@ export interface PeopleServer extends TestEngine {
   owner: Person;
   mia: Person;
   tom: Person;
-  /** The owner at the machine itself. */
+  /** Sends requests as the owner at the daemon's own machine. */
   machine: Caller;
-  /** Comes from outside without a token. */
+  /** Sends requests from outside without a token. */
   stranger: Caller;
-  /** Somebody else who has a device, such as a person who was just invited. */
+  /** Sends requests with another device's token, such as that of a person who was just invited. */
   withToken(token: string): Caller;
 }
 
@@ -85,7 +85,7 @@ export async function startWithPeople(
   };
 }
 
-/** Pairs a device as its person would, without a way over the network. */
+/** Returns a function that pairs a device without a request over the network. */
 function pairer(devices: Devices): PairedDevices['add'] {
   return ({ userId, pubkey = null, ...values }) => {
     const { secret } = devices.generatePairingCode(userId, true);

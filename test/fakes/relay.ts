@@ -22,7 +22,7 @@ interface RelaySettings {
   limits: { event: { pubkey: { whitelist: string[] } } };
 }
 
-/** Decides about a published event. "drop" acknowledges it and passes it on to nobody; "ignore" doesn't even answer. */
+/** The decision about a published event. "drop" acknowledges it but delivers it to nobody; "ignore" sends no answer at all. */
 export type Verdict = 'pass' | 'drop' | 'ignore' | { refuse: string };
 
 export interface FakeRelay {
@@ -39,9 +39,9 @@ export interface FakeRelay {
   onPublish: (event: Event) => Verdict | Promise<Verdict>;
   /** Delivers an event to all subscribers again, whatever they asked for. */
   repeat(event: Event): void;
-  /** False: authentication is refused. */
+  /** Whether authentication succeeds. */
   admits: boolean;
-  /** True: the allow list is ignored. */
+  /** Whether the allow list is ignored. */
   allowsAll: boolean;
   /** Closes all sockets and the port. */
   stop(): Promise<void>;
@@ -96,7 +96,7 @@ export async function startRelay({ settings, challenges }: RelayOptions = {}): P
     const relay = new NostrRelay(repository, {
       hostname,
       logLevel: LogLevel.ERROR,
-      // Or a refusal would be remembered after the settings have changed.
+      // Turn off the caches. Otherwise a refusal would still apply after the settings have changed.
       eventHandlingResultCacheTtl: 0,
       filterResultCacheTtl: 0,
     });

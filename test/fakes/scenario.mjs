@@ -180,7 +180,7 @@ export async function play(steps, cli, interrupt) {
   let signal = interrupt;
   let text = '';
   let gap = '';
-  // Stays in the text until there is an address, because a step may hold the steps of another agent.
+  // Keep the placeholder until there is an address, because a step may contain the steps of another agent.
   let url = '{url}';
   for (const step of steps) {
     const { name } = step;
@@ -436,7 +436,10 @@ async function startStdio({ command = '', args = [], env }) {
   return request;
 }
 
-/** Ends only by force, or with whoever started it: a failed test must leave nothing behind. */
+/**
+ * Ignores interrupts. Ends only when it is killed or when its parent process ends, so that a failed test leaves
+ * nothing behind.
+ */
 async function hang() {
   const parent = process.ppid;
   process.on('SIGINT', () => {});
@@ -514,7 +517,8 @@ function isFile(path) {
 }
 
 /**
- * Only a line feed ends a line: what readline takes for a line end besides can stand within JSON.
+ * Reads the lines of a stream. Only a line feed ends a line: `readline` also splits at other characters, which JSON
+ * may contain.
  * @param {import('node:stream').Readable} stream
  */
 export async function* lines(stream) {
@@ -552,7 +556,7 @@ export function saveSession(id, session) {
   const path = sessionPath(id);
   if (!path) return;
   mkdirSync(dirname(path), { recursive: true });
-  // Whole or not at all: some tests kill it at any moment.
+  // Write the file atomically, because some tests kill this process at any moment.
   const unfinished = `${path}.${process.pid}`;
   writeFileSync(unfinished, JSON.stringify(session));
   renameSync(unfinished, path);

@@ -1,5 +1,5 @@
 /**
- * Takes up the slots 1, 2, 3 … of a routine as fast as it can, going on where the schedule stands, and reports
+ * Claims the slots 1, 2, 3 … of a routine as fast as it can, starting at the schedule's present position, and reports
  * each. Arguments: the database, the routine, the key of its schedule.
  */
 import { openDb } from '../../server/src/db/open.ts';

@@ -10,7 +10,7 @@ const [, , mount = '', host = ''] = process.argv;
 execFileSync('mkfifo', [`${mount}/fifo`]);
 
 const steps = [
-  // Left over when the daemon created a new `way` while there was none.
+  // Remove the old folder, which is left over when the daemon created a new `way` while there was none.
   () => rmSync(`${mount}/real`, { recursive: true, force: true }),
   () => renameSync(`${mount}/way`, `${mount}/real`),
   () => symlinkSync(host, `${mount}/way`),
@@ -36,7 +36,7 @@ process.on('disconnect', () => process.exit());
       try {
         step();
       } catch {
-        // The daemon was quicker: the next turn finds another state.
+        // Ignore errors: the daemon has changed the folder meanwhile, and the next turn tries again.
       }
     }
   }

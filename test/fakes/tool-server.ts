@@ -15,7 +15,10 @@ import {
 
 export interface FakeTool extends Partial<Tool> {
   name: string;
-  /** A text stands for one text block, and a thrown error becomes a JSON-RPC error. The default echoes the arguments. */
+  /**
+   * Runs the tool. A returned text becomes one text block, and a thrown error becomes a JSON-RPC error. By default
+   * the tool returns its arguments.
+   */
   run?(args: Record<string, unknown>): string | CallToolResult | Promise<string | CallToolResult>;
 }
 

@@ -2,12 +2,12 @@ import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
 
-/** The screen of a computer as its container offers it: RFB behind a WebSocket. */
+/** A fake screen of an agent's computer: RFB over a WebSocket, as the container offers it. */
 export interface FakeVnc {
   port: number;
-  /** Every request for a socket that came. */
+  /** Every WebSocket request so far. */
   requests: IncomingMessage[];
-  /** Cuts all viewers and answers nobody, until `start`. */
+  /** Disconnects all viewers and refuses new ones, until `start`. */
   stop(): Promise<void>;
   start(): Promise<void>;
 }
@@ -15,10 +15,10 @@ export interface FakeVnc {
 const WIDTH = 320;
 const HEIGHT = 200;
 
-/** The sizes of what a client sends by type, without what follows lists and texts. */
+/** The sizes of a client's messages by their type, without the lists and texts that follow. */
 const SIZES: Record<number, number> = { 0: 20, 2: 4, 3: 10, 4: 8, 5: 6, 6: 8, 150: 10 };
 
-/** Writes every key that is pressed or released into the log, as "down 61" or "up 61". */
+/** Starts the fake screen. It writes every key that is pressed or released into the log, as "down 61" or "up 61". */
 export async function startFakeVnc(log: string[], secret = 'vnc-secret'): Promise<FakeVnc> {
   const login = `Basic ${Buffer.from(`norv:${secret}`).toString('base64')}`;
   const server = createServer((_request, response) => response.writeHead(404).end());
@@ -49,7 +49,10 @@ export async function startFakeVnc(log: string[], secret = 'vnc-secret'): Promis
   return vnc;
 }
 
-/** Version 3.8 without a password, one grey picture, and then only what the person does. */
+/**
+ * Serves one viewer: RFB version 3.8 without a password, and one grey picture. After that it only logs the person's
+ * input.
+ */
 function serve(socket: WebSocket, log: string[]): void {
   let received = Buffer.alloc(0);
   let painted = false;
@@ -59,7 +62,7 @@ function serve(socket: WebSocket, log: string[]): void {
     { size: 1, answer: serverInit },
   ];
 
-  /** Takes one message; false while it isn't there as a whole. */
+  /** Reads one message. Returns false while it is incomplete. */
   function take(): boolean {
     const [step] = steps;
     const type = received[0] ?? -1;

@@ -3,7 +3,10 @@ import { spoken } from './speech.ts';
 const VOICE_RATE = 22_050;
 const HEADER_BYTES = 44;
 
-/** The voice of one person, who never says anything twice in the same way: a speed and a pitch for each number. */
+/**
+ * Returns speed and pitch for the voice of one person. They differ a little for each number, as no person says
+ * anything twice in the same way.
+ */
 export function variation(index: number): { speed: number; pitch: number } {
   return { speed: 135 + ((index * 7) % 31), pitch: 42 + ((index * 5) % 17) };
 }

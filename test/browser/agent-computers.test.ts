@@ -16,7 +16,7 @@ import { anAgent } from '../fakes/records.ts';
 import { startFakeVnc } from '../fakes/vnc.ts';
 import { blankPage, openPage, startFakeWithPage } from './page.ts';
 
-/** The daemon's own routes with the interface, and agents whose computers run. */
+/** Starts the daemon's routes and the interface in this process, with agents whose computers run. */
 async function withComputers(...names: string[]) {
   const computers = new FakeComputers();
   const vnc = await startFakeVnc(computers.log);
@@ -199,7 +199,7 @@ test('in the desktop app, shortcuts and the clipboard reach the agent’s comput
   };
   await expect.poll(pressClose, { interval: 500 }).toContain('up 77');
 
-  // Another frame of the same origin, such as a page that an agent has made.
+  // Shortcuts must not reach another frame of the same origin, such as a page that an agent has made.
   await page.evaluate(async () => {
     const other = document.body.appendChild(document.createElement('iframe'));
     const script = other.contentDocument?.createElement('script');

@@ -75,7 +75,7 @@ test('the network shows the whole team, follows the pointer and the keyboard, an
   await page.keyboard.press('Shift+Tab');
   await page.getByText(/^unterstellt: CEO$/).waitFor();
 
-  // A lead that is set in the chart becomes the superior here.
+  // A department lead that is set in the organisation chart becomes its agents' superior in the network.
   await view(page, 'Organigramm');
   await page
     .getByRole('button', { name: /Leitung festlegen/ })

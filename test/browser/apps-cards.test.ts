@@ -1,4 +1,6 @@
-/** The cards on which agents ask for an app or for a new sign-in do the same as the tools screen. */
+/**
+ * On a card with which an agent asks for an app or a new sign-in, a person can do the same as on the tools screen.
+ */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

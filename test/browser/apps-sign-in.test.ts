@@ -57,7 +57,7 @@ test.each([
   const dialog = page.getByRole('dialog');
   const signedIn = dialog.getByText('Angemeldet als anna@firma.example');
   if (cutsOffPopups) {
-    // The popup's last page arrives when the dialog knows of the sign-in already.
+    // Delay the popup's last page until the dialog already knows of the sign-in.
     await popup.route('**/oauth/callback?*', async (route) => {
       const response = await route.fetch();
       await signedIn.waitFor();
@@ -68,7 +68,7 @@ test.each([
   await signedIn.waitFor();
   await expect.poll(() => popup.isClosed()).toBe(true);
 
-  // The old sign-in is still there, so only the new one may end the wait.
+  // The old sign-in is still valid, so the dialog must wait for the new one.
   await page.context().clearCookies();
   const again = await popupOf(page, 'Neu anmelden');
   await again.locator('[name=login]').waitFor();

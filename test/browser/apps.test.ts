@@ -25,7 +25,7 @@ function scratchFolder(): string {
   return folder;
 }
 
-/** Holds the next request to an address back, until the returned function is called. */
+/** Delays the next request to an address until the returned function is called. */
 async function holdNext(page: Page, url: string): Promise<() => void> {
   let release = () => {};
   const held = new Promise<void>((resolve) => {
@@ -42,7 +42,7 @@ test('a block from a README becomes a working app, and its key is only in the va
   const page = await blankPage();
   const answers: Promise<string>[] = [];
   page.on('response', (response) => {
-    // The answer that recognises the pasted text repeats it.
+    // Skip the answer that recognises the pasted text, because it repeats that text.
     if (!response.url().includes('/api/') || response.url().endsWith('/read-config')) return;
     answers.push(response.text().catch(() => ''));
   });
@@ -121,7 +121,7 @@ test('an agent gets a tool that is released, and loses one that is blocked', asy
   const server = await startToolServer({
     tools: [
       { name: 'list_notes', annotations: { readOnlyHint: true }, run: () => 'Einkaufen' },
-      // Waits in quarantine, because it calls itself destructive.
+      // This tool waits for its release, because it describes itself as destructive.
       { name: 'read_note', annotations: { destructiveHint: true }, run: () => 'Milch' },
     ],
   });
@@ -233,14 +233,14 @@ test('the desktop app offers the servers of the assistant on this Mac', async ()
   const release = await holdNext(page, '**/check');
   await dialog.getByRole('button', { name: '1 übernehmen & testen' }).click();
 
-  // Once the person has gone on to something else in the dialog, the end of the import doesn't take it away.
+  // The end of the import must not close the dialog when the person has moved on to something else in it.
   await dialog.getByRole('button', { name: 'Übernehme & teste…' }).waitFor();
   await dialog.getByRole('radio', { name: 'URL' }).click();
   release();
   await page.getByText('Verbindung übernommen').waitFor();
   await dialog.getByLabel('MCP-URL').fill('https://notiz.example/mcp');
 
-  // With one server taken over, its own dialog follows.
+  // After the import of a single server, the dialog of its connection opens.
   await dialog.getByRole('radio', { name: 'Aus Claude' }).click();
   await dialog.getByRole('button', { name: 'Fertig' }).click();
   await dialog.getByText('get-env', { exact: true }).waitFor();
@@ -290,7 +290,7 @@ test('a connection test that starts right after a failed one is not interrupted 
   onTestFinished(() => server.close());
   const daemon = await startWithPage();
   const page = await blankPage();
-  // The dialog shows a failed test for 2.5 seconds. Here, the test says when they are over.
+  // The dialog shows a failed test for 2.5 seconds. Replace that timer, so that the test decides when it ends.
   await page.addInitScript(() => {
     const start = window.setTimeout;
     const later = (run: () => void, ms?: number) => {

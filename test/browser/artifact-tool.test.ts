@@ -12,13 +12,13 @@ import { findChromium } from '../../tools/chromium.mjs';
 import { startDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { hasPrograms } from '../programs.ts';
 
-/** Chromium has no sandbox as root. */
+/** A user id without rights. Chromium can't use its sandbox as root. */
 const UNPRIVILEGED = 65_534;
 const IS_ROOT = process.getuid?.() === 0;
 
 const page = (body: string) => `<!doctype html><title>Seite</title><h1>Größen</h1>${body}`;
 
-/** A daemon with an agent that saves pages, each in a turn of its own, and reads the answers. */
+/** Starts a daemon with an agent that saves pages, each in a turn of its own, and reads the answers. */
 async function scene(env: Record<string, string>) {
   const scratch = mkdtempSync(join(tmpdir(), 'norv-pages-'));
   onTestFinished(() => rmSync(scratch, { recursive: true, force: true, maxRetries: 10 }));
@@ -57,7 +57,7 @@ async function scene(env: Record<string, string>) {
     const { body } = await daemon.api<Message[]>('GET', `/api/chats/${chat.id}/messages`);
     return body.flatMap(({ card }) => card ?? []);
   };
-  /** The processes of the browser, which has its profile in the daemon's folder for temporary files. */
+  /** Finds the processes of the browser by its profile, which is in the daemon's temporary folder. */
   const browsers = () =>
     readdirSync('/proc').filter((pid) => {
       try {
@@ -86,7 +86,7 @@ describe.runIf(process.platform === 'linux' && hasPrograms('chromium', 'setpriv'
     await save({ title: 'Plan', content: page('<p>3</p>') });
     expect(pictures()).toHaveLength(2);
 
-    // More than a text of Node can hold.
+    // The page logs more text than a string in Node can hold.
     const flood = page(
       `<script>if (innerWidth > 400 && matchMedia('(prefers-color-scheme: dark)').matches) console.error('"'.repeat(4e8))</script>`,
     );

@@ -38,7 +38,7 @@ async function startScene() {
   return { daemon, agent, chat, save, artifacts };
 }
 
-/** A way to the daemon that the test can cut, while the daemon goes on. */
+/** Starts a proxy to the daemon. The test can cut its connections while the daemon keeps running. */
 async function startCuttableProxy(daemonUrl: string) {
   let target = new URL(daemonUrl);
   const sockets = new Set<Socket>();
@@ -294,7 +294,7 @@ test('thumbnails that keep taking the focus are removed, also when they take it 
   await composer.click();
   const greedy = page('<input autofocus><script>setInterval(() => focus(), 30)</script>');
   const titles = ['Gierig', 'Neidisch'];
-  // A frame may be gone again before a locator looks.
+  // Record frames in the page, because a frame may be removed before a locator finds it.
   const arrivals = await view.evaluateHandle(() => {
     const arrived: string[] = [];
     const note = () => {

@@ -5,7 +5,7 @@ import { WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startSpeech } from '../fakes/speech.ts';
 import { openPage, startWithPage } from './page.ts';
 
-/** A new agent's chat, on a daemon that really keeps and sends files. */
+/** Opens a new agent's chat on a real daemon, which stores and sends files. */
 async function openNewChat(env: Record<string, string> = {}): Promise<Page> {
   const daemon = await startWithPage({ env });
   const { body } = await daemon.api<{ chat: Chat }>('POST', '/api/agents', { name: 'Ada', role: 'Rechnet' });
@@ -21,7 +21,8 @@ test('a picture and a PDF go out with a question, and stay in the chat', async (
     { name: 'bericht.pdf', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4') },
   ]);
   await page.locator('textarea').fill('Was ist das?');
-  // Disabled until both are uploaded, when Enter does nothing either.
+  // The click waits until the button is enabled, which happens once both files are uploaded. Before that, Enter does
+  // nothing either.
   await page.getByRole('button', { name: 'Senden' }).click();
   await page.getByText('Verstanden: „Was ist das?“. (Mock-Antwort)', { exact: true }).waitFor();
 
@@ -47,7 +48,7 @@ test('a voice memo plays, and says why nobody wrote it down', async () => {
 
 test('the first voice memo asks for a key, and then the agent reads what was said', async () => {
   const speech = await startSpeech();
-  // The agent does what stands behind the line in its prompt.
+  // The stand-in takes its steps from the lines after `---`.
   speech.transcripts = ['Ruf bitte Weber an\n---\n#say Ich rufe Weber an.'];
   const page = await openNewChat({ ...WITH_COMMAND_LINE, NORV_OPENAI_URL: speech.url });
   await page.getByRole('button', { name: 'Sprachnachricht' }).click();

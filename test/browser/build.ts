@@ -7,7 +7,7 @@ import type { TestProject } from 'vitest/node';
 
 declare module 'vitest' {
   interface ProvidedContext {
-    /** An installation that is this checkout, with the interface built from its present sources. */
+    /** The path of an installation: this checkout, with the interface built from its present sources. */
     installation: string;
   }
 }
@@ -15,9 +15,9 @@ declare module 'vitest' {
 const ROOT = fileURLToPath(new URL('../..', import.meta.url));
 
 /**
- * Builds the interface once per run, into a folder of its own: people who test side by side don't meet. Vitest's NODE_ENV
- * brings React's development version. It costs about 6 % of the tests' time, and the tests in `road/` count its warnings
- * as faults.
+ * Builds the interface once per test run, into a separate folder, so that several test runs don't disturb each other.
+ * Vitest's NODE_ENV selects React's development version. It costs about 6 % of the tests' time, and the tests in
+ * `road/` count its warnings as faults.
  */
 export default async function setup(project: TestProject): Promise<() => Promise<void>> {
   const installation = await mkdtemp(join(tmpdir(), 'norv-installation-'));
@@ -35,7 +35,7 @@ export default async function setup(project: TestProject): Promise<() => Promise
         outDir: join(installation, 'web/dist'),
         emptyOutDir: true,
         reportCompressedSize: false,
-        // Beside the interface, the page that shows every control.
+        // Also build the gallery, the page that shows every control.
         rolldownOptions: { input: [join(ROOT, 'web/index.html'), join(ROOT, 'web/gallery/index.html')] },
       },
     });

@@ -39,7 +39,10 @@ interface House {
   chat: Chat;
 }
 
-/** A daemon with one agent to call. Its voice is a soft tone, so that nobody's speech passes for an echo. */
+/**
+ * Starts a daemon with one agent to call. The agent's voice is a soft tone, so that the echo detection never confuses
+ * it with the person's speech.
+ */
 async function openHouse(env: Record<string, string> = {}): Promise<House> {
   const speech = await startSpeech();
   onTestFinished(() => speech.close());
@@ -55,7 +58,7 @@ async function openHouse(env: Record<string, string> = {}): Promise<House> {
 
 interface CallOptions extends PageOptions {
   prepare?: (page: Page) => Promise<unknown>;
-  /** Without it the microphone goes by the level alone. */
+  /** Whether the speech detection model loads. Without it, the microphone only measures the level. */
   withModel?: boolean;
 }
 
@@ -66,7 +69,7 @@ async function callAda(
 ): Promise<{ page: Page; call: CallTraffic }> {
   const page = await blankPage(options);
   await giveMicrophone(page);
-  // Drawing in 3D without a graphics card takes the time that sound needs.
+  // Turn off WebGL. Without a graphics card, drawing in 3D takes the processor time that the sound needs.
   await page.addInitScript(withoutWebGl);
   await page.addInitScript(noteRuntime);
   if (!withModel) await page.route(/\.onnx$/, (route) => route.abort());
@@ -77,7 +80,7 @@ async function callAda(
     if (/\.(onnx|wasm)$/.test(request.url())) models.push(request.url());
   });
   await page.goto(`${daemon.url}/#/chats/${chat.id}`);
-  // The page loads its other views after the first one.
+  // Wait until the code of the call view is loaded, which comes after the first view.
   await page.waitForFunction(() =>
     performance.getEntriesByType('resource').some(({ name }) => name.includes('call-view')),
   );
@@ -85,7 +88,7 @@ async function callAda(
   await page.getByRole('button', { name: 'Ada anrufen' }).click();
   await page.getByText('Hi, hier ist Ada.').waitFor();
   if (withModel) {
-    // Opening the model, right after its runtime, holds up a busy machine so long that it misses sound.
+    // Wait while the model is opened. On a busy machine that blocks the page so long that it misses sound.
     await page.waitForFunction(() => 'hasRuntime' in window);
     await page.waitForTimeout(1000);
   }
@@ -109,12 +112,12 @@ test(
     speech.transcripts.push(`Wie ist der Plan?\n---\n#say ${LONG_ANSWER.slice(0, 2).join(' ')}`);
     await speak(page, 'Wie ist der Plan?');
 
-    // The words appear while they are heard.
+    // The subtitles show the words while they are spoken.
     await page.getByText(/^Das ist der Satz Nummer 1(?! einer Antwort\. Das)/).waitFor();
     await page.getByText(LONG_ANSWER.slice(0, 2).join(' '), { exact: true }).waitFor();
     const [utterance] = speech.utterances;
     if (!utterance) throw new Error('Nothing was recognised');
-    // A little quiet before the first sound shows that no part of it is missing.
+    // The recording begins with a little silence, so no part of the first sound is missing.
     expect(loudness(utterance.subarray(0, RATE / 10))).toBeLessThan(0.01);
     expect(loudness(utterance)).toBeGreaterThan(0.03);
     const [first, ...others] = (await page.evaluate(() => window.testAudio.sounds)).slice(1);
@@ -167,7 +170,7 @@ test('talking over an answer pauses it; a "Mhm" lets it go on, and other words e
   await page.getByText(/^Das ist der Satz Nummer 1 einer/).waitFor();
 
   await page.evaluate(noteLastSentence);
-  // The model is not sure that a synthetic "Mhm" is speech.
+  // Use these words, because the model doesn't reliably recognise a synthetic "Mhm" as speech.
   await speak(page, 'Oh ja!');
   await expect.poll(() => call.received.some(({ type }) => type === 'continue')).toBe(true);
   const pauses = () => call.sent.filter((message) => message.type === 'paused');
@@ -193,7 +196,7 @@ test('in push-to-talk mode, no sound is sent unless the key is held', async () =
   await isSilent(page);
   const sent = (type: string) => call.sent.filter((message) => message.type === type).length;
 
-  // The mode changes in the middle of a sentence.
+  // Change the mode in the middle of a sentence.
   await page.getByRole('button', { name: 'Details' }).click();
   const saying = speak(page, 'Das ist ein langer Satz, in dessen Mitte sich alles ändert, was vorher galt.');
   await expect.poll(() => sent('speech-start')).toBe(1);
@@ -203,7 +206,8 @@ test('in push-to-talk mode, no sound is sent unless the key is held', async () =
   await saying;
   expect(call.sound.length).toBe(before);
 
-  // The space bar talks right after that click. Its release is lost when another window takes the focus.
+  // The space bar works as the talk key right after that click. Its release is lost when another window takes the
+  // focus.
   house.speech.transcripts.push('Hallo\n---\n#say Ja bitte?');
   await page.keyboard.down('Space');
   await page.getByText('Sprich …').waitFor();
@@ -216,7 +220,7 @@ test('in push-to-talk mode, no sound is sent unless the key is held', async () =
   expect(call.sound.length).toBe(afterBlur);
   await page.keyboard.up('Space');
 
-  // Muted and pressed, only silence goes out, even of what was said right before.
+  // With a muted microphone, only silence is sent while the key is held, even for words that were said just before.
   await page.getByRole('button', { name: 'Mikro stumm' }).click();
   const secret = speak(page, 'Das ist geheim und bleibt es auch.');
   await page.waitForTimeout(500);
@@ -402,7 +406,7 @@ test('a call is held on a phone by touch, and by keyboard alone', HEARD, async (
   await page.getByText('Guten Tag.', { exact: true }).waitFor();
   await isSilent(page);
 
-  // A button that was reached by Tab keeps its space bar, and everywhere else it talks.
+  // On a button that was reached by Tab, the space bar presses the button. Everywhere else it is the talk key.
   const utterances = () => call.sent.filter(({ type }) => type === 'speech-start').length;
   await page.getByRole('button', { name: 'Mikro stumm' }).focus();
   await page.keyboard.press('Space');
@@ -442,7 +446,8 @@ test(
     const house = await openHouse();
     const file = join(await tempFolder(), 'question.wav');
     const question = asBuffer(resample(asSamples(spoken('Hörst du mich?').subarray(44)), 22_050));
-    // Chromium repeats the file. On a busy machine it skips parts of it, and then one of the next questions is heard.
+    // Put silence before the question. Chromium plays the file again and again, and on a busy machine it skips parts,
+    // so that a later repetition may be the one that is heard.
     await writeFile(file, wavFrom(Buffer.concat([Buffer.alloc(2 * RATE * 10), question])));
     const browser = await launch([`--use-file-for-fake-audio-capture=${file}`]);
     onTestFinished(() => browser.close());
@@ -492,7 +497,10 @@ function noteRuntime(): void {
   WebAssembly.instantiateStreaming = (...args) => note(instantiateStreaming(...args));
 }
 
-/** Runs in the page, and notes when a subtitle of the agent has the end of the long answer, if only for a moment. */
+/**
+ * Runs in the page. Records whether a subtitle of the agent has shown the end of the long answer, even if only for a
+ * moment.
+ */
 function noteLastSentence(): void {
   const subtitles = document.querySelector('[aria-label^="Anruf mit"] [aria-live]');
   if (!subtitles) throw new Error('No subtitles');

@@ -53,7 +53,7 @@ test('a decision shows in every browser, and whoever came too late reads why', a
       .waitFor();
   }
 
-  // The other person's decision arrives while this one is on its way.
+  // The other person's decision arrives while this person's request is still being sent.
   daemon.on('POST /api/messages/:id/reject', ({ params: { id = '' } }) => {
     const message = daemon.state.messages[paulaChat.id]?.find((one) => one.id === id);
     if (message?.card?.type !== 'approval') throw new Refusal(404, 'Nicht gefunden');
@@ -83,7 +83,7 @@ test('an action is approved as the person has changed it', async () => {
   const to = page.getByPlaceholder('An', { exact: true });
   await to.fill('');
   await to.pressSequentially('a@x.de, b@y.de');
-  // What arrives meanwhile takes nothing away.
+  // An update of the message must not discard what the person has typed.
   if (MAIL.card?.type !== 'approval') throw new Error('Not an approval');
   const explained = { ...MAIL.card, why: 'Die Rechnung ist seit neun Tagen offen.' };
   daemon.emit({ type: 'message.updated', message: { ...MAIL, card: explained } });
@@ -92,7 +92,7 @@ test('an action is approved as the person has changed it', async () => {
   await page.getByRole('button', { name: 'Geändert freigeben' }).click();
   await expect.poll(() => folded.count()).toBe(1);
 
-  // What is no JSON never leaves the field.
+  // Invalid JSON is never sent.
   await page.getByRole('button', { name: 'Ändern' }).click();
   await page.getByRole('textbox').fill('{ "command": "ls" }');
   await page.getByRole('textbox').fill('{ "command": "ls');
@@ -128,7 +128,7 @@ test('finished cards fold as the person has set it for their agent, open ones an
   expect(await chat.getByText('Emil möchte').isVisible()).toBe(true);
   expect(await chat.getByPlaceholder('Eigene Antwort…').isVisible()).toBe(true);
 
-  // The keyboard stays with the card that it folds and unfolds.
+  // The focus stays on the card that is folded and unfolded.
   await chat.getByTitle('Aufklappen').press('Enter');
   await expect
     .poll(() => page.evaluate(() => document.activeElement?.getAttribute('title')))

@@ -24,7 +24,7 @@ function startWith(messages: Record<string, Message[]> = {}): Promise<FakeDaemon
 const openChat = (daemon: FakeDaemon, { id }: Chat, options = {}) =>
   openPage(`${daemon.url}/#/chats/${id}`, options);
 
-/** Somebody else says something, now. */
+/** Adds a new message of the chat's agent. */
 function say(daemon: FakeDaemon, chat: Chat, text: string): Message {
   const created = new Date().toISOString();
   const message = aMessage({ chatId: chat.id, agentId: chat.agentId, text, created });
@@ -34,7 +34,7 @@ function say(daemon: FakeDaemon, chat: Chat, text: string): Message {
   return message;
 }
 
-/** The entry of a chat in the sidebar that says whether it holds something new. */
+/** Finds the entry of a chat in the sidebar that is marked as having unread messages. */
 const news = (page: Page, name: string) =>
   page
     .getByRole('navigation', { name: 'Norvd' })
@@ -42,7 +42,7 @@ const news = (page: Page, name: string) =>
 
 const title = (page: Page, name: string) => page.getByRole('heading', { name, level: 1 });
 
-/** Whether the person looks at a page. Chromium takes every page of a test for the one in front. */
+/** Sets whether the person looks at a page. Chromium treats every page of a test as the one in front. */
 async function look(page: Page, looking: boolean): Promise<void> {
   await page.evaluate((on) => {
     document.hasFocus = () => on;
@@ -75,7 +75,7 @@ test('nothing jumps on the way through a long chat, also while an answer grows a
   const list = page.getByRole('region', { name: 'Nachrichten' });
   await list.hover();
 
-  /** Scrolls and answers how far the text in the middle went that nobody asked it to go. */
+  /** Scrolls by `way`, and returns how far the text in the middle has moved beyond that. */
   const jumpAfter = async (way: number) => {
     const before = await list.evaluateHandle((view) => {
       const rows = [...view.querySelectorAll('[data-scroller-item] > *')];
@@ -139,7 +139,7 @@ test('a message that arrives while nobody looks stays unread until somebody look
   const reading = await openChat(daemon, paulaChat);
   const other = await secondTab(reading.context(), `${daemon.url}/#/chats/${idaChat.id}`);
   await daemon.connected(2);
-  // What the empty chat shows, once it is known to be empty.
+  // Wait for the heading of an empty chat. It appears once the chat is known to be empty.
   await reading.getByRole('heading', { name: 'Paula', level: 2 }).waitFor();
   await look(reading, false);
 

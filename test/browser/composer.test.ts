@@ -44,7 +44,7 @@ test('a message is sent only once, and text that is typed meanwhile stays in the
   await attach(page, 'zwei.png');
   answer.release();
 
-  // The next one can only go out once the first one is through.
+  // The second message can be sent only after the first one has been accepted.
   await page.getByRole('button', { name: 'Senden', exact: true }).click();
   await expect.poll(() => sent(daemon).length).toBe(2);
   expect(sent(daemon).map((message) => [message.text, ...names(message)])).toEqual([
@@ -80,7 +80,7 @@ test('the text of a refused message returns to the field, in front of what was t
   await expect.poll(() => chips(page).count()).toBe(2);
 });
 
-/** A memo that the daemon transcribes as soon as the test says so. */
+/** Makes the fake daemon transcribe a voice memo when the returned function is called. */
 function transcribing(daemon: FakeDaemon): (transcript: string) => void {
   let done: (transcript: string) => void = () => {};
   const transcribed = new Promise<string>((resolve) => {
@@ -271,7 +271,7 @@ test('a message stands in the list before the daemon has it, and only once when 
   await field(page).press('Enter');
   await rows.waitFor();
   expect(sent(daemon, roundChat.id)).toEqual([]);
-  // Somebody else is faster.
+  // Another person's message arrives first.
   const other = { chatId: roundChat.id, author: 'human', userId: 'usr_jonas', text: 'Moin' } as const;
   daemon.emit({ type: 'message.new', message: aMessage(other) });
   await page.getByText('Moin', { exact: true }).last().waitFor();

@@ -7,7 +7,7 @@ import { startWithPeople } from '../fakes/people.ts';
 import { startFakeVnc } from '../fakes/vnc.ts';
 import { openPage } from './page.ts';
 
-/** The page on a running computer, in the owner's hands unless the query says otherwise. */
+/** Opens the view of a running computer. The owner controls the computer unless the query says otherwise. */
 async function openView(query = '?view_only=0') {
   const computers = new FakeComputers();
   const vnc = await startFakeVnc(computers.log);
@@ -25,7 +25,7 @@ async function openView(query = '?view_only=0') {
 
 const connected = (page: Page) => page.getByText(/Verbinde…|verbinde neu…/).waitFor({ state: 'hidden' });
 
-/** Each key with what was held down when it was pressed, and at the end what still is. */
+/** Returns each pressed key with the keys that were held at that moment, and finally the keys that are still held. */
 function keysOf(log: string[]): string[] {
   const down = new Set<string>();
   const keys: string[] = [];

@@ -14,7 +14,7 @@ import { blankPage, openPage, startWithPage } from './page.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
-/** Pairs a person's machine with the daemon, and resolves to what connects it. */
+/** Pairs a person's machine with the daemon, and returns the function that connects it. */
 async function pair(daemon: TestDaemon, machine: TestMachine) {
   const { code } = (await daemon.api<PairingCode>('POST', '/api/devices/pairing-code')).body;
   const { token, device } = await daemon.pair({ code });
@@ -36,7 +36,7 @@ test('the folder of another device becomes a project, and its page shows how the
   await (await pair(daemon, machine)).connect();
 
   const page = await blankPage();
-  /** Lets the page see how the next sync begins, and nothing after that. */
+  /** When true, the page receives the start of the next sync and nothing after it. */
   let hidesEnd = false;
   let isDeaf = false;
   let cut = () => {};
@@ -68,7 +68,7 @@ test('the folder of another device becomes a project, and its page shows how the
   await button(page, 'Jetzt abgleichen').click();
   await page.getByText(/^Konflikte .*a\.txt/).waitFor();
 
-  // A message on top of the button stays for as long as the mouse is over it.
+  // Move the mouse away. A toast over the button stays for as long as the mouse is on it.
   await page.mouse.move(0, 0);
   for (let number = 0; number < 60; number++) rmSync(join(app, `viele/${number}.txt`));
   const confirm = button(page, 'Löschen bestätigen und abgleichen');
@@ -147,7 +147,7 @@ test('the owner sets up git, and a branch that was not pushed needs two presses 
   expect(
     (await daemon.api<{ branches: unknown[] }>('GET', `/api/projects/${id}/git`)).body.branches,
   ).toHaveLength(1);
-  // The daemon refuses while the run is still ending, and the button then stays as it is.
+  // Press again until it works: the daemon refuses while the run is still ending, and the button then stays as it is.
   const discarded = page.getByText(/^norv\/.* verworfen\.$/);
   await expect
     .poll(async () => {

@@ -79,7 +79,7 @@ test.each([
   });
   expect(calls(daemon, 'approve')).toBe(1);
 
-  // A later click counts, and a key counts even while the buttons are guarded.
+  // A later click works again, and a key works even while clicks are ignored.
   await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 10_000);
   await approve.first().click();
   await expect.poll(() => approve.count()).toBe(1);

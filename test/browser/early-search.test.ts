@@ -5,7 +5,7 @@ import { blankPage, startFakeWithPage } from './page.ts';
 
 const emilChat = aChat({ id: 'cht_emil', title: 'Emil', agentId: emil.id });
 
-/** Opens Paula's chat, and holds back the requests that match until `release` is called. */
+/** Opens Paula's chat, and delays the matching requests until `release` is called. */
 async function openHolding(requests: RegExp) {
   const daemon = await startFakeWithPage({
     app: structuredClone({ ...workforce, chats: [paulaChat, emilChat] }),

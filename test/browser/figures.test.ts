@@ -5,7 +5,7 @@ import { MASCOT_PALETTE, MASCOTS, mascotImageName } from '../../shared/src/masco
 import { aChat, aMessage, anAgent } from '../fakes/records.ts';
 import { openGallery, openPage, startFakeWithPage } from './page.ts';
 
-/** From now on, every change of what a figure does, as "name: mood". */
+/** Records every change of a figure's mood from now on, as "name: mood". The returned function gives the list. */
 async function followMoods(page: Page): Promise<() => Promise<string[]>> {
   await page.evaluate(() => {
     const moods: string[] = [];
@@ -48,7 +48,7 @@ test('a figure shows what its agent is doing, and no other one changes meanwhile
     .toEqual(['listening', 'idle', 'thinking', 'answering', 'idle'].map((mood) => `Agent 3: ${mood}`));
 });
 
-// Without a graphics card a browser takes its time for the first frame, and more on a busy machine.
+// The time limit is long, because a browser without a graphics card needs long for the first 3D frame.
 test('a figure that cannot be drawn in 3D is there as a picture, and gives its graphics context back', async () => {
   const page = await openGallery('figures');
   page.setDefaultTimeout(120_000);

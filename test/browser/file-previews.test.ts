@@ -134,7 +134,7 @@ test('a PDF shows its first page in the chat; one of 500 pages keeps few of them
   await page.setViewportSize({ width: 900, height: 900 });
   await expect.poll(widthOf).toBeLessThan(before);
   expect(await canvases.count()).toBeLessThanOrEqual(12);
-  // The page that is being read stays in view, or it would have no canvas.
+  // Resizing must keep the page that is being read in view. Otherwise it would have no canvas.
   await page.setViewportSize({ width: 1440, height: 900 });
   await expect.poll(widthOf).toBe(before);
   await close(page);
@@ -150,7 +150,7 @@ test('a visit that meets no PDF loads nothing of the renderer', async () => {
   page.on('request', (request) => requested.push(request.url()));
   await page.goto(`${daemon.url}/#/files`);
   await page.getByText('Projekte', { exact: true }).first().waitFor();
-  // All screens that were not drawn yet are fetched after the first one.
+  // The page loads the code of its other screens after the first one. Wait for that.
   await expect.poll(() => requested.some((address) => address.includes('memory-screen'))).toBe(true);
   await page.waitForLoadState('networkidle');
   expect(requested.filter((address) => address.includes('pdf'))).toEqual([]);

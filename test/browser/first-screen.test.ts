@@ -4,21 +4,21 @@ import { build, type Rolldown } from 'vite';
 import { expect, test, vi } from 'vitest';
 
 const MOST_KB = 250;
-/** What the large parts took when this was written. */
+/** The sizes of the largest scripts when this test was written. */
 const BEFORE_KB: Record<string, number> = { index: 156, 'message-card': 45, 'chat-view': 20, composer: 13 };
 
 test('the scripts that the first chat needs stay small in total', async () => {
-  // The test's own value would bring React with all that it has for developers.
+  // Build for production. The test's own NODE_ENV would include React's development version.
   vi.stubEnv('NODE_ENV', 'production');
   const root = fileURLToPath(new URL('../../web', import.meta.url));
   const built = await build({ root, logLevel: 'error', build: { write: false } });
   vi.unstubAllEnvs();
   const chunks = (built as Rolldown.RolldownOutput).output.filter((file) => file.type === 'chunk');
 
-  // The start screen and the list of chats, with which a visit may begin too, need far less.
+  // Measure the chat view. The start screen and the list of chats, on which a visit may also begin, need far less.
   const first = new Set(chunks.filter(({ name, isEntry }) => isEntry || name === 'chat-view'));
   expect(first.size).toBe(2);
-  // Grows while it is gone through, until all are in it that these import.
+  // Add the imports of each script. The set grows during the loop until it contains all of them.
   for (const { imports } of first) {
     for (const chunk of chunks) if (imports.includes(chunk.fileName)) first.add(chunk);
   }

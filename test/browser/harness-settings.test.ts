@@ -21,7 +21,7 @@ test('the owner orders the harnesses by keyboard, switches them off and stores a
   const names = follower.getByRole('button', { name: /nach oben$/ });
   const first = () => names.first().getAttribute('aria-label');
   await expect.poll(first).toBe('Codex nach oben');
-  // Its row is the first now, and the focus is still there.
+  // The harness is now in the first row, and the focus is still on its button.
   await expect.poll(() => up.getAttribute('aria-disabled')).toBe('true');
   expect(await up.evaluate((button) => button === document.activeElement)).toBe(true);
 
@@ -44,7 +44,8 @@ test('a load that began before a change does not bring the old state back', asyn
   const dialog = await openSettings(page, 'Modelle & Anmeldung');
   const key = dialog.getByRole('textbox', { name: 'Codex-API-Key' });
   await key.waitFor();
-  // The first load is answered by the daemon before the change, and reaches the page after it.
+  // Delay the answer of the first load: the daemon answers before the change, but the page receives the answer after
+  // it.
   let release = () => {};
   const released = new Promise<void>((resolve) => {
     release = resolve;
@@ -56,7 +57,7 @@ test('a load that began before a change does not bring the old state back', asyn
     await released;
     await route.fulfill({ response });
   });
-  // Otherwise the load that follows the daemon's event would set it right.
+  // Abort later loads. The one that follows the daemon's event would otherwise correct a wrong state.
   await page.route(/\/api\/harness$/, (route) => route.abort());
   await dialog.getByRole('button', { name: 'Neu prüfen' }).click();
   await expect.poll(() => held).toBe(1);

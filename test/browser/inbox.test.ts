@@ -51,7 +51,7 @@ test('an item that the address names comes into view whatever hides it, and once
     const box = await questionItem(page).boundingBox();
     return box !== null && box.y >= 0 && box.y + box.height <= 900;
   };
-  // The list scrolls there softly.
+  // The list scrolls smoothly, so poll.
   await expect.poll(isInView).toBe(true);
 
   await questionItem(page).getByRole('button', { name: 'Reisen' }).click();
@@ -72,7 +72,7 @@ test('whoever works through the inbox with the keyboard goes on with the next ca
   await page.getByRole('textbox', { name: 'Begründung' }).press('Enter');
   await expect.poll(focused).toBe(order[1]);
 
-  // What somebody else decides doesn't take the focus along.
+  // The focus stays when somebody else decides a card.
   const [last] = daemon.state.needsYou.filter(({ id }) => order.at(-1) === `bd-${id}`);
   await fetch(`${daemon.url}/api/messages/${last?.id}/seen`, { method: 'POST' });
   await expect.poll(() => items(page).count()).toBe(2);

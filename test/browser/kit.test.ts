@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { openGallery, SIZES } from './page.ts';
 
-/** The name of what has the focus. */
+/** Returns the name of the focused element. */
 function focused(page: Page): Promise<string | undefined> {
   return page.evaluate(() => {
     const element = document.activeElement;
@@ -15,7 +15,7 @@ test('the keyboard reaches every control, and the focus is always seen', async (
   await page.locator('#navigation h2').first().waitFor();
   const count = await page.evaluate(() => {
     const controls = document.querySelectorAll<HTMLElement>('#sections :is(button, a, input, textarea)');
-    // Of a group of which one can be chosen, the arrows reach the others.
+    // Tab stops only once in a group of radio buttons, and the arrows reach the others.
     const stops = [...controls].filter(
       (control) => control.tabIndex >= 0 && control.offsetParent && !control.matches(':disabled'),
     );
@@ -24,7 +24,7 @@ test('the keyboard reaches every control, and the focus is always seen', async (
       const control = target as HTMLElement;
       if (!control.dataset.focus) return;
       const ring = [getComputedStyle(control), getComputedStyle(control, '::after')];
-      // The field of a code is invisible itself: its slots show where the typing goes.
+      // The input of a code field is invisible. Its slots show the focus.
       const seen = ring.some(
         ({ outlineStyle, boxShadow }) => outlineStyle !== 'none' || boxShadow !== 'none',
       );
@@ -66,7 +66,7 @@ test('Escape closes only the top layer, and the focus returns to where it came f
   await press('Escape', 'Menü für Website-Relaunch');
   expect(await page.getByRole('menu').count()).toBe(0);
 
-  // A question that an entry of the menu asks, when the menu itself is gone.
+  // A menu entry opens a confirmation, and the menu closes.
   await press('Enter', 'UmbenennenF2');
   await press('End', 'Archivieren');
   await press('Enter', 'Abbrechen');
@@ -103,7 +103,7 @@ test('the command menu finds by search text alone, also two entries of one name'
   await page.keyboard.type('ida');
   await expect.poll(() => options.allInnerTexts()).toHaveLength(2);
   await page.keyboard.press('ControlOrMeta+a');
-  // Stands in the ids of all chats.
+  // Type a text that all chat ids contain, because the search must not find ids.
   await page.keyboard.type('chat_');
   await page.getByText('Nichts gefunden.').waitFor();
   await page.keyboard.press('Escape');
@@ -139,12 +139,12 @@ test('with reduced motion nothing moves but a spinner', async () => {
   expect(new Set(moving)).toEqual(new Set(['ui-spinner', 'ui-spinner ui-button-spinner']));
 });
 
-/** Resolves when what has been changed is on the screen. */
+/** Resolves when all changes have been painted. */
 function drawn(page: Page): Promise<unknown> {
   return page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
 }
 
-/** Where a message stands in the view of the list. */
+/** Returns the position of a message in the visible part of the list. */
 function placeOf(page: Page, id: string): Promise<number> {
   return page.evaluate((id) => {
     const view = document.querySelector('.ui-scroller-view');
@@ -153,7 +153,7 @@ function placeOf(page: Page, id: string): Promise<number> {
   }, id);
 }
 
-/** How far the list is from its end. */
+/** Returns the distance of the list from its end. */
 function toEnd(page: Page): Promise<number> {
   return page.evaluate(() => {
     const { scrollHeight, scrollTop, clientHeight } = document.querySelector('.ui-scroller-view') as Element;
@@ -167,7 +167,7 @@ test('a message in view stays in place when messages are added above or below it
   await page.locator('#m-29').waitFor();
   await expect.poll(() => toEnd(page)).toBe(0);
 
-  // In the middle, and at the very top, where browsers never hold anything.
+  // Try it in the middle, and at the very top, where browsers have no scroll anchoring.
   for (const [top, id, older] of [
     [700, 'm-8', 'm--100'],
     [0, 'm--100', 'm--200'],

@@ -38,7 +38,7 @@ const FRAME_POLICY = APP_SHELL_HEADERS['content-security-policy'].replace("frame
 
 let viewer: Promise<string> | undefined;
 
-/** The small viewer, as a script that runs by itself. */
+/** Bundles the minimal viewer of `test/fakes/live-viewer.ts` into one script. */
 function viewerScript(): Promise<string> {
   viewer ??= build({
     entryPoints: [join(import.meta.dirname, '../fakes/live-viewer.ts')],
@@ -53,15 +53,16 @@ function viewerScript(): Promise<string> {
 
 interface OpenViewer {
   page: Page;
-  /** The document that is in the frame now. */
+  /** Returns the frame with its present document. */
   inFrame: () => Frame;
   /** Waits for a text in the frame, whatever document it is in. */
   see: (text: string) => Promise<void>;
 }
 
-/** Opens an artifact in the small viewer. */
+/** Opens an artifact in the minimal viewer. */
 async function openViewer(url: string, artifactId: string): Promise<OpenViewer> {
-  // Any page of the daemon will do. One that the test answers itself may not open sockets to this machine.
+  // Load the viewer into any page of the daemon. A page whose content the test provides may not open sockets to this
+  // machine.
   const page = await openPage(`${url}/api/health?id=${artifactId}`);
   await page.evaluate((policy) => {
     const meta = document.createElement('meta');
@@ -82,7 +83,7 @@ async function connected(inFrame: () => Frame): Promise<void> {
   await expect.poll(() => inFrame().evaluate(() => norv.connected)).toBe(true);
 }
 
-/** A server with an agent that makes live pages. */
+/** Starts a server with an agent that makes live pages. */
 async function start() {
   const server = await startWithPeople({ server: { webDir: join(inject('installation'), 'web/dist') } });
   const { engine } = server;
@@ -130,7 +131,7 @@ test('data that a live page stores reach every open window, and survive a new ve
   await connected(third.inFrame);
   await third.inFrame().evaluate(() => norv.set('cards', [{ id: 2, title: 'Strom' }]));
   await third.see('Strom');
-  // Without a viewer the page shows its data and can change nothing.
+  // Opened without a viewer, the page shows its data but can't change them.
   const alone = await openPage(`${daemon.url}/api/artifacts/${artifactId}/raw`);
   await alone.getByText('Strom').waitFor();
   expect(await alone.evaluate(() => norv.set('cards', []).catch(({ message }) => message))).toBe(
@@ -207,7 +208,7 @@ test('a confirmation counts only for the version of the page that asked for it',
   ]);
 });
 
-/** Counts what reaches an address outside of the daemon. */
+/** Starts a server outside of the daemon, and records the requests that reach it. */
 async function listen(): Promise<{ url: string; requests: string[] }> {
   const requests: string[] = [];
   const server = createServer((request, response) => {
@@ -220,7 +221,9 @@ async function listen(): Promise<{ url: string; requests: string[] }> {
   return { url: `http://127.0.0.1:${typeof address === 'object' ? address?.port : ''}`, requests };
 }
 
-/** Keeps every message that a document gets, over the window and over the port with which it announces itself. */
+/**
+ * Records every message that a document receives, over the window and over the port with which it announces itself.
+ */
 const SPY = `
 window.got = [];
 window.announce = (nonce) => {
@@ -303,7 +306,8 @@ test('app data reach only the sealed page that the daemon delivered, and leave i
     .toBe('Noch ein Geheimnis');
   expect(await inFrame().evaluate('got')).toEqual([]);
 
-  // Fresh documents are bound again, and send themselves away.
+  // A reloaded page is connected again and gets the data. When it then leaves for another address, the viewer
+  // disconnects it, and nothing reaches that address.
   for (const leave of [
     `location.href = '${outside.url}/away'`,
     `document.body.innerHTML = '<form action="${outside.url}/form"></form>'; document.forms[0].submit()`,
@@ -315,7 +319,7 @@ test('app data reach only the sealed page that the daemon delivered, and leave i
   }
   expect(outside.requests).toEqual([]);
 
-  // A page that is loaded anew gets nothing from before, only what the daemon gives out for it.
+  // After a reload, the page receives only data that the daemon returns for it, and none from before.
   await page.route('**/live', (route) => route.abort());
   await page.evaluate('host.reload()');
   expect(await page.evaluate("host.getState().datasets.get('mails').value")).toBeNull();
@@ -365,7 +369,7 @@ test('a response that is older than an event already received changes nothing', 
   const artifactId = await save(BOARD, { datasets: { a: {}, b: {} } });
   const { page, inFrame } = await openViewer(url, artifactId);
   await connected(inFrame);
-  /** Lets the next answer from there wait until the test releases it. */
+  /** Delays the next answer of a path until the test releases it. */
   const hold = async (path: string) => {
     let release = () => {};
     const released = new Promise<void>((done) => {
@@ -415,7 +419,8 @@ test('only the first announcement with the right nonce is answered, and only ove
   await inFrame().evaluate(
     "parent.postMessage({ norv: 1, type: 'set', reqId: 7, name: 'a', value: 1 }, '*')",
   );
-  // Later than those, and over the channel.
+  // This request uses the channel, and is the only one that changes the data. The earlier messages have been handled
+  // by now.
   await inFrame().evaluate(() => norv.set('a', 2));
   expect(await inFrame().evaluate('got')).toEqual([]);
   expect(engine.live.dataset(artifactId, 'a')).toMatchObject({ rev: 1, value: 2 });

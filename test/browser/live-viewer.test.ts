@@ -38,7 +38,7 @@ const SCHEMA = {
 const saveStep = (values: object) =>
   `#tool mcp__norv__artifact ${JSON.stringify({ title: 'Brett', kind: 'html', live: true, schema: SCHEMA, ...values })}`;
 
-/** A daemon with an agent and its live page. */
+/** Starts a daemon with an agent and its live page. */
 async function start(env: Record<string, string> = {}) {
   const daemon = await startWithPage({ env: { ...WITH_COMMAND_LINE, ...env } });
   const values = { name: 'Zähler', role: 'Zählt', level: 'L1' };
@@ -226,7 +226,7 @@ test('triggers and push rules accept German numbers, reopen unchanged, and their
   await answered(daemon, chat.id, 'Das ist viel');
 });
 
-/** The address under which the browser takes the daemon for another machine without https. */
+/** Returns an address under which the browser treats the daemon as another machine without https. */
 const overPlainHttp = (url: string) => url.replace('127.0.0.1', 'norvd.test');
 
 test('over plain http the secret addresses can be copied, and a withdrawn link is dead', async () => {

@@ -77,7 +77,8 @@ test('new text in an answer re-renders no other message', async () => {
   const daemon = await withMessages({ [roundChat.id]: [...older, answer] });
   const page = await openPage(`${daemon.url}/#/chats/${roundChat.id}`);
   await row(page, 'msg_new').getByText('Ich').waitFor();
-  // Whatever React draws again it would have to put back where somebody else has changed it.
+  // Change the texts of the page from outside and record all changes. React would have to restore such a text if it
+  // rendered the message again.
   await page.evaluate(() => {
     const changed: string[] = [];
     Reflect.set(window, 'changed', changed);

@@ -28,7 +28,7 @@ export async function giveMicrophone(page: Page): Promise<void> {
   await page.addInitScript(installAudio);
 }
 
-/** Says the text into the microphone, and resolves when it has been said. */
+/** Speaks the text into the microphone, and resolves when it has ended. */
 export async function speak(page: Page, text: string): Promise<void> {
   await playWav(page, spoken(text));
 }
@@ -37,12 +37,12 @@ export async function playWav(page: Page, wav: Buffer): Promise<void> {
   await page.evaluate((data) => window.testAudio.play(data), wav.toString('base64'));
 }
 
-/** Gives the page a voice of the browser's own. `window.testVoice` has what it has spoken, and when it began. */
+/** Installs a stand-in for the browser's own speech output. `window.testVoice` lists what it has spoken, and when. */
 export async function giveVoice(page: Page): Promise<void> {
   await page.addInitScript(installVoice);
 }
 
-/** How many microphone tracks and audio contexts of the page are still in use. */
+/** Returns how many microphone tracks and audio contexts of the page are still in use. */
 export function countOpenAudio(page: Page): Promise<{ tracks: number; contexts: number }> {
   return page.evaluate(() => ({
     tracks: window.testAudio.tracks.filter(({ readyState }) => readyState === 'live').length,
@@ -156,7 +156,7 @@ export interface CallTraffic {
   sound: Buffer[];
 }
 
-/** Call before the page calls somebody. */
+/** Records the traffic of the page's calls. Call this function before the first call starts. */
 export function watchCalls(page: Page): CallTraffic {
   const traffic: CallTraffic = { sent: [], received: [], sound: [] };
   page.on('websocket', (socket) => {

@@ -5,7 +5,7 @@ import { type StartOptions, startDaemon, type TestDaemon } from '../daemon/start
 import { type FakeDaemon, type FakeOptions, startFakeDaemon } from '../fakes/daemon.ts';
 import { launch } from './launch.ts';
 
-/** The sizes that screens are looked at in. */
+/** The window sizes in which screens are tested. */
 export const SIZES = {
   phone: { width: 390, height: 844 },
   tablet: { width: 820, height: 1180 },
@@ -16,17 +16,17 @@ let browser: Promise<Browser> | undefined;
 let gallery: Promise<FakeDaemon> | undefined;
 const open = new Set<{ page: Page; errors: Error[] }>();
 
-/** A daemon that serves the interface as it is in the sources now. */
+/** Starts a real daemon that serves the interface from the present sources. */
 export function startWithPage(options: StartOptions = {}): Promise<TestDaemon> {
   return startDaemon({ ...options, env: { NORV_ROOT: inject('installation'), ...options.env } });
 }
 
-/** The same interface on a daemon that the test plays itself: with any state, and events at any moment. */
+/** Starts a fake daemon with the same interface. The test controls its state and its events. */
 export function startFakeWithPage(options: FakeOptions = {}): Promise<FakeDaemon> {
   return startFakeDaemon({ web: join(inject('installation'), 'web/dist'), ...options });
 }
 
-/** One or more sections of the gallery, in which every control stands in every state. */
+/** Opens one or more sections of the gallery, which shows every control in every state. */
 export async function openGallery(section: string, options: BrowserContextOptions = {}): Promise<Page> {
   gallery ??= startFakeWithPage();
   return openPage(`${(await gallery).url}/gallery/index.html?section=${section}`, options);
@@ -47,7 +47,7 @@ export interface PageOptions extends BrowserContextOptions {
   tour?: boolean;
 }
 
-/** The same before it has gone anywhere: for whoever listens from the first request on. */
+/** Like `openPage`, but without loading an address, so that a test can add listeners before the first request. */
 export async function blankPage({ tour, ...options }: PageOptions = {}): Promise<Page> {
   browser ??= launch();
   const context = await (await browser).newContext({ viewport: SIZES.desktop, locale: 'de-DE', ...options });
@@ -60,7 +60,7 @@ export async function blankPage({ tour, ...options }: PageOptions = {}): Promise
   return page;
 }
 
-/** Runs in each new page: this browser has seen the tour. */
+/** Runs in each new page. Marks the tour for newcomers as seen. */
 export function skipTour(): void {
   try {
     localStorage.setItem('norv.intro.seen', '1');
@@ -69,7 +69,7 @@ export function skipTour(): void {
   }
 }
 
-/** Closes the pages of a test and answers the uncaught errors that were in them. */
+/** Closes the pages of a test, and returns the uncaught errors that happened in them. */
 export async function closePages(screenshot: string | null): Promise<Error[]> {
   const pages = [...open];
   open.clear();

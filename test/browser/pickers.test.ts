@@ -23,7 +23,7 @@ test('a folder of another device is found step by step, and chosen only on purpo
   await folder('Geheim').click();
   await page.getByRole('alert').getByText('Dieser Ordner ist nicht freigegeben.').waitFor();
 
-  // A slow answer doesn't take the place of what was opened after it.
+  // The late answer for one folder must not replace the folder that was opened after it.
   const slow = daemon.hold(FOLDERS);
   await folder('Code').click();
   await slow.arrived;

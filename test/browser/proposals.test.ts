@@ -23,7 +23,7 @@ import { openPage, startFakeWithPage, startWithPage } from './page.ts';
 
 const CHAT = paulaChat.id;
 
-/** A daemon in whose chat with Paula these cards stand. */
+/** Starts a fake daemon with these cards in the chat with Paula. */
 async function withCards(messages: Message[], options: FakeOptions = {}): Promise<FakeDaemon> {
   return startFakeWithPage({
     messages: { [CHAT]: structuredClone(messages) },
@@ -112,7 +112,7 @@ test('only the chosen agents of a proposed team are created, in the departments 
   await daemon.connected();
 
   const [, second] = card.departments;
-  // Mia and Ben were to be in the first one.
+  // Remove the first department, to which Mia and Ben were assigned.
   await button(page, 'Abteilung entfernen').first().click();
   const member = (name: string) => page.getByRole('listitem').filter({ hasText: name });
   await member('Ben').getByRole('combobox', { name: 'Abteilung' }).click();

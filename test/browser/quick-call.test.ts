@@ -40,13 +40,13 @@ async function openHouse(): Promise<House> {
   return { daemon, speech, ada: await hire('Ada', 'Rechnet und plant'), ben: await hire('Ben', 'Schreibt') };
 }
 
-/** The settings that the desktop app keeps. Both its windows have the same. */
+/** Plays the settings that the desktop app stores. Both its windows share them. */
 function storedSettings(wakeword: Partial<QuickCallSettings['wakeword']> = {}) {
   const settings: QuickCallSettings = {
     shortcut: 'Control+Alt+Space',
     agent: 'last',
     corner: 'right',
-    // Enough for a busy machine.
+    // Long enough for a busy machine.
     followUpSeconds: 600,
     lastAgentId: null,
     platform: 'linux',
@@ -74,7 +74,7 @@ interface OpenedPage {
 
 interface OpenOptions extends PageOptions {
   stored?: ReturnType<typeof storedSettings>;
-  /** What the recogniser hears in every recording. Without it there is no speech model. */
+  /** The text that the speech recogniser returns for every recording. Without it, there is no speech model. */
   recogniser?: string;
 }
 
@@ -83,7 +83,7 @@ async function openApp(address: string, options: OpenOptions = {}): Promise<Open
   const page = await blankPage(pageOptions);
   await giveMicrophone(page);
   if (recogniser) await playRecogniser(page, recogniser);
-  // Without a graphics card, the figure in 3D would keep the page from hearing the first words.
+  // Turn off 3D. Without a graphics card, drawing the figure would make the page miss the first words.
   await page.addInitScript(() => {
     HTMLCanvasElement.prototype.getContext = () => null;
   });
@@ -123,7 +123,7 @@ const pressShortcut = ({ desktop }: OpenedPage) =>
 const heldKeys = ({ desktop }: OpenedPage) =>
   desktop.calls.filter(([name]) => name === 'quickCall.holdListening').map((call) => call.slice(1));
 
-/** Resolves when the microphone has been open for a moment: the page has to know the background first. */
+/** Resolves when the microphone has been open for a moment, because the page first measures the background noise. */
 const hasListened = (page: Page) =>
   page.waitForFunction(() => {
     const contexts = window.testAudio.contexts.filter(({ state }) => state !== 'closed');
@@ -169,14 +169,14 @@ test('a typed question is answered as text only; the text goes along to the next
 
   await pressShortcut(opened);
   await page.getByRole('textbox', { name: 'Nachricht an Ben' }).waitFor();
-  // Called again while it closes, the panel stays, also when the desktop app answers late.
+  // Pressing the shortcut again while the panel closes keeps it open, also when the desktop app answers late.
   const settings = () => new Promise((resolve) => setTimeout(resolve, 600, stored.current));
   desktop.answer({ quickCall: { settings } });
   await desktop.emit('quickCall.onCloseRequest', null);
   await pressShortcut(opened);
   await expect.poll(() => page.locator('.quick-call').getAttribute('data-open')).toBe('true');
   expect(closings()).toBe(1);
-  // The panel doesn't outlast its agent.
+  // The panel closes when its agent is deleted.
   await house.daemon.api('DELETE', `/api/agents/${house.ben.id}`);
   await expect.poll(closings).toBe(2);
 });
@@ -191,7 +191,7 @@ test('text that a busy agent did not receive returns to the field, and the panel
 
   const panel = await openPanel(house, { stored });
   await panel.page.clock.install();
-  // The daemon's answer comes only after the text was sent.
+  // Delay the daemon's answer until the text has been sent.
   let answer = () => {};
   const isTyped = new Promise<void>((resolve) => {
     answer = resolve;
@@ -292,7 +292,7 @@ test(
       await playWav(page, spokenInOneGo(['Hey Norv'], take));
     };
 
-    // Closed in the middle of a take.
+    // Close the settings in the middle of a recording.
     await dialog.getByRole('button', { name: 'Einsprechen' }).click();
     for (const take of [1, 2]) await speakTake(take);
     await dialog.getByText('Sag „Hey Norv“ (3/5)').waitFor();
@@ -328,7 +328,7 @@ test(
     const panel = await openPanel(house, { stored, recogniser: 'hallo' });
     await expect.poll(() => countOpenAudio(panel.page)).toEqual({ tracks: 1, contexts: 1 });
     await hasListened(panel.page);
-    // On a busy machine the browser's sound has gaps. A person would say the words again, too.
+    // Repeat the words, as a person would. On a busy machine the browser's sound has gaps.
     const field = panel.page.getByRole('textbox');
     const call = async () => {
       await playWav(panel.page, spokenInOneGo(['Hey Norv'], 9));
@@ -365,7 +365,7 @@ test('a speech model that cannot be loaded leaves no worker, and replaces the st
   expect(await countOpenAudio(page)).toEqual({ tracks: 1, contexts: 1 });
 });
 
-/** Runs in the page. Answers the models that the recogniser's library has stored, and then adds another. */
+/** Runs in the page. Returns the models that the recogniser's library has stored, and then adds another. */
 async function listStoredModels(): Promise<string[]> {
   const settled = <T>(request: IDBRequest<T>) =>
     new Promise<T>((resolve, reject) => {
@@ -384,7 +384,7 @@ async function listStoredModels(): Promise<string[]> {
   return [...new Set(paths.map((path) => `${path}`.split('/')[2] ?? ''))];
 }
 
-/** A PNG without a single visible pixel. */
+/** Returns whether a PNG has no visible pixel. */
 function isTransparent(png: Buffer): boolean {
   const data: Buffer[] = [];
   for (let offset = 8; offset < png.length; ) {
@@ -399,9 +399,9 @@ function isTransparent(png: Buffer): boolean {
   return inflateSync(Buffer.concat(data)).every((byte, index) => byte === 0 || index % rowSize === 0);
 }
 
-/** How well the first syllable of a WAV file of speech is found in 24 kHz PCM, from 0 to 1. */
+/** Returns how similar the first syllable of a WAV file is to the best matching part of 24 kHz PCM, from 0 to 1. */
 function likeness(pcm: Buffer, wav: Buffer): number {
-  // Low frequencies are enough, and take far less time.
+  // Compare only low frequencies, which is enough and takes far less time.
   const coarse = (data: Buffer, rate: number) =>
     Array.from({ length: Math.floor((data.length / 2 / rate) * 2000) - 1 }, (_, index) => {
       const start = Math.floor((index * rate) / 2000);

@@ -6,7 +6,7 @@ import { openPage, startFakeWithPage } from './page.ts';
 
 const MINE = 'Gespräch, selbst angelegt';
 
-/** The panels of the gallery; what they ask for goes to the daemon, whose events they don't hear. */
+/** Opens the round panels in the gallery. Their requests reach the fake daemon, but they don't receive its events. */
 async function openPanels(): Promise<{ daemon: FakeDaemon; page: Page }> {
   const daemon = await startFakeWithPage({ app: structuredClone(workforce) });
   const page = await openPage(`${daemon.url}/gallery/index.html?section=rounds`);
@@ -16,7 +16,7 @@ async function openPanels(): Promise<{ daemon: FakeDaemon; page: Page }> {
 
 const panel = (page: Page, name = MINE) => page.getByRole('complementary', { name });
 
-/** What was asked for about rounds, as "method path" and body. */
+/** Returns the requests about rounds, as "method path" and body. */
 function calls({ requests }: FakeDaemon): unknown[] {
   return requests
     .filter(({ path }) => path.startsWith('/api/groups/'))

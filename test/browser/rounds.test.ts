@@ -8,7 +8,7 @@ import { openPage, startFakeWithPage } from './page.ts';
 
 const JONAS = 'usr_jonas';
 
-/** A page of another person: the daemon knows them by a header. */
+/** Opens the round as another person, whom the fake daemon recognises by a header. */
 function openRoundAs(daemon: FakeDaemon, person: string): Promise<Page> {
   return openPage(`${daemon.url}/#/chats/${roundChat.id}`, {
     extraHTTPHeaders: { 'x-person': person },
@@ -49,7 +49,7 @@ test('two people see who speaks and whom the round waits for, and either of them
     await page.getByRole('button', { name: 'Stopp' }).waitFor({ state: 'detached' });
   }
 
-  // Somebody else was faster: the page has not heard of it yet.
+  // Another person has already answered, but the page has not received the event yet.
   goOn({ status: 'waiting', waitingFor: [JONAS] });
   await jonas.getByRole('button', { name: 'Nicht nötig' }).first().waitFor();
   const chat = daemon.state.app.chats.find(({ id }) => id === roundChat.id);
@@ -123,7 +123,7 @@ test('six of many agents are brought together by keyboard alone, and work only w
   expect(await dialog.getByRole('button', { name: 'Agent 3', exact: true }).isDisabled()).toBe(true);
   await keyboard.press('Escape');
 
-  // On to the chips, the lead and the mode, whose second choice is the work.
+  // Move on to the chosen agents, the lead and the mode, whose second option is a work round.
   for (const key of ['Tab', 'Tab', 'Tab', 'ArrowRight']) await keyboard.press(key);
   const start = dialog.getByRole('button', { name: 'Arbeitsrunde starten' });
   await dialog.getByText('Eine Arbeitsrunde braucht eine Leitung.').waitFor();

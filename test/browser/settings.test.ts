@@ -1,4 +1,4 @@
-/** A person looks after themselves, their devices, their departments and their approvals in the settings. */
+/** The settings for a person's profile, devices, departments and approvals. */
 import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -100,7 +100,7 @@ test('facts that are imported while a note is half typed are both saved', async 
     .toContain(facts[11]);
   await contacts.press('End');
   await contacts.pressSequentially('decker');
-  // An agent's card adds a line after the editor has read the file, and just before it writes.
+  // Add a line to the file after the editor has read it and just before it saves, as an agent's card can do.
   const notes = () => readFileSync(join(daemon.dataDir, 'people', OWNER_ID, 'MEMORY.md'), 'utf8');
   let isAdded = false;
   await page.route(/\/api\/me\/memory$/, async (route) => {
@@ -166,7 +166,7 @@ test('a second window follows what is changed in the first, and keeps what is be
   expect(await names(second).nth(1).inputValue()).toBe('Arbeit und');
   await names(second).nth(1).press('Enter');
   await expect.poll(() => names(first).nth(1).inputValue()).toBe('Arbeit und');
-  // The old name comes back from the other window, also into the field in which the new one was typed.
+  // Renaming it back in the other window also updates the field in which the new name was typed.
   await names(first).nth(1).fill('Arbeit');
   await names(first).nth(1).press('Enter');
   await expect.poll(() => names(second).nth(1).inputValue()).toBe('Arbeit');

@@ -1,12 +1,12 @@
 import type { Locator, Page } from 'playwright-core';
 
-/** Opens the settings at a page and answers the dialog. */
+/** Opens a page of the settings and returns the dialog. */
 export async function openSettings(page: Page, name: string): Promise<Locator> {
   const dialog = page.getByRole('dialog', { name: 'Einstellungen' });
   // A dialog that is fading out still counts as visible.
   await page.locator('.ui-layer[data-state=closed]').first().waitFor({ state: 'detached' });
   if (!(await dialog.isVisible())) {
-    // The costs show once the page is connected. Only then does the shortcut surely work.
+    // Wait for the costs, which appear once the page is connected. Before that, the shortcut may not work.
     await page
       .getByText(/diesen Monat/)
       .first()

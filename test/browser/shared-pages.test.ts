@@ -37,7 +37,9 @@ async function startWithLink() {
   };
 }
 
-/** Lets the page ask for new data now instead of within half a minute, as it does when its tab is shown again. */
+/**
+ * Makes the page request new data now instead of within half a minute, as it does when its tab becomes visible again.
+ */
 const look = (page: Page) => page.evaluate("document.dispatchEvent(new Event('visibilitychange'))");
 
 const inFrame = (page: Page) => {
@@ -94,7 +96,7 @@ test('on a phone the badge covers no part of the page', async () => {
 test('a page that changes while it is being opened is loaded anew', async () => {
   const { link, save } = await startWithLink();
   const page = await openPage('about:blank');
-  // Only the first ticket comes too late.
+  // Save a new version while the page loads, so that its first ticket is outdated.
   const late = async (route: Route) => {
     await save(BOARD.replace('<p>', '<h1>Neu</h1><p>'));
     await route.continue();

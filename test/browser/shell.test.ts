@@ -62,11 +62,11 @@ test('a browser that the daemon refuses is paired, and then the page starts by i
   await expect.poll(() => code.inputValue()).toBe('');
 
   daemon.on('POST /api/devices/pair', () => {
-    // The fake knows no other answers than 200 and refusals, and 202 is neither.
+    // Use a refusal for status 202, because the fake daemon answers only with 200 or a refusal.
     if (!approved) throw new Refusal(202, '', { hint: 'Bestätige es auf deinem Handy.' });
     return {};
   });
-  // Still focused: the next attempt needs no click.
+  // The field still has the focus, so the next attempt needs no click.
   await page.keyboard.type('7k3m-9xq2-r8wd');
   await page.keyboard.press('Enter');
   await page.getByRole('status').getByText('Bestätige es auf deinem Handy.').waitFor();

@@ -16,7 +16,7 @@ interface Detail {
   versions: SkillVersion[];
 }
 
-/** Holds the next request to an address back, until the test lets it continue. */
+/** Delays the next request to an address until the test lets it continue. */
 async function holdNext(page: Page, url: string): Promise<{ route: Promise<Route> }> {
   let hold: (route: Route) => void;
   const route = new Promise<Route>((resolve) => {

@@ -23,7 +23,7 @@ test('the first sentence ends in the chat it was written to, also when its event
   const answer = daemon.hold(SEND);
   await field.press('Enter');
   await answer.arrived;
-  // Its event has gone out by now, and the page draws it.
+  // The new name shows that the page has also handled the earlier event.
   daemon.emit({ type: 'owner.updated', owner: { name: 'Mia' } });
   await page.getByText('Hallo Mia,').waitFor();
   expect(asked(daemon)).toBe(1);

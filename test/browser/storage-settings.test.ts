@@ -43,7 +43,7 @@ test('a bucket is entered, tested and switched on, and nothing that is typed get
   await dialog.getByText('an', { exact: true }).waitFor();
   expect(wire.answers().join()).not.toContain(secret);
 
-  // A change from elsewhere reaches the page, but not the form in which somebody types.
+  // A change from another window is shown, but leaves the form alone in which the person is typing.
   await field('Ordner-Präfix').fill('neu/');
   await daemon.api('PUT', '/api/public-links', { bucket: 'anderer', prefix: 'fremd/' });
   await dialog.getByText(/anderer\/fremd\//).waitFor();
@@ -52,7 +52,7 @@ test('a bucket is entered, tested and switched on, and nothing that is typed get
     'neu/',
   ]);
 
-  // A poll that began before the change is answered after it.
+  // Delay the answer of a poll that began before the change, so that it arrives after it.
   let release = () => {};
   const released = new Promise<void>((resolve) => {
     release = resolve;
@@ -144,7 +144,7 @@ test('a member sees the state of all settings, sends no request that is refused,
     const controls = dialog.locator('section').first().getByRole('button');
     for (let index = (await controls.count()) - 1; index >= 0; index--) {
       if (await controls.nth(index).isEnabled()) await controls.nth(index).click();
-      // Some lead to another screen.
+      // Some buttons open another screen, so open the settings again.
       await openSettings(page, name);
     }
     expect(await dialog.getByRole('switch').and(page.locator(':enabled')).count()).toBe(0);

@@ -42,7 +42,7 @@ test('a speech server is added, and its voices reach the agents', async () => {
   const rows = card.getByRole('listitem');
   await rows.first().waitFor();
   expect(await rows.count()).toBe(3);
-  // Samples are paid for: none is fetched before its button is pressed.
+  // Voice samples cost money, so none is requested before its button is pressed.
   const samples = () => speech.requests.filter(({ service }) => service === 'speech').length;
   expect(samples()).toBe(0);
   for (const [index, row] of (await rows.all()).entries()) {

@@ -151,7 +151,7 @@ test('a toast stands above a dialog that was opened before it', async () => {
     const overDialog = await page.screenshot({ clip });
     await page.keyboard.press('Escape');
     await page.locator('dialog').waitFor({ state: 'hidden' });
-    // Below the dialog's backdrop it would have been darker.
+    // The toast looks the same as before, so it is not below the dialog's backdrop.
     expect(overDialog.equals(await page.screenshot({ clip }))).toBe(true);
   }
 });
@@ -249,7 +249,8 @@ test('a table of 2,000 rows that is built after the load filters, sorts, pages a
     });
     return times.sort((a, b) => a - b)[1]!;
   });
-  // About 50 ms on an idle machine; a comparison that reads its cells takes seconds.
+  // The slowest action takes about 50 ms on an idle machine. With a comparison that reads its cells it would take
+  // seconds.
   expect(slowest).toBeLessThan(250);
 });
 

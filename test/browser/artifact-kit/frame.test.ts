@@ -12,7 +12,7 @@ test('in the app’s sealed frame the theme changes, and copying selects the tex
   await toggle.click();
   expect(await toggle.getAttribute('aria-pressed')).toBe('true');
   expect(await frame.locator('html').getAttribute('data-theme')).toBe('dark');
-  // The app's bridge writes the attribute itself.
+  // Set the attribute directly, as the app's bridge does.
   await frame.locator('html').evaluate((root) => root.setAttribute('data-theme', 'light'));
   await expect.poll(() => toggle.getAttribute('aria-pressed')).toBe('false');
 
@@ -20,7 +20,7 @@ test('in the app’s sealed frame the theme changes, and copying selects the tex
   expect(await frame.locator('.toast-title').textContent()).toBe('Kopieren nicht erlaubt');
   expect(await frame.locator('.toast-description').textContent()).toContain('Strg+C');
   expect(await frame.locator('html').evaluate(() => String(getSelection()))).toBe('npm test');
-  // The browser itself writes down that it refused the clipboard.
+  // The browser logs that it has refused the clipboard.
   expect(takeConsoleErrors()).toEqual([expect.stringContaining('Clipboard API has been blocked')]);
 });
 
@@ -104,7 +104,7 @@ test('each section of the script works without the others', async () => {
   const { sections } = loadKit().script;
   const [core, tail] = [sections[0]!, sections.at(-1)!];
   const parts = sections.slice(1, -1);
-  // One word of each section, so that each finds something to set up and to listen to.
+  // Use one class of each section, so that each section has something to set up and to listen to.
   const page = await openKitPage('<p>Text</p>');
   const markup = `<div class="tabs calendar chart carousel command combobox data-table otp"><button class="toggle select-trigger combobox-trigger tabs-trigger"
     data-toast="Da" data-tooltip="Da" data-copy="x" popovertarget="m">Text</button><input class="slider" type="range"><table><tbody></tbody></table></div><div class="menu" id="m" popover></div>`;

@@ -78,7 +78,7 @@ test('the context menu opens at the pointer, and stays open after a long press',
   await page.keyboard.press('Escape');
   await layer.waitFor({ state: 'hidden' });
 
-  // Without a window Chromium recognises no long press, so the event that phones send then is made here.
+  // Headless Chromium recognises no long press, so dispatch the event that phones send.
   const session = await page.context().newCDPSession(page);
   const press = { x: 60, y: 200, duration: 1500, gestureSourceType: 'touch' } as const;
   const released = session.send('Input.synthesizeTapGesture', press);
@@ -116,7 +116,7 @@ test('hover cards and tooltips open late, follow the pointer and keep the descri
   await page.getByText('Anna').hover();
   await page.clock.runFor(300);
   expect(await open()).toEqual(['Karte A']);
-  // The next card takes the place of the one that was about to close.
+  // The next card replaces the one that was about to close.
   await page.getByText('Ben').hover();
   await page.clock.runFor(300);
   expect(await open()).toEqual(['Karte B']);

@@ -10,7 +10,7 @@ export const COMPONENTS = htmlSamples(readFileSync(kitPath('references', 'compon
   '\n',
 );
 
-/** Judges the page as it stands, with every layer that is open. */
+/** Returns the accessibility violations of the page in its present state, including open layers. */
 export async function violations(page: Page): Promise<string[]> {
   await page.evaluate(axe.source);
   return page.evaluate(async (tags) => {

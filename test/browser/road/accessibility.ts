@@ -17,5 +17,5 @@ export async function accessibilityFaults(page: Page): Promise<string[]> {
   );
 }
 
-/** Without `preload` and `iframes`, axe sends no request of its own and waits for no sandboxed frame. */
+/** With `preload` and `iframes` off, axe sends no request of its own and doesn't wait for sandboxed frames. */
 const OPTIONS: axe.RunOptions = { resultTypes: ['violations'], preload: false, iframes: false };

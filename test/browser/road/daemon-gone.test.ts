@@ -35,7 +35,7 @@ road('the daemon goes and comes back', 'tablet-dark-mouse', async (road) => {
     ),
     person.say(QUEUED),
   ]);
-  // What stands still is written down, though no further word comes.
+  // The daemon also stores a streamed text when no further word arrives.
   await expect.poll(() => storedTexts(daemon.dataDir)).toContain(FIRST);
 
   await road.stop('SIGKILL');
@@ -67,7 +67,7 @@ road('the daemon goes and comes back', 'tablet-dark-mouse', async (road) => {
   expect(loads).toBe(0);
 });
 
-/** Past the daemon, which would answer from its memory. */
+/** Reads the messages from the database, because the daemon would answer from its memory. */
 function storedTexts(dataDir: string): unknown[] {
   const db = new Database(join(dataDir, 'norv.db'), { readonly: true });
   try {

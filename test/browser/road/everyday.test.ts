@@ -13,7 +13,7 @@ road('a day with the agents', 'tablet-light-keyboard', async (road) => {
   await person.page.getByRole('heading', { level: 1 }).waitFor();
 
   await goToChat(person, 'Paula');
-  // A finger first wants to read; a keyboard can write at once.
+  // On a touch screen the text field has no focus at first, because the keyboard would cover the chat.
   await expect.poll(() => hasFocus(person.page.locator('textarea'))).toBe(road.look.hand !== 'touch');
   await pictureAndPdf(person);
   await voiceMemo(person);
@@ -70,7 +70,7 @@ async function voiceMemo(person: Walker): Promise<void> {
 async function reaction(person: Walker): Promise<void> {
   const { page, look } = person;
   const picker = button(person, 'Reaktion hinzufügen');
-  // Under both questions and both answers, once the last one is complete.
+  // There are four messages. The last one shows its buttons once it is complete.
   await picker.nth(3).waitFor();
   await person.press(picker.last());
   await person.press(button(person, 'Mit 👍 reagieren'));
@@ -151,7 +151,7 @@ async function keepConversations(person: Walker): Promise<void> {
   await page.getByText('Archiviert · CEO').waitFor();
   await person.check('archived');
 
-  // Also when it was the only one, the way to the archive stays.
+  // The link to the archive stays, also when the only conversation was archived.
   await page.reload();
   await person.press((await sidebar(person)).getByRole('link', { name: 'Alle Gespräche' }));
   await person.press(page.getByRole('radio', { name: 'Archiv 1' }));

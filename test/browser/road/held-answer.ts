@@ -2,13 +2,16 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestDaemon } from '../../daemon/start.ts';
 
-/** The stand-in keeps no sessions, so that after a restart the daemon notes this and begins a new one. */
+/**
+ * The daemon's log line after a restart. The stand-in stores no sessions, so the daemon finds none and starts a new
+ * one.
+ */
 export const SESSION_MISSING = /Turn läuft kalt — No conversation found/;
 
-/** Stands in the request, with the name of a temporary folder that may be anything. */
+/** Matches the step in the request that contains the random name of a temporary folder. */
 export const BRAKE = /#while .*/;
 
-/** A message whose answer stops after its first half, until it is let go on. Needs `WITH_COMMAND_LINE`. */
+/** Returns a message whose answer stops after its first half until `goOn` is called. Needs `WITH_COMMAND_LINE`. */
 export function heldAnswer({ dataDir }: TestDaemon, first: string, second: string) {
   const brake = join(dataDir, 'bremse');
   writeFileSync(brake, '');

@@ -89,7 +89,7 @@ for (const look of ['large-text', 'phone-dark-touch'] as const) {
   });
 }
 
-/** Scrolls to every button of an area, and expects that nothing covers it there. */
+/** Scrolls to every button of an area, and expects that nothing covers the button there. */
 async function reachButtons({ page }: Walker, area: Locator): Promise<void> {
   await page.locator('[data-click-guarded]').first().waitFor({ state: 'detached' });
   const covered = () =>

@@ -8,9 +8,11 @@ import { road } from './road.ts';
 import { rideUpTo } from './scrolling.ts';
 import type { Walker } from './walker.ts';
 
-/** Messages that come with one request. */
+/** The number of messages that one request returns. */
 const PAGE = 500;
-/** What a key and a word cost grows with the messages on the page. */
+/**
+ * The largest number of messages that may be on the page at once. Typing and streaming get slower with each of them.
+ */
 const MOST_DRAWN = 200;
 const SENTENCE = 'Während du noch schreibst, tippe ich weiter: Größe, Maße & Preise für 12 Fenster, bitte!';
 
@@ -25,7 +27,7 @@ road('a long chat', 'tablet-dark-touch', async (road) => {
   const list = page.getByRole('region', { name: 'Nachrichten' });
   const row = (index: number) => page.locator(`#m-${idAt(index)}`);
 
-  // The first frame that has any message shows the end.
+  // The first frame that shows any message already shows the end of the chat.
   await page.addInitScript(noteFirstFrame, `m-${idAt(-1)}`);
   const older = await holdOlderMessages(page);
   await page.goto(`${road.daemon.url}/#/chats/${chatId}`);
@@ -33,7 +35,7 @@ road('a long chat', 'tablet-dark-touch', async (road) => {
   expect(await firstFrame.jsonValue()).toEqual({ newestInSight: true, toEnd: 0 });
   await person.check('the end');
 
-  // As on an iPhone, whose browser holds nothing in place by itself.
+  // Turn off scroll anchoring, which browsers on iPhones don't have.
   await page.addStyleTag({ content: '* { overflow-anchor: none !important }' });
   const first = await rideUpTo(list, idAt(-PAGE));
   await list.press('Home');
@@ -52,7 +54,7 @@ road('a long chat', 'tablet-dark-touch', async (road) => {
   const rest = await rideUpTo(list, idAt(0));
   expect([...first.jumps, ...rest.jumps]).toEqual([]);
   expect([...new Set([...first.seen, ...rest.seen])].reverse()).toEqual(messageIds);
-  // Only where it has reached the top of what was loaded.
+  // The page sets the scroll position only when the person reaches the top of the loaded messages.
   expect(first.stops + rest.stops).toBeLessThan(15);
   expect(Math.max(first.mostDrawn, rest.mostDrawn)).toBeLessThan(MOST_DRAWN);
   await person.check('the beginning');
@@ -75,7 +77,7 @@ road('a long chat', 'tablet-dark-touch', async (road) => {
   await expect.poll(() => toEnd(list)).toBe(0);
   await person.check('typing under an answer');
 
-  // Who goes back to read is left there.
+  // When the person scrolls back to read, the answer doesn't move the list.
   await scrollUp(person, list);
   const back = page.getByRole('button', { name: 'Zum Ende springen' });
   await back.waitFor();
@@ -90,7 +92,7 @@ road('a long chat', 'tablet-dark-touch', async (road) => {
   await list.getByText('abgebrochen').waitFor();
 });
 
-/** The first request for older messages waits until it is refused; all later ones pass. */
+/** Delays the first request for older messages until `refuse` makes it fail. All later ones pass. */
 async function holdOlderMessages(page: Page): Promise<{ refuse: () => void }> {
   let refuse = () => {};
   const refused = new Promise<void>((resolve) => {
@@ -100,7 +102,7 @@ async function holdOlderMessages(page: Page): Promise<{ refuse: () => void }> {
   return { refuse };
 }
 
-/** By some hundred pixels, with the person's own hand. */
+/** Scrolls up by some hundred pixels, with the keyboard, the mouse or a finger as the look says. */
 async function scrollUp({ page, look }: Walker, list: Locator): Promise<void> {
   if (look.hand === 'keyboard') return list.press('PageUp');
   const { x = 0, y = 0, width = 0 } = (await list.boundingBox()) ?? {};
@@ -114,11 +116,11 @@ async function scrollUp({ page, look }: Walker, list: Locator): Promise<void> {
   for (let way = 50; way <= 400; way += 50) {
     await session.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: [at(way)] });
   }
-  // Without a swing, which would go on for as long as it likes.
+  // Cancel the touch, because a normal end would let the list keep scrolling.
   await session.send('Input.dispatchTouchEvent', { type: 'touchCancel', touchPoints: [] });
 }
 
-/** Where it stands on the screen, once it has stood there for some frames. */
+/** Returns the position of an element on the screen, once it has not moved for some frames. */
 function placeOf(element: Locator): Promise<number> {
   return element.evaluate(async (row) => {
     let place = Number.NaN;
@@ -138,7 +140,7 @@ function toEnd(list: Locator): Promise<number> {
   );
 }
 
-/** Runs in the page: what the first frame with a message shows. */
+/** Runs in the page. Records what the first frame with a message shows. */
 function noteFirstFrame(newestId: string): void {
   const look = () => {
     const view = document.querySelector('[data-scroller-item]')?.closest('section');
@@ -146,7 +148,7 @@ function noteFirstFrame(newestId: string): void {
       requestAnimationFrame(look);
       return;
     }
-    // Right before the paint.
+    // A `ResizeObserver` runs right before the frame is painted.
     const observer = new ResizeObserver(() => {
       observer.disconnect();
       const { top = -1, bottom = -1 } = document.getElementById(newestId)?.getBoundingClientRect() ?? {};

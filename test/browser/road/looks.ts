@@ -4,13 +4,16 @@ import { SIZES } from '../page.ts';
 const THEMES = ['light', 'dark'] as const;
 const HANDS = ['mouse', 'touch', 'keyboard'] as const;
 
-/** How somebody meets the page: the size of the window, its theme, and what they work it with. */
+/**
+ * The conditions under which a person uses the page: the window size, the theme, and whether they use mouse, keyboard
+ * or touch.
+ */
 export interface Look {
   name: LookName;
   size: keyof typeof SIZES;
   theme: (typeof THEMES)[number];
   hand: (typeof HANDS)[number];
-  /** The browser's text size is set to 200 %. */
+  /** Whether the browser's text size is set to 200 %. */
   largeText?: boolean;
 }
 

@@ -43,7 +43,7 @@ road('a mail needs an approval', 'desktop-dark-keyboard', async (road) => {
     await page.getByText('schläft · Erledigt die Post').waitFor();
   }
 
-  // While the agent waits.
+  // First case: the person approves while the agent waits.
   await ask();
   await list.getByText('Paula wartet auf deine Freigabe…').waitFor();
   await page.getByText('wartet auf dich · Erledigt die Post').waitFor();
@@ -59,7 +59,7 @@ road('a mail needs an approval', 'desktop-dark-keyboard', async (road) => {
   await approve('anna@example.com', 'Sofort');
   await person.check('sent');
 
-  // After a restart, which neither the card nor what was typed into it minds.
+  // Second case: the daemon restarts. The card stays, and so does what was typed into it.
   await ask();
   await edit('ben@example.com', 'Nach dem Neustart');
   await road.stop('SIGKILL');
@@ -70,14 +70,14 @@ road('a mail needs an approval', 'desktop-dark-keyboard', async (road) => {
   await approve('ben@example.com', 'Nach dem Neustart');
   await person.check('sent after a restart');
 
-  // After the agent has stopped waiting.
+  // Third case: the person approves after the agent has stopped waiting.
   await ask();
   await list.getByText('Ich warte auf deine Freigabe.').first().waitFor();
   await person.check('the wait is over');
   await edit('carla@example.com', 'Spät');
   await approve('carla@example.com', 'Spät');
 
-  // No approval counts twice: not by a second click, and not for the next mail.
+  // No approval counts twice, neither with a second click nor for the next mail.
   for (const { id } of (await messages()).filter(({ card }) => card?.type === 'approval')) {
     expect((await road.daemon.api('POST', `/api/messages/${id}/approve`, {})).status).toBe(409);
   }
@@ -104,7 +104,7 @@ road('a mail needs an approval', 'desktop-dark-keyboard', async (road) => {
   await person.check('log');
 });
 
-/** Without scrolling, and with nothing in front of it. */
+/** Returns whether the element is visible without scrolling and nothing covers it. */
 function inSight(target: Locator): Promise<boolean> {
   return target.evaluate((element) => {
     const { x, y, width, height } = element.getBoundingClientRect();

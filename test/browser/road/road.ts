@@ -5,10 +5,10 @@ import { blankPage, type PageOptions, startWithPage } from '../page.ts';
 import { contextFor, enlargeText, type Look, type LookName, looksToWalk } from './looks.ts';
 import { Walker } from './walker.ts';
 
-/** What a newcomer has switched on, though other tests have it off. */
+/** The environment of a newly installed daemon. Other tests turn these services off. */
 const AS_IT_COMES = { NORV_COMPUTER: '', NORV_NOSTR: '', NORV_PUSH: '', NORV_HEARTBEAT: '' };
 
-/** What Chromium itself writes to the console when a connection breaks, or nobody answers at an address. */
+/** Console errors of Chromium about broken connections and unreachable addresses. */
 const NOBODY_THERE = [
   /^(Failed to load resource|WebSocket connection).*net::ERR_(CONNECTION_|EMPTY_RESPONSE|SOCKET_NOT_CONNECTED)/,
   /^Failed to load resource: net::ERR_(CONTENT_LENGTH_MISMATCH|INCOMPLETE_CHUNKED_ENCODING)/,
@@ -19,7 +19,7 @@ const NOBODY_THERE = [
  * A test that uses the whole product as a person does. Besides its own checks it fails on every answer from 500 up,
  * every error in a page's console and every warning or error of the daemon.
  *
- * It is walked in its `usual` look. To see it in all of them:
+ * The test runs in its `usual` look. To run it in all looks:
  * `ROAD_LOOKS=all ROAD_PICTURES=/tmp/pictures npx vitest run test/browser/road`
  */
 export function road(name: string, usual: LookName, walk: (road: Road) => Promise<void>): void {
@@ -29,7 +29,7 @@ export function road(name: string, usual: LookName, walk: (road: Road) => Promis
       try {
         await walk(road);
       } finally {
-        // Also after a failure: they are often its cause.
+        // Report the faults also after a failure, because they are often its cause.
         expect.soft(road.faults()).toEqual([]);
       }
       await road.end();
@@ -52,34 +52,34 @@ export class Road {
     this.look = look;
   }
 
-  /** The one that was started last. */
+  /** The daemon that was started last. */
   get daemon(): TestDaemon {
     const daemon = this.#daemons.at(-1);
     if (!daemon) throw new Error('The road has not been started');
     return daemon;
   }
 
-  /** The daemon as somebody gets it who has no agent command line. */
+  /** Starts a daemon as a new person gets it who has no agent command line. */
   async start(options: StartOptions = {}): Promise<TestDaemon> {
     this.#options = { ...options, env: { ...AS_IT_COMES, ...options.env } };
     this.#daemons.push(await startWithPage(this.#options));
     return this.daemon;
   }
 
-  /** Ends the daemon under the open pages. */
+  /** Ends the daemon while pages are open. */
   async stop(signal: NodeJS.Signals): Promise<void> {
     this.#expected.push(...NOBODY_THERE);
     await this.daemon.kill(signal);
   }
 
-  /** Starts it again after `stop`, at the same address and on the same folder. */
+  /** Starts the daemon again after `stop`, at the same address and with the same data folder. */
   async startAgain(env: Record<string, string> = {}): Promise<TestDaemon> {
     const { url, dataDir } = this.daemon;
     const NORV_PORT = new URL(url).port;
     return this.start({ ...this.#options, dataDir, env: { ...this.#options.env, ...env, NORV_PORT } });
   }
 
-  /** A person opens the page, a path in it or another server's address, in a browser of their own. */
+  /** Opens the page, a path in it or another server's address as a person with their own browser. */
   async open(path = '/', options: PageOptions = {}): Promise<Walker> {
     const page = await blankPage({ ...contextFor(this.look), ...options });
     this.#pages.push(page);
@@ -100,21 +100,21 @@ export class Road {
   }
 
   /**
-   * From now on this line is no fault, since the road causes it on purpose. A line of the console ends with its address
-   * in brackets: `/status of 404 .*\/api\/chats\/cht_1\/messages/`.
+   * Ignores matching lines from now on, because the test causes them on purpose. A line of the console ends with its
+   * address in brackets: `/status of 404 .*\/api\/chats\/cht_1\/messages/`.
    */
   expectFailure(line: RegExp): void {
     this.#expected.push(line);
   }
 
   faults(): string[] {
-    // An entry goes on over the indented lines of its stack.
+    // A log entry includes the indented lines of its stack.
     const entries = this.#daemons.flatMap((daemon) => daemon.complaints().split(/\n(?![\s}])/));
     const complaints = entries.filter((entry) => entry.trim() && !this.#isExpected(entry));
     return [...this.#faults, ...complaints.map((entry) => `daemon: ${entry}`)];
   }
 
-  /** Leaves the machine to the next road. */
+  /** Closes the pages and ends the daemon, so that they don't slow down the next test. */
   async end(): Promise<void> {
     for (const page of this.#pages) await page.close();
     await this.#daemons.at(-1)?.kill();

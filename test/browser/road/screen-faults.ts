@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { accessibilityFaults } from './accessibility.ts';
 
-/** What no German screen says: values that were never put into words, and the browser's own English. */
+/** Texts that must not appear on a German screen: raw values, and the browser's English messages. */
 const RAW_WORDS = [
   /\b(undefined|null|NaN|true|false|Infinity)\b|\[object |Invalid Date/,
   /\b(Failed|failed|fetch|[A-Za-z]*Error|Loading|Unknown|unknown|Close|Cancel|Submit|Notifications|Suggestions)\b/,
@@ -54,7 +54,7 @@ function readScreen(): { cut: string[]; texts: string[] } {
       const style = getComputedStyle(box);
       const edge = box.getBoundingClientRect();
       if (style.display === 'inline' || style.display === 'contents') continue;
-      // Only for screen readers, folded away, or shortened in a way that shows it.
+      // Skip texts that are only for screen readers, folded away or shortened with an ellipsis or a fade.
       const hidden = edge.width <= 1 || edge.height <= 1;
       const shortened =
         style.textOverflow === 'ellipsis' || style.webkitLineClamp !== 'none' || style.maskImage !== 'none';
@@ -65,7 +65,7 @@ function readScreen(): { cut: string[]; texts: string[] } {
       const below = line.top < edge.top - 4 || line.bottom > edge.bottom + 4;
       const control = box.matches('button, a, [role=button]');
       const holds = (overflow: string) => control || overflow === 'hidden' || overflow === 'clip';
-      // What scrolls up and down isn't meant to scroll sideways as well; code and tables are.
+      // A vertical list must not also scroll sideways. Code and tables may.
       const scrolls = /auto|scroll/.test(style.overflowX + style.overflowY);
       const column = scrolls && box.scrollHeight > box.clientHeight && !parent.closest('pre, table');
       if ((beside && (holds(style.overflowX) || column)) || (below && holds(style.overflowY))) {

@@ -1,20 +1,20 @@
 import type { Locator } from 'playwright-core';
 
-/** What was seen of a list while somebody scrolled it. */
+/** The observations while a list was scrolled. */
 export interface Ride {
-  /** Each time that a message on the screen moved otherwise than the person had moved it, or none was there. */
+  /** The frames in which a message moved differently from the finger, or in which no message was visible. */
   jumps: string[];
-  /** How often the page set the position itself. On a phone each time ends the swing of the list. */
+  /** How often the page itself set the scroll position. On a phone, each time stops the list's momentum. */
   stops: number;
-  /** The ids of the messages that have passed. */
+  /** The ids of the messages that were visible. */
   seen: string[];
-  /** The most messages that were on the page at a time. */
+  /** The largest number of messages that were on the page at once. */
   mostDrawn: number;
 }
 
 /**
- * Keeps a finger on a list and pulls it by most of a screen with every frame, until a message is in sight. Before each
- * frame is painted it looks where the messages stand that were in the one before.
+ * Scrolls a list up by most of a screen with every frame, as a finger does, until a message is visible. Before each
+ * frame is painted, it compares the positions of the messages with those in the frame before.
  */
 export function rideUpTo(list: Locator, messageId: string): Promise<Ride> {
   return list.evaluate(async (view, goal) => {
@@ -23,7 +23,7 @@ export function rideUpTo(list: Locator, messageId: string): Promise<Ride> {
     const edges = view.getBoundingClientRect();
     const placeOf = (id: string) => document.getElementById(`m-${id}`)?.getBoundingClientRect().bottom;
 
-    /** Runs last before the next paint: observers of sizes do, the newest after the others. */
+    /** Runs a function right before the next paint. Observers of sizes run then, and the newest one runs last. */
     const inNextFrame = <T>(look: () => T) =>
       new Promise<T>((resolve) => {
         const observer = new ResizeObserver(() => {
@@ -33,7 +33,7 @@ export function rideUpTo(list: Locator, messageId: string): Promise<Ride> {
         observer.observe(document.body);
       });
 
-    /** The uppermost message in sight. */
+    /** Finds the uppermost visible message. */
     const lookAround = () => {
       const rows = [...view.querySelectorAll('[data-scroller-item]')];
       ride.mostDrawn = Math.max(ride.mostDrawn, rows.length);
@@ -55,7 +55,7 @@ export function rideUpTo(list: Locator, messageId: string): Promise<Ride> {
       first = await inNextFrame(() => {
         if (view.scrollTop !== to) ride.stops++;
         const moved = (placeOf(id) ?? Number.NaN) - place;
-        // The top may come sooner than the scroll bar has promised.
+        // Near the top, the list may move less, because it can be shorter than the scroll bar has promised.
         const least = view.scrollTop === 0 ? 0 : from - to;
         if (!(moved > least - 1 && moved < from - to + 1))
           ride.jumps.push(`${id}: ${moved} for ${from - to} px`);

@@ -19,7 +19,7 @@ norv.subscribe('gaeste', (guests) => {
 });
 </script></html>`;
 
-/** The wait is over when the test says so, or when the run is started anew. */
+/** The steps of all agents. `wait` is a step that lasts until the test ends it or the run is repeated. */
 const scenes = (wait: string) => [
   { system: 'Du benennst Chats', runs: [['#say Sommerfest']] },
   { system: 'Du prüfst das Ergebnis', runs: [['#say {"passed":true,"summary":"Gut.","issues":[]}']] },
@@ -149,10 +149,10 @@ road('a team plans a party', 'desktop-light-mouse', async (road) => {
   await person.check('checkpoint');
   await person.press(button('Weiter so'));
 
-  // The daemon dies while Ben writes, and he goes on by himself.
+  // The daemon is killed while Ben writes. After the restart he continues by himself.
   await expect.poll(() => page.getByRole('button', { name: 'Hintergrundarbeit öffnen' }).count()).toBe(2);
   await person.press(button('Hintergrundarbeit öffnen'));
-  // On phones the plan is beside the screen.
+  // On phones the plan is outside the visible area, so only wait until it exists.
   await page.getByText('Text schreiben').waitFor({ state: 'attached' });
   await person.check('step at work');
   await road.stop('SIGKILL');
@@ -181,7 +181,7 @@ road('a team plans a party', 'desktop-light-mouse', async (road) => {
   await page.getByText('heute 1/500').waitFor();
   await person.check('live page');
 
-  // Somebody without a paired device reads it.
+  // A person without a paired device reads the shared page.
   await person.press(button('Teilen…'));
   await person.press(button('Link anlegen'));
   await person.press(button(/^Link „.*“ kopieren$/));

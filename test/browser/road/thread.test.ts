@@ -31,7 +31,7 @@ road('a round with a mention and a thread', 'phone-light-touch', async (road) =>
   await person.check('answered by the mentioned agent');
   expect(await page.getByText('Verstanden (Paula, Mock)').count()).toBe(0);
 
-  // A message shows its tools once it is touched.
+  // On a touch screen, a message shows its buttons once it is tapped.
   await person.press(answer);
   await person.press(answer.getByRole('button', { name: 'Im Thread antworten' }));
   const field = page.getByPlaceholder('Im Thread antworten — oder @jemand');

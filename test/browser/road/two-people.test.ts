@@ -9,13 +9,13 @@ import type { Walker } from './walker.ts';
 import { aPdf, attach, goToChat, openSettings, search } from './ways.ts';
 import { tapWire, type Wire } from './wire.ts';
 
-/** Words that only one of the two may ever get. */
+/** Words that only the owner or only the member may ever receive. */
 const OWNERS = { agent: 'Zebulon', role: 'Tagebuchpflege', said: 'Gehaltsliste', file: 'Testament' };
 const MEMBERS = { agent: 'Quirina', role: 'Bewerbungshilfe', said: 'Arzttermin', file: 'Lebenslauf' };
 
 type Secrets = typeof OWNERS;
 
-/** What somebody has left in the daemon. */
+/** The ids of the records that a person has created. */
 interface Traces {
   agent: string;
   sharedChat: string;
@@ -40,7 +40,7 @@ road('two people', 'phone-dark-touch', async (road) => {
   const pairingCode = (await invitation.getByText(/^\d{3} \d{3}$/).innerText()).replace(' ', '');
   await owner.check('invitation');
 
-  // She comes through a proxy: at the machine itself she would be the owner, paired or not.
+  // The member connects through a proxy. From the daemon's own machine she would count as the owner, paired or not.
   road.expectFailure(/status of 401 .*\/api\/devices\/me\)/);
   road.expectFailure(/status of 403 .*\/api\/devices\/pair\)/);
   const membersWire = await tapWire(daemon.url, FROM_OUTSIDE);
@@ -68,13 +68,13 @@ road('two people', 'phone-dark-touch', async (road) => {
   await goToChat(member, 'Paula');
   await goToChat(owner, 'Paula');
 
-  // Each listens while the other one talks.
+  // Both talk at the same time, so each page is connected while the other person's data change.
   const [ownersTraces, membersTraces] = await Promise.all([talk(owner, OWNERS), talk(member, MEMBERS)]);
   road.expectFailure(/status of 40[34] .*\/api\//);
   await pry(member, OWNERS, ownersTraces);
   await pry(owner, MEMBERS, membersTraces);
 
-  // It has all stayed as it was, and both pages have heard everything up to now.
+  // Nothing has changed, and both pages have received every event up to now.
   for (const [person, { privateChat }] of [
     [owner, ownersTraces],
     [member, membersTraces],
@@ -84,7 +84,7 @@ road('two people', 'phone-dark-touch', async (road) => {
     await person.page.getByRole('button', { name: 'Übernehmen' }).waitFor({ state: 'detached' });
   }
 
-  // Who is removed doesn't keep an open page.
+  // When the member is removed, her open page loses its access.
   road.expectFailure(/status of 401 |WebSocket connection .* HTTP Authentication failed/);
   await owner.page.goto(`${ownersWire.url}/#/chats`);
   await owner.page.getByText('Direktnachrichten').waitFor();
@@ -101,7 +101,7 @@ road('two people', 'phone-dark-touch', async (road) => {
   expectOnly(membersWire, membersMarks, ownersMarks);
 });
 
-/** Talks to the shared agent, whose chat is open, and then to an own one, who leaves a card. */
+/** Talks to the shared agent, whose chat is open, and then to a private agent, which leaves a card. */
 async function talk(person: Walker, secrets: Secrets): Promise<Traces> {
   const { page } = person;
   const sharedChat = page.url().split('/').at(-1) ?? '';
@@ -146,7 +146,7 @@ const OVERVIEWS = [
   'ceo-approvals',
 ];
 
-/** What could be asked with somebody else's ids. */
+/** Requests that a person could send with another person's ids. */
 const PRYING: [method: string, path: string, id: keyof Traces, body?: object][] = [
   ['GET', '/api/chats/:id/messages', 'sharedChat'],
   ['GET', '/api/chats/:id/messages', 'privateChat'],
@@ -162,7 +162,9 @@ const PRYING: [method: string, path: string, id: keyof Traces, body?: object][] 
   ['PATCH', '/api/agents/:id', 'agent', { name: 'Meiner' }],
 ];
 
-/** Looks for what is the other's: in the search, at their addresses, and by asking the daemon. */
+/**
+ * Tries to reach the other person's data: through the search, at their addresses, and with requests to the daemon.
+ */
 async function pry(person: Walker, secrets: Secrets, traces: Traces): Promise<void> {
   const { page, look } = person;
   const palette = await search(person, secrets.agent);
@@ -190,7 +192,10 @@ async function pry(person: Walker, secrets: Secrets, traces: Traces): Promise<vo
   }
 }
 
-/** The own marks came both ways, which shows that the wire hears; none of the other's came at all. */
+/**
+ * Expects that the recorded traffic contains the person's own words, which shows that recording works, and none of
+ * the other person's.
+ */
 function expectOnly(wire: Wire, own: string[], others: string[]): void {
   for (const heard of [wire.answers(), wire.frames()]) {
     const places = (mark: string) =>
@@ -203,7 +208,7 @@ function expectOnly(wire: Wire, own: string[], others: string[]): void {
   }
 }
 
-/** Asks from within the person's page, as their browser. */
+/** Sends a request from the person's page, with their browser's login. */
 function ask<T>({ page }: Walker, method: string, path: string, body?: object) {
   const init = { method, headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) };
   return page.evaluate(

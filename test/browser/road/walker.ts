@@ -4,10 +4,10 @@ import { expect } from 'vitest';
 import type { Look } from './looks.ts';
 import { screenFaults } from './screen-faults.ts';
 
-/** More keys than this on the way to a control, and nobody would call it reachable. */
+/** The largest number of key presses to reach a control. With more, nobody would call it reachable. */
 const MOST_KEYS = 120;
 
-/** A person at a page, who works it with the hand of their look and with nothing else. */
+/** A person who uses a page only with the mouse, only with the keyboard or only by touch, as their look says. */
 export class Walker {
   readonly page: Page;
   readonly look: Look;
@@ -19,7 +19,7 @@ export class Walker {
     this.#pictureName = pictureName;
   }
 
-  /** Clicks or taps a control, or goes there with Tab and the arrows and presses it. */
+  /** Clicks or taps a control, or moves to it with Tab and the arrow keys and presses it. */
   async press(control: Locator): Promise<void> {
     if (this.look.hand === 'mouse') return control.click();
     if (this.look.hand === 'touch') return control.tap();
@@ -30,7 +30,7 @@ export class Walker {
     await this.page.keyboard.press(ticks ? 'Space' : 'Enter');
   }
 
-  /** Goes into a field and writes this in place of what stands there. */
+  /** Replaces the text of a field. */
   async write(field: Locator, text: string): Promise<void> {
     await (this.look.hand === 'keyboard' ? this.#reach(field) : this.press(field));
     await this.page.keyboard.press('ControlOrMeta+A');
@@ -45,8 +45,9 @@ export class Walker {
   }
 
   /**
-   * Looks the present screen over, once it has come to rest: nothing cut off, no serious accessibility finding, and
-   * nothing raw or English but what is `meant`. With `ROAD_PICTURES` it leaves a screenshot in that folder.
+   * Checks the present screen once it has come to rest: no text is cut off, there is no serious accessibility
+   * finding, and no raw or English text except those in `meant`. With `ROAD_PICTURES`, it saves a screenshot in that
+   * folder.
    */
   async check(screen: string, meant: RegExp[] = []): Promise<void> {
     const folder = process.env.ROAD_PICTURES;
@@ -64,14 +65,14 @@ export class Walker {
       const key = await control.evaluate(keyTowards);
       if (key === null) return;
       await this.page.keyboard.press(key);
-      // Menus move the focus in a timer: a look before that would press once too often.
+      // Wait a moment, because menus move the focus in a timer. Otherwise one key too many would be pressed.
       await this.page.evaluate(() => new Promise((resolve) => setTimeout(resolve)));
     }
     throw new Error(`The keyboard doesn't reach ${control}`);
   }
 }
 
-/** Runs in the page: the next key on the way to a control, null when it is there. */
+/** Runs in the page. Returns the next key to press to reach a control, or null when the control has the focus. */
 function keyTowards(control: Element): string | null {
   const focused = document.activeElement ?? document.body;
   if (focused === control) return null;

@@ -1,4 +1,4 @@
-/** Ways that differ with the size of the window and with the hand. */
+/** Steps that depend on the window size and on whether the person uses mouse, keyboard or touch. */
 
 import type { Locator } from 'playwright-core';
 import type { Walker } from './walker.ts';
@@ -6,7 +6,7 @@ import type { Walker } from './walker.ts';
 /** An agent's name that is wider than a phone's screen has room for. */
 export const LONG_NAME = 'Recherche-Agent für Hosting-Anbieter';
 
-/** The sidebar, which a phone has to open first. */
+/** Returns the sidebar. On a phone it opens it first. */
 export async function sidebar(person: Walker): Promise<Locator> {
   const { page, look } = person;
   if (look.size === 'phone') {
@@ -16,7 +16,7 @@ export async function sidebar(person: Walker): Promise<Locator> {
   return page.getByRole('navigation', { name: 'Norvd' });
 }
 
-/** Opens the command palette, types into it, and answers it. */
+/** Opens the command palette, types into it, and returns it. */
 export async function search(person: Walker, text: string): Promise<Locator> {
   const { page, look } = person;
   if (look.hand === 'keyboard') await page.keyboard.press('Control+K');
@@ -50,7 +50,7 @@ export interface PickedFile {
   buffer: Buffer;
 }
 
-/** Picks files for the next message, and waits until they are up. */
+/** Attaches files to the next message, and waits until they are uploaded. */
 export async function attach(person: Walker, files: PickedFile[]): Promise<void> {
   const { page } = person;
   const [chooser] = await Promise.all([

@@ -4,26 +4,26 @@ import type { AddressInfo } from 'node:net';
 import { type Duplex, pipeline } from 'node:stream';
 import { onTestFinished } from 'vitest';
 
-/** The line between one browser and the daemon. */
+/** The connection between one browser and the daemon. */
 export interface Wire {
-  /** Where the browser finds the daemon. */
+  /** The address at which the browser reaches the daemon. */
   url: string;
-  /** Every answer so far, with its headers. */
+  /** Returns every answer so far, with its headers. */
   answers(): string[];
-  /** All that came over each socket so far. */
+  /** Returns everything that was received over each socket so far. */
   frames(): string[];
 }
 
 /**
- * A proxy that keeps whatever the daemon sends, also what the page drops or loses in a reload. `added`: headers for every
- * request.
+ * Starts a proxy that records everything that the daemon sends, including data that the page drops or loses in a
+ * reload. `added` are headers for every request.
  */
 export async function tapWire(daemonUrl: string, added: Record<string, string> = {}): Promise<Wire> {
   const answers: Buffer[][] = [];
   const frames: Buffer[][] = [];
 
   function forward({ url, method, headers }: IncomingMessage) {
-    // Nothing could be found in what is compressed.
+    // Turn off compression, so that the recorded data can be searched.
     const { 'accept-encoding': _, 'sec-websocket-extensions': __, ...plain } = headers;
     return request(daemonUrl + url, { method, headers: { ...plain, ...added }, agent: false });
   }
@@ -49,7 +49,7 @@ export async function tapWire(daemonUrl: string, added: Record<string, string> =
     onward.end();
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
-  // After the pages are closed, which would otherwise see the daemon gone.
+  // Close the proxy after the pages. Otherwise they would report a lost daemon.
   onTestFinished(() => void server.close());
 
   const texts = (kept: Buffer[][]) => kept.map((chunks) => Buffer.concat(chunks).toString());

@@ -27,7 +27,7 @@ const DATA = '/var/lib/norv';
 const ENV = '/opt/norv/norv.env';
 const DAEMON = 'http://127.0.0.1:4317';
 const SECRET = 'sk-GUTERSCHLUESSEL0123456789';
-/** An address of a relay that is never there. */
+/** The settings of a daemon with a relay key. No relay runs at this address. */
 const WITH_RELAY_KEY = { NORV_NOSTR: 'on', NORV_RELAY_URL: 'ws://127.0.0.1:9' };
 
 describe.runIf(canBox())('backups', () => {
@@ -54,7 +54,7 @@ describe.runIf(canBox())('backups', () => {
     return JSON.parse(reply.body);
   }
 
-  /** A daemon with a secret and a paired phone, whose token is returned. */
+  /** Stores a secret, pairs a phone and returns the phone's token. */
   async function useDaemon(): Promise<string> {
     await ask('PUT', '/api/harness/codex/api-key', { key: SECRET });
     const { code } = await ask<{ code: string }>('POST', '/api/devices/pairing-code', {});
@@ -62,7 +62,7 @@ describe.runIf(canBox())('backups', () => {
     return (await ask<{ token: string }>('POST', '/api/devices/pair', wish)).token;
   }
 
-  /** Whether the stored secret opens with the key in the data folder. */
+  /** Returns the stored secrets, opened with the key in the data folder. */
   function storedSecrets(): string[] {
     // SQLite cannot open a file of the box by its outside path.
     const db = new Database(readFileSync(data('norv.db')));
@@ -72,7 +72,7 @@ describe.runIf(canBox())('backups', () => {
     return materials.map((material) => decrypt(key, JSON.parse(material)));
   }
 
-  /** The bridge to the relay starts a little later than the daemon. */
+  /** Waits for the relay's public key, because the bridge to the relay starts a little later than the daemon. */
   const relayKey = () =>
     until(async () => /norvd-Pubkey: (\w{10,})/.exec((await box.norvd(['relay'])).out)?.[1]);
 
@@ -138,7 +138,7 @@ describe.runIf(canBox())('backups', () => {
       'systemctl start norvd',
     ]);
     const after = filesIn(box.path(DATA), without);
-    // These belong to an installation, or change with every start.
+    // Ignore files that belong to one installation or change with every start.
     const { 'norvd.log': _log, 'cli.token': _token, ...expected } = before;
     expect(after).toMatchObject(
       Object.fromEntries(Object.entries(expected).filter(([path]) => !/^(?:relay|\.git)\//.test(path))),
@@ -153,7 +153,7 @@ describe.runIf(canBox())('backups', () => {
       expect.stringContaining('Erzähl mir etwas Langes'),
     ]);
 
-    // A restore never meets a running daemon.
+    // A restore is refused while the daemon runs.
     expect((await box.norvd(['restore', `${box.home}/saved.tar.gz`])).err).toMatch(/^✗ norvd läuft noch/);
     await daemon.stop();
 
@@ -225,7 +225,7 @@ describe.runIf(canBox())('backups', () => {
       for (let count = 0; count < 5; count++) {
         const { out } = await box.norvd(['backup']);
         expect(out).toMatch(/^✓ Backup: .* \(\d+\.\d MB\)\n✓ Außer Haus gesichert \(.*\/restic\)\n$/);
-        // The names have the second in them.
+        // Wait a second, because the names of backups contain their time in seconds.
         await new Promise((resolve) => setTimeout(resolve, 1000));
       }
       expect(backups()).toHaveLength(1);

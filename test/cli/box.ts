@@ -29,13 +29,13 @@ const PROGRAMS = [
   'sw_vers',
   'open',
 ];
-/** The built tool, which `test/daemon/build.ts` lays beside the daemon. */
+/** The folder with the built command line tool. `test/daemon/build.ts` puts it beside the daemon. */
 const TOOL_FOLDER = dirname(process.env.TEST_DAEMON ?? '');
 /** Prints the answer to one request. The arguments are its address and its options. */
 const ASK = `
   const [url, text] = process.argv.slice(1);
   const { body, ...options } = JSON.parse(text);
-  // As one text, the address would be tidied.
+  // Pass the parts of the address separately, because node:http would normalise the path of a whole URL.
   const { hostname, port, origin } = new URL(url);
   const request = require('http').request({ hostname, port, path: url.slice(origin.length), ...options });
   request.on('response', async (response) => {
@@ -63,7 +63,7 @@ export interface Answer {
   out?: string;
   err?: string;
   code?: number;
-  /** The answer holds only from the n-th such call on, counted since the last `calls()`. */
+  /** Use this answer only from the n-th such call on, counted since the last `calls()`. */
   from?: number;
 }
 
@@ -79,7 +79,7 @@ export interface Reply {
 }
 
 export interface RunningDaemon {
-  /** As Ctrl-C does. Waits for its end. */
+  /** Ends the daemon as Ctrl-C does, and waits for its end. */
   stop(): Promise<void>;
 }
 
@@ -113,11 +113,11 @@ export interface Box {
   read(file: string): string;
   write(file: string, text: string, mode?: number): void;
   exists(file: string): boolean;
-  /** How the stand-ins answer from now on; the first matching row counts. */
+  /** Sets how the stand-ins answer from now on. The first matching row counts. */
   answer(answers: Answer[]): void;
-  /** The calls of the stand-ins since the last time, each as one line. */
+  /** Returns the calls of the stand-ins since the last `calls()`, each as one line. */
   calls(): string[];
-  /** The environment of the last call that matches, of those since the last `calls()`. */
+  /** Returns the environment of the last matching call since the last `calls()`. */
   envOf(pattern: RegExp): Record<string, string>;
 }
 
@@ -147,9 +147,9 @@ afterAll(async () => {
   for (const close of open) await close();
 });
 
-/** The box is removed after the test file. */
+/** Opens a box, which is removed after the test file. */
 export async function openBox(): Promise<Box> {
-  // The box's other user runs the tool, too.
+  // Let the box's other user run the tool, too.
   chmodSync(TOOL_FOLDER, 0o755);
   const home = mkdtempSync(join(tmpdir(), 'norv-box-'));
   const setUp = [
@@ -169,13 +169,13 @@ export async function openBox(): Promise<Box> {
     ...PROGRAMS.map(
       (name) => `ln -s ${join(import.meta.dirname, '../fakes/outside-program.mjs')} ${home}/bin/${name}`,
     ),
-    // Calls are logged for every user.
+    // Let every user write to the log of calls.
     `install -m 666 /dev/null ${home}/calls.jsonl`,
     'echo ready',
     'exec sleep infinity',
   ].join('\n');
   const flags = ['--mount', '--net', '--pid', '--fork', '--kill-child', '--mount-proc'];
-  // A run that is broken off leaves no box behind.
+  // End the box with this process, so that an interrupted test run leaves none behind.
   const holder = spawn('setpriv', ['--pdeathsig', 'KILL', 'unshare', ...flags, 'sh', '-c', setUp], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
@@ -191,7 +191,7 @@ export async function openBox(): Promise<Box> {
   return boxOf(home, String(childOf(holder.pid)));
 }
 
-/** `unshare` and `nsenter` start the real program as their only child. */
+/** Returns the id of a process's only child. `unshare` and `nsenter` start the actual program as such a child. */
 function childOf(pid: number | undefined): number {
   return Number(readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8'));
 }
@@ -282,7 +282,7 @@ function boxOf(home: string, pid: string): Box {
   };
 }
 
-/** Waits until something is there; fails after a minute. */
+/** Waits until `look` returns a value. Throws after a minute. */
 export async function until<T>(look: () => T | Promise<T>): Promise<NonNullable<T>> {
   for (const limit = Date.now() + 60_000; Date.now() < limit; await wait(50)) {
     const found = await look();

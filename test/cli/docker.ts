@@ -16,7 +16,7 @@ const IMAGES = [
 ];
 const CONTAINER_TOOLS = join(import.meta.dirname, '../containers');
 
-/** Returns a function that runs podman and answers its output. */
+/** Installs the container engine in the box. Returns a function that runs podman and returns its output. */
 export async function giveDocker(box: Box): Promise<(...args: string[]) => Promise<string>> {
   const storage = `${box.home}/storage.conf`;
   const env = {
@@ -48,7 +48,8 @@ exec ${DEPLOYMENT_PROGRAMS.compose} "$@"
   if (code !== 0) throw new Error(err);
   await podman('tag', 'localhost/sleeping', ...IMAGES);
   box.start(['podman', 'system', 'service', '--time', '0', 'unix:///run/docker.sock'], { env });
-  // podman leaves it to systemd to repeat the checks on which other services wait.
+  // Run the health checks here, on which other services wait. podman leaves them to systemd, which the box doesn't
+  // have.
   box.start(['sh', '-c', CHECK_HEALTH], { env });
   return podman;
 }

@@ -9,7 +9,7 @@ const ROOT = join(import.meta.dirname, '../..');
 const SECRET = 'sehr-geheimes-passwort';
 const NAME = 'norv.tail1234.ts.net';
 
-/** Every outside program when all is well. */
+/** The answers of all outside programs when everything works. */
 const HEALTHY: Answer[] = [
   { call: '^docker version', out: '27.1.1\n' },
   { call: '^docker compose .* ps ', out: 'norvd\trunning\nrelay\trunning\n' },

@@ -44,7 +44,7 @@ describe.runIf(canBox())('the entry', () => {
       '/opt/norv/norv.env',
       `${box.read('/opt/norv/norv.env')}NORV_GUARD_SK=${newSecretKey()}\nNORV_NORVD_PUB=${pub}\n`,
     );
-    // The process's own address would win.
+    // Clear the process's own relay address, which would override the one in the settings.
     const guard = box.norvd(['relay-guard'], { env: { NORV_RELAY_URL: '' } });
     const settings = '/var/lib/norv/relay/settings.yaml';
     await until(() => box.exists(settings) && box.read(settings).includes(pub));

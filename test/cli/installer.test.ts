@@ -17,7 +17,7 @@ const SERVER = `
     try { response.end(readFileSync(process.argv[1] + request.url)); } catch { response.writeHead(404).end(); }
   }).listen(8099, '127.0.0.1', () => console.log('ready'));
 `;
-/** The command of the package. It shows how the installer has called it. */
+/** The `norvd` command of the test package. It prints how the installer has called it. */
 const COMMAND = '#!/bin/sh\n[ -t 0 ] && echo "asks: $*" || echo "unattended: $*"\n';
 
 test.runIf(hasPrograms('shellcheck'))('the installer passes shellcheck for any POSIX sh', () => {
@@ -73,7 +73,7 @@ describe.runIf(canBox() && hasPrograms('curl', 'minisign', 'script'))('the insta
     await publish(archive);
     box.write(`${folder()}/SHA256SUMS`, `${box.read(`${folder()}/SHA256SUMS`)}\n`);
     expect(await refusal()).toContain('✗ Signatur ungültig — Abbruch.\n');
-    // Of a broken download, nothing runs.
+    // A script whose download broke off does nothing.
     const half = readFileSync(INSTALLER, 'utf8').slice(0, -20);
     expect(await box.run(['sh'], { input: half })).toMatchObject({ out: '' });
     expect(box.exists('/opt/norv')).toBe(false);

@@ -55,7 +55,7 @@ describe.runIf(canBox())('an installation with German names', () => {
     const { err } = await box.norvd(['version']);
     expect(err).toContain('norv_caddy-daten → norv_caddy-data ließ sich nicht kopieren (no space left)');
     expect(box.read('/opt/norv/compose.yml')).toContain('caddy-daten');
-    // The old stack reads the old names.
+    // Keep the old names, because the old stack still reads them.
     expect(box.read(ENV)).toContain('NORV_MODUS=server');
     expect(box.calls()).toContain('docker volume rm norv_caddy-data');
   });

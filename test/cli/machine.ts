@@ -1,6 +1,6 @@
 /**
- * A new Debian machine under its own systemd, without Node and without a network. Its changes are gone after the test
- * file. In place of Docker it has a program that does nothing.
+ * A fresh Debian machine with its own systemd, without Node and without a network. Its changes are discarded after
+ * the test file. Its `docker` command does nothing.
  */
 import { execFile, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -27,7 +27,7 @@ const env = { ...process.env, CONTAINERS_CONF: join(import.meta.dirname, '../con
 export interface Machine {
   /** Runs a line of shell as root. */
   sh(command: string): Promise<Result>;
-  /** Shuts down and boots again, with all files as they were. */
+  /** Shuts the machine down and boots it again with the same files. */
   reboot(): Promise<void>;
 }
 

@@ -67,7 +67,8 @@ describe.runIf(canBox())('this machine as a node', () => {
     box.answer([{ call: '^ufw status', out: 'Status: active\n' }]);
     box.calls();
     const { code } = await ask<PairingCode>('POST', '/api/devices/pairing-code', {});
-    // Only loopback is reached without encryption, and the server listens elsewhere.
+    // Use a link with the full address. A code with a short address works without https only for loopback, and this
+    // server listens elsewhere.
     const link = `norv://pair?secret=&directUrl=${encodeURIComponent(DAEMON)}`;
     expect((await box.norvd(['node', 'connect', link])).err).toBe('✗ Code fehlt.\n');
     expect((await box.norvd(['node', 'connect', 'ABC@127.0.0.1'])).err).toBe('✗ Der Code ist zu kurz.\n');
@@ -171,7 +172,7 @@ test('a node of the desktop app ends when the app is killed', async () => {
   });
   await expect.poll(() => output).toContain('[knoten] Mac → ');
   app.kill('SIGKILL');
-  // Its end also closes the output.
+  // The output closes only once the node has ended too.
   await once(app, 'close');
   expect(output).toContain('[knoten] Die Norvd-App läuft nicht mehr — beende\n');
   expect(existsSync(join(home, 'node.lock'))).toBe(false);

@@ -4,8 +4,8 @@ import { type Box, until } from './box.ts';
 const ROOT = join(import.meta.dirname, '../..');
 
 /**
- * Starts a relay inside the box, with the settings that the box's daemon writes. It ends with the box or when its input
- * ends.
+ * Starts a relay inside the box, with the settings that the box's daemon writes. The relay ends with the box or when
+ * its input closes.
  */
 export async function startBoxRelay(box: Box) {
   const child = box.start([

@@ -30,7 +30,7 @@ describe.runIf(canBoot())('a release on a new machine', () => {
     const { code, out, err } = await machine.sh(`export NORV_RELEASES=${RELEASES}; ${command}`);
     return { code, text: out + err };
   };
-  /** A request of the command line, which counts as the owner's. */
+  /** Sends a request as the command line tool, which counts as the owner. */
   const api = async (method: string, path: string, body?: object) => {
     const data = body ? `-H 'content-type: application/json' -d '${JSON.stringify(body)}'` : '';
     const token = '-H "x-norv-cli: $(cat /var/lib/norv/cli.token)"';
@@ -48,7 +48,7 @@ describe.runIf(canBoot())('a release on a new machine', () => {
       const script = join(dist, name);
       writeFileSync(script, readFileSync(script, 'utf8').replaceAll(`"${VERSION}"`, `"${version}"`));
     }
-    // Compiled from the earlier text, which has the same length.
+    // Remove the compiled code. The changed script has the same length, so V8 would still accept it.
     rmSync(join(dist, 'daemon.cjs.compiled'));
     change(join(work, 'norvd'));
     const file = join(folder, version, packageName(version));
@@ -75,7 +75,7 @@ describe.runIf(canBoot())('a release on a new machine', () => {
   test('becomes a service that survives a reboot, and can do everything from its package', async () => {
     const installed = await sh(`curl -fsSL ${RELEASES}/install.sh | sh -s -- --local`);
     expect(installed).toMatchObject({ code: 0, text: expect.stringContaining('norvd läuft als Dienst') });
-    // Settings that were entered by hand hold from the next setup on.
+    // Settings that were entered by hand apply from the next setup on.
     await sh('echo NORV_RUNTIME=mock >> /opt/norv/norv.env');
     expect((await sh('norvd setup --local')).code).toBe(0);
     await machine.reboot();
@@ -91,7 +91,8 @@ describe.runIf(canBoot())('a release on a new machine', () => {
     expect(workers.length).toBeGreaterThan(4);
     for (const worker of workers) {
       const { text } = await sh(`timeout 2 /opt/norv/package/runtime/node ${dist}/${worker}`);
-      // All its modules are there, but nobody gives it work.
+      // A worker that is started alone finds all its modules. It gets no work, so it prints at most that it has no
+      // connection.
       expect([worker, text]).toEqual([worker, expect.stringMatching(/^(Ohne Verbindung zu norvd.*\n)?$/)]);
     }
     const { agent } = await api('POST', '/api/agents', { name: 'Ada', role: 'Assistenz' });

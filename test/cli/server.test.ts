@@ -125,7 +125,7 @@ describe.runIf(canBox())('a server and its daemon', () => {
     stop = await caddy();
     expect(await box.ask(`${OUTSIDE}/hook/rou_a/t`)).toEqual(nothing);
     await daemon.stop();
-    // Caddy also logs requests that the daemon could not answer.
+    // Caddy also logs requests that the stopped daemon cannot answer. Their secrets must not appear in the log.
     const signed = { headers: { 'x-webhook-token': 'secret' } };
     expect((await box.ask(`${OUTSIDE}/file/ws?token=secret`, signed)).status).toBe(502);
     await stop();

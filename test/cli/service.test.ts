@@ -13,7 +13,7 @@ describe.runIf(canBox())('the service', () => {
   test('on local Linux is a unit of systemd, whose complaint is passed on', async () => {
     box.write('/opt/norv/norv.env', 'NORV_MODE=local\nNORV_INSTANCE=zweite\n');
     box.answer([
-      // While the service ends, an agent's container is started again.
+      // An agent's container is started again while the service ends.
       { call: '^docker ps', out: 'ddd\tzweite\n', from: 2 },
       { call: '^docker ps', out: 'aaa\tzweite\nbbb\t\nccc\tdefault\n' },
       { call: '^systemctl restart', code: 5, err: 'Unit norvd.service not found.\n' },
@@ -42,7 +42,7 @@ describe.runIf(canBox())('the service', () => {
     const agent = `${box.home}/Library/LaunchAgents/${LABEL}.plist`;
     const print = `launchctl print gui/0/${LABEL}`;
 
-    // The first look still finds the ending daemon.
+    // At the first check, the old daemon is still ending.
     box.answer([{ call: '^launchctl print', code: 113, from: 2 }]);
     expect((await box.norvd(['restart'], { env })).out).toBe('✓ norvd neu gestartet\n');
     expect(box.calls()).toEqual([

@@ -9,7 +9,7 @@ const DOMAIN = 'norv.example.org';
 const ADDRESS = '198.51.100.7';
 const DAEMON = 'http://172.17.0.1:4317';
 
-/** Answers every question of a resolver with one address. */
+/** A DNS server that answers every query with one address. */
 const DNS = `
   const socket = require('node:dgram').createSocket('udp4');
   const record = Buffer.from([0xc0, 12, 0, 1, 0, 1, 0, 0, 0, 0, 0, 4, ${ADDRESS.replaceAll('.', ',')}]);
@@ -21,7 +21,7 @@ const DNS = `
   socket.bind(53, '127.0.0.1', () => console.log('ready'));
 `;
 
-/** Plays Caddy, which refuses the domain's first visitor because it has no certificate yet. */
+/** Plays Caddy, which refuses the first connection because the certificate is not ready yet. */
 const CADDY = `
   const { readFileSync } = require('node:fs');
   const { createSecureContext } = require('node:tls');
@@ -96,13 +96,14 @@ describe.runIf(canBox())('norvd setup', () => {
     expect(first).toMatchObject({ code: 0, err: '' });
     expect(await pair(/Code: {3}(\S+)/.exec(first.out)?.[1] ?? '')).toBe(200);
     const calls = box.calls();
-    // A database that an earlier installation has left knows only that one's password.
+    // The database of an earlier installation is removed, because it has another password.
     expect(calls).toContain('docker.log volume rm norv_relay-db');
     const opened = calls.slice(0, calls.indexOf('ufw --force enable'));
     expect(opened).toEqual(
       expect.arrayContaining(['ufw allow 22/tcp', 'ufw allow 2222/tcp', 'ufw allow 2200/tcp']),
     );
-    // Without a list of its own, the relay would admit everybody until the daemon has written one.
+    // The setup writes the relay's allow list. Without one, the relay would admit everybody until the daemon has
+    // written it.
     expect(box.read('/var/lib/norv/relay/settings.yaml')).toMatch(/whitelist:\n +- [0-9a-f]{64}\n/);
 
     const before = box.read(ENV);
@@ -111,7 +112,7 @@ describe.runIf(canBox())('norvd setup', () => {
     expect(box.calls()).not.toContain('docker.log volume rm norv_relay-db');
     expect((await box.run(['stat', '-c', '%a', ENV])).out).toBe('600\n');
 
-    // The running daemon has to learn the new code, and Caddy its new file.
+    // Both services restart: the daemon reads the new setup code, and Caddy its new configuration.
     await setup('--visibility', 'open', '--setup-code', 'K7QM-2XWD-9RTA');
     const stack = box.calls().flatMap((call) => / (restart \w+)$/.exec(call)?.[1] ?? []);
     expect(stack).toEqual(['restart caddy', 'restart norvd']);
@@ -169,7 +170,7 @@ describe.runIf(canBox())('norvd setup', () => {
     box.answer([{ call: '^ufw status', out: 'Status: active\n' }]);
     const local = setup('--local');
     await until(() => box.exists(unit));
-    // As the unit would.
+    // Start the daemon, as the systemd unit would.
     await box.startDaemon();
     expect(await local).toMatchObject({ code: 0, err: '' });
     const calls = box.calls();
@@ -214,7 +215,7 @@ describe.runIf(canBox())('norvd setup', () => {
     expect((await mac('--server-url', 'x')).out).toContain('Norv.app → „Mit meinem Server verbinden“');
     expect(box.read(`${base}/norv.env`)).toContain('NORV_ROLE=client\n');
 
-    // As the agent would.
+    // Start the daemon, as the launch agent would.
     await box.startDaemon({ NORV_DATA_DIR: `${box.home}/.norv` });
     await mac();
     const second = await mac();

@@ -48,7 +48,7 @@ describe.runIf(canBox() && hasDeploymentPrograms() && hasPrograms('podman', '/us
 
       const invisible = await box.norvd(['visibility', 'invisible', '--relay', 'wss://relay.example']);
       expect(invisible.out).toContain('✓ Sichtbarkeit: invisible\n');
-      // Paired devices know only the relay of before.
+      // Paired devices only know the previous relay.
       expect(invisible.out).toMatch(/andere Adresse \(wss:\/\/relay\.example\).*norvd pair/s);
       expect(await names()).not.toContain('norv-caddy');
       expect(await relayUrl()).toBe('NORV_RELAY_URL=wss://relay.example');
@@ -59,7 +59,7 @@ describe.runIf(canBox() && hasDeploymentPrograms() && hasPrograms('podman', '/us
       expect(await relayUrl()).toBe('NORV_RELAY_URL=ws://127.0.0.1:7447');
       expect(box.calls()).toEqual(['ufw allow 80/tcp', 'ufw allow 443/tcp', 'ufw allow 443/udp']);
 
-      // The external relay is remembered.
+      // The address of the external relay is kept.
       await box.norvd(['visibility', 'invisible']);
       expect(await relayUrl()).toBe('NORV_RELAY_URL=wss://relay.example');
       expect((await environment()).filter((line) => HAND_WRITTEN.test(line))).toEqual(before);

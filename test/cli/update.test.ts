@@ -13,7 +13,7 @@ const RELEASES = 'http://127.0.0.1:8099';
 const ARCH = process.arch === 'arm64' ? 'arm64' : 'x64';
 const packageName = (version: string) => `norvd-${version}-linux-${ARCH}.tar.gz`;
 
-/** Serves the release folder, and answers as the daemon whose version stands in a file. */
+/** Serves the release folder, and plays a daemon whose version is stored in a file. */
 const SERVERS = `
   const { createServer } = require('node:http');
   const { readFileSync } = require('node:fs');
@@ -69,7 +69,7 @@ describe.runIf(canBox())('an update', () => {
     );
   }
 
-  /** Replaces a stand-in by a script that makes the played daemon change its version. */
+  /** Replaces a stand-in by a script, with which a call can change the version of the played daemon. */
   const onCall = async (program: string, script: string) => {
     await box.run(['mv', `${box.home}/bin/${program}`, `${box.home}/bin/${program}.log`]);
     box.write(
@@ -89,7 +89,7 @@ describe.runIf(canBox())('an update', () => {
     );
     publish('0.40.0');
     const before = box.read(ENV);
-    // The timer has no environment of its own.
+    // Clear the variable, because the timer runs without it.
     expect(await box.norvd(['update', '--auto'], { env: { NORV_RELEASES: '' } })).toEqual({
       code: 0,
       out: '',
@@ -149,7 +149,7 @@ describe.runIf(canBox())('an update', () => {
     const before = box.read(ENV);
     const update = norvd('update');
     await until(() => box.calls().includes('systemctl restart norvd'));
-    // As a lost connection does.
+    // Send SIGHUP, as a lost terminal connection does.
     const { pid } = JSON.parse(box.read('/opt/norv/.update.lock'));
     await box.run(['kill', '-HUP', String(pid)]);
     const { code, out } = await update;
@@ -177,7 +177,7 @@ describe.runIf(canBox())('an update', () => {
     expect((await norvd('update')).out).toContain('✓ norvd 0.40.0 läuft\n');
     expect(box.read('/opt/norv/compose.yml')).toBe('new stack\n');
 
-    // A release from before that command gets the files of this one.
+    // A release that doesn't have that command yet gets the files of this one.
     publish('0.41.0');
     box.write(
       `${box.home}/bin/docker`,
@@ -201,7 +201,7 @@ describe.runIf(canBox())('an update', () => {
       { call: '^docker inspect', out: guard('0.40.0', 'again'), from: 2 },
       { call: '^docker inspect', out: guard('0.40.0', 'noon') },
     ]);
-    // The old version, whose guard is steady, is confirmed in the same way.
+    // The rollback to the old version succeeds, because its guard keeps running.
     expect((await norvd('update')).err).toContain('✗ Update auf 0.40.0 zurückgerollt. Details');
   });
 

@@ -8,7 +8,7 @@ import type { Caller } from '../daemon/start.ts';
 import { startModel } from '../fakes/model.ts';
 import { CLAUDE_LOGIN, COMPUTER_IMAGE, docker, hasContainers, startWithComputers } from './containers.ts';
 
-/** The command lines of all processes of this machine, which include those in containers. */
+/** Returns the command lines of all processes on this machine, including those in containers. */
 function commandLines(): string {
   const read = (pid: string) => {
     try {
@@ -109,7 +109,7 @@ describe.runIf(hasContainers())('a daemon with real computers', () => {
     await signIn();
     await expect.poll(daemon.instance.containers).toHaveLength(1);
     const [name = ''] = await daemon.instance.containers();
-    // The container may end before this command has.
+    // Ignore an error, because the container may end before this command does.
     await docker('exec', name, 'touch', '/home/norv/confirmed').catch(() => {});
     await expect.poll(status).toMatch(/"id":"codex"[^{]*"login":"subscription"/);
   });

@@ -3,7 +3,7 @@ import { stopDaemons } from '../daemon/start.ts';
 import { removeInstances } from './containers.ts';
 
 afterAll(async () => {
-  // A daemon that still runs could start another container.
+  // Stop the daemons first, because a running one could start another container.
   await stopDaemons();
   await removeInstances();
 });

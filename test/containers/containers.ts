@@ -101,7 +101,10 @@ export async function startWithComputers({
   return Object.assign(daemon, { instance });
 }
 
-/** A ready manager in the test's own process. The work folder of a key is `<root>/<key>`. */
+/**
+ * Starts a manager of computers in the test's own process, and waits until it is ready. The work folder of a key is
+ * `<root>/<key>`.
+ */
 export async function startManager(config: Partial<ComputerConfig> = {}) {
   const instance = testInstance();
   const root = mkdtempSync(join(tmpdir(), 'norv-manager-'));

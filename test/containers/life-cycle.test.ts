@@ -18,7 +18,7 @@ import {
   type TestInstance,
 } from './containers.ts';
 
-/** Claude runs in the container although the daemon has no login for it. */
+/** Makes Claude run in the container although the daemon has no login for it. */
 const IN_CONTAINER = { NORV_CLAUDE_LOCATION: 'container' };
 
 async function newAgent(person: Caller, name: string) {

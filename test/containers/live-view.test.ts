@@ -14,7 +14,7 @@ import { startSite } from './site.ts';
 const PATIENCE = { timeout: 180_000 };
 const TEXT = '€ „Ä“ 😀';
 
-/** A daemon with one running computer, which the owner has taken over. */
+/** Starts a daemon with one running computer, and takes that over as the owner. */
 async function takenOver() {
   const daemon = await startWithComputers();
   const values = { name: 'Ada', role: 'Arbeitet' };
@@ -75,7 +75,10 @@ describe.runIf(hasContainers())('a computer that a person has taken over', () =>
     const setDevice = (text: string) => page.evaluate((value) => navigator.clipboard.writeText(value), text);
     const onDevice = () => page.evaluate(() => navigator.clipboard.readText());
 
-    /** The view gives a copy up when the computer is too slow, and a person would then press the key again. */
+    /**
+     * Presses the copy key again after a while, as a person would: the view gives up when the computer takes too
+     * long.
+     */
     const copying = (key: string, read: () => Promise<unknown>) => {
       let pressedAt = 0;
       return expect.poll(async () => {
@@ -124,7 +127,7 @@ describe.runIf(hasContainers())('a computer that a person has taken over', () =>
     await sh('xdotool mousemove --window "$(xdotool getactivewindow)" 20 10 click --repeat 3 --delay 20 1');
     await copying(keys.terminalCopy, onDevice).toBe(`${TEXT} ok\n`);
 
-    // A copy by menu presses no key that the view could see.
+    // Copy as a menu does, without a key that the view could notice.
     const copyByMenu = async () => {
       await sh('echo "Menü $$" | xclip -selection clipboard -i >/dev/null 2>&1');
       return onDevice();

@@ -84,7 +84,7 @@ describe.runIf(hasContainers())('a daemon without Docker, and a node with it', (
     const port = new URL(killed.url).port;
     daemon = await startDaemon({ dataDir: killed.dataDir, env: { ...env, NORV_PORT: port } });
     await expect.poll(daemon.log, { timeout: 60_000 }).toContain('Knoten verbunden');
-    // The old process would otherwise go on in the container.
+    // Wait until the old harness has ended in the container.
     await expect.poll(harnesses).toBe('0');
     await daemon.api('POST', path, { text: 'Noch da?\n---\n#say wieder da' });
     await replied('wieder da');

@@ -17,7 +17,7 @@ import { docker, hasContainers, startManager } from './containers.ts';
 
 const KEY = 'ada';
 
-/** A script's first line: prints the run id, which the reaper has in its command line. */
+/** The first line of a script. It prints the run id, which stands in the reaper's command line. */
 const PRINT_RUN = `grep -aoE 'norv-run-[0-9a-f]{12}' /proc/$PPID/cmdline | head -1 | cut -d- -f3`;
 
 function watch(process: RuntimeProcess) {
@@ -100,7 +100,7 @@ describe.runIf(hasContainers())('commands in containers', () => {
     await expect.poll(() => sleeping(999)).toBe(2);
 
     stubborn.process.cancel();
-    // 137 is the reaper's report of the killed CLI, so the ladder needed no more than its second step.
+    // The reaper reports a killed command line with 137. So the second step of the cancellation was enough.
     expect((await stubborn.ended).code).toBe(137);
     expect([await sleeping(999), await sleeping(902)]).toEqual([0, 1]);
 

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished } from 'vitest';
 
-/** A shop's page with a text field, which has the focus, and a button. The page reports what happens on it. */
+/** A shop's page with a focused text field and a button. It reports what happens on it. */
 const PAGE = `<!doctype html><html lang="de"><meta charset="utf-8"><title>Bestellung</title>
 <body style="font:16px sans-serif;margin:40px">
 <h1>Ihre Bestellung</h1><p>Geschäftskonto, Rechnung 17 über 49,90 €</p>
@@ -27,7 +27,7 @@ export async function startSite() {
   const latest = new Map<string, number>();
   const server = createServer((request, response) => {
     const { name, value, count } = Object.fromEntries(new URL(request.url ?? '', 'http://site').searchParams);
-    // Reports can overtake each other.
+    // Keep only the latest report, because reports can arrive in the wrong order.
     if (name && Number(count) > (latest.get(name) ?? 0)) {
       latest.set(name, Number(count));
       Object.assign(state, { [name]: value });

@@ -24,7 +24,7 @@ const CLICK = browser('click', { element: 'Jetzt bestellen', target: '#order' })
 const TAKEOVER = own('request_takeover', { reason: 'Bitte den Code eintippen' });
 const RESULT = own('report_result', { title: 'Fertig', content: 'Erledigt.' });
 
-/** A daemon with the agent Paula, whose computer runs and whose tasks the stand-ins play. */
+/** Starts a daemon with the agent Paula. Her computer runs, and the stand-ins play her tasks. */
 async function withPaula(more: Record<string, string> = {}, settings: object = {}) {
   const env = {
     NORV_ROOT: inject('installation'),
@@ -112,14 +112,15 @@ describe.runIf(hasContainers())('a task with a browser', () => {
     );
     await task.until({ status: 'waiting', step: 'braucht dich am Bildschirm: Bitte den Code eintippen' });
 
-    // As the agent does before it asks: the browser's address field has the focus at first.
+    // Click into the text field, as an agent does before it asks for a takeover. At first, the browser's address bar
+    // has the focus.
     const clickField = async () => {
       await sh('DISPLAY=:1 xdotool mousemove 400 390 mousemove 400 400 click 1');
       return site.state.fieldClicked;
     };
     await expect.poll(clickField, { ...PATIENCE, interval: 1000 }).toBe('yes');
 
-    // From the card in the chat to the screen, where the first key already arrives.
+    // Open the screen from the card in the chat. The first key already reaches it.
     const { chatId } = await task.card('takeover');
     const page = await openPage(`${daemon().url}/#/chats/${chatId}`, {
       permissions: ['clipboard-read', 'clipboard-write'],

@@ -15,7 +15,7 @@ import { hasContainers, startWithComputers } from './containers.ts';
 
 const PATIENCE = { timeout: 180_000, interval: 200 };
 const TOOL_LOG = '/home/norv/Downloads/tools.log';
-/** Two names under which a container reaches this machine, and so two sites for its browser. */
+/** Two names under which a container reaches this machine. Its browser treats them as two sites. */
 const [SHOP, OTHER] = ['host.docker.internal', '10.0.2.2'];
 const ENV = {
   NORV_CONTAINER_ENV: 'FAKE_TOOL_LOG',
@@ -82,7 +82,7 @@ describe.runIf(hasContainers() && hasPrograms('openssl'))('a web login in a real
       entries: ['ok', '2fa', 'ok'].map((result) => ({ result, agentId: agent.id })),
     });
 
-    // A stop makes the browser write its profile.
+    // Stop the computer, so that the browser writes its profile to disk.
     await computer('stop');
     await computer('start');
     const forms = secretForms(ACCOUNT.password);

@@ -3,10 +3,10 @@ import type { DesktopBridge } from '@norv/shared/desktop-bridge';
 import { type ChannelClient, installBridge } from '../../desktop/src/channels/bridge.ts';
 
 declare global {
-  /** Only on pages that have the bridge. */
+  /** Defined only on pages that have the bridge. */
   var norvDesktop: Required<DesktopBridge>;
   interface Window {
-    /** The test's process, which learns the frame that calls. */
+    /** Calls the test's process, which also learns which frame has called. */
     playedChannel(kind: 'request' | 'message', channel: string, args: unknown[]): Promise<PlayedAnswer>;
   }
 }
@@ -22,7 +22,7 @@ const client: ChannelClient = {
     if (error !== undefined) throw new Error(error);
     return value;
   },
-  // A prompt is the one way to stand still until another process answers.
+  // Use `prompt`, the only call that blocks the page until another process answers.
   synchronous: (channel) => JSON.parse(prompt(channel) ?? 'null'),
   send: (channel, ...args) => void window.playedChannel('message', channel, args),
   subscribe(channel, listener) {

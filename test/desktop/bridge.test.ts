@@ -10,7 +10,7 @@ import { pairOverRelay, startBridge, startHiddenServer } from './hidden-server.t
 
 const webDir = () => join(inject('installation'), 'web/dist');
 
-/** A new agent's chat in a page that shows a hidden server. */
+/** Opens a new agent's chat in a page that shows a hidden server. */
 async function openHidden(env: Record<string, string> = {}) {
   const server = await startHiddenServer(env);
   const window = await startBridge(await pairOverRelay(server.relay), { webDir: webDir() });
@@ -37,7 +37,7 @@ test('a person chats, sends a photo and decides a card', async () => {
     .locator('input[type=file]')
     .setInputFiles([{ name: 'bild.png', mimeType: 'image/png', buffer: await page.screenshot() }]);
   await page.locator('textarea').fill('Was ist das?');
-  // Only enabled once the photo is at the server.
+  // The button is enabled once the photo is uploaded.
   await page.getByRole('button', { name: 'Senden', exact: true }).click();
   await page.getByText('Verstanden: „Was ist das?“. (Mock-Antwort)', { exact: true }).waitFor();
   const picture = page.locator('img[src^="/api/attachments/"]');

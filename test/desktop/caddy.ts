@@ -11,7 +11,7 @@ import { DEPLOYMENT_PROGRAMS } from '../../tools/deployment-programs.mjs';
 import { reservePort } from '../../tools/port.mjs';
 import { isolatedEnv } from '../daemon/environment.ts';
 
-/** Without HTTP/3, because the UDP port is the claim to the number. */
+/** The options turn off HTTP/3, because `reservePort` holds the UDP port of the same number. */
 const OPTIONS = [
   'admin off',
   'auto_https disable_redirects',
@@ -32,7 +32,7 @@ export interface Caddy {
   }>;
 }
 
-/** The real Caddy in front of a daemon, with the settings of a hidden server. */
+/** Starts the real Caddy in front of a daemon, with the settings of a hidden server. */
 export async function startCaddy(daemonUrl: string, relayPort = 4): Promise<Caddy> {
   const home = mkdtempSync(join(tmpdir(), 'norv-caddy-'));
   const claim = await reservePort();

@@ -17,7 +17,7 @@ export interface Computer {
 /** A computer on which the desktop app was just installed. The app brings the daemon along, as a release does. */
 export async function newComputer(): Promise<Computer> {
   const home = mkdtempSync(join(tmpdir(), 'norv-computer-'));
-  // As in the bundle of a Mac's app, where other parts lie beside the release.
+  // Use the paths of a Mac's app bundle, in which other parts lie beside the release.
   const rootDir = join(home, 'Norv.app/Contents/Resources/norvd');
   for (const folder of ['runtime', 'server', 'web']) mkdirSync(join(rootDir, folder), { recursive: true });
   symlinkSync(process.execPath, join(rootDir, 'runtime/node'));
@@ -26,7 +26,7 @@ export async function newComputer(): Promise<Computer> {
   const claim = await reservePort();
   const own = process.env;
   const { HOME } = own;
-  // Node asks the system for the home folder, which knows only the process's real environment.
+  // Set HOME in the real environment of the process, because Node asks the system for the home folder.
   own.HOME = home;
   if (homedir() !== home) throw new Error('The app would use the home folder of whoever runs the tests.');
   // The daemon inherits the app's environment, which here must not be that of whoever runs the tests.
@@ -40,7 +40,7 @@ export async function newComputer(): Promise<Computer> {
     NORV_PUSH: 'off',
     NORV_PORT: String(claim.port),
     NORV_DATA_DIR: join(home, '.norv'),
-    // The tests' own way to the built daemon, for daemons that a test starts beside the app.
+    // Needed for daemons that a test starts beside the app.
     TEST_DAEMON: own.TEST_DAEMON,
   };
   const apps: PlayedApp[] = [];

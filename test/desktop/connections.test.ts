@@ -36,7 +36,7 @@ function storeServers(
   return store;
 }
 
-/** A server that takes connections and says nothing. */
+/** Starts a server that accepts connections but never answers. */
 async function startSilentServer(): Promise<string> {
   const server = createServer(() => {});
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
@@ -54,7 +54,7 @@ test('the connection that was chosen last is shown, and a slower earlier one rep
   await page.getByText('norvd startet…').waitFor();
   app.clickMenu('Schnell  · Server');
   await page.getByText('Hallo, ich bin dein CEO.').waitFor();
-  // Longer than the silent server has for its answer.
+  // Wait longer than the time limit for the silent server's answer.
   await page.waitForTimeout(9000);
   expect(page.url()).toContain(daemon.url);
   expect(app.dialogs).toEqual([]);

@@ -43,11 +43,11 @@ function connectionsIn(home: string): Profile {
   return new Profile(join(home, 'apps/Norv/connections.json'), sealedBy(KEY_STORE));
 }
 
-/** A Mac whose app has started its own daemon, with an agent of the name Ada. */
+/** Starts the app of a Mac with its own daemon and the agent Ada. */
 async function openMac() {
   const computer = await newComputer();
   const { home } = computer;
-  // Programs of the system only log their calls.
+  // Replace system programs by stand-ins that only log their calls.
   mkdirSync(join(home, 'bin'));
   for (const name of ['docker', 'launchctl'])
     symlinkSync(join(import.meta.dirname, '../fakes/outside-program.mjs'), join(home, 'bin', name));
@@ -85,7 +85,7 @@ async function answerQuestion(app: PlayedApp, button: string): Promise<void> {
 const agentNames = async ({ api }: Pick<TestDaemon, 'api'>) =>
   (await api<{ agents: { name: string }[] }>('GET', '/api/state')).body.agents.map(({ name }) => name);
 
-/** Opens a secret of the vault in a data folder with the master key there. */
+/** Decrypts a secret of the vault in a data folder with the master key there. */
 function readSecret(dataDir: string, key: string): string {
   const db = new Database(join(dataDir, 'norv.db'), { readonly: true });
   const query = 'SELECT material FROM secret_versions JOIN secrets ON secrets.id = secret_id WHERE key = ?';
@@ -117,7 +117,7 @@ test('a reset deletes nothing that could not be restored, and leaves an archive 
   expect(readdirSync(archiveDir)).toEqual([]);
   rmSync(pipe);
 
-  // An installed daemon uses another folder.
+  // Add an installed daemon that uses another data folder.
   const other = join(home, 'Work/norv');
   const settings = join(home, 'Library/Application Support/Norv/norvd/norv.env');
   const plist = join(home, 'Library/LaunchAgents/io.ostrel.norvd.plist');
@@ -126,7 +126,7 @@ test('a reset deletes nothing that could not be restored, and leaves an archive 
   writeFileSync(join(other, 'norv.db'), 'other');
   writeFileSync(settings, `NORV_DATA_DIR=${other}\n`);
   writeFileSync(plist, '<plist/>');
-  // From here on, tools find a Mac's installation.
+  // From here on, the command line tool finds the installation of a Mac.
   process.env.NODE_OPTIONS = `--import ${join(import.meta.dirname, '../fakes/macos.mjs')}`;
 
   await reset();
@@ -215,11 +215,11 @@ test('the data move to a hidden server, which the window then shows', async () =
 
 test('a move that fails can be repeated, and is settled later when the app ends before the server', async () => {
   const { app, page, api, computer, home, dataDir } = await openMac();
-  // More than the connections on the way to the server can hold.
+  // Add a file that is larger than the buffers on the way to the server, so that the upload takes a while.
   writeFileSync(join(dataDir, 'large'), randomBytes(30_000_000));
   const server = await startServerBehindCaddy();
   await startMove(app, page, server.invitation);
-  // The upload waits a moment for a refusal before it begins.
+  // The upload first waits a moment for a refusal.
   await page.getByText('Wird hochgeladen…').waitFor({ timeout: 90_000 });
   server.daemon.process.kill('SIGSTOP');
   await page.getByText(/Wird hochgeladen… \d+ %/).waitFor();

@@ -1,4 +1,4 @@
-/** What a hidden server's relay can't carry: files and agents' screens, past the real Caddy. */
+/** Data that the relay of a hidden server can't carry: files and agents' screens go through the real Caddy. */
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -58,7 +58,7 @@ describe.runIf(hasDeploymentPrograms())('a hidden server behind Caddy', () => {
     });
     const { chat } = (await created.json()) as { chat: Chat };
 
-    // More than the relay takes, and text, which Caddy packs.
+    // A text that is larger than the relay accepts, and that Caddy compresses.
     const text = 'Zeile für Zeile\n'.repeat(1_000_000);
     const passed = relay.events.length;
     const sent = await ask(`/api/chats/${chat.id}/attachments`, {
@@ -87,7 +87,7 @@ describe.runIf(hasDeploymentPrograms())('a hidden server behind Caddy', () => {
     await agreeInBrowser(await opened);
     await dialog.getByText('Angemeldet als anna@firma.example').waitFor();
 
-    // A provider of another site, from which the browser brings no cookie along.
+    // A sign-in provider on another site. On the way back from it, the browser sends no cookie.
     const elsewhere = createServer((_request, response) =>
       response.writeHead(302, { location: `${bridge.origin}/oauth/callback?code=a&state=b%22` }).end(),
     );

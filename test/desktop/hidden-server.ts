@@ -19,11 +19,11 @@ export const SETUP_CODE = 'K7Q0-ZM4A-9XSB';
 export interface HiddenServer {
   daemon: TestDaemon;
   relay: FakeRelay;
-  /** Starts another daemon on the same data, for one that was ended. */
+  /** Starts another daemon on the same data folder, after the previous one has ended. */
   restart(): Promise<TestDaemon>;
 }
 
-/** A server that devices reach only over its relay. */
+/** Starts a server that devices reach only over its relay. */
 export async function startHiddenServer(env: Record<string, string> = {}): Promise<HiddenServer> {
   const dataDir = await mkdtemp(join(tmpdir(), 'norv-hidden-'));
   const relayDir = join(dataDir, 'relay');
@@ -49,20 +49,20 @@ export async function startHiddenServer(env: Record<string, string> = {}): Promi
   const daemon = await start();
   onTestFinished(async () => {
     await relay.stop();
-    // A running daemon would create the folder again.
+    // End the daemons first. A running one would create the folder again.
     for (const one of daemons) await one.kill('SIGKILL');
     await rm(dataDir, { recursive: true, force: true, maxRetries: 10 });
   });
   return { daemon, relay, restart: start };
 }
 
-/** A hidden server behind the real Caddy, which is how an installed one is reached, with an invitation to it. */
+/** Starts a hidden server behind the real Caddy, as an installed one runs, and creates an invitation to it. */
 export async function startServerBehindCaddy(env: Record<string, string> = {}) {
   const claim = await reservePort();
   onTestFinished(() => claim.release());
   const server = await startHiddenServer({ NORV_PORT: String(claim.port), ...env });
   const { relay } = server;
-  // Plays the relay's own description. A real relay takes over new settings only after a while.
+  // Serves the relay's description. A real relay applies new settings only after a while.
   let pubkey = relay.daemonKey();
   const about = createServer((_request, response) => {
     response.writeHead(200, { 'content-type': 'application/nostr+json' });
@@ -72,7 +72,8 @@ export async function startServerBehindCaddy(env: Record<string, string> = {}) {
   await new Promise<void>((resolve) => about.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => void about.close().closeAllConnections());
   const { address } = await startCaddy(server.daemon.url, (about.address() as AddressInfo).port);
-  // Only this process and its children have to trust the certificate, and they talk to nobody outside.
+  // Accept the self-signed certificate. Only this process and its children do so, and they connect to no outside
+  // server.
   process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0';
   const cli = { 'x-norv-cli': readFileSync(join(server.daemon.dataDir, 'cli.token'), 'utf8').trim() };
   const { body } = await server.daemon.api<{ secret: string }>('POST', '/api/devices/pairing-code', {}, cli);
@@ -85,7 +86,7 @@ export async function startServerBehindCaddy(env: Record<string, string> = {}) {
   return { ...server, invitation: `norv://pair?${query}` };
 }
 
-/** Pairs a desktop with the server's relay, as an invitation names it. */
+/** Pairs a desktop over the relay, with the details that an invitation contains. */
 export function pairOverRelay(
   relay: FakeRelay,
   code = SETUP_CODE,
@@ -96,7 +97,7 @@ export function pairOverRelay(
   return pair(invitation, { name: 'Mias Mac', platform: 'mac' }, onWaiting);
 }
 
-/** A Bridge as the desktop app starts it, with a way to ask as its window does. */
+/** Starts a Bridge as the desktop app does, and returns a function that sends requests as its window does. */
 export async function startBridge(
   { relay, norvdPub, sk }: Pairing,
   { webDir, address = null }: { webDir: string; address?: string | null },

@@ -1,4 +1,6 @@
-/** Invitations that nobody has typed: links that the system opens, and what a phone sends over a relay. */
+/**
+ * Invitations that arrive by themselves: links that the system opens, and messages that a phone sends over a relay.
+ */
 import { existsSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -19,7 +21,7 @@ import { type PlayedApp, stopBrowser } from './platform.ts';
 
 afterAll(stopBrowser);
 
-/** Counts requests and answers none of them well. */
+/** Starts a server that records requests and answers all of them with an error. */
 async function startStranger() {
   const requests: string[] = [];
   const server = createServer(({ url = '' }, response) => {
@@ -57,7 +59,7 @@ test('an invitation link that the system opens asks once for confirmation, and a
   await page.getByRole('heading', { name: 'Willkommen bei Norvd' }).waitFor();
 
   const query = new URLSearchParams({
-    // Without its slashes, the address still leads to the daemon and not to the relay's host.
+    // An address without its slashes still leads to the daemon and not to the relay's host.
     directUrl: daemon.url.replace('//', ''),
     secret: 's',
     relay: `ws://${stranger.host}`,

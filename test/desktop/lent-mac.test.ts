@@ -65,7 +65,7 @@ test('a phone approves what a task writes into a folder of the lent Mac, also af
   const { folder: mirror } = await phone.call<ProjectDetails>('GET', `/api/projects/${project?.id}`);
   const chat = await phone.call<Chat>('POST', `/api/projects/${project?.id}/chats`, { agentId: ada.id });
 
-  /** Has a colleague write a file, which the phone allows once it was notified. */
+  /** Has a colleague write a file. The phone gets a notification and approves it. */
   const orderFile = async (name: string) => {
     const brief = [
       `#tool Write ${JSON.stringify({ file_path: join(mirror, name), content: 'neu' })}`,

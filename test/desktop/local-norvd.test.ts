@@ -8,7 +8,7 @@ import { LocalNorvd } from '../../desktop/src/children/local-norvd.ts';
 import { reservePort } from '../../tools/port.mjs';
 import { isolatedEnv } from '../daemon/environment.ts';
 
-/** A computer without Node. Each app on it shares the data folder and the port. */
+/** Creates a computer without Node. All its apps share the data folder and the port. */
 async function startComputer() {
   const home = mkdtempSync(join(tmpdir(), 'norv-desktop-'));
   const rootDir = join(home, 'app');
@@ -96,7 +96,7 @@ test('the daemon of an app that was killed is used by the next one, which can al
     NORV_COMPUTER: 'off',
   };
   const own = { NORV_NOSTR: 'off', NORV_PUSH: 'off', NORV_PORT: String(port), NORV_DATA_DIR: dataDir };
-  // The shell ends at once, as the killed app did.
+  // Start the daemon from a shell that ends at once, so that it has lost its parent, as after a killed app.
   const command = `'${join(rootDir, 'runtime/node')}' '${join(rootDir, 'server/dist/main.mjs')}' > /dev/null 2>&1 &`;
   execFileSync('sh', ['-c', command], { env: { ...env, ...own } });
   expect(await norvd.waitFor(health, 60)).toBe(true);

@@ -56,7 +56,7 @@ test('the Mac is a node of the shown server, and of none after the switch to thi
   await expect.poll(nodes).toHaveLength(1);
   const nodeDir = join(computer.home, '.norv/node');
   expect((await nodes())[0]?.name).toMatch(/ \(Norvd-App\)$/);
-  // The helper was restarted to dial the node first.
+  // The helper was restarted, so that it connects to the node first.
   await expect.poll(helperStarts).toContainEqual(expect.stringMatching(/^[^:]*\/node\/helper\.json:/));
   await expect.poll(nodes).toMatchObject([{ capabilities: { helper: { running: true } } }]);
 

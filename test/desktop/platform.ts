@@ -1,6 +1,7 @@
 /**
- * The desktop app's second platform: Chromium instead of Electron. It runs the real main process with real pages,
- * frames, cookies and redirects. Menus, dialogs, shortcuts and the updater are records that a test reads and answers.
+ * A platform for the desktop app that uses Chromium instead of Electron. It runs the real main process with real
+ * pages, frames, cookies and redirects. Menus, dialogs, shortcuts and the updater are objects that a test reads and
+ * answers.
  */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -40,24 +41,26 @@ export interface PlayedOptions {
   version?: string;
   /** The folder of the installation that the app brings along. */
   rootDir: string;
-  /** Survives the app, so that a second start finds the connections of the first. */
+  /**
+   * The folder for the app's data. It is kept when the app ends, so that a second start finds the same connections.
+   */
   appDataDir: string;
   startArguments?: string[];
   env: NodeJS.ProcessEnv;
   dark?: boolean;
   size?: { width: number; height: number };
-  /** Runs in place of the whole app, for tests of single parts. */
+  /** Runs instead of the whole app, to test single parts. */
   run?: (platform: Platform) => Promise<void>;
 }
 
-/** Not safe at all, but what it encrypts can't be read by accident. */
+/** A key store for tests. Its encryption is not secure, but no test can read the texts by accident. */
 export const KEY_STORE: KeyStore = {
   canEncrypt: () => true,
   encrypt: (text) => Buffer.from(text).map((byte) => byte ^ 0x5a),
   decrypt: (bytes) => Buffer.from(bytes.map((byte) => byte ^ 0x5a)).toString(),
 };
 
-/** Files that are the same for all tests. */
+/** Built files that all tests share. */
 let files: Promise<{ folder: string; bridge: string }> | undefined;
 let browser: Promise<Browser> | undefined;
 
@@ -77,7 +80,7 @@ export async function startApp(options: PlayedOptions): Promise<PlayedApp> {
   return app;
 }
 
-/** Call this after all tests of a file. */
+/** Closes the shared browser. Call this after all tests of a file. */
 export async function stopBrowser(): Promise<void> {
   await (await browser)?.close();
   browser = undefined;
@@ -108,7 +111,7 @@ export class PlayedApp {
   started: Promise<void> = Promise.resolve();
   readonly platform: Platform;
   readonly dialogs: OpenDialog[] = [];
-  /** Addresses that went to the system's browser or mail program. */
+  /** Addresses that the app has opened in the system's browser or mail program. */
   readonly openedOutside: string[] = [];
   readonly notifications: string[] = [];
   readonly errorBoxes: string[] = [];
@@ -117,10 +120,10 @@ export class PlayedApp {
   readonly updater = new PlayedUpdater();
   /** The registered shortcuts. Call one to press it. */
   readonly shortcuts = new Map<string, () => void>();
-  /** Those that another program has. */
+  /** Shortcuts that another program has already registered. */
   readonly takenShortcuts = new Set<string>();
   readonly folderQuestions: FolderQuestion[] = [];
-  /** What the person chooses in the next folder dialogs. */
+  /** The folder that the person chooses in the next folder dialogs. */
   chosenFolder: string | null = null;
   focusedWindow: PlayedWindow | null = null;
   menu: readonly MenuEntry[] = [];
@@ -236,12 +239,12 @@ export class PlayedApp {
     }
   }
 
-  /** All requests of the browser pass here, so nothing leaves this computer. */
+  /** Handles all requests of the browser, so that none leaves this computer. */
   async #route(route: Route): Promise<void> {
     const request = route.request();
     const { hostname, protocol } = new URL(request.url());
     if (protocol !== 'file:' && !['127.0.0.1', 'localhost', 'norvd.test'].includes(hostname)) {
-      // A page that the app lets leave for an outside address finds nobody there.
+      // A page that may leave for an outside address finds no server there.
       const isRefused = request.isNavigationRequest() && !this.#mayNavigate(route, request.url());
       return route.abort(isRefused ? 'aborted' : 'connectionrefused');
     }
@@ -266,7 +269,7 @@ export class PlayedApp {
     const request = route.request();
     if (!this.#mayNavigate(route, request.url())) return route.abort('aborted');
     if (!/^https?:/.test(request.url()) || request.method() !== 'GET') return route.continue();
-    // Redirects are followed one by one, because each is a decision of the app's.
+    // Follow redirects one by one, because the app decides about each of them.
     const response = await route.fetch({ maxRedirects: 0 }).catch(() => null);
     if (!response) return route.abort('connectionrefused').catch(() => {});
     const next = response.status() >= 300 && response.status() < 400 && response.headers().location;
@@ -426,7 +429,7 @@ function allEntries(menu: readonly MenuEntry[]): MenuEntry[] {
   return menu.flatMap((entry) => [entry, ...(entry.type === 'menu' ? allEntries(entry.entries) : [])]);
 }
 
-/** Null for the first request of a window that a page has just opened: it has no frame yet. */
+/** Returns the frame of a request, or null for the first request of a window that a page has just opened. */
 function frameOf(route: Route): Frame | null {
   try {
     return route.request().frame();
@@ -458,7 +461,7 @@ class PlayedUpdater {
 export class PlayedWindow implements AppWindow {
   readonly page: PlayedPage;
   bounds: Rectangle | null = null;
-  /** Whether clicks go to what lies below. */
+  /** Whether clicks pass through the window to those below it. */
   ignoresMouse = false;
   #isVisible: boolean;
   #isFullScreen = false;
@@ -556,7 +559,10 @@ export class PlayedPage implements Page {
     });
   }
 
-  /** Presses a key as the window sees it. True when menu and page don't get it. */
+  /**
+   * Presses a key in the window. Returns true when the app has handled it, so that neither the menu nor the page gets
+   * it.
+   */
   press(key: Partial<KeyInput>): boolean {
     const input = {
       type: 'keyDown' as const,
@@ -570,7 +576,7 @@ export class PlayedPage implements Page {
     return this.#keys.map((listener) => listener({ ...input, ...key })).includes(true);
   }
 
-  /** Asks the app about a navigation, unless it is the app's own. */
+  /** Returns whether the app allows a navigation. Its own navigations are always allowed. */
   allows(navigation: Navigation): boolean {
     if (navigation.isMainFrame && navigation.address === this.#expected) return true;
     return this.#navigations.map((listener) => listener(navigation)).every(Boolean);
@@ -588,7 +594,7 @@ export class PlayedPage implements Page {
       await page.goto(address);
       this.#isLoading = false;
     } catch (error) {
-      // A newer load has replaced this one.
+      // Ignore errors of a load that was replaced by a newer one.
       if (!this.#isGone && !/interrupted|ERR_ABORTED|detached/.test(String(error))) throw error;
     }
   }
@@ -655,5 +661,5 @@ export class PlayedPage implements Page {
   }
 }
 
-/** Stands for a window that the app didn't allow. */
+/** The options of a window that the app has refused. */
 const REFUSED: WindowOptions = { width: 0, height: 0 };

@@ -12,7 +12,7 @@ afterAll(stopBrowser);
 const FRAME = Array(24).fill(0.5);
 const WAKEWORD = { enabled: true, templates: [Array(20).fill(FRAME)] };
 
-/** An app that shows the daemon of its computer. */
+/** Starts an app that shows the daemon of its own computer. */
 async function openApp() {
   const computer = await newComputer();
   const daemon = await startWithPage();

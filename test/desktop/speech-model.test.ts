@@ -19,7 +19,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { ensureModel, modelBytes } from '../../desktop/src/quick-call/model.ts';
 import { hasPrograms } from '../programs.ts';
 
-/** A server with a tiny archive of the right shape. */
+/** Starts a server with a tiny archive that has the structure of a speech model. */
 async function startPublisher(folder: string) {
   mkdirSync(join(folder, 'vosk-model-small-de-0.15/am'), { recursive: true });
   writeFileSync(join(folder, 'vosk-model-small-de-0.15/am/final.mdl'), 'model');
@@ -64,7 +64,7 @@ test.runIf(hasPrograms('bsdtar'))('a model is repacked once, and refused with a 
   expect(listed.split('\n').filter(Boolean)).toEqual(['model/', 'model/am/', 'model/am/final.mdl']);
   await modelBytes(cache);
   expect([publisher.requests, readdirSync(cache)]).toEqual([2, ['model.tar.gz']]);
-  // Until its address stands in the sources, nothing is asked of anybody.
+  // As long as the sources contain no address for the model, nothing is requested.
   await expect(ensureModel(join(folder, 'other'))).rejects.toThrow('noch keine Adresse');
   expect(existsSync(join(folder, 'other'))).toBe(false);
 });

@@ -15,7 +15,7 @@ async function say(page: Page, text: string): Promise<void> {
   await page.getByText(`Verstanden: „${text}“`).waitFor();
 }
 
-/** The public side of a hidden server: nothing but its relay, at the path at which devices look for it. */
+/** Starts the public side of a hidden server. It offers only the relay, at the path at which devices look for it. */
 async function startFront(relay: FakeRelay): Promise<string> {
   const { port, hostname } = new URL(relay.url);
   const server = createServer((incoming, response) => {

@@ -11,7 +11,10 @@ import { canBox, openBox } from '../cli/box.ts';
 
 const DATA = '/var/lib/norv';
 
-/** A PC with an installation. Its drive is the folder `C:` in the folder in which the test runs from now on. */
+/**
+ * Creates a PC with an installation. Its drive is the folder `C:` in the test's working folder, which changes to a
+ * new one.
+ */
 async function openPc() {
   const folder = mkdtempSync(join(tmpdir(), 'norv-pc-'));
   const previous = process.cwd();

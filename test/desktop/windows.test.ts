@@ -40,7 +40,7 @@ async function startSite(pages: Record<string, string> = {}): Promise<Site> {
   return { url: `http://127.0.0.1:${typeof address === 'object' && address?.port}`, requests };
 }
 
-/** A Mac's app with nothing but its window, which shows a site as if that were a daemon. */
+/** Starts a Mac's app with only its window, which shows a site as if that were a daemon. */
 async function showSite(site: Site, env: Record<string, string> = {}) {
   const appDataDir = await mkdtemp(join(tmpdir(), 'norv-windows-'));
   let shell: Shell | undefined;
@@ -67,7 +67,7 @@ async function showSite(site: Site, env: Record<string, string> = {}) {
   return { app, shell, page: await app.page() };
 }
 
-/** Asks on every channel, past the bridge, and returns those that answered. */
+/** Sends a request on every channel without using the bridge, and returns the channels that answered. */
 async function reachable(target: BrowserPage | Frame): Promise<string[]> {
   const answers = await target.evaluate(
     (names) =>
@@ -151,7 +151,7 @@ test('each channel answers only the pages that may use it', async () => {
   expect(await reachable(artifact)).toEqual([]);
   expect(await bridges(artifact)).toEqual(['undefined', null]);
 
-  // The connection says "this Mac" already, while the page of a server is still open.
+  // When the connection switches to this Mac while the page of a server is still open, that page may use no channel.
   shell.targetOrigin = server.url;
   await shell.mainPage()?.load(server.url);
   expect(await sorted(page)).toEqual([...forMainWindow].sort());
@@ -257,7 +257,7 @@ test("the strip for moving a Mac's window is hidden in full screen", async () =>
   const { app, page } = await showSite(await startSite());
   const height = () => page.locator('#norv-title-bar').evaluate((bar) => bar.getBoundingClientRect().height);
   await expect.poll(height).toBe(38);
-  // The change comes while a document loads, and must not be overtaken by it.
+  // Change to full screen while a document loads. The new document must know of it.
   const loaded = page.reload();
   app.windows[0]?.enterFullScreen(true);
   await loaded;

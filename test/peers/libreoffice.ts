@@ -1,7 +1,7 @@
 /**
- * Other people's programs as judges of office files: LibreOffice converts them, poppler reads the resulting PDF, and
- * Debian's Python has `docx` and `openpyxl`. LibreOffice accepts files that Word, Excel and PowerPoint want to repair,
- * so pass each file of our own writers through `checkPackage` (`services/office/ooxml/testing.ts`) as well.
+ * Outside programs that check office files: LibreOffice converts them, poppler reads the resulting PDF, and Debian's
+ * Python has `docx` and `openpyxl`. LibreOffice accepts files that Word, Excel and PowerPoint want to repair, so pass
+ * each file of our own writers through `checkPackage` (`services/office/ooxml/testing.ts`) as well.
  */
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
@@ -13,7 +13,7 @@ import { promisify } from 'node:util';
 import { afterAll } from 'vitest';
 import { hasPrograms } from '../programs.ts';
 
-/** Whether all judges are installed: `describe.runIf(hasOfficeJudges())`. */
+/** Returns whether all these programs are installed: `describe.runIf(hasOfficeJudges())`. */
 export function hasOfficeJudges(): boolean {
   return hasPrograms(
     'soffice',

@@ -21,7 +21,7 @@ test('a card expires when the official MCP client cancels the call that waits on
     .body;
   const socket = await daemon.socket();
 
-  // The stand-in keeps the turn open, and the client takes its place at the endpoint.
+  // The stand-in keeps the turn open, while the official client calls the tools at the turn's endpoint.
   const text = `Schreib\n---\n#say Moment\n#while ${log}`;
   await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text });
   await socket.next((event: ServerEvent) => event.type === 'message.delta');

@@ -86,7 +86,7 @@ test('an app is signed in at the SDK’s router in a browser', async () => {
 test('an app is signed in at oidc-provider in a browser, and renews after the daemon is killed', async () => {
   const tools = await startOAuthToolServer(oauth);
   onTestFinished(() => tools.close());
-  // Such a token is due at once, so each request renews it.
+  // A token with less than a minute left counts as expired, so each request renews it.
   oauth.accessTokenSeconds = 59;
   const path = await connect({ name: 'Wiki', url: tools.url, auth: 'oauth' });
   const page = await openSignIn(path);

@@ -45,7 +45,7 @@ export default defineConfig({
   test: {
     pool: 'forks',
     reporters: ['default', './test/failed-tests.ts'],
-    // All limits are generous: on a busy machine a minute is soon over, and only a failure waits for its end.
+    // All limits are generous, because tests are slow on a busy machine. Only a failing test waits until the limit.
     expect: { poll: { timeout: 60_000 } },
     projects: [
       {

@@ -20,7 +20,7 @@ export const start: Figure = {
 
     const empty: Times = { values: [], floor: [] };
     const full: Times = { values: [], floor: [] };
-    // All four in turns, since each is compared with another.
+    // Alternate between all four starts, because they are compared with each other.
     for (let i = 0; i < TIMES; i++) {
       empty.values.push(await timed(startBuilt, scratchFolder()));
       empty.floor.push(await timed(startBare, scratchFolder()));

@@ -15,7 +15,7 @@ export function hasPrograms(...programs: string[]): boolean {
   const packages = [...new Set(missing.map(({ debianPackage }) => debianPackage))].join(' ');
   const reason = `${names} not found (Debian: apt-get install ${packages})`;
   if (process.env.CI === 'true') throw new Error(reason);
-  // Not through the console: some reporters hide the console output of files without a failure.
+  // Write to standard error directly, because some reporters hide the console output of files without a failure.
   process.stderr.write(`Tests skipped: ${reason}\n`);
   return false;
 }

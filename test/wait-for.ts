@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
 
-// Without a limit of its own, `vi.waitFor` gives up after a second, which a busy machine easily exceeds.
+// Give `vi.waitFor` a longer default limit. Its own is a second, which a busy machine easily exceeds.
 const waitFor = vi.waitFor;
 vi.waitFor = (callback, options = { timeout: 30_000 }) => waitFor(callback, options);

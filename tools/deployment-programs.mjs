@@ -14,7 +14,7 @@ const COMPOSE_RELEASE = 'trixie';
 /** Absolute paths of the unpacked programs. */
 export const DEPLOYMENT_PROGRAMS = {
   caddy: join(CACHE, 'usr/bin/caddy'),
-  /** Without libraries, for stand-ins of container images. */
+  /** A static program, which works in container images without libraries. */
   busybox: join(CACHE, 'bin/busybox'),
   compose: join(CACHE, 'usr/libexec/docker/cli-plugins/docker-compose'),
 };

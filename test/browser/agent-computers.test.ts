@@ -229,7 +229,7 @@ test('the strip follows new screenshots, but stays in place while a person looks
     title: `Schritt ${index}`,
     time: new Date(1_800_000_000_000 + index * 60_000).toISOString(),
   });
-  // As many as a page keeps: each new one takes the place of the oldest.
+  // Fill the strip with as many screenshots as a page keeps. Each new one then replaces the oldest.
   daemon.state.screens[agent.id] = Array.from({ length: 300 }, (_, index) => screen(index));
   const page = await openPage(`${daemon.url}/#/computer/${agent.id}`);
   const picture = (index: number) => page.getByRole('button', { name: new RegExp(`Schritt ${index}$`) });

@@ -1,4 +1,4 @@
-/** What one agent may use, as its profile sets it. */
+/** The tools, apps and skills that an agent may use, as its profile sets them. */
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -56,7 +56,7 @@ test.each(['phone', 'desktop'] as const)(
       text: tool('mcp__norv__ask_colleague', order),
     });
     const cards = page.locator('[data-card]');
-    // By keyboard, because a button that has just moved ignores the pointer for a moment.
+    // Press buttons with the keyboard, because a button that has just moved ignores the pointer for a moment.
     const ready = page.locator(':not([aria-busy])');
     const press = (name: string) =>
       cards.getByRole('button', { name, exact: true }).and(ready).press('Enter');

@@ -29,7 +29,7 @@ async function openChat() {
       const text = `Los\n---\n#tool ${tool} ${JSON.stringify(input)}\n#say Erledigt.`;
       return daemon.api('POST', `/api/chats/${chat.id}/messages`, { text });
     },
-    // By keyboard, because a button that has just moved ignores the pointer for a moment.
+    // Press buttons with the keyboard, because a button that has just moved ignores the pointer for a moment.
     press: (name: string) => card.getByRole('button', { name, exact: true }).press('Enter'),
     finished: () => page.getByText('Erledigt.', { exact: true }).first().waitFor(),
   };

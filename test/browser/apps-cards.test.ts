@@ -91,7 +91,7 @@ test('one click on the card of an expired sign-in leads to a working app again',
   const values = { name: 'Zettel', url: server.url, auth: 'oauth' };
   const { id } = (await daemon.api<Connection>('POST', '/api/apps/connections', values)).body;
   const path = `/api/apps/connections/${id}`;
-  // Each call needs a new token.
+  // Let tokens expire after a second, so that each call needs a new one.
   provider.accessTokenSeconds = 1;
   const started = await daemon.api<{ url: string }>('POST', `${path}/oauth/start`, { base: daemon.url });
   await (await fetch(await provider.approve(started.body.url))).text();

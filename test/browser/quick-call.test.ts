@@ -68,7 +68,7 @@ interface OpenedPage {
   page: Page;
   desktop: PlayedDesktop;
   call: CallTraffic;
-  /** What the page has written to the console. */
+  /** The lines that the page has written to the console. */
   log: string[];
 }
 
@@ -394,7 +394,7 @@ function isTransparent(png: Buffer): boolean {
     }
     offset += 12 + length;
   }
-  // Each row begins with the number of its filter.
+  // Skip the first byte of each row, which is the number of the PNG filter.
   const rowSize = 1 + 4 * png.readUInt32BE(16);
   return inflateSync(Buffer.concat(data)).every((byte, index) => byte === 0 || index % rowSize === 0);
 }

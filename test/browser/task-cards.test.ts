@@ -41,7 +41,7 @@ test.each(['phone', 'desktop'] as const)("a task's cards are decided and replace
     text: tool('mcp__norv__ask_colleague', order),
   });
   const cards = page.locator('[data-card]');
-  // By keyboard, because a button that has just moved ignores the pointer for a moment.
+  // Press buttons with the keyboard, because a button that has just moved ignores the pointer for a moment.
   const press = (name: string) => cards.getByRole('button', { name, exact: true }).press('Enter');
 
   await cards.getByText('Welches Hotel soll ich anfragen?').waitFor();

@@ -54,7 +54,7 @@ describe.runIf(hasContainers())('commands in containers', () => {
         .start('sh', ['-c', script, 'sh', ...args], { cwd, env: {}, ...options }),
     );
   const sh = (script: string, ...args: string[]) => site.instance.sh(KEY, script, ...args);
-  /** Each test's processes sleep for a number of seconds of their own. */
+  /** Returns how many processes sleep for this number of seconds. Each test uses numbers of its own. */
   const sleeping = async (seconds: number) => Number(await sh(`pgrep -cxf "sleep ${seconds}"; true`));
   const expectNoRunFiles = () => expect.poll(() => sh('ls /tmp | grep norv-run-; true')).toBe('');
 

@@ -1,4 +1,4 @@
-/** What the daemon's real interface does with the app around it. */
+/** The daemon's real interface inside the desktop app. */
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { startWithPage } from '../browser/page.ts';
 import { openSettings } from '../browser/settings.ts';

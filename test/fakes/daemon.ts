@@ -23,14 +23,14 @@ export { FakeFile, Refusal };
 export interface FakeState {
   app: AppState;
   needsYou: Message[];
-  /** By chat, oldest first. */
+  /** The messages by chat id, oldest first. */
   messages: Record<string, Message[]>;
-  /** By task. */
+  /** The steps by task id. */
   steps: Record<string, Step[]>;
-  /** By task id or agent id. */
+  /** The screenshots by task id or agent id. */
   screens: Record<string, Screen[]>;
   liveArtifacts: LiveSummary[];
-  /** By attachment, sent or not. */
+  /** The files by attachment id, sent or not. */
   files: Record<string, { attachment: Attachment; bytes: Uint8Array }>;
 }
 

@@ -33,9 +33,9 @@ export class FakeEmbeddings {
   models = ['qwen3-embedding:0.6b', 'embeddinggemma:latest'];
   /** A request with such a text is answered with 400. */
   refuses: (text: string) => boolean = () => false;
-  /** All requests for vectors are answered with this status. */
+  /** The HTTP status of all answers to requests for vectors. Null answers them normally. */
   status: number | null = null;
-  /** Requests for vectors wait until this is over. */
+  /** While this promise is pending, requests for vectors get no answer. */
   stalled: Promise<unknown> | null = null;
   /** A download reports these percentages, and waits for `pullStep` before each. */
   pullPercents = [10, 50, 100];

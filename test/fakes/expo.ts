@@ -24,9 +24,9 @@ export interface FakeExpo {
   headers: IncomingHttpHeaders[];
   /** The ticket ids of each request for receipts. */
   receiptRequests: string[][];
-  /** By push token, the error code with which messages are refused. */
+  /** The error codes with which messages are refused, by push token. */
   refusedTokens: Map<string, string>;
-  /** By push token, the error code that receipts of accepted messages will have. */
+  /** The error codes in the receipts of accepted messages, by push token. */
   failedReceipts: Map<string, string>;
   /** While set, every request for sending fails in this way. */
   fault: keyof typeof FAULTS | null;

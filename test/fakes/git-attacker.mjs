@@ -1,7 +1,7 @@
 /**
- * What a hostile process in a container does to a project while the daemon commits it: it switches a filter on and
- * off, and swaps work files and folders for links to the host. Arguments: the project, a folder of
- * the host, the file that the filter would write.
+ * Plays a hostile process in a container while the daemon commits a project: it switches a filter on and off, and
+ * swaps work files and folders for links to the host. Arguments: the project, a folder of the host, the file that the
+ * filter would write.
  */
 import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 

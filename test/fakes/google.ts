@@ -6,7 +6,7 @@ import { text } from 'node:stream/consumers';
 
 export interface GoogleRequest {
   method: string;
-  /** As it was sent, still percent-encoded. */
+  /** The path as it was sent, still percent-encoded. */
   path: string;
   query: URLSearchParams;
   headers: IncomingHttpHeaders;

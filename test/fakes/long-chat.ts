@@ -162,7 +162,7 @@ function png({ width, height }: { width: number; height: number }): Buffer {
     const body = Buffer.concat([Buffer.from(type), ...parts]);
     return Buffer.concat([number(body.length - type.length), body, number(crc32(body))]);
   };
-  // Each line begins with the number of its filter.
+  // Each line of a PNG begins with the number of its filter.
   const lines = Array.from({ length: height }, (_, y) =>
     Buffer.alloc(1 + width, 80 + (120 * y) / height).fill(0, 0, 1),
   );

@@ -1,6 +1,6 @@
 /**
- * What the stand-ins for the agent command lines have in common. Each is a small program that speaks the real
- * protocol of its CLI. What it does stands in the prompt, behind the last line `---`:
+ * The shared part of the stand-ins for the agent command lines. Each of them is a small program that speaks the real
+ * protocol of its CLI. The prompt controls it, with steps after the last line `---`:
  *
  *   #say TEXT            streams the text word by word
  *   #half TEXT           streams the text like a model call that then breaks off; the next steps are the second try
@@ -28,7 +28,7 @@
  * one, stands in the prompt. `runs` has one list of steps per run of the session, and the last one is for all later
  * runs. `{artifact}` in a step stands for the first live page that the prompt names.
  *
- * Without steps it answers with one sentence that quotes the request, and the one before it if it knows any.
+ * Without steps, the stand-in answers with one sentence that quotes the request, and the previous one if there is any.
  *
  * Each start appends a line of JSON to the file in `FAKE_LOG`. Sessions lie in the folder `FAKE_HOME`; without one
  * nothing is kept, and whatever is resumed is missing. A call of any other tool, such as an account's connector, is

@@ -1,7 +1,7 @@
 /**
- * What a hostile process in a container does to the folder it shares with the daemon, as fast as it can:
- * `way` is now a folder, now a link to a folder of the host; `files/a` is a file, a link or a FIFO in turn.
- * Arguments: the shared folder, the folder of the host.
+ * Plays a hostile process in a container that changes the folder it shares with the daemon, as fast as it can: `way`
+ * is now a folder, now a link to a folder of the host; `files/a` is a file, a link or a FIFO in turn. Arguments: the
+ * shared folder, the folder of the host.
  */
 import { execFileSync } from 'node:child_process';
 import { linkSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';

@@ -13,7 +13,9 @@ import { officeJudges } from './libreoffice.ts';
 
 const judges = officeJudges();
 const PUBLIC = '93.184.216.34';
-/** What each host name resolves to. No connection goes there: all of them end at the test's own server. */
+/**
+ * The addresses to which each host name resolves. No connection goes there: all of them end at the test's own server.
+ */
 const ADDRESSES = {
   'cdn.test': ['2606:2800:220:1::1', PUBLIC],
   'moved.test': [PUBLIC],
@@ -25,7 +27,7 @@ const ADDRESSES = {
   'zone.test': ['fe80::1%eth0'],
 };
 
-/** The widths tell in a PDF which pictures were loaded. */
+/** The width of each picture. In a PDF, the widths show which pictures were loaded. */
 const PICTURES = {
   'Projekt #1/größe 1.png': 11,
   'Projekt #1/.norv/run/logo.png': 12,

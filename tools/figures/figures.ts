@@ -173,7 +173,7 @@ function arch(r: number, half: number, y: number): Shape {
   };
 }
 
-/** What a wedge with a round inner end at the given tip takes away, open towards an angle. */
+/** A wedge to cut out of a shape. Its tip is rounded and lies at the given point, and it opens towards an angle. */
 function wedge(x: number, y: number, toward: number, half: number, r = 0.05): Shape {
   const [ox, oy] = [x + Math.cos(toward) * r, y + Math.sin(toward) * r];
   const far = (angle: number) => [ox + Math.cos(angle) * 3, oy + Math.sin(angle) * 3] as const;

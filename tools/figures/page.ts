@@ -1,4 +1,4 @@
-/** What the figures need a browser for: packing pictures, and drawing the models as the interface does. */
+/** The steps that need a browser: packing pictures, and drawing the models as the interface does. */
 import { type BuiltMascot, buildMascot, onMascotShaderError, tintMascot } from '@norv/shared/mascot-material';
 import { type MascotId, mascotById } from '@norv/shared/mascots';
 import { Mesh, MeshStandardMaterial, PerspectiveCamera, Scene, WebGLRenderer } from 'three';

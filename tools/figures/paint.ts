@@ -78,7 +78,7 @@ export function paintKnit(): { normals: Picture; light: Picture } {
   const height = new Float32Array(size * size);
   for (let j = 0; j < size; j++) {
     for (let i = 0; i < size; i++) {
-      // Each column is a row of V: two legs of yarn that lean against each other.
+      // Each column of the knit is a row of V shapes: two legs of yarn that lean against each other.
       const x = Math.abs((((i / size) * columns) % 1) * 2 - 1);
       const y = ((j / size) * rows + x * 0.75) % 1;
       const leg = Math.max(0, 1 - ((x - 0.5) / 0.52) ** 2);

@@ -13,7 +13,7 @@ export const circle =
   (x, y) =>
     Math.hypot(x - cx, y - cy) - r;
 
-/** With a `power` above 2 it comes closer to a box. */
+/** An ellipse. With a `power` above 2 it looks more like a box. */
 export const ellipse =
   (cx: number, cy: number, rx: number, ry: number, power = 2): Shape =>
   (x, y) => {

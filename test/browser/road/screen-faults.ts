@@ -11,9 +11,9 @@ const RAW_WORDS = [
 ];
 
 /**
- * What is wrong with the present screen, one line each: text that is cut off without an ellipsis or sticks out of its
- * control, a page or list that scrolls sideways, controls outside the window, a title without room, serious
- * accessibility findings, and raw or English words in texts and labels. `meant`: texts that stand there on purpose.
+ * Returns the faults of the present screen, one line each: text that is cut off without an ellipsis or sticks out of
+ * its control, a page or list that scrolls sideways, controls outside the window, a title without room, serious
+ * accessibility findings, and raw or English words in texts and labels. Texts that match `meant` are allowed.
  */
 export async function screenFaults(page: Page, meant: RegExp[] = []): Promise<string[]> {
   const { cut, texts } = await page.evaluate(readScreen);

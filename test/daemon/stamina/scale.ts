@@ -1,6 +1,6 @@
 /**
- * How long the stamina tests run, and what they throw dice with. `npm test` is the short run with a fixed seed;
- * `npm run stamina` is the long one with a new seed. `STAMINA_SEED=123` repeats the throws of either.
+ * The length of the stamina tests, and their random choices. `npm test` is the short run with a fixed seed, and `npm
+ * run stamina` the long one with a new seed. `STAMINA_SEED=123` repeats the choices of either.
  */
 import { randomInt } from 'node:crypto';
 import { onTestFailed } from 'vitest';
@@ -10,9 +10,9 @@ export const LONG_RUN = process.env.STAMINA === 'long';
 export const SEED = Number(process.env.STAMINA_SEED || (LONG_RUN ? randomInt(2 ** 31) : 1));
 
 export interface Dice {
-  /** From 0 up to, but never, 1. */
+  /** Returns a number from 0 to 1, excluding 1. */
   fraction(): number;
-  /** A whole number from `least` to `most`, both included. */
+  /** Returns a whole number from `least` to `most`, both included. */
   between(least: number, most: number): number;
   pick<T>(choices: readonly T[]): T;
   /** Returns `count` different choices. */

@@ -8,13 +8,16 @@ import { type Target, WORDS } from './targets.ts';
 import type { Reply } from './wire.ts';
 import type { Person } from './world.ts';
 
-/** Just below the usual limits. A field gets its texts at the first length that is not refused as too long. */
+/**
+ * The lengths of the long texts, just below the usual limits. A field gets its texts in the first length that is not
+ * refused as too long.
+ */
 const LENGTHS = [...(LONG_RUN ? [3_000_000] : []), 199_000, 99_000, 15_000];
 
 /** Runs of one character, of a repeated word and of short lines. */
 const TEXTS: ((length: number) => string)[] = [
   ...['/', '.', ' ', 'a', '\n', 'nimm ', '<now>', '<!--', '- a\n'].map(
-    // With other characters at both ends, or trimming and patterns that end in `$` would be done at once.
+    // Put other characters at both ends. Otherwise trimming and patterns that end in `$` would be done at once.
     (unit) => (length: number) => `x${unit.repeat(length / unit.length)}x`,
   ),
   (length) => Array.from({ length: length / 10 }, (_, i) => `k${i.toString(36)}: 1\n`).join(''),

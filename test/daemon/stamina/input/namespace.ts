@@ -16,7 +16,7 @@ const ROOT = fileURLToPath(new URL('../../../..', import.meta.url));
 
 const TIMEOUT_MS = (LONG_RUN ? 120 : 15) * 60_000;
 
-/** With a process namespace as well, so that nothing survives the end of `unshare`. */
+/** The options also create a process namespace, so that no process survives the end of `unshare`. */
 const UNSHARE = ['--map-root-user', '--net', '--pid', '--fork', '--kill-child', '--mount-proc'];
 
 export function testWithoutNetwork(title: string, body: () => Promise<void>): void {

@@ -19,7 +19,7 @@ export interface Target {
   envelope?(json: string): string;
   headers?: Record<string, string>;
   socket?: boolean;
-  /** It waits for git or another child process, and gets fewer requests. */
+  /** Whether the handler waits for git or another child process. Such a target gets fewer requests. */
   slow?: boolean;
 }
 

@@ -249,7 +249,7 @@ test('a table of 2,000 rows that is built after the load filters, sorts, pages a
     });
     return times.sort((a, b) => a - b)[1]!;
   });
-  // The slowest action takes about 50 ms on an idle machine. With a comparison that reads its cells it would take
+  // An action takes about 50 ms on an idle machine. With a comparison that reads its cells it would take
   // seconds.
   expect(slowest).toBeLessThan(250);
 });

@@ -169,7 +169,7 @@ describe('the queue', () => {
     }
   });
 
-  it.each(['continues after %s', 'forget', 'release'] as const)('goes on after %s', async (end) => {
+  it.each(['reserve', 'forget', 'release'] as const)('continues after %s', async (end) => {
     const { budget, woken, queue, settled } = month(10);
     queue('a', 'b');
     await settled();

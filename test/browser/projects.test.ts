@@ -140,7 +140,9 @@ test('what is half typed stays while the project changes, and a save sends only 
   });
   await button(page, 'Speichern').click();
   await page.getByText('Neu zwei', { exact: true }).waitFor();
-  expect((await details()).memory).toBe('- Keller\n- Kisten\n- Neu eins\n- Neu zwei\n');
+  await expect
+    .poll(async () => (await details()).memory)
+    .toBe('- Keller\n- Kisten\n- Neu eins\n- Neu zwei\n');
 });
 
 test('a late answer about an earlier folder changes nothing', async () => {

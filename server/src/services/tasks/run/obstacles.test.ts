@@ -150,7 +150,10 @@ test.each(OBSTACLES)('a run does not start: $name', async ({ agent, external, ar
 test("a run in a project on the daemon's own machine does not wait for the Mac", async () => {
   const scene = taskScene({ location: 'mac' });
   const { store, agent } = scene;
-  const projectId = testProject(store, 'prj_a', { location: 'external', path: join(scene.engine.cfg.dataDir, 'app') });
+  const projectId = testProject(store, 'prj_a', {
+    location: 'external',
+    path: join(scene.engine.cfg.dataDir, 'app'),
+  });
   scene.create({}, store.newChat(agent.id, projectId, 'usr_owner').id);
   await scene.harness(0);
   expect(scene.computers.log).toContain(`pin ${agent.id}`);

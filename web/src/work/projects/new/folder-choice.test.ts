@@ -32,6 +32,14 @@ test('a late list of devices does not change a chosen device or a typed path', (
   expect(after({ type: 'path', path: '/a' }, list).deviceId).toBe(null);
 });
 
+test('the folders of a device open when it is found after the person has asked for an own folder', () => {
+  const own: FolderAction = { type: 'kind', kind: 'own' };
+  const list: FolderAction = { type: 'suggest-device', deviceId: 'dev_mac' };
+  expect(after(own, list).showsBrowser).toBe(true);
+  expect(after(list).showsBrowser).toBe(false);
+  expect(after(own, { ...list, hasSystemDialog: true }).showsBrowser).toBe(false);
+});
+
 test('which device is selected by default', () => {
   const devices = ['dev_a', 'dev_b'].map((deviceId) => ({ deviceId, name: deviceId, platform: 'darwin' }));
   const mac = { local: { name: 'Dieser Mac', mac: true }, devices };

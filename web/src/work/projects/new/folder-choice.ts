@@ -21,7 +21,7 @@ export interface FolderChoice {
 export type FolderAction =
   | { type: 'kind'; kind: FolderChoice['kind'] }
   /** The default device, determined when the list of devices has loaded. */
-  | { type: 'suggest-device'; deviceId: string | null }
+  | { type: 'suggest-device'; deviceId: string | null; hasSystemDialog?: boolean }
   | { type: 'device'; deviceId: string | null }
   | { type: 'path'; path: string }
   | { type: 'check'; path: string; number: number }
@@ -50,7 +50,13 @@ export function folderChoice(state: FolderChoice, action: FolderAction): FolderC
     case 'kind':
       return { ...state, kind: action.kind };
     case 'suggest-device':
-      return state.isDeviceChosen || state.path ? state : { ...state, deviceId: action.deviceId };
+      if (state.isDeviceChosen || state.path) return state;
+      return {
+        ...state,
+        deviceId: action.deviceId,
+        // The person may have asked for an own folder before the devices were known.
+        showsBrowser: state.kind === 'own' && action.deviceId !== null && !action.hasSystemDialog,
+      };
     case 'device':
       return {
         ...state,

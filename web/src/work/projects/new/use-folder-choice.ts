@@ -45,8 +45,8 @@ export function useFolderChoice(onFound: (check: ProjectFolderCheck) => void): F
   const [choice, change] = useReducer(folderChoice, NO_FOLDER);
   const latest = useRef(choice);
   latest.current = choice;
-  const { devices, thisDevice } = useFolderDevices((deviceId) =>
-    change({ type: 'suggest-device', deviceId }),
+  const { devices, thisDevice } = useFolderDevices((deviceId, ownDevice) =>
+    change({ type: 'suggest-device', deviceId, hasSystemDialog: hasDialogFor(deviceId, ownDevice) }),
   );
   const [isChoosing, setIsChoosing] = useState(false);
   const [isRefused, setIsRefused] = useState(false);
@@ -59,7 +59,7 @@ export function useFolderChoice(onFound: (check: ProjectFolderCheck) => void): F
     ? !isRefused &&
       (desktopBridge()?.chooseFolder !== undefined || isLocalMacHost()) &&
       devices?.local.mac === true
-    : desktopBridge()?.chooseFolder !== undefined && deviceId === thisDevice;
+    : hasDialogFor(deviceId, thisDevice);
 
   async function check(text: string): Promise<void> {
     const path = text.trim();
@@ -111,6 +111,11 @@ export function useFolderChoice(onFound: (check: ProjectFolderCheck) => void): F
   };
 }
 
+/** Whether the desktop app can open a folder dialog on this device, which is the one it runs on. */
+function hasDialogFor(deviceId: string | null, thisDevice: string | null): boolean {
+  return desktopBridge()?.chooseFolder !== undefined && deviceId === thisDevice;
+}
+
 /**
  * Opens the system's folder dialog. Resolves to the path, to null when the person has cancelled, and to undefined
  * when no dialog can open.
@@ -123,7 +128,7 @@ async function chooseWithSystem(start: string | undefined): Promise<string | nul
 }
 
 /** Loads the devices on which a person's own folder can lie. After an error there are none. */
-function useFolderDevices(suggest: (deviceId: string | null) => void) {
+function useFolderDevices(suggest: (deviceId: string | null, thisDevice: string | null) => void) {
   const isOwner = useIsOwner();
   const [loaded, setLoaded] = useState<{ devices?: FolderDevices; thisDevice: string | null }>({
     thisDevice: null,
@@ -137,7 +142,7 @@ function useFolderDevices(suggest: (deviceId: string | null) => void) {
       if (isGone) return;
       const thisDevice = me?.device?.id ?? null;
       setLoaded({ thisDevice, ...(list && { devices: list }) });
-      if (list) suggest(firstDevice(list, thisDevice, isOwner));
+      if (list) suggest(firstDevice(list, thisDevice, isOwner), thisDevice);
     });
     return () => {
       isGone = true;

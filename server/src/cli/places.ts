@@ -1,6 +1,7 @@
 /** Paths of an installation outside its base folder, and functions for replacing its files. */
-import { accessSync, constants, existsSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { replaceDurably } from '#base/durable-file.ts';
 import { thisMachine } from '#services/installation/machine.ts';
 import type { InstallKind } from '#services/installation/record.ts';
 
@@ -21,11 +22,9 @@ export function isWritable(file: string): boolean {
   }
 }
 
-/** Replaces a file atomically, even if this process is killed. */
+/** Replaces a file that everybody may read. The replacement is atomic, even in a power cut. */
 export function replaceText(file: string, text: string): void {
-  const unfinished = `${file}.${process.pid}.tmp`;
-  writeFileSync(unfinished, text);
-  renameSync(unfinished, file);
+  replaceDurably(file, `${file}.${process.pid}.tmp`, text, 0o644);
 }
 
 /** Replaces a link atomically, so that it always has a valid target. */

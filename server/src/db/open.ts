@@ -1,17 +1,8 @@
-import {
-  closeSync,
-  existsSync,
-  fsyncSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { OWNER_ID } from '@norv/shared/people';
 import Database from 'better-sqlite3';
+import { flushFile } from '#base/durable-file.ts';
 import { MIGRATIONS, type Migration } from './migrations/index.ts';
 import { LOCK_WAIT_MS } from './outage.ts';
 import { tx } from './tx.ts';
@@ -132,19 +123,10 @@ function backUp(db: DB, path: string, version: number): void {
   const unfinished = `${copy}.tmp`;
   rmSync(unfinished, { force: true });
   db.prepare('VACUUM INTO ?').run(unfinished);
-  flush(unfinished);
+  // A power cut could otherwise leave the copy's name without its content.
+  flushFile(unfinished);
   renameSync(unfinished, copy);
   console.log(`[db] Sicherung vor Migration ${version}: ${copy}`);
-}
-
-/** Flushes the file to the disk. Otherwise a power cut could leave the copy's name without its content. */
-function flush(path: string): void {
-  const file = openSync(path, 'r+');
-  try {
-    fsyncSync(file);
-  } finally {
-    closeSync(file);
-  }
 }
 
 function tableExists(db: DB, name: string): boolean {

@@ -1,9 +1,10 @@
 /** Migrates the folder and the service of a machine that is lent to a server. */
 import { spawn } from 'node:child_process';
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { isRecord, parseJson } from '@norv/shared/json';
 import { childEnv } from '#base/child-env.ts';
+import { replaceDurably } from '#base/durable-file.ts';
 import { thisMachine } from '#services/installation/machine.ts';
 import { run } from '#services/installation/run-program.ts';
 import { isWritable, replaceText } from '../places.ts';
@@ -36,17 +37,15 @@ export function migrateNodeDir(home: string, log: Log): void {
 }
 
 function writeNodeConfig(from: string, to: string): void {
-  const unfinished = `${to}.new`;
-  const old = parseJson(readFileSync(from, 'utf8'));
+  let text = readFileSync(from, 'utf8');
+  const old = parseJson(text);
   if (isRecord(old)) {
     const { adresse: address, weg, token, sk, geraetId: deviceId, name } = old;
     const route = weg === 'nostr' ? 'nostr' : 'direct';
     const config = { address, route, token, sk, deviceId, name };
-    writeFileSync(unfinished, JSON.stringify(config, null, 2), { mode: 0o600 });
-  } else {
-    writeFileSync(unfinished, readFileSync(from), { mode: 0o600 });
+    text = JSON.stringify(config, null, 2);
   }
-  renameSync(unfinished, to);
+  replaceDurably(to, `${to}.new`, text);
 }
 
 /**

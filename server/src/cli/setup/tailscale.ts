@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fields, parseJson } from '@norv/shared/json';
-import { writePrivate } from '#base/durable-file.ts';
+import { writeDurably } from '#base/durable-file.ts';
 import type { EnvEntries } from '#services/installation/env-file.ts';
 import { ensureServe, serveWarning, tailscale, tailscaleSelf } from '#services/installation/tailscale.ts';
 import { CliError } from '../output.ts';
@@ -42,7 +42,7 @@ async function signIn(key: string): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'norv-setup-'));
   try {
     const file = join(folder, 'key');
-    writePrivate(file, key);
+    writeDurably(file, key);
     const result = await tailscale(['up', `--authkey=file:${file}`, '--hostname=norv'], SIGN_IN_MS);
     if (result?.code === 0) return;
     const said = (result?.err.trim() || result?.out.trim() || 'keine Antwort').replaceAll(key, '…');

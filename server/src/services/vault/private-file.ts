@@ -1,7 +1,7 @@
 import { chmodSync, linkSync, renameSync, rmSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
-import { flushFolder, writePrivate } from '#base/durable-file.ts';
+import { flushFolder, replaceDurably, writeDurably } from '#base/durable-file.ts';
 import { writingFiles } from '#db/outage.ts';
 
 /** Restricts a file to its owner. Some file systems refuse that, and then the mode stays as it is. */
@@ -13,13 +13,13 @@ export function makePrivate(path: string): void {
 
 /** Writes a file that only its owner may read. The replacement is atomic, even in a power cut. */
 export function replacePrivate(path: string, text: string): void {
-  writingFiles(() => renameSync(writeBeside(path, text), path));
-  flushFolder(dirname(path));
+  writingFiles(() => replaceDurably(path, unfinishedName(path), text));
 }
 
 /** Like `replacePrivate`, but never replaces a file. Returns false if another process has created it first. */
 export function createPrivate(path: string, text: string): boolean {
-  const unfinished = writeBeside(path, text);
+  const unfinished = unfinishedName(path);
+  writeDurably(unfinished, text);
   try {
     linkSync(unfinished, path);
     rmSync(unfinished);
@@ -35,8 +35,6 @@ export function createPrivate(path: string, text: string): boolean {
   return true;
 }
 
-function writeBeside(path: string, text: string): string {
-  const unfinished = `${path}.${process.pid}.tmp`;
-  writePrivate(unfinished, text);
-  return unfinished;
+function unfinishedName(path: string): string {
+  return `${path}.${process.pid}.tmp`;
 }

@@ -1,9 +1,10 @@
 /** The settings file of the relay, which rereads the file by itself when it changes. */
 
-import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fields } from '@norv/shared/json';
 import { parse, stringify } from 'yaml';
+import { replaceDurably } from '#base/durable-file.ts';
 import { writingFiles } from '#db/outage.ts';
 import { readText } from '#db/text-files.ts';
 
@@ -46,12 +47,8 @@ export function readSettings(folder: string): string {
  * may read the file.
  */
 export function replaceSettings(folder: string, text: string, temporaryName: string): void {
-  const temporary = join(folder, temporaryName);
   writingFiles(() => {
     if (mkdirSync(folder, { recursive: true })) chmodSync(folder, 0o755);
-    rmSync(temporary, { force: true });
-    writeFileSync(temporary, text, { flush: true });
-    chmodSync(temporary, 0o644);
-    renameSync(temporary, join(folder, FILE));
+    replaceDurably(join(folder, FILE), join(folder, temporaryName), text, 0o644);
   });
 }

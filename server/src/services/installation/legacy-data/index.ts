@@ -8,7 +8,6 @@
  */
 import { isUtf8 } from 'node:buffer';
 import {
-  chmodSync,
   type Dirent,
   existsSync,
   readdirSync,
@@ -17,11 +16,11 @@ import {
   renameSync,
   rmSync,
   statSync,
-  writeFileSync,
 } from 'node:fs';
 import { join, relative } from 'node:path';
 import { errorCode, errorText } from '@norv/shared/errors';
 import { isRecord, parseJson } from '@norv/shared/json';
+import { replaceDurably } from '#base/durable-file.ts';
 import { moveInside, readInside, statusOf, TRASH, writeInside } from '#base/safe-fs/index.ts';
 import { migrateAgentMd, migrateDepartmentsYaml, migrateProjectMd } from './headers.ts';
 import { migrateFactLine, migrateObject, migratePrices, migrateQuestions } from './json.ts';
@@ -197,7 +196,7 @@ class Migration {
     if (!isFile(from) || exists(to)) return;
     const lines = readFileSync(from, 'utf8').split('\n');
     const converted = lines.map((line) => (line.trim() ? migrateFactLine(line) : line)).join('\n');
-    writeNew(to, converted, modeOf(from));
+    replaceDurably(to, `${to}.new`, converted, modeOf(from));
     renameSync(from, this.#path('memory/.fakten.jsonl.migrated'));
     this.#recordMove(from, to);
   }
@@ -214,7 +213,7 @@ class Migration {
       else this.#warnOfBoth(from, to);
       return;
     }
-    writeNew(to, converted, modeOf(from));
+    replaceDurably(to, `${to}.new`, converted, modeOf(from));
     rmSync(from);
     this.#recordMove(from, to);
   }
@@ -271,14 +270,5 @@ function modeOf(path: string): number {
 /** Replaces a file atomically. For a link, replaces the file behind it. */
 function replaceFile(path: string, text: string): void {
   const file = realpathSync(path);
-  writeNew(file, text, modeOf(file));
-}
-
-/** Writes a file atomically, through a temporary one. */
-function writeNew(path: string, text: string, mode: number): void {
-  const unfinished = `${path}.new`;
-  rmSync(unfinished, { force: true });
-  writeFileSync(unfinished, text, { mode, flush: true });
-  chmodSync(unfinished, mode);
-  renameSync(unfinished, path);
+  replaceDurably(file, `${file}.new`, text, modeOf(file));
 }

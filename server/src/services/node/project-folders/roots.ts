@@ -1,9 +1,10 @@
 /** The folders that the person has released on this device. The hub can access nothing else. */
 
 import { randomBytes } from 'node:crypto';
-import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, resolve, sep } from 'node:path';
+import { replaceDurably } from '#base/durable-file.ts';
 import { realPath } from '#base/safe-fs/index.ts';
 import { FolderError } from './types.ts';
 
@@ -107,13 +108,6 @@ function expandHome(path: string): string {
 /** Replaces the file atomically, because other processes may read it at any time. */
 function writeRoots(rootsFile: string, roots: readonly string[]): void {
   mkdirSync(dirname(rootsFile), { recursive: true });
-  const part = `${rootsFile}.${randomBytes(4).toString('hex')}`;
-  try {
-    writeFileSync(part, `${JSON.stringify([...roots].sort(), null, 2)}\n`, { mode: 0o600 });
-    chmodSync(part, 0o600);
-    renameSync(part, rootsFile);
-  } catch (error) {
-    rmSync(part, { force: true });
-    throw error;
-  }
+  const unfinished = `${rootsFile}.${randomBytes(4).toString('hex')}`;
+  replaceDurably(rootsFile, unfinished, `${JSON.stringify([...roots].sort(), null, 2)}\n`);
 }

@@ -1,6 +1,7 @@
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { errorCode } from '@norv/shared/errors';
 import { fields, parseJson } from '@norv/shared/json';
+import { replaceDurably } from '#base/durable-file.ts';
 
 /** The file that stores the path of the hub's data folder, and the pairing to which it belongs. */
 export interface PinFile {
@@ -52,7 +53,5 @@ function readPin({ file, pairing }: PinFile): PinState {
 }
 
 function writePin({ file, pairing }: PinFile, { dataDir, locked }: Pin): void {
-  const part = `${file}.${process.pid}.tmp`;
-  writeFileSync(part, JSON.stringify({ pairing, dataDir, locked }), { mode: 0o600 });
-  renameSync(part, file);
+  replaceDurably(file, `${file}.${process.pid}.tmp`, JSON.stringify({ pairing, dataDir, locked }));
 }

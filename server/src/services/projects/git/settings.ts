@@ -4,11 +4,12 @@
  */
 
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fields, parseJson } from '@norv/shared/json';
 import type { NorvBranch } from '@norv/shared/records/project';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import { replaceDurably } from '#base/durable-file.ts';
 import { removeTree } from '#base/git/work-files.ts';
 import { writingFiles } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
@@ -75,14 +76,8 @@ export class GitSettings {
     const path = join(home, FILE);
     writingFiles(() => {
       mkdirSync(home, { recursive: true });
-      // Write a temporary file and rename it, because an incomplete file would lose all branches.
-      try {
-        writeFileSync(`${path}.part`, JSON.stringify(config, null, 2));
-        renameSync(`${path}.part`, path);
-      } catch (error) {
-        rmSync(`${path}.part`, { force: true });
-        throw error;
-      }
+      // An incomplete file would lose all branches.
+      replaceDurably(path, `${path}.part`, JSON.stringify(config, null, 2));
     });
     this.#engine.emit({ type: 'project.git', projectId });
   }

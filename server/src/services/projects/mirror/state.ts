@@ -1,9 +1,10 @@
 /** The stored result of a mirror's last sync. Lies outside the folders that agents can write. */
 
 import { readFileSync } from 'node:fs';
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { MirrorStatus } from '@norv/shared/records/project';
+import { replaceLarge } from '#base/durable-file.ts';
 import type { GitState } from '#services/node/project-folders/types.ts';
 import type { Baseline } from './decide.ts';
 
@@ -40,13 +41,10 @@ export function readState(path: string): MirrorState {
 
 /** Replaces the file atomically, because with an incomplete one the project would count as never mirrored. */
 export async function writeState(path: string, state: MirrorState): Promise<void> {
-  const part = `${path}.part`;
   await mkdir(dirname(path), { recursive: true });
-  try {
-    await writeFile(part, JSON.stringify({ ...state, base: Object.fromEntries(state.base) }));
-    await rename(part, path);
-  } catch (error) {
-    await rm(part, { force: true });
-    throw error;
-  }
+  await replaceLarge(
+    path,
+    `${path}.part`,
+    JSON.stringify({ ...state, base: Object.fromEntries(state.base) }),
+  );
 }

@@ -4,10 +4,11 @@
  */
 
 import { createHash } from 'node:crypto';
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { fields, parseJson } from '@norv/shared/json';
+import { replaceLarge } from '#base/durable-file.ts';
 import { type Manifest, readManifest, sameEntry } from '../../folders/index.ts';
 
 /** The folder for these files, in the data folder. Backups skip names that begin with ".tmp-". */
@@ -29,15 +30,8 @@ export async function readState(file: string): Promise<Manifest | null> {
 /** Replaces the file atomically. Does nothing if the state is unchanged. */
 export async function writeState(file: string, files: Manifest, before: Manifest | null): Promise<void> {
   if (before && sameFiles(files, before)) return;
-  const part = `${file}.part`;
   await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-  try {
-    await writeFile(part, JSON.stringify({ files }), { mode: 0o600 });
-    await rename(part, file);
-  } catch (error) {
-    await rm(part, { force: true });
-    throw error;
-  }
+  await replaceLarge(file, `${file}.part`, JSON.stringify({ files }));
 }
 
 function sameFiles(one: Manifest, other: Manifest): boolean {

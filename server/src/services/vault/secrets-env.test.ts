@@ -47,15 +47,15 @@ it('moves the values of the file into the vault and deletes the file', () => {
   expect(migrations()).toEqual(['{"count":4,"source":"secrets.env"}']);
 });
 
-it('keeps refused lines in the file, and logs their names without the values', () => {
+it('keeps refused lines and the person’s notes in the file, and logs their names without the values', () => {
   const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
   onTestFinished(() => log.mockRestore());
   const long = `LANG=${'x'.repeat(16_001)}`;
-  writeFileSync(file(), `A_1=eins\nX=geheimnis\nB_1=zwei\n${long}\nC_1=drei\n`, { mode: 0o644 });
+  writeFileSync(file(), `# Zugänge\nA_1=eins\nX=geheimnis\nB_1=zwei\n${long}\nC_1=drei\n`, { mode: 0o644 });
 
   expect(vault.applySecretsEnv(dataDir)).toBe(3);
   expect(vault.list(OWNER_ID).map((secret) => secret.key)).toEqual(['A_1', 'B_1', 'C_1']);
-  expect(readFileSync(file(), 'utf8')).toBe(`X=geheimnis\n${long}\n`);
+  expect(readFileSync(file(), 'utf8')).toBe(`# Zugänge\nX=geheimnis\n${long}\n`);
   expect(statSync(file()).mode & 0o777).toBe(0o600);
   expect(log).toHaveBeenCalledTimes(1);
   expect(log).toHaveBeenCalledWith(expect.stringContaining('X, LANG'));

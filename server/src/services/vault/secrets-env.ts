@@ -6,9 +6,9 @@ import { makePrivate, replacePrivate } from './private-file.ts';
 const LINE = /^\s*(?:export\s+)?([A-Za-z_][A-Za-z0-9_]*)\s*=\s*(.*?)\r?$/s;
 
 /**
- * Passes each value of `secrets.env`, the plain text file of earlier versions, to `take`. Refused lines stay in the
- * file, which is deleted when none are left. If the daemon is killed meanwhile, the next start reads the same lines
- * again.
+ * Passes each value of `secrets.env`, the plain text file of earlier versions, to `take`, and deletes the file. If
+ * lines are refused, the file stays and loses only the lines that were taken. If the daemon is killed meanwhile, the
+ * next start reads the same lines again.
  */
 export function takeSecretsEnv(
   dataDir: string,
@@ -18,18 +18,23 @@ export function takeSecretsEnv(
   if (!existsSync(path)) return null;
 
   const text = readFileSync(path, 'utf8');
-  const refused: { name: string; line: string }[] = [];
+  const refused: string[] = [];
+  const left: string[] = [];
   let count = 0;
   for (const line of text.split('\n')) {
     const [, name, raw] = LINE.exec(line) ?? [];
     const value = unquoted(raw ?? '');
-    if (!name || !value) continue;
+    if (!name || !value) {
+      left.push(line);
+      continue;
+    }
     try {
       take(name.toUpperCase(), value);
       count++;
     } catch (error) {
       if (!(error instanceof HttpError)) throw error;
-      refused.push({ name, line });
+      refused.push(name);
+      left.push(line);
     }
   }
 
@@ -37,12 +42,11 @@ export function takeSecretsEnv(
     rmSync(path, { force: true });
     return { count, left: 0 };
   }
-  const rest = refused.map(({ line }) => `${line}\n`).join('');
+  const rest = left.join('\n');
   if (rest === text) makePrivate(path);
   else replacePrivate(path, rest);
-  const names = refused.map(({ name }) => name).join(', ');
   console.warn(
-    `[norvd] secrets.env: ${names} nimmt der Tresor nicht an (Name unter 2 Zeichen oder schon vergeben, Wert leer oder über 16 000 Zeichen). Die Zeilen bleiben in der Datei.`,
+    `[norvd] secrets.env: ${refused.join(', ')} nimmt der Tresor nicht an (Name unter 2 Zeichen oder schon vergeben, Wert leer oder über 16 000 Zeichen). Die Zeilen bleiben in der Datei.`,
   );
   return { count, left: refused.length };
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { testFolders } from './testing.ts';
@@ -102,4 +102,15 @@ it('the trash keeps displaced files for 30 days', () => {
   restarted();
   expect(existsSync(path('.trash/keep-x'))).toBe(false);
   expect(audit).toHaveBeenCalledWith('norv', 'trash.keep_purged', 'keep-x', { days: 30 });
+});
+
+it('warns of a large trash without delaying the start', async () => {
+  const { path, restarted } = testFolders();
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  mkdirSync(path('.trash/keep-x/deep'), { recursive: true });
+  writeFileSync(path('.trash/keep-x/deep/file'), '');
+  truncateSync(path('.trash/keep-x/deep/file'), 1.5 * 1024 ** 3);
+  restarted();
+  expect(warn).not.toHaveBeenCalled();
+  await vi.waitFor(() => expect(warn).toHaveBeenCalledWith(expect.stringContaining('belegt 1,5 GB')));
 });

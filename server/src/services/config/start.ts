@@ -4,6 +4,7 @@ import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
 import { GITIGNORE, Git } from '#base/git/index.ts';
 import { purge } from '#base/safe-fs/index.ts';
+import { Slices } from '#base/slices.ts';
 import { readText, writeText } from '#db/text-files.ts';
 import { headerFrom, serializeAgentMd } from './agent-file.ts';
 import { idIn } from './agent-folders.ts';
@@ -132,7 +133,12 @@ function emptyTrash(config: Configuration): void {
       engine.store.audit('norv', 'trash.keep_purged', name, { days: KEEP_DAYS });
     }
   }
-  const size = sizeOf(trash);
+  void warnOfLargeTrash(trash);
+}
+
+/** Logs a warning if the trash is large. Runs in slices, because measuring many folders would delay the start. */
+async function warnOfLargeTrash(trash: string): Promise<void> {
+  const size = await sizeOf(trash);
   if (size <= TRASH_WARN_BYTES) return;
   const text = (size / GIB).toFixed(1).replace('.', ',');
   console.warn(
@@ -140,7 +146,8 @@ function emptyTrash(config: Configuration): void {
   );
 }
 
-function sizeOf(folder: string): number {
+async function sizeOf(folder: string): Promise<number> {
+  const slices = new Slices();
   const waiting = [folder];
   let size = 0;
   for (let read = 0; waiting.length > 0 && read < TRASH_MAX_FOLDERS; read++) {
@@ -149,6 +156,7 @@ function sizeOf(folder: string): number {
       const status = statusOf(join(current, name));
       if (status?.isDirectory()) waiting.push(join(current, name));
       else size += status?.size ?? 0;
+      await slices.pause();
     }
   }
   return size;

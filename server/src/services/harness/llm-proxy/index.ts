@@ -61,7 +61,7 @@ export class LlmProxy {
   readonly #failDelayMs: number;
   readonly #redact: LlmProxyOptions['redact'];
   readonly #leases: Leases;
-  /** The recent failures by IP address. */
+  /** The recent failures by IP address, the oldest window first. */
   readonly #failures = new Map<string, { since: number; count: number }>();
   readonly #loggedPaths = new Set<string>();
 
@@ -193,13 +193,21 @@ export class LlmProxy {
     const now = this.#now();
     const isOver = ({ since }: { since: number }) => now - since >= FAILURE_WINDOW_MS;
     const known = this.#failures.get(source);
-    const entry = known && !isOver(known) ? known : { since: now, count: 0 };
-    entry.count += 1;
-    this.#failures.set(source, entry);
-    if (this.#failures.size > SOURCES_MAX) {
-      for (const [other, old] of this.#failures) if (isOver(old)) this.#failures.delete(other);
+    if (known && !isOver(known)) {
+      known.count += 1;
+      return known.count;
     }
-    return entry.count;
+    // Adding the address again moves it to the end of the map.
+    this.#failures.delete(source);
+    this.#failures.set(source, { since: now, count: 1 });
+    if (this.#failures.size > SOURCES_MAX) {
+      for (const [other, old] of this.#failures) {
+        // All further entries are newer. Reading them for each failure would slow the daemon down in an attack.
+        if (!isOver(old)) break;
+        this.#failures.delete(other);
+      }
+    }
+    return 1;
   }
 
   #logPath(asked: string): void {

@@ -237,7 +237,7 @@ test('a table of 2,000 rows that is built after the load filters, sorts, pages a
   await page.locator('[data-table-filter]').fill('gibt es nicht');
   expect(await page.locator('tbody tr:visible').allTextContents()).toEqual(['Nichts']);
 
-  const slowest = await page.evaluate(() => {
+  const usual = await page.evaluate(() => {
     const field = document.querySelector<HTMLInputElement>('[data-table-filter]')!;
     const times = ['k', 'ku', 'kun', ''].map((query) => {
       const start = performance.now();
@@ -247,11 +247,12 @@ test('a table of 2,000 rows that is built after the load filters, sorts, pages a
       document.body.offsetHeight;
       return performance.now() - start;
     });
-    return times.sort((a, b) => a - b)[1]!;
+    // One of the four may be slow on a busy machine.
+    return times.sort((a, b) => a - b)[2]!;
   });
   // An action takes about 50 ms on an idle machine. With a comparison that reads its cells it would take
   // seconds.
-  expect(slowest).toBeLessThan(250);
+  expect(usual).toBeLessThan(250);
 });
 
 for (const timezoneId of ['Europe/Berlin', 'America/Los_Angeles']) {

@@ -1,7 +1,7 @@
-/** Starts the built daemon, beside which `tools/build-daemon.mjs` lays this file as `main.mjs`. */
+/** Starts the built daemon. `tools/build-daemon.mjs` copies this file next to it, as `main.mjs`. */
 import { createRequire } from 'node:module';
 
-// Importing Node's modules instead would load all that they offer, used or not.
+// `import` would load everything that these modules export, and slow down the start.
 const require = createRequire(import.meta.url);
 const { existsSync, readFileSync } = require('node:fs');
 const { compileFunction } = require('node:vm');
@@ -9,10 +9,10 @@ const { compileFunction } = require('node:vm');
 const script = require.resolve('./daemon.cjs');
 const compiled = `${script}.compiled`;
 
-// With `--enable-source-maps` errors name the lines of the sources, but only in what Node has loaded itself.
+// Node applies source maps only to files that it loads itself, so the compiled code is not used with them.
 if (process.sourceMapsEnabled || !existsSync(compiled)) require(script);
 else {
-  // What another version of Node has compiled is passed over.
+  // Node ignores cached code that another version has compiled.
   const options = { filename: script, cachedData: readFileSync(compiled) };
   compileFunction(readFileSync(script, 'utf8'), ['require', '__filename'], options)(require, script);
 }

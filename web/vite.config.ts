@@ -7,8 +7,8 @@ import { defaultClientConditions, defineConfig, type Plugin } from 'vite';
 const PDFJS = new URL('.', import.meta.resolve('pdfjs-dist/package.json'));
 
 /**
- * Serves and ships the character maps, fonts and decoders of the PDF renderer, which loads them by their names. The
- * version in the path lets browsers keep them for good, as all files under `assets/`.
+ * Adds the character maps, fonts and decoders that the PDF renderer loads by name. Their path contains the version, so
+ * browsers may cache them forever, like all files under `assets/`.
  */
 function pdfjsAssets(): Plugin {
   const { version } = JSON.parse(readFileSync(new URL('package.json', PDFJS), 'utf8'));
@@ -39,6 +39,6 @@ function pdfjsAssets(): Plugin {
 
 export default defineConfig({
   plugins: [react(), tailwindcss(), pdfjsAssets()],
-  // Shared code comes from its sources: nothing has to be built first.
+  // Load shared code from its sources, so that it needs no build.
   resolve: { conditions: ['norv-source', ...defaultClientConditions] },
 });

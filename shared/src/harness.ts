@@ -140,7 +140,7 @@ export interface HarnessStatus {
   login: 'subscription' | 'api-key' | null;
   /** Whether a run can start now. */
   ready: boolean;
-  /** What is missing, or `HARNESS_CHECKING`. */
+  /** A sentence about what is missing, or `HARNESS_CHECKING`. */
   hint: string | null;
   /** The sign-in by device code, or null if none was started. */
   signIn: HarnessSignIn | null;

@@ -4,7 +4,7 @@ import { loadMessages } from '../src/client/loaders.ts';
 import { CardDisplayContext } from '../src/client/selectors.ts';
 import { emptyList, useAppStore } from '../src/client/store.ts';
 
-/** The cards of one chat as the daemon has them, and beside them those that wait for the person. */
+/** The cards of a real chat, and next to them the cards that wait for the person. */
 export function LiveCards({ chatId }: { chatId: string }) {
   const loaded = useAppStore(({ app }) => app !== null);
   const messages = useAppStore((state) => state.messages[chatId] ?? emptyList);

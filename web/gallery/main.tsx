@@ -1,7 +1,7 @@
 /**
- * Every control and every card in every state, for whoever builds a screen, for screenshots and for tests. Only the
- * development server and the tests have this page: `npm run dev`, then /gallery/. With `?section=fields,choices` it
- * shows these sections alone, and with `?chat=ID` the cards of a real chat of the daemon behind it.
+ * Shows every control and every card in every state, for developers, screenshots and tests. Only the development server
+ * and the tests serve this page: run `npm run dev` and open /gallery/. `?section=fields,choices` shows only these
+ * sections, and `?chat=ID` shows the cards of a real chat from the connected daemon.
  */
 import './gallery.css';
 import { type ReactNode, StrictMode, Suspense } from 'react';
@@ -44,7 +44,7 @@ import { Screen } from './sections/screen.tsx';
 import { Surfaces } from './sections/surfaces.tsx';
 import { Words } from './sections/words.tsx';
 
-/** Whoever adds a section adds its line. */
+/** All sections, in the order of the page. A new section needs a line here. */
 const SECTIONS: { id: string; title: string; view: () => ReactNode }[] = [
   { id: 'screen', title: 'Zusammen', view: Screen },
   { id: 'colours', title: 'Farben und Schrift', view: Colours },

@@ -62,7 +62,7 @@ function isPanel(): boolean {
   return currentRoute().section === 'quick-call';
 }
 
-/** What the first screen can do without is loaded once that is there, with all that it shows. */
+/** Loads the parts that the first screen doesn't need after that screen is complete. */
 function Application() {
   const [complete, setComplete] = useState(false);
   const loadMore = useCallback(async () => {

@@ -28,7 +28,7 @@ export interface ServerOptions {
 /** The sender of a request: the owner at this machine, or the person of a paired device. */
 export type Access = { kind: 'local' } | { kind: 'device'; device: Device; route: DeviceRoute };
 
-/** What all stages and routes of a server share. */
+/** The objects that all stages and routes of a server share. */
 export interface HttpContext {
   readonly engine: Engine;
   readonly options: ServerOptions;

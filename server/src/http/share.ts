@@ -12,7 +12,7 @@ import { stackOf } from './failures.ts';
 import { forwarded, lastValue, privatePeer } from './request.ts';
 import { refuseUnread } from './unread.ts';
 
-/** What a share address refers to: the page itself through a one-time ticket, or a link's frame or data. */
+/** The target of a share address: the page itself through a one-time ticket, or a link's frame or data. */
 export type ShareTarget = { ticket: string } | { artifactId: string; token: string; data: boolean };
 
 export function shareTarget(path: string): ShareTarget {

@@ -67,7 +67,7 @@ export function receiveArtifactWebhook(
 interface Webhook {
   /** The webhook's name in the log. */
   name: string;
-  /** What a call does, as a German verb. */
+  /** The effect of a call, as a German verb. */
   action: string;
   /** Whether the address is valid. */
   isOpen(): boolean;

@@ -37,7 +37,7 @@ export interface TaskRunInfo {
   readScope?: ReadScope;
   /** Whether apps accept the path of a file instead of a URL. */
   appFiles?: boolean;
-  /** What an external task may see of its project; only set in a project. */
+  /** The part of its project that an external task may see. Only set in a project. */
   outsideProject?: OutsideProject | null;
 }
 

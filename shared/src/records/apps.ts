@@ -209,7 +209,7 @@ export interface McpImportEntry {
   status: 'ready' | 'remote' | 'blocked';
   /** The reason why it is blocked. */
   reason: string | null;
-  /** What the person has to check before the import, if one click isn't enough. */
+  /** The fields that the person has to check before the import. Set if one click isn't enough. */
   review: string | null;
   /** Whether this person already has such a connection. */
   exists: boolean;

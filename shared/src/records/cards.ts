@@ -113,7 +113,7 @@ export interface ApprovalCard {
   preview: Preview;
   /** The reason why the action needs an approval. */
   reason: string;
-  /** What will happen, and whether it can be undone. Missing on old cards, which show `reason` instead. */
+  /** The effect of the action, and whether it can be undone. Missing on old cards, which show `reason` instead. */
   risk?: string;
   /** An explanation in a few sentences, created on the person's request. */
   why?: string;

@@ -193,7 +193,7 @@ export interface ProjectMergePreview {
   sample: string[];
   /** The number of symbolic links, which don't move. */
   links: number;
-  /** What happens to the memory: it is appended to the target's memory, stored as a separate file, or empty. */
+  /** The treatment of the memory: it is appended to the target's memory, stored as a separate file, or empty. */
   memory: 'append' | 'file' | 'none';
   /** The file that will contain the briefing, or null if the briefing is empty. */
   briefing: string | null;

@@ -38,7 +38,7 @@ export const WEBHOOK_MAX_PER_DAY: Readonly<Record<RoutineKind, number>> = { agen
 export const ROUTINE_STATUSES = ['active', 'paused', 'ended'] as const;
 export type RoutineStatus = (typeof ROUTINE_STATUSES)[number];
 
-/** What starts a routine: its schedule, or a call of its webhook address. */
+/** The trigger of a routine: its schedule, or a call of its webhook address. */
 export const ROUTINE_TRIGGERS = ['time', 'webhook'] as const;
 export type RoutineTrigger = (typeof ROUTINE_TRIGGERS)[number];
 

@@ -34,7 +34,7 @@ export interface Task {
   /** The task's project. Its folder is the working folder of the task. */
   projectId?: string | null;
   plan: PlanStep[];
-  /** What the agent is doing right now, one sentence. */
+  /** One sentence about the agent's current work. */
   step: string | null;
   /** The reason why it is blocked or paused. */
   hint: string | null;

@@ -46,7 +46,7 @@ interface Seat {
   tally?: string;
 }
 
-/** What the daemon has acknowledged to people, and what agents did outside the database. */
+/** Everything that the daemon has acknowledged to people, and all effects of agents outside the database. */
 interface Witness {
   /** The texts of acknowledged messages by the message's id. */
   accepted: Map<string, string>;

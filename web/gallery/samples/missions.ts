@@ -1,7 +1,7 @@
 import type { MissionStepView, MissionView } from '@norv/shared/records/mission';
 import { type CardSample, cardSamples, ceo, emil, ida, paula, paulaChat } from './workforce.ts';
 
-/** A step and whose it is; `after` names steps by their id. */
+/** A step and the agent that does it. `after` has the ids of the steps that come first. */
 function step(
   id: string,
   title: string,

@@ -45,7 +45,7 @@ const during = [
   }),
 ];
 
-/** What the record of a call refers to. */
+/** The messages to which the record of a call refers. */
 export const callMessages = { [paulaChat.id]: during };
 
 const TIME = '2026-03-02T09:00:00.000Z';

@@ -59,7 +59,7 @@ export const roundCards: CardSample[] = [
 
 const group = roundChat.group ?? aRound();
 
-/** The round of the workforce, in another state. */
+/** The sample round with other values. */
 export function aRoundChat(round: Partial<GroupInfo>): Chat {
   return { ...roundChat, group: { ...group, ...round } };
 }
@@ -67,7 +67,7 @@ export function aRoundChat(round: Partial<GroupInfo>): Chat {
 const writing = (fields: Partial<Message>) =>
   aMessage({ ...inRound, agentId: paula.id, status: 'streaming', text: '', ...fields });
 
-/** What stands above the composer of a round. */
+/** Samples for the status line above the composer of a round. */
 export const roundStates: { name: string; chat: Chat; messages?: Message[]; threadId?: string }[] = [
   { name: 'Moderator wählt', chat: aRoundChat({ status: 'running', next: [] }) },
   {
@@ -114,7 +114,7 @@ const talk: Partial<GroupInfo> = {
   },
 };
 
-/** The panel of a round: of one that talks, of one that works, and as somebody sees it who was invited. */
+/** Samples for the panel of a round: a conversation, a work round, and the view of an invited person. */
 export const roundPanels: { name: string; chat: Chat }[] = [
   { name: 'Gespräch, selbst angelegt', chat: aRoundChat(talk) },
   {

@@ -63,7 +63,7 @@ const live = (id: string, status: RoutineStatus): Routine => ({
   hint: null,
 });
 
-/** How the routines of these cards stand now. */
+/** The current state of the routines on the sample cards. */
 export const sampleRoutines: Record<string, Routine> = {
   rtn_paused: live('rtn_paused', 'paused'),
   rtn_ended: live('rtn_ended', 'ended'),

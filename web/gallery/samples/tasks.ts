@@ -59,7 +59,7 @@ export const tasks: CardSample[] = [
   card('Abgebrochen', { taskId: 'tsk_cancelled' }),
 ];
 
-/** What the waiting task waits for. */
+/** The question that the waiting task has asked. */
 export const taskQuestion: Message = aMessage({
   id: 'msg_task_question',
   chatId: paulaChat.id,

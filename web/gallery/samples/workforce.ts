@@ -10,7 +10,7 @@ import {
   aRound,
 } from '../../../test/fakes/records.ts';
 
-// A small workforce in which all sample cards take place. The gallery shows them, and tests play with them.
+// The agents, chats and people of all sample cards. The gallery and tests use them.
 
 export const paula = anAgent({
   id: 'agt_paula',
@@ -68,7 +68,7 @@ export const workforce = anAppState({
   ],
 });
 
-/** A message with a card, and what is special about it. */
+/** A message with a card. The name says what the sample shows. */
 export interface CardSample {
   name: string;
   message: Message;
@@ -76,7 +76,7 @@ export interface CardSample {
 
 export type CardFields<T extends CardType> = Omit<CardOf<T>, 'type'>;
 
-/** Makes the samples of one card type: each is the first card with other fields. */
+/** Creates the samples of one card type. Each is the first card with some fields replaced. */
 export function cardSamples<T extends CardType>(
   type: T,
   first: CardFields<T>,

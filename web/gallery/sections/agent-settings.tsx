@@ -3,7 +3,7 @@ import { AgentVoicePicker } from '../../src/widgets/voices/agent-voice-picker.ts
 import { Sample, Samples } from '../sample.tsx';
 import { emil, paula } from '../samples/workforce.ts';
 
-/** What a profile shows of an agent's harness and voice. */
+/** The controls for harness and voice in an agent's profile. */
 export function AgentSettings() {
   return (
     <Samples>

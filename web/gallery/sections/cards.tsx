@@ -11,7 +11,7 @@ import { sampleRoutines } from '../samples/routines.ts';
 import { sampleTasks, taskQuestion } from '../samples/tasks.ts';
 import { type CardSample, workforce } from '../samples/workforce.ts';
 
-/** The cards read who and what they are about from the store. */
+/** Fills the store with the sample workforce, because cards read their agents and chats from there. */
 export function showWorkforce(): void {
   setAppState({
     loaded: true,

@@ -72,13 +72,13 @@ export function Figures() {
 
 const STATES: HeadState[] = ['idle', 'listening', 'thinking', 'speaking', 'working', 'waiting', 'done'];
 
-/** A voice that nobody hears: it swells and pauses like speech. */
+/** Simulated sound levels that rise and fall like speech. */
 function level() {
   const t = performance.now() / 1000;
   return { input: 0, output: Math.max(0, 0.3 + 0.25 * Math.sin(9 * t) + 0.15 * Math.sin(23 * t)) };
 }
 
-/** Closed at first: drawing in 3D keeps a machine without a graphics card busy. */
+/** The 3D figure of a call. Hidden at first, because drawing it is slow without a graphics card. */
 function InCall() {
   const [figure, setFigure] = useState(2);
   const [state, setState] = useState<HeadState>('speaking');

@@ -4,7 +4,7 @@ import { Sample, Samples } from '../sample.tsx';
 import { routines } from '../samples/routines.ts';
 import { Cards } from './cards.tsx';
 
-/** Address and calls of a webhook come from the daemon behind this page, if there is one. */
+/** Samples for routines. The webhook's address and calls come from the connected daemon, if there is one. */
 export function Routines() {
   return (
     <>

@@ -25,7 +25,7 @@ const ANSWER = `Fast. Von 14 Rechnungen sind zwei offen:
 
 Lindt zahlt erfahrungsgemäß am Monatsende, die lasse ich noch. Für Weber habe ich eine Erinnerung geschrieben:`;
 
-/** How the parts look together. The real screens have parts of their own for cards and composer. */
+/** An example screen that combines the controls. The real screens have their own cards and composer. */
 export function Screen() {
   return (
     <Sample name="So wirken die Teile zusammen" wide>

@@ -116,8 +116,8 @@ export function updateAgent(
   const computerUse = given(rest, COMPUTER_USE_FIELDS);
   if (isOwner(userId)) return config.change(agentId, { ...change, ...computerUse }, 'human').agent;
 
-  // What an agent may do on a member's computer is decided by that member and not stored in the agent's file. Validate
-  // these fields before changing the agent, so that a refused request changes nothing.
+  // Each member decides what the agent may do on the member's own computer, so these fields are not in the agent's file.
+  // Validate them before changing the agent, so that a refused request changes nothing.
   checkComputerUse(computerUse);
   const { agent } = config.change(agentId, change, 'human', undefined, { byMember: true });
   if (Object.keys(computerUse).length > 0) return engine.setComputerUse(agentId, userId, computerUse);

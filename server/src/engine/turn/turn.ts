@@ -100,7 +100,7 @@ export interface Answer {
   toolCalled: boolean;
   end: RunEnd | null;
   recalled: Recall | null;
-  /** What the agent did through the daemon's tools in this turn alone. */
+  /** The actions of the agent through the daemon's tools, in this turn only. */
   counters: RunCounters;
 }
 

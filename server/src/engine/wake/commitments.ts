@@ -23,7 +23,7 @@ const TEXT_MAX = 300;
 const LATE_MS = 60_000;
 const AHEAD_MAX_MS = 366 * 86_400_000;
 
-/** What a commitment waits for, with a description for the agent. */
+/** The event that a commitment waits for, with a description for the agent. */
 type Trigger =
   | { kind: 'task'; task: Task; words: string }
   | { kind: 'time'; due: Date; words: string }

@@ -10,7 +10,7 @@ import type { Route } from '../router.ts';
 /** The maximum number of messages in one answer. */
 const PAGE_MAX = 500;
 
-/** What a person can choose when a round is paused. Any other value simply continues the round. */
+/** The choices of a person when a round is paused. Any other value simply continues the round. */
 const RESUME_ACTIONS = ['lead', 'stop'] as const;
 
 const ROUND_FIELDS = ['title', 'leadId', 'mode', 'goal', 'deadline'] as const;

@@ -60,7 +60,7 @@ function registerCardDisplay(route: Route, engine: Engine): void {
   });
 }
 
-/** What a person delegates to the CEO, and which of their chats it may read. */
+/** A person's settings for the CEO: the approvals it may give, and the chats it may read. */
 function registerCeoPowers(route: Route, engine: Engine): void {
   const { store, trust } = engine;
 

@@ -36,7 +36,7 @@ import * as late from './late.ts';
 import { MAC_FILES_TOOL, macFilesTool } from './mac-files.ts';
 import { officeRun } from './office.ts';
 
-/** What triggered a turn. */
+/** The trigger of a turn. */
 export interface TurnOrigin {
   group?: GroupRun | null;
   wakeCall?: WakeReason | null;
@@ -47,7 +47,7 @@ export interface TurnOrigin {
   artifactId?: string | null;
 }
 
-/** What the harness is given once the run's location is known. */
+/** The tool settings for the harness. They depend on where the run takes place. */
 export type Attached = Pick<RuntimeTools, 'extraMcp' | 'appsMcpUrl' | 'accountConnectors'> & {
   /** Unregisters the app tools. */
   release(): void;

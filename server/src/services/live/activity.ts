@@ -3,7 +3,7 @@
 import type { LiveActivity } from '@norv/shared/records/live';
 import type { LiveArtifacts } from './index.ts';
 
-/** What a run reports about its work. `idle` removes the agent from the list, and may contain a short answer. */
+/** A report of a run about its work. `idle` removes the agent from the list, and may contain a short answer. */
 export type ReportedActivity = Omit<LiveActivity, 'agentName' | 'at'>;
 
 export class Activities {

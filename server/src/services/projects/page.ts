@@ -1,4 +1,4 @@
-/** What a project's page shows: its files, its history and its texts, and single files for viewing or download. */
+/** The content of a project's page: its files, its history and its texts, and single files for viewing or download. */
 
 import { closeSync } from 'node:fs';
 import { relative, resolve } from 'node:path';

@@ -124,7 +124,7 @@ export type SlotEnd = { runId?: string } & (
   | {
       status: 'error' | 'skipped';
       reason: string;
-      /** Nobody needs to act on this outcome, so it is not reported and does not count for a series of failures. */
+      /** This outcome needs no action by a person, so it isn't reported and doesn't count for a series of failures. */
       incidental?: boolean;
     }
 );
@@ -142,8 +142,8 @@ export function close(
     const routine = store.routine(id);
     if (!routine) return;
     const failure = end.status === 'error' || end.status === 'skipped' ? end : null;
-    // Nobody is notified about a paused or ended routine. Its failures must not start a series, or the first failure
-    // after it continues would go unreported.
+    // Failures of a paused or ended routine aren't reported. They must not start a series, or the first failure after it
+    // continues would go unreported, too.
     const incidental = failure !== null && (failure.incidental === true || routine.status !== 'active');
     store.updateRoutineRun(slot.id, {
       status,

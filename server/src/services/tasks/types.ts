@@ -90,7 +90,7 @@ export interface InsteadVerdict {
 
 export type CardOutcome = Verdict | { kind: 'timeout' } | { kind: 'aborted' };
 
-/** What the caller of the approval check already knows about the call. */
+/** Facts about a call that the caller of the approval check already knows. */
 export interface CheckPreset {
   /** Used instead of the policy's classification. */
   classification: Classification;

@@ -2,7 +2,7 @@ import type { CallLatency, CallServerMessage, CallState, CallVoice } from '@norv
 
 const LINES_MAX = 12;
 
-/** What the person or the agent said in one turn. */
+/** The words of the person or the agent in one turn. */
 export interface TranscriptLine {
   role: 'human' | 'agent';
   turn: number;

@@ -9,7 +9,7 @@ export interface ApproveButtonProps {
   busy: boolean;
   /** The button's label for a single approval. */
   label: string;
-  /** What the approval can cover beyond this one action, and for how long. */
+  /** The wider permissions that the person can give, and how long they last. */
   grant: CardOf<'approval'>['grant'];
   agentName: string;
   onScope: (scope: GrantScope) => void;

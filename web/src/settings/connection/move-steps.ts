@@ -11,7 +11,7 @@ export interface Move {
   server: PairedServer | null;
   /** The data moves to the server. */
   takesData: boolean;
-  /** What happens to the local data if it doesn't move. */
+  /** The choice for the local data if it isn't moved: keep or delete it. */
   option: Exclude<MigrationOption, 'move'>;
   /** The server's answer whether it can receive the data. Null until it was asked. */
   check: MigrationCheck | null;

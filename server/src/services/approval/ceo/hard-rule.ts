@@ -28,7 +28,7 @@ export function hardRule(
     : `Empfänger ${unknown.join(', ')} kam in deinen Nachrichten noch nicht vor.`;
 }
 
-/** What people wrote about a task. Its title and briefing were written by an agent and don't count. */
+/** The texts that people wrote about a task. Its title and briefing were written by an agent and don't count. */
 function said({ store, tasks }: Pick<Engine, 'store' | 'tasks'>, taskId: string): string {
   const byPeople = (chatId: string) =>
     store

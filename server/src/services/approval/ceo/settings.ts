@@ -1,4 +1,4 @@
-/** What a person delegates to the CEO: all approvals with an effect, or grants for one mail domain or one tool. */
+/** The approvals that a person delegates to the CEO: all approvals with an effect, or grants for one mail domain or one tool. */
 
 import { fields } from '@norv/shared/json';
 import { OWNER_ID } from '@norv/shared/people';

@@ -19,7 +19,7 @@ export function grantFor(tool: string, input: unknown, k: Classification): Grant
   return remembered(tool, name + (REACH[k.effect] ?? ''));
 }
 
-/** What may differ between the calls that a permission covers. Added to its label. */
+/** The parts of a call that a permission leaves open, such as the recipient. Added to its label. */
 const REACH: Readonly<Partial<Record<Effect, string>>> = {
   communicate: ' — jeder Empfänger, jeder Inhalt',
   publish: ' — jeder Inhalt',

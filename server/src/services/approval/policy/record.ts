@@ -36,7 +36,7 @@ export interface GrantOffer {
   scopes: GrantScope[];
 }
 
-/** What the classification needs to know about the run. */
+/** The facts about a run that the classification needs. */
 export interface ClassificationContext {
   /** The work folder, where writing files counts as internal. In a project this is the project's folder. */
   workDir: string;

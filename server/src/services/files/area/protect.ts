@@ -21,7 +21,7 @@ const HOLDER_REASONS = new Map([
   ['outside', 'Aufträge von außen dieses Agenten — wird mit dem Agenten gelöscht'],
 ]);
 
-/** What a task protects: its run folder itself, or also everything in it. */
+/** The protection of a task's run folder, by status: the folder itself, or also everything in it. */
 const PROTECTS: Record<TaskStatus, 'folder' | 'content' | 'nothing'> = {
   new: 'folder',
   running: 'content',

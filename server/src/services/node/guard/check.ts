@@ -169,7 +169,7 @@ function checkRun(
   if (values('--memory').length === 0) options.push(['--memory', MAX_MEMORY.text]);
   if (values('--cpus').length === 0) options.push(['--cpus', String(MAX_CPUS)]);
   if (values('--name').length === 0) throw new Denied('Container nur mit --name norv-…');
-  // What docker really mounted can be checked only for containers that run in the background.
+  // The folders that docker has really mounted can be checked only for containers in the background.
   if (hasFolders && !isDetached) {
     throw new Denied('Ordner nur für Container im Hintergrund (run -d --name)');
   }

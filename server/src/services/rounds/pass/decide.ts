@@ -18,7 +18,7 @@ const MAX_PICKS = 2;
 
 type Choice =
   | { kind: 'speakers'; turns: Turn[]; note: string }
-  /** Nobody speaks, and `note` says why. With `mayDrive`, the lead of a work round gets a turn instead. */
+  /** No agent speaks, and `note` gives the reason. With `mayDrive`, the lead of a work round gets a turn instead. */
   | { kind: 'nobody'; note: string | null; mayDrive: boolean }
   /** The last message asks a person. */
   | { kind: 'question'; message: Message; agentId: string }

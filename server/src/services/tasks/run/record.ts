@@ -44,7 +44,7 @@ export interface ClearedRun extends Attempt {
   readonly external: boolean;
   /** Only the owner sees the run, so it may use Codex and Grok. */
   readonly forOwner: boolean;
-  /** What is left of the monthly limit. Infinite while the limit is off. */
+  /** The rest of the monthly cost limit. Infinite while the limit is off. */
   readonly budgetLeftEur: number;
   /** The project is in a person's own folder or a mirror of one, which is not available on nodes. */
   readonly serverOnly: boolean;

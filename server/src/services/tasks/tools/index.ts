@@ -137,7 +137,7 @@ export function guarded({ tasks }: Pick<Engine, 'tasks'>, run: RunContext, tool:
     handler: async (args, meta) => {
       if (run.paused) return tasks.afterPause(run);
       const result = await tool.handler(args, meta);
-      // Nobody receives the result of an aborted call, so leave the supplements for the next run.
+      // The result of an aborted call is lost, so leave the supplements for the next run.
       const note = run.paused || meta.signal.aborted ? null : tasks.takeSupplements(run, meta.signal);
       return withNote(result, note);
     },

@@ -54,13 +54,15 @@ async function scene(env: Record<string, string>) {
       .map((line): string => JSON.parse(line).output);
   };
   /**
-   * Saves versions of one page in a turn, and returns the answers. On a busy machine a review can exceed its time limit.
-   * Then the versions are saved once more in a new turn.
+   * Saves versions of one page in a turn. Returns the answers and the agent's pictures. On a busy machine a review can
+   * exceed its time limit. Then the versions are saved once more in a new turn.
    */
   const review = async (title: string, ...versions: string[]) => {
     for (let attempt = 1; ; attempt++) {
+      const before = lines('pictures').length;
       const answers = await save(...versions.map((content) => ({ title, content })));
-      if (attempt === 5 || !answers[0]?.includes('Zeitlimit')) return answers;
+      const isCutOff = answers.some((answer) => answer.includes('Zeitlimit'));
+      if (attempt === 5 || !isCutOff) return { answers, pictures: lines('pictures').slice(before) };
     }
   };
   const cards = async () => {
@@ -77,23 +79,23 @@ async function scene(env: Record<string, string>) {
       }
     });
   const leftovers = () => readdirSync(folder('tmp'));
-  return { daemon, save, review, cards, pictures: () => lines('pictures'), browsers, leftovers, env };
+  return { daemon, save, review, cards, browsers, leftovers, env };
 }
 
 describe.runIf(process.platform === 'linux' && hasPrograms('chromium', 'setpriv'))('with a browser', () => {
   const env = { NORV_CHROMIUM_PATH: findChromium() ?? '' };
 
   test('the agent gets one picture per turn, and a hostile page ends neither daemon nor review', async () => {
-    const { daemon, save, review, cards, pictures, browsers, leftovers } = await scene(env);
-    const [first, second] = await review('Plan', page('<p>1</p>'), page('<p>2</p>'));
+    const { daemon, save, review, cards, browsers, leftovers } = await scene(env);
+    const { answers, pictures } = await review('Plan', page('<p>1</p>'), page('<p>2</p>'));
+    const [first, second] = answers;
     expect(first).toContain(' Sehprüfung (1280 und 390 px, hell und dunkel): ohne Befund');
     expect(second).toMatch(/ Sehprüfung: v\d+ wurde in diesem Lauf schon gerendert/);
     const saved = await cards();
     expect(saved.length).toBeGreaterThan(1);
     expect(saved).toMatchObject(saved.map((_, index) => ({ title: 'Plan', version: index + 1 })));
-    expect(pictures().map(jpegSize)).toEqual(['1568 × 820']);
-    await review('Plan', page('<p>3</p>'));
-    expect(pictures()).toHaveLength(2);
+    expect(pictures.map(jpegSize)).toEqual(['1568 × 820']);
+    expect((await review('Plan', page('<p>3</p>'))).pictures).toHaveLength(1);
 
     // The page logs more text than a string in Node can hold.
     const flood = page(
@@ -109,7 +111,8 @@ describe.runIf(process.platform === 'linux' && hasPrograms('chromium', 'setpriv'
       ),
     ]);
     expect(performance.now() - begun).toBeGreaterThan(14_000);
-    expect(await review('Danach', page(''))).toEqual([expect.stringContaining('ohne Befund')]);
+    const afterwards = await review('Danach', page(''));
+    expect(afterwards.answers).toEqual([expect.stringContaining('ohne Befund')]);
 
     expect(browsers()).not.toEqual([]);
     await daemon.kill('SIGTERM');

@@ -2,6 +2,7 @@ import { normalizeCode } from '@norv/shared/pairing-code';
 import { OWNER_ID } from '@norv/shared/people';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { HttpError } from '#base/http-error.ts';
+import { machineName } from '#base/machine-name.ts';
 import { safeEqual } from '#base/safe-equal.ts';
 import { longCode, newSecret, setupSecret, sixDigits } from './codes.ts';
 
@@ -110,7 +111,7 @@ export class Invitations {
       403,
       this.#longCodes
         ? 'Code ungültig oder abgelaufen. Neue Einladung: in der App unter Einstellungen › Geräte, oder per SSH `norvd pair`.'
-        : 'Code ungültig oder abgelaufen. Erzeuge am Mac einen neuen (Einstellungen › Geräte).',
+        : `Code ungültig oder abgelaufen. Erzeuge am ${machineName()} einen neuen (Einstellungen › Geräte).`,
     );
   }
 

@@ -3,11 +3,11 @@ import type { RoutineWebhook } from '../../client/api/missions.ts';
 import { RequestError } from '../../client/http.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
 import { IconButton } from '../../ui/button.tsx';
-import { CheckIcon, CopyIcon, RotateCwIcon, SendIcon, WebhookIcon } from '../../ui/icons.ts';
+import { RotateCwIcon, SendIcon, WebhookIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/toast.tsx';
 import { Tooltip } from '../../ui/tooltip.tsx';
 import { ConfirmButton } from '../../widgets/confirm-button.tsx';
-import { useCopy } from '../../widgets/copy.ts';
+import { CopyButton } from '../../widgets/copy-button.tsx';
 import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { useDecision } from '../use-decision.ts';
@@ -56,7 +56,7 @@ export function RoutineWebhookPanel({ routineId, compact, withProbe = true }: Ro
             {webhook ? maskedUrl(webhook.url) : '…'}
           </code>
         </Tooltip>
-        <CopyButton url={webhook?.url} />
+        <CopyButton label="URL kopieren" text={webhook?.url} />
         {!compact && (
           <ConfirmButton
             title="Neue Webhook-URL erzeugen?"
@@ -81,14 +81,5 @@ export function RoutineWebhookPanel({ routineId, compact, withProbe = true }: Ro
       </p>
       {webhook?.hint && <p className="text-label text-pretty text-waiting">{webhook.hint}</p>}
     </div>
-  );
-}
-
-function CopyButton({ url }: { url: string | undefined }) {
-  const { copied, copy } = useCopy();
-  return (
-    <IconButton size="sm" label="URL kopieren" disabled={!url} onClick={() => url && void copy(url)}>
-      {copied ? <CheckIcon aria-label="kopiert" /> : <CopyIcon aria-hidden />}
-    </IconButton>
   );
 }

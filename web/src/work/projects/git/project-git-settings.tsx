@@ -4,12 +4,13 @@ import { api } from '../../../client/api/index.ts';
 import { formatShortDate } from '../../../client/format.ts';
 import { useIsOwner } from '../../../client/selectors.ts';
 import { useSavedText } from '../../../settings/use-saved-text.ts';
-import { Button } from '../../../ui/button.tsx';
+import { Button, IconButton } from '../../../ui/button.tsx';
 import { Field, FieldGroup, Input } from '../../../ui/field.tsx';
+import { CopyIcon } from '../../../ui/icons.ts';
 import { isEnter } from '../../../ui/keys.ts';
 import { Switch } from '../../../ui/switch.tsx';
 import { toast } from '../../../ui/toast.tsx';
-import { CopyButton } from '../../../widgets/copy-button.tsx';
+import { copyText } from '../../../widgets/copy.ts';
 import { ErrorNote, SectionCard } from '../../../widgets/page.tsx';
 import { SegmentedChoice } from '../../../widgets/segmented-choice.tsx';
 import { type Actions, useActions } from '../../../widgets/use-actions.ts';
@@ -174,7 +175,7 @@ function Access(props: GitProps) {
         {using === 'github' && (
           <p className="text-text-3">
             {isOwner
-              ? 'Über deine GitHub-Verbindung (Apps → GitHub).'
+              ? 'Über deine GitHub-Verbindung (Apps › GitHub).'
               : 'Über die GitHub-Verbindung des Besitzers.'}{' '}
             Das Token bleibt in Norvd, Agenten bekommen es nicht.
           </p>
@@ -226,7 +227,15 @@ function DeployKey({ git, isOwner, actions, run, projectId }: GitProps) {
         <span title={deployKey} className="min-w-0 flex-1 truncate font-mono text-label">
           {deployKey}
         </span>
-        <CopyButton text={deployKey} />
+        <IconButton
+          size="sm"
+          label="Kopieren"
+          onClick={async () => {
+            if (await copyText(deployKey)) toast.success('Schlüssel kopiert');
+          }}
+        >
+          <CopyIcon aria-hidden />
+        </IconButton>
       </div>
     </div>
   );

@@ -5,8 +5,8 @@ import { formatRelative } from '../../../../client/format.ts';
 import { Button, IconButton } from '../../../../ui/button.tsx';
 import { ExternalLinkIcon, Trash2Icon } from '../../../../ui/icons.ts';
 import { toast } from '../../../../ui/toast.tsx';
+import { CopyButton } from '../../../../widgets/copy-button.tsx';
 import { useActions } from '../../../../widgets/use-actions.ts';
-import { CopySecretButton } from '../copy-secret-button.tsx';
 import { InPlaceQuestion } from '../in-place-question.tsx';
 import { isHttpUrl, maskSecretUrl } from '../secret-url.ts';
 
@@ -31,7 +31,7 @@ export function ShareLinkRow({ artifactId, link, onInfo }: ShareLinkRowProps) {
         <span className="min-w-0 flex-1 truncate text-ui font-medium text-text" title={name}>
           {name}
         </span>
-        {url && <CopySecretButton url={url} label={`Link „${name}“ kopieren`} tooltip="Link kopieren" />}
+        {url && <CopyButton size="xs" text={url} label={`Link „${name}“ kopieren`} tooltip="Link kopieren" />}
         {isHttpUrl(url) && (
           <IconButton
             size="xs"

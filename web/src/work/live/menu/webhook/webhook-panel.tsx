@@ -6,9 +6,9 @@ import { useLoaded } from '../../../../client/use-loaded.ts';
 import { Button, IconButton } from '../../../../ui/button.tsx';
 import { RotateCwIcon, Trash2Icon } from '../../../../ui/icons.ts';
 import { toast } from '../../../../ui/toast.tsx';
+import { CopyButton } from '../../../../widgets/copy-button.tsx';
 import { useActions } from '../../../../widgets/use-actions.ts';
 import { useLiveScope } from '../../scope.ts';
-import { CopySecretButton } from '../copy-secret-button.tsx';
 import { InPlaceQuestion } from '../in-place-question.tsx';
 import { maskSecretUrl } from '../secret-url.ts';
 import { LoadFailure, MenuSection, SectionNote } from '../section.tsx';
@@ -133,7 +133,7 @@ function WebhookAddress({ url, onAsk }: { url: string; onAsk: (mode: Mode) => vo
       >
         {maskSecretUrl(url)}
       </code>
-      <CopySecretButton url={url} label="Webhook-URL kopieren" tooltip="URL kopieren" />
+      <CopyButton size="xs" text={url} label="Webhook-URL kopieren" tooltip="URL kopieren" />
       <IconButton
         size="xs"
         label="Webhook-URL neu erzeugen"

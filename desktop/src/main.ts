@@ -17,7 +17,7 @@ import { StartPage } from './start/handlers.ts';
 import { Updates } from './updates/index.ts';
 import { resolvePendingImport } from './updates/pending-import.ts';
 import { checkVersion } from './updates/version-check.ts';
-import { waitForWindow } from './wait-for-window.ts';
+import { waitForNorv } from './wait-for-window.ts';
 import { handleKeyCapture } from './window/key-capture.ts';
 import { buildMainWindow } from './window/main-window.ts';
 import { PageRules } from './window/page-rules.ts';
@@ -80,7 +80,7 @@ export async function startDesktop(platform: Platform, env: NodeJS.ProcessEnv): 
     invitations.stopPhone();
     children.stopHelper();
     children.stopNode();
-    daemon.stop();
+    daemon.stopNorvd();
   });
   app.onAllWindowsClosed(() => {
     if (platform.name !== 'darwin' || settings.developmentUrl) app.quit();
@@ -101,7 +101,7 @@ export async function startDesktop(platform: Platform, env: NodeJS.ProcessEnv): 
       const hasWindow = shell.mainPage() !== null;
       const window = opener.window();
       if (!hasWindow) void opener.openNorv();
-      return waitForWindow(shell, window);
+      return waitForNorv(shell, window);
     },
   });
   // A Mac also sends this event while the app starts, when no window can be created and no connection may be read

@@ -44,7 +44,7 @@ export class Opener {
   #opening = new AbortController();
   #bridge: Bridge | null = null;
   /** A pairing link that waits for the start page. */
-  invitation: string | null = null;
+  pendingInvitation: string | null = null;
 
   constructor(shell: Shell, parts: OpenerParts) {
     this.#shell = shell;
@@ -65,14 +65,14 @@ export class Opener {
     if (this.#shell.settings.developmentUrl) return this.#openDevelopment(window, opening);
 
     const store = profiles();
-    if (!store.active() && !this.invitation && (await this.#hasLocalNorv(daemon))) {
+    if (!store.active() && !this.pendingInvitation && (await this.#hasLocalNorv(daemon))) {
       if (opening.aborted) return;
       this.createLocalProfile();
     }
     if (opening.aborted) return;
     buildMenu();
     const active = store.active();
-    if (!active || this.invitation) await this.showStart(window);
+    if (!active || this.pendingInvitation) await this.showStart(window);
     else await this.openProfile(active, window);
   }
 
@@ -99,9 +99,9 @@ export class Opener {
     this.#shell.targetOrigin = new URL(this.#shell.settings.localUrl).origin;
     this.#shell.quickCall?.preload(null);
     await window.page.loadFile(this.#shell.file(START_PAGE));
-    if (opening.aborted || !this.invitation) return;
-    push(window.page, 'norv:start-invitation', this.invitation);
-    this.invitation = null;
+    if (opening.aborted || !this.pendingInvitation) return;
+    push(window.page, 'norv:start-invitation', this.pendingInvitation);
+    this.pendingInvitation = null;
   }
 
   /** Never rejects: a failure is shown in a dialog, which leads to another attempt or to the start page. */
@@ -221,7 +221,7 @@ export class Opener {
     if (this.#shell.platform.name === 'win32')
       throw new Error(`Auf diesem PC läuft Norvd noch nicht. Einrichten: ${WINDOWS_INSTALL}`);
     daemon.nudgeDocker();
-    daemon.start();
+    daemon.startNorvd();
     if (await daemon.waitFor(localUrl + HEALTH, START_SECONDS)) return localUrl;
     throw new Error(
       `norvd hat nach ${START_SECONDS} s nicht geantwortet (Port ${port}).\n\nLog: ${join(dataDir, 'norvd-app.log')}`,

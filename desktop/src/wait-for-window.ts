@@ -3,7 +3,7 @@ import type { AppWindow } from './platform/index.ts';
 import type { Shell } from './shell.ts';
 
 /** Resolves once the window shows the interface or the start page, and at the latest after the time limit. */
-export function waitForWindow(shell: Shell, window: AppWindow, limitMs = 30_000): Promise<AppWindow> {
+export function waitForNorv(shell: Shell, window: AppWindow, limitMs = 30_000): Promise<AppWindow> {
   const { page } = window;
   const isThere = () =>
     !page.isLoading() &&

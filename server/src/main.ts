@@ -10,7 +10,7 @@ import { endLeftovers } from '#runtime/leftovers.ts';
 import { restoreCalls } from '#services/call/draft.ts';
 import { norvdViaServe, tailscaleSelf } from '#services/installation/tailscale.ts';
 import {
-  keepAttachmentsClean,
+  cleanUpAttachments,
   keepDatabaseLogShort,
   proposeVoicesSoon,
   setUpCeo,
@@ -26,7 +26,7 @@ import { listen } from '#start/listening.ts';
 import { maskLog, outliveLog } from '#start/log.ts';
 import { addOwnMac } from '#start/own-mac.ts';
 import { addMoreRuntimes, watchRuntime } from '#start/runtime.ts';
-import { loadSetupCode } from '#start/setup-code.ts';
+import { loadSetup } from '#start/setup-code.ts';
 import { shutDown } from '#start/shutdown.ts';
 
 // The built daemon is a CommonJS script and cannot use top-level await.
@@ -53,13 +53,13 @@ async function start(): Promise<void> {
   engine.projects.watch();
   addComputers(engine, settings);
   addOwnMac(engine, settings);
-  keepAttachmentsClean(engine);
+  cleanUpAttachments(engine);
   keepDatabaseLogShort(engine);
   warnOfBrowserWrites();
 
   const runtimeStatus = watchRuntime(engine);
   const cliToken = newCliToken();
-  loadSetupCode(engine.devices, dataDir, settings.setupCode);
+  loadSetup(engine.devices, dataDir, settings.setupCode);
   const webDir = rootPath('web', 'dist');
   const server = createNorvServer(engine, {
     webDir: existsSync(webDir) ? webDir : undefined,

@@ -6,8 +6,8 @@ import {
   AGENT_COMMENTS,
   AGENT_KEYS,
   AGENT_VALUES,
-  FACT_KEYS,
-  FACT_VALUES,
+  MEMORY_ENTRY_KEYS,
+  MEMORY_ENTRY_VALUES,
   type Names,
   PROJECT_COMMENTS,
   PROJECT_KEYS,
@@ -84,10 +84,11 @@ function asBefore(text: string, keys: Names, values: Values, comments: Names): s
 
 function factsAsBefore(text: string): string {
   let result = text;
-  for (const [field, table] of Object.entries(FACT_VALUES)) {
+  for (const [field, table] of Object.entries(MEMORY_ENTRY_VALUES)) {
     for (const [old, now] of Object.entries(table))
       result = result.replaceAll(`"${field}":"${now}"`, `"${field}":"${old}"`);
   }
-  for (const [old, now] of Object.entries(FACT_KEYS)) result = result.replaceAll(`"${now}":`, `"${old}":`);
+  for (const [old, now] of Object.entries(MEMORY_ENTRY_KEYS))
+    result = result.replaceAll(`"${now}":`, `"${old}":`);
   return result;
 }

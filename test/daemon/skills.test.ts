@@ -4,7 +4,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
-import type { GitSkills, Skill, SkillVersion } from '@norv/shared/records/skills';
+import type { GitCheck, Skill, SkillVersion } from '@norv/shared/records/skills';
 import { expect, onTestFinished, test } from 'vitest';
 import { createSkillRepositories, skillMd } from '../fakes/skill-repositories.ts';
 import { startDaemon, WITH_COMMAND_LINE } from './start.ts';
@@ -56,7 +56,7 @@ test('a repository that is too large is refused while the daemon goes on answeri
   const files = Array.from({ length: 10_000 }, (_, i) => [`folders/${i}/a`, ''] as const);
   repositories.push('acme/many', { 'x/SKILL.md': skillMd('a'), ...Object.fromEntries(files) });
   const daemon = await startDaemon({ env: repositories.env });
-  const check = (url: string) => daemon.api<GitSkills>('POST', '/api/skills/import/git/check', { url });
+  const check = (url: string) => daemon.api<GitCheck>('POST', '/api/skills/import/git/check', { url });
 
   let isDone = false;
   const checks = Promise.all([check('acme/large'), check('acme/many')]).finally(() => {

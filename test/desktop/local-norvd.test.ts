@@ -22,7 +22,7 @@ async function startComputer() {
   const claim = await reservePort();
   const apps: LocalNorvd[] = [];
   onTestFinished(async () => {
-    for (const app of apps) app.stop();
+    for (const app of apps) app.stopNorvd();
     await vi.waitFor(async () => expect(await apps[0]?.responds(health)).toBe(false), 60_000);
     process.env = own;
     claim.release();
@@ -63,11 +63,11 @@ async function startComputer() {
 test('the daemon starts without Node on the search path, and ends with the app', async () => {
   const { openApp, health, log } = await startComputer();
   const { norvd, errors } = openApp();
-  norvd.start();
+  norvd.startNorvd();
   expect(await norvd.waitFor(health, 60)).toBe(true);
   expect(log()).toMatch(/^\n── .* Norvd-App startet norvd ──\n/);
   expect(log()).toContain('läuft auf');
-  norvd.stop();
+  norvd.stopNorvd();
   await expect.poll(() => norvd.responds(health)).toBe(false);
   expect(errors).toEqual([]);
 });
@@ -75,12 +75,12 @@ test('the daemon starts without Node on the search path, and ends with the app',
 test('an app that meets a starting daemon uses it, and leaves it running', async () => {
   const { openApp, dataDir, health, log } = await startComputer();
   const [service, app] = [openApp(), openApp()];
-  service.norvd.start();
+  service.norvd.startNorvd();
   await expect.poll(() => existsSync(join(dataDir, 'norvd.lock')), { interval: 5 }).toBe(true);
-  app.norvd.start();
+  app.norvd.startNorvd();
   expect(await app.norvd.waitFor(health, 60)).toBe(true);
   await expect.poll(log).toMatch(/PID \d/);
-  app.norvd.stop();
+  app.norvd.stopNorvd();
   expect(await app.norvd.responds(health)).toBe(true);
   expect([...service.errors, ...app.errors]).toEqual([]);
 });
@@ -100,7 +100,7 @@ test('the daemon of an app that was killed is used by the next one, which can al
   const command = `'${join(rootDir, 'runtime/node')}' '${join(rootDir, 'server/dist/main.mjs')}' > /dev/null 2>&1 &`;
   execFileSync('sh', ['-c', command], { env: { ...env, ...own } });
   expect(await norvd.waitFor(health, 60)).toBe(true);
-  norvd.stop();
+  norvd.stopNorvd();
   expect(await norvd.responds(health)).toBe(true);
   await norvd.stopLocalNorvd();
   expect([await norvd.responds(health), errors]).toEqual([false, []]);

@@ -83,16 +83,16 @@ export function isAllowed(guard: Guard, sender: Sender, state: GuardState): bool
         sender.isMainFrame && hasOrigin(sender.address, state.targetOrigin) && isTrustedPath(sender.address)
       );
     case 'main frame':
-      return isMainFrame(sender, state);
+      return isNorvMainFrame(sender, state);
     case 'trusted':
-      return isTrusted(sender, state);
+      return isTrustedSender(sender, state);
     case 'local':
       return localRefusal(sender, state) === null;
     case 'assistant':
       return (
         state.platform === 'darwin' &&
-        isMainFrame(sender, state) &&
-        showsLocalDaemon(sender, state) &&
+        isNorvMainFrame(sender, state) &&
+        showsLocalNorv(sender, state) &&
         (state.developmentUrl !== null || state.isLocalActive)
       );
     case 'start page':
@@ -106,12 +106,12 @@ export function isAllowed(guard: Guard, sender: Sender, state: GuardState): bool
 
 /** Why the sender may not start data actions on this computer; null when it may. */
 export function localRefusal(sender: Sender, state: GuardState): string | null {
-  if (!isTrusted(sender, state)) return 'Nicht verfügbar';
-  if (!state.isLocalActive || !showsLocalDaemon(sender, state)) return 'Nur für Norvd auf diesem Mac/PC.';
+  if (!isTrustedSender(sender, state)) return 'Nicht verfügbar';
+  if (!state.isLocalActive || !showsLocalNorv(sender, state)) return 'Nur für Norvd auf diesem Mac/PC.';
   return null;
 }
 
-function isMainFrame(sender: Sender, state: GuardState): boolean {
+function isNorvMainFrame(sender: Sender, state: GuardState): boolean {
   return (
     sender.isMainFrame &&
     state.mainPage !== null &&
@@ -121,8 +121,8 @@ function isMainFrame(sender: Sender, state: GuardState): boolean {
   );
 }
 
-function isTrusted(sender: Sender, state: GuardState): boolean {
-  return state.developmentUrl === null && isMainFrame(sender, state);
+function isTrustedSender(sender: Sender, state: GuardState): boolean {
+  return state.developmentUrl === null && isNorvMainFrame(sender, state);
 }
 
 function isOwnPage(page: Page | null, sender: Sender, state: GuardState): boolean {
@@ -139,7 +139,7 @@ function isOwnPage(page: Page | null, sender: Sender, state: GuardState): boolea
  * Whether both the sender's page and the window's target belong to the daemon on this computer. Checking the active
  * connection is not enough: while the app switches to the local daemon, the server's page is still open.
  */
-function showsLocalDaemon(sender: Sender, state: GuardState): boolean {
+function showsLocalNorv(sender: Sender, state: GuardState): boolean {
   const development = parseUrl(state.developmentUrl);
   if (state.developmentUrl !== null && !(development && isLoopback(development))) return false;
   const local = originOf(state.developmentUrl ?? state.localUrl);

@@ -83,7 +83,7 @@ export class LocalNorvd {
    * Starts the daemon, unless the app's own is still running. Throws if there is no Node for it, and during a data
    * action. If the daemon ends unexpectedly, the person is told.
    */
-  start(): void {
+  startNorvd(): void {
     if (this.#child) return;
     if (this.isBlocked)
       throw new Error(
@@ -118,7 +118,7 @@ export class LocalNorvd {
   }
 
   /** Ends the app's own daemon, if there is one. */
-  stop(): void {
+  stopNorvd(): void {
     const child = this.#child;
     this.#child = null;
     if (!child) return;
@@ -158,7 +158,7 @@ export class LocalNorvd {
    */
   async stopLocalNorvd(): Promise<void> {
     const hasChild = this.#child !== null;
-    this.stop();
+    this.stopNorvd();
     // Ignore a failure here: the caller checks whether the daemon has ended, and tells the person.
     if (this.serviceFile()) await unloadLaunchAgent(DAEMON_LABEL).catch(() => {});
     if (!hasChild) await this.#stopLeftOver();
@@ -176,7 +176,7 @@ export class LocalNorvd {
       // Unload the service first: a label can't be loaded again while its service is still ending.
       await unloadLaunchAgent(DAEMON_LABEL);
       await loadLaunchAgent(DAEMON_LABEL);
-    } else if (platform !== 'win32') this.start();
+    } else if (platform !== 'win32') this.startNorvd();
   }
 
   /**

@@ -73,7 +73,7 @@ export class Invitations {
   async acceptStartLink(): Promise<void> {
     const link = this.#startLink;
     this.#startLink = null;
-    if (link && (await this.#isWanted(link))) this.#parts.opener.invitation = link;
+    if (link && (await this.#isWanted(link))) this.#parts.opener.pendingInvitation = link;
     this.#hasStarted = true;
   }
 
@@ -87,7 +87,7 @@ export class Invitations {
     this.#focusWindow();
     if (!(await this.#isWanted(link))) return;
     const { opener } = this.#parts;
-    opener.invitation = link;
+    opener.pendingInvitation = link;
     await opener.showStart();
     this.#focusWindow();
   }
@@ -114,7 +114,7 @@ export class Invitations {
     onStatus(`Verbunden mit ${profile.name}`);
     await askAboutLocalNorv(this.#shell, profile.address);
     opener.buildMenu();
-    if (isShown()) startPage.finish(page, profile);
+    if (isShown()) startPage.startDone(page, profile);
   }
 
   /** Starts waiting for a phone. Null if the page has started another search meanwhile. */

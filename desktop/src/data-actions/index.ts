@@ -178,7 +178,7 @@ export class DataActions {
         home: homedir(),
         stopNorvd: () => data.stop(', dann erneut versuchen.'),
         releaseLock: () => data.release(),
-        exportPackage: (target) => data.exportPackage(target, this.#quit.signal),
+        exportPackage: (target) => data.exportLocalPackage(target, this.#quit.signal),
         launchdPlist: this.#parts.daemon.serviceFile(),
         removeAgentContainers: () => data.removeContainers(),
         confirmSkipped: (links) => confirmSkippedLinks(this.#shell, links),
@@ -218,7 +218,7 @@ export class DataActions {
   async #check(id: unknown): Promise<MigrationCheck> {
     this.#assertIdle();
     const store = this.#parts.profiles();
-    const server = this.#server(id);
+    const server = this.#migrationTarget(id);
     const cli = cliCommands(new URL(server.address).hostname);
     const target = targetOf(store, server, store.token(server));
     const inTerminal = (reason: string): MigrationCheck => ({ mode: 'cli', reason, cli });
@@ -257,7 +257,7 @@ export class DataActions {
     option: unknown,
     { code, confirmReplace }: Record<string, unknown>,
   ): Promise<DataResult> {
-    const server = this.#server(id);
+    const server = this.#migrationTarget(id);
     this.#assertIdle();
     if (option === 'keep') return { archive: null, hint: null };
     if (option === 'fresh') return this.#alone(() => this.#startFresh(page, server));
@@ -336,7 +336,7 @@ export class DataActions {
     };
   }
 
-  #server(id: unknown): ProfileRecord {
+  #migrationTarget(id: unknown): ProfileRecord {
     const server = findServer(this.#parts.profiles(), id);
     if (!server) throw new Error('Server-Verbindung nicht gefunden — bitte neu koppeln.');
     return server;

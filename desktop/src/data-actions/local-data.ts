@@ -66,7 +66,7 @@ export class LocalData {
   }
 
   /** Writes all data and the master key into a file, with the command line tool that is part of the app. */
-  async exportPackage(target: string, signal?: AbortSignal): Promise<void> {
+  async exportLocalPackage(target: string, signal?: AbortSignal): Promise<void> {
     const { rootDir } = this.#shell.platform.app;
     // The settings of an installed daemon could name another data folder. The tool ignores them in development.
     const { NORV_CONFIG: _config, NORV_KONFIG: _legacy, ...env } = process.env;

@@ -234,7 +234,7 @@ export function macInstallation(
   return {
     check: () => data.assertShown(),
     stop: () => data.stop(),
-    writePackage: (file, signal) => data.exportPackage(file, signal),
+    writePackage: (file, signal) => data.exportLocalPackage(file, signal),
     restart: () => data.restart(),
     async putAside() {
       const aside = await putDataAside(data.dataDir, shell.settings.stashDir, serviceFile());

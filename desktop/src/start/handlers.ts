@@ -21,7 +21,7 @@ export class StartPage {
 
     channels.handle('norv:start-info', () => ({
       platform: platform.name,
-      invitation: opener.invitation,
+      invitation: opener.pendingInvitation,
       hasProfiles: hasProfiles(profiles),
     }));
     channels.handle('norv:start-guide', () => platform.system.openOutside(guide));
@@ -35,7 +35,7 @@ export class StartPage {
       if (existing) store.activate(existing.id);
       const profile = existing ?? opener.createLocalProfile();
       opener.buildMenu();
-      this.finish(sender.page, profile);
+      this.startDone(sender.page, profile);
     });
     channels.handle('norv:start-open', async () => {
       const done = this.#done;
@@ -58,7 +58,7 @@ export class StartPage {
   }
 
   /** Call when a connection was made on the start page. The page shows that, and opens it on a click. */
-  finish(page: Page, profile: ProfileRecord): void {
+  startDone(page: Page, profile: ProfileRecord): void {
     if (page.isDestroyed()) {
       void this.#opener.openProfile(profile);
       return;

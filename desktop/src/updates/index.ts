@@ -5,7 +5,7 @@ import { push } from '../channels/index.ts';
 import type { UpdateEvent, Updater } from '../platform/index.ts';
 import type { Shell } from '../shell.ts';
 
-const INTERVAL_MS = 4 * 60 * 60_000;
+const UPDATE_INTERVAL_MS = 4 * 60 * 60_000;
 const ERROR_MAX = 300;
 
 /**
@@ -27,8 +27,8 @@ export class Updates {
       const retry =
         typeof options === 'object' && options !== null && 'retry' in options && options.retry === true;
       if (retry && this.#state.state === 'error') {
-        this.#report({ state: 'available', percent: 0, error: null });
-        void this.check(true);
+        this.#reportUpdate({ state: 'available', percent: 0, error: null });
+        void this.autoUpdate(true);
       }
       return this.#state;
     });
@@ -37,20 +37,20 @@ export class Updates {
 
   /** Starts the checks: at once, every four hours, and when the computer wakes up. */
   watch(): void {
-    void this.check(false);
-    setInterval(() => void this.check(true), INTERVAL_MS).unref();
-    this.#shell.platform.power.onWake(() => void this.check(true));
+    void this.autoUpdate(false);
+    setInterval(() => void this.autoUpdate(true), UPDATE_INTERVAL_MS).unref();
+    this.#shell.platform.power.onWake(() => void this.autoUpdate(true));
   }
 
   /** Checks for an update. Never rejects. Without `now`, only the first call since the app's start does anything. */
-  async check(now: boolean): Promise<void> {
+  async autoUpdate(now: boolean): Promise<void> {
     if (!this.#shell.platform.app.packaged || (!now && this.#hasChecked)) return;
     this.#hasChecked = true;
     try {
       const updater = await this.#load();
       if (this.#state.state !== 'downloading' && this.#state.state !== 'ready') await updater.check();
     } catch (error) {
-      this.#fail(error);
+      this.#updateError(error);
     }
   }
 
@@ -73,15 +73,15 @@ export class Updates {
 
   #follow(event: UpdateEvent): void {
     const known = this.#state.version;
-    if (event.type === 'error') this.#fail(event.error);
+    if (event.type === 'error') this.#updateError(event.error);
     else if (event.type === 'none')
-      this.#report({ state: 'none', version: null, percent: null, error: null });
+      this.#reportUpdate({ state: 'none', version: null, percent: null, error: null });
     else if (event.type === 'available')
-      this.#report({ state: 'available', version: event.version, percent: 0, error: null });
+      this.#reportUpdate({ state: 'available', version: event.version, percent: 0, error: null });
     else if (event.type === 'progress')
-      this.#report({ state: 'downloading', percent: Math.round(event.percent) || 0 });
+      this.#reportUpdate({ state: 'downloading', percent: Math.round(event.percent) || 0 });
     else {
-      this.#report({ state: 'ready', version: event.version ?? known, percent: 100, error: null });
+      this.#reportUpdate({ state: 'ready', version: event.version ?? known, percent: 100, error: null });
       this.#notify();
     }
   }
@@ -97,11 +97,11 @@ export class Updates {
   }
 
   /** Handles an error. It is shown only if an update is already known; others are only logged. */
-  #fail(error: unknown): void {
+  #updateError(error: unknown): void {
     const message = errorText(error);
     console.warn('[norv-app] Update-Prüfung', message);
-    if (this.#state.version) this.#report({ state: 'error', error: message.slice(0, ERROR_MAX) });
-    else this.#report({ state: 'none', percent: null, error: null });
+    if (this.#state.version) this.#reportUpdate({ state: 'error', error: message.slice(0, ERROR_MAX) });
+    else this.#reportUpdate({ state: 'none', percent: null, error: null });
   }
 
   async #install(): Promise<boolean> {
@@ -110,12 +110,12 @@ export class Updates {
       (await this.#updater).install();
       return true;
     } catch (error) {
-      this.#report({ state: 'error', error: errorText(error).slice(0, ERROR_MAX) });
+      this.#reportUpdate({ state: 'error', error: errorText(error).slice(0, ERROR_MAX) });
       return false;
     }
   }
 
-  #report(change: Partial<AppUpdateState>): void {
+  #reportUpdate(change: Partial<AppUpdateState>): void {
     this.#state = { ...this.#state, ...change };
     const page = this.#shell.mainPage();
     if (page && hasOrigin(page.address(), this.#shell.targetOrigin))

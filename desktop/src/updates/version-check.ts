@@ -20,7 +20,7 @@ export function checkVersion(
   const app = { version: shell.platform.app.version, api: API_VERSION };
   const question = versionQuestion(app, server);
   if (!question) return;
-  if (versionGap(app, server)?.clientOlder) void updates.check(true);
+  if (versionGap(app, server)?.clientOlder) void updates.autoUpdate(true);
   void shell.ask(question);
 }
 

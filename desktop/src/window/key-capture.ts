@@ -44,7 +44,7 @@ export function handleKeyCapture(shell: Shell): void {
 }
 
 /** Watches the keys of the main window. Every new document switches the capture off. */
-export function captureKeys(shell: Shell, page: NonNullable<Shell['mainWindow']>['page']): void {
+export function captureComputerKeys(shell: Shell, page: NonNullable<Shell['mainWindow']>['page']): void {
   page.onNewDocument(() => {
     shell.capturesKeys = false;
   });

@@ -1,6 +1,6 @@
 import type { AppWindow, WindowOptions } from '../platform/index.ts';
 import type { Shell } from '../shell.ts';
-import { captureKeys } from './key-capture.ts';
+import { captureComputerKeys } from './key-capture.ts';
 import type { PageRules } from './page-rules.ts';
 import { insetTitleBar } from './title-bar.ts';
 
@@ -29,7 +29,7 @@ export function buildMainWindow(shell: Shell, rules: PageRules): AppWindow {
   });
   shell.mainWindow = window;
   rules.guardMainWindow(window);
-  captureKeys(shell, window.page);
+  captureComputerKeys(shell, window.page);
   if (platform.name === 'darwin') insetTitleBar(window);
   if (settings.isDevelopment) forwardCallLogs(window);
   window.onClosed(() => {

@@ -12,10 +12,10 @@ import {
   mayUse,
   type NavigationDecision,
   type OpenDecision,
+  oauthRedirectTarget,
   opensOutside,
   SIGN_IN_RETURN,
   secretRule,
-  signInReturnAddress,
 } from './rules.ts';
 
 const SIGN_IN_WINDOW: WindowOptions = { width: 520, height: 720, hideMenuBar: true, title: 'Anmelden' };
@@ -70,7 +70,7 @@ export class PageRules {
       return this.#open(decideWindowOpen(request, names), request);
     });
     page.onWindowOpened((opened, options) => {
-      if (options === SIGN_IN_WINDOW) this.#guardSignInWindow(opened);
+      if (options === SIGN_IN_WINDOW) this.#setupLoginWindow(opened);
     });
   }
 
@@ -102,7 +102,7 @@ export class PageRules {
     });
   }
 
-  #guardSignInWindow(window: AppWindow): void {
+  #setupLoginWindow(window: AppWindow): void {
     const { page } = window;
     this.#signInWindows.add(window);
     window.onClosed(() => this.#signInWindows.delete(window));
@@ -112,12 +112,12 @@ export class PageRules {
       setTimeout(() => !window.isDestroyed() && window.close(), RETURN_PAGE_MS);
     });
     page.onNavigate(({ address, isMainFrame }) => {
-      const target = isMainFrame ? signInReturnAddress(address, this.#shell.targetOrigin) : null;
+      const target = isMainFrame ? oauthRedirectTarget(address, this.#shell.targetOrigin) : null;
       if (target) page.load(target).catch((error) => console.warn('[norv-app] Anmeldung:', error.message));
       return target === null;
     });
     page.setWindowOpenRule((request) => this.#open(decideSignInPopup(request.address), request));
-    page.onWindowOpened((opened) => this.#guardSignInWindow(opened));
+    page.onWindowOpened((opened) => this.#setupLoginWindow(opened));
   }
 
   #open(decision: OpenDecision, { address }: WindowOpenRequest): WindowOptions | null {

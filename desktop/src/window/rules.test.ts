@@ -8,8 +8,8 @@ import {
   decideSignInPopup,
   decideWindowOpen,
   mayUse,
+  oauthRedirectTarget,
   secretRule,
-  signInReturnAddress,
 } from './rules.ts';
 
 const SERVER = 'https://norvd.firma.de';
@@ -58,8 +58,8 @@ test.each([
   ['http://127.0.0.1:4317/oauth/callback/?code=a', null],
   ['http://127.example.com/oauth/callback?code=a', null],
 ])('a provider that returns to %s reaches %s', (address, target) => {
-  expect(signInReturnAddress(address, SERVER)).toBe(target);
-  expect(signInReturnAddress(address, new URL(address).origin)).toBeNull();
+  expect(oauthRedirectTarget(address, SERVER)).toBe(target);
+  expect(oauthRedirectTarget(address, new URL(address).origin)).toBeNull();
 });
 
 test('only the app may use the microphone, and only the computer view may paste in a frame', () => {

@@ -25,7 +25,7 @@ const OLD_SIGN_IN_NAME = 'norv-oauth';
  * Whether a page asks for a sign-in window. The old name is accepted only with the interface as the referrer, which
  * agents' pages can't send.
  */
-export function isSignInWindow(request: WindowOpenRequest, names: SignInNames): boolean {
+export function isLoginWindow(request: WindowOpenRequest, names: SignInNames): boolean {
   if (request.frameName === names.frameName) return true;
   return (
     request.frameName === OLD_SIGN_IN_NAME &&
@@ -38,7 +38,7 @@ export type OpenDecision = 'sign-in' | 'app with bridge' | 'app without bridge' 
 
 /** Decides what happens when the main window's page opens a window. */
 export function decideWindowOpen(request: WindowOpenRequest, names: SignInNames): OpenDecision {
-  if (isSignInWindow(request, names)) return 'sign-in';
+  if (isLoginWindow(request, names)) return 'sign-in';
   if (hasOrigin(request.address, names.targetOrigin))
     return isTrustedPath(request.address) ? 'app with bridge' : 'app without bridge';
   return opensOutside(request.address) ? 'outside' : 'refused';
@@ -93,7 +93,7 @@ export const SIGN_IN_RETURN = '/oauth/callback';
  * Some providers only return to a loopback address after a sign-in, although the daemon that waits for it may run on
  * a server. For such an address, returns the same one at the window's target; for all others, null.
  */
-export function signInReturnAddress(address: string, targetOrigin: string): string | null {
+export function oauthRedirectTarget(address: string, targetOrigin: string): string | null {
   const [url, target] = [parseUrl(address), parseUrl(targetOrigin)];
   if (!url || !target || url.protocol !== 'http:' || !isLoopback(url) || url.pathname !== SIGN_IN_RETURN)
     return null;

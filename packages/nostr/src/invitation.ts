@@ -43,8 +43,8 @@ export interface PairDevice {
   platform: string;
 }
 
-const CODE_LINK = 'norv://pair#';
-const QR_LINK = 'norv://pair?';
+const PAIR_CODE_LINK = 'norv://pair#';
+const PAIR_QR_LINK = 'norv://pair?';
 const EXAMPLE_HOST = 'norv.example.org';
 const CODE_MIN = 6;
 /** Longer addresses are refused, because parsing one with non-ASCII letters takes seconds. */
@@ -62,15 +62,15 @@ const ASK_AGAIN_MS = 3_000;
 export function parseInvitation(input: string, address = ''): Invitation {
   const text = input.trim();
   const none = { secret: null, directUrl: null, relay: null, pub: null };
-  if (text.startsWith(QR_LINK)) {
-    const query = new URLSearchParams(text.slice(QR_LINK.length));
+  if (text.startsWith(PAIR_QR_LINK)) {
+    const query = new URLSearchParams(text.slice(PAIR_QR_LINK.length));
     const value = (name: string) => query.get(name) || null;
     const [directUrl, relay] = [value('directUrl'), value('relay')];
     const host = hostOf(directUrl ?? '') ?? hostOf(relay ?? '');
     return { host, code: null, secret: value('secret'), directUrl, relay, pub: value('pub') };
   }
-  const isLink = text.startsWith(CODE_LINK);
-  const [code = '', host = ''] = (isLink ? text.slice(CODE_LINK.length) : text)
+  const isLink = text.startsWith(PAIR_CODE_LINK);
+  const [code = '', host = ''] = (isLink ? text.slice(PAIR_CODE_LINK.length) : text)
     .split('@')
     .map((part) => (isLink ? decoded(part) : part));
   return { ...none, code: code || null, host: trimTrailing(host, '/') || hostOf(address) };

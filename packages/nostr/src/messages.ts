@@ -6,12 +6,12 @@ export const METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'] as const;
 export type Method = (typeof METHODS)[number];
 
 /** The headers that an upload may contain. */
-export const UPLOAD_HEADERS = ['x-filename', 'x-voice-memo', 'x-duration-ms'] as const;
+export const RAW_HEADERS = ['x-filename', 'x-voice-memo', 'x-duration-ms'] as const;
 
 export interface RawBody {
   contentType: string;
   b64: string;
-  headers?: Partial<Record<(typeof UPLOAD_HEADERS)[number], string>>;
+  headers?: Partial<Record<(typeof RAW_HEADERS)[number], string>>;
 }
 
 /** A call of the daemon's JSON interface. */

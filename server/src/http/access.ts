@@ -64,18 +64,19 @@ function atTheMachine(request: IncomingMessage): boolean {
 
 /** Identifies a device whose request the relay bridge forwards. Such requests can log in in no other way. */
 function relayAccess(engine: Engine, request: IncomingMessage): Access | null {
-  if (forwarded(request)) return rejected('weitergeleitet');
-  if (!safeEqual(header(request, 'x-norv-internal'), engine.internal)) return rejected('geheimnis falsch');
+  if (forwarded(request)) return logInternalRejected('weitergeleitet');
+  if (!safeEqual(header(request, 'x-norv-internal'), engine.internal))
+    return logInternalRejected('geheimnis falsch');
   const device = engine.devices.device(header(request, 'x-norv-device'));
-  if (!device) return rejected('gerät unbekannt');
-  if (device.revoked) return rejected('gerät widerrufen');
+  if (!device) return logInternalRejected('gerät unbekannt');
+  if (device.revoked) return logInternalRejected('gerät widerrufen');
   return { kind: 'device', device, route: 'nostr' };
 }
 
 /** When each reason was last logged, to log it at most once a minute. */
 const rejectedLogged = new Map<string, number>();
 
-function rejected(reason: string): null {
+function logInternalRejected(reason: string): null {
   const now = Date.now();
   if (now - (rejectedLogged.get(reason) ?? Number.NEGATIVE_INFINITY) >= REJECTED_LOG_MS) {
     rejectedLogged.set(reason, now);

@@ -39,7 +39,7 @@ type MeshInfo = MeshName & { serve: string | null };
 export class Addresses {
   readonly #vpn: MeshVpn | null;
   readonly #now: () => number;
-  #mesh: { info: Promise<MeshInfo | null>; time: number } | null = null;
+  #tailscaleCache: { info: Promise<MeshInfo | null>; time: number } | null = null;
 
   constructor(vpn: MeshVpn | null, now: () => number = Date.now) {
     this.#vpn = vpn;
@@ -73,10 +73,10 @@ export class Addresses {
 
   /** Tailscale's information about this machine. Cached for a minute, because each query starts a program. */
   tailscaleInfo(): Promise<MeshInfo | null> {
-    if (!this.#mesh || this.#now() - this.#mesh.time >= MESH_CACHE_MS) {
-      this.#mesh = { info: this.#askMesh(), time: this.#now() };
+    if (!this.#tailscaleCache || this.#now() - this.#tailscaleCache.time >= MESH_CACHE_MS) {
+      this.#tailscaleCache = { info: this.#askMesh(), time: this.#now() };
     }
-    return this.#mesh.info;
+    return this.#tailscaleCache.info;
   }
 
   async #askMesh(): Promise<MeshInfo | null> {

@@ -33,7 +33,7 @@ import { refuseUnread } from './unread.ts';
 const EXIT_MS = 300;
 
 /** The servers that are currently receiving a package. */
-const receiving = new WeakSet<HttpContext>();
+const importRunning = new WeakSet<HttpContext>();
 
 interface Upload {
   device: Device;
@@ -51,14 +51,14 @@ interface Upload {
 export async function importData(exchange: Exchange, http: HttpContext): Promise<true> {
   try {
     const upload = allowedUpload(exchange.request, http);
-    receiving.add(http);
+    importRunning.add(http);
     try {
       const staged = await receive(exchange, http, upload);
       // Restart even if the sender has disconnected, because the package is ready and blocks any other import.
       finished(exchange.response, () => endDaemon(http));
       json(exchange.response, 200, { ...staged, restart: true });
     } finally {
-      receiving.delete(http);
+      importRunning.delete(http);
     }
   } catch (error) {
     const refused = error instanceof HttpError;
@@ -80,7 +80,7 @@ function allowedUpload(request: IncomingMessage, http: HttpContext): Upload {
   if (device.platform !== 'mac' && device.platform !== 'windows') {
     throw new HttpError(403, 'Datenimport nur aus der Norvd-App für Mac oder PC.');
   }
-  if (receiving.has(http) || importPending(engine.cfg.dataDir)) {
+  if (importRunning.has(http) || importPending(engine.cfg.dataDir)) {
     throw new HttpError(409, 'Es läuft schon ein Datenimport.');
   }
   if (process.env[MASTER_KEY_VARIABLE]?.trim()) {

@@ -28,7 +28,7 @@ export class Realtime {
   readonly #engine: Engine;
   /** Clients only receive events, so whatever they send is ignored. */
   readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 });
-  readonly #devices = new WeakMap<WebSocket, string>();
+  readonly #wsDevice = new WeakMap<WebSocket, string>();
   readonly #outbox = new Outbox();
   readonly #stop: (() => void)[];
 
@@ -62,7 +62,7 @@ export class Realtime {
 
   /** Links the socket to its device, so that it is closed when the device is revoked. */
   belongsTo(socket: WebSocket, access: Access): void {
-    if (access.kind === 'device') this.#devices.set(socket, access.device.id);
+    if (access.kind === 'device') this.#wsDevice.set(socket, access.device.id);
   }
 
   close(): void {
@@ -104,7 +104,7 @@ export class Realtime {
 
   #closeRevoked(): void {
     for (const socket of [...this.clients.keys(), ...this.calls]) {
-      const device = this.#devices.get(socket);
+      const device = this.#wsDevice.get(socket);
       if (device && this.#engine.devices.device(device)?.revoked) socket.close(4001, 'Gerät widerrufen');
     }
   }

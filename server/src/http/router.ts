@@ -89,7 +89,7 @@ export class Router {
     return this.#routes.map(({ method, path, keys }) => ({ method, path, keys: [...keys] }));
   }
 
-  async handle(exchange: Exchange): Promise<void> {
+  async handleApi(exchange: Exchange): Promise<void> {
     const { request, response, path } = exchange;
     const method = request.method ?? 'GET';
     if (method !== 'GET' && foreignOrigin(request)) {

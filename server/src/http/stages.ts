@@ -69,7 +69,7 @@ export function requestStages(http: HttpContext, router: Router): Stage[] {
       path: /^\/computer\/([^/]+)\/(.*)$/,
       take: (exchange, agent = '', rest = '') => liveView(exchange, http, agent, rest),
     },
-    { path: /^\/api\//, take: (exchange) => taken(router.handle(exchange)) },
+    { path: /^\/api\//, take: (exchange) => taken(router.handleApi(exchange)) },
     {
       take: ({ response, path }) =>
         options.webDir ? taken(serveStatic(response, options.webDir, path)) : noInterface(response),

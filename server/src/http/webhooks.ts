@@ -46,7 +46,7 @@ export function receiveArtifactWebhook(
   token: string,
 ): Taken {
   const { share } = engine;
-  const max = ARTIFACT_HOOK_LIMITS.body;
+  const max = ARTIFACT_HOOK_LIMITS.bodyBytes;
   const isOpen = () => share.tokenMatches(artifactId, token);
   return answer(exchange, {
     name: 'Artefakt-Webhook',

@@ -18,7 +18,7 @@ export function setUpCeo(engine: Engine): void {
 }
 
 /** Deletes attachments that were uploaded but never sent, now and every six hours. */
-export function keepAttachmentsClean({ attachments }: Pick<Engine, 'attachments'>): void {
+export function cleanUpAttachments({ attachments }: Pick<Engine, 'attachments'>): void {
   const cleanUp = () => {
     try {
       const removed = attachments.cleanUp();

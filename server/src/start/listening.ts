@@ -8,7 +8,7 @@ import { OFFICE_ENTRY } from '#services/office/index.ts';
 import { PREVIEW_ENTRY } from '#services/preview/index.ts';
 import { writeCliToken } from './cli-token.ts';
 import type { Settings } from './env.ts';
-import { startRelayBridge } from './relay.ts';
+import { startNostr } from './relay.ts';
 import { runSteps } from './steps.ts';
 
 /** The entry files of child processes. */
@@ -40,7 +40,7 @@ function takeUp(engine: Engine, server: Server, settings: Settings): void {
   const whenReady = (resume: () => unknown) => () => (computer ? computer.ready.then(resume) : resume());
   runSteps([
     ['Kindprozess-Einstiege', warnOfMissingEntries],
-    ['Relay-Brücke', () => startRelayBridge(engine, server, settings)],
+    ['Relay-Brücke', () => startNostr(engine, server, settings)],
     ['Computer', () => computer?.init()],
     // Start push notifications before other work is resumed, so that phones are notified of it.
     ['Push', () => startPush(engine, push)],

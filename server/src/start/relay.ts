@@ -10,7 +10,7 @@ import { relayViaFunnel } from '#services/installation/tailscale.ts';
 import { localHost, type Settings } from './env.ts';
 
 /** Connects the daemon to its relay, unless the relay is switched off. Call it when the server is listening. */
-export async function startRelayBridge(
+export async function startNostr(
   engine: Engine,
   server: Server,
   { relay, host, port }: Pick<Settings, 'relay' | 'host' | 'port'>,

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
-import { loadSetupCode } from './setup-code.ts';
+import { loadSetup } from './setup-code.ts';
 
 const NOW = Date.parse('2026-09-23T10:00:00Z');
 const INSTALLED = { code: 'INSTALLED-CODE', since: '2026-09-23T08:00:00Z' };
@@ -33,7 +33,7 @@ test.each([
   writeFileSync(path, typeof file === 'string' ? file : JSON.stringify(file));
 
   const asked = vi.fn(setSetup);
-  loadSetupCode({ setSetup: asked }, dataDir, given);
+  loadSetup({ setSetup: asked }, dataDir, given);
   expect(asked.mock.calls).toEqual(expected ? [expected] : []);
   expect(existsSync(path)).toBe(fate === 'stays');
 });

@@ -7,11 +7,7 @@ import type { Devices } from '#services/devices/index.ts';
  * Enables the setup code with which a server's first device is paired. The code from the environment takes precedence
  * over the installer's. The installer's file is deleted as soon as it is no longer needed.
  */
-export function loadSetupCode(
-  devices: Pick<Devices, 'setSetup'>,
-  dataDir: string,
-  given: string | null,
-): void {
+export function loadSetup(devices: Pick<Devices, 'setSetup'>, dataDir: string, given: string | null): void {
   const file = join(dataDir, 'setup-code.json');
   const setup = given ? { code: given, since: Date.now() } : readSetup(file);
   if (!setup) return;

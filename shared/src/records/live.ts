@@ -7,8 +7,8 @@ export type LiveOrigin = (typeof LIVE_ORIGINS)[number];
 export type LiveFreshness = 'fresh' | 'overdue' | 'error' | 'empty';
 
 /** The kinds of the daemon's own data, which is calculated without a model. */
-export const NORV_SOURCE_KINDS = ['agents', 'tasks', 'costs', 'routines'] as const;
-export type NorvSourceKind = (typeof NORV_SOURCE_KINDS)[number];
+export const NORV_KINDS = ['agents', 'tasks', 'costs', 'routines'] as const;
+export type NorvSourceKind = (typeof NORV_KINDS)[number];
 
 export type LiveSource = LiveNorvSource | LiveAppSource;
 
@@ -50,8 +50,8 @@ export interface LiveActionSpec {
   confirm?: boolean;
 }
 
-export const LIVE_TRIGGER_OPS = ['>', '>=', '<', '<=', '==', '!=', 'contains', 'empty', 'notEmpty'] as const;
-export type LiveTriggerOp = (typeof LIVE_TRIGGER_OPS)[number];
+export const TRIGGER_OPS = ['>', '>=', '<', '<=', '==', '!=', 'contains', 'empty', 'notEmpty'] as const;
+export type LiveTriggerOp = (typeof TRIGGER_OPS)[number];
 
 /** Fires when the dataset has changed. */
 export interface LiveChangedWhen {

@@ -219,7 +219,7 @@ export interface Department {
 }
 
 /** The result of one sync between a project and its folder on a device. */
-export interface MirrorSync {
+export interface SyncResult {
   offline: boolean;
   /**
    * The number of files copied from the device. `pushed` counts those written to it, and `deleted` those removed here.

@@ -129,7 +129,7 @@ export interface SkillProposalItem {
 }
 
 /** The skills of a git repository. `token` identifies the clone from which they can be imported. */
-export interface GitSkills {
+export interface GitCheck {
   token: string;
   finds: FoundSkill[];
   url: string;

@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { request as sendRequest } from 'node:https';
 import { pipeline } from 'node:stream/promises';
 import { nip98Header } from '@norv/nostr/http-auth';
-import { UPLOAD_HEADERS } from '@norv/nostr/messages';
+import { RAW_HEADERS } from '@norv/nostr/messages';
 import { FILE_SECURITY_HEADERS } from '@norv/shared/sandbox';
 import { trimTrailing } from '@norv/shared/text';
 import { WebSocket } from 'ws';
@@ -19,7 +19,7 @@ const FILE_PATHS: readonly RegExp[] = [
   /^\/computer\/[^/]+\/.+$/,
 ];
 
-const SENT_HEADERS = ['content-type', 'range', 'x-norv-clipboard', ...UPLOAD_HEADERS];
+const SENT_HEADERS = ['content-type', 'range', 'x-norv-clipboard', ...RAW_HEADERS];
 const RETURNED_HEADERS = [
   'content-type',
   'content-disposition',

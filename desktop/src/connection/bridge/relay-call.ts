@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { unb64 } from '@norv/nostr/base64';
 import type { NorvNostrClient } from '@norv/nostr/client';
-import { METHODS, type NostrResponse, type RawBody, UPLOAD_HEADERS } from '@norv/nostr/messages';
+import { METHODS, type NostrResponse, RAW_HEADERS, type RawBody } from '@norv/nostr/messages';
 import { errorText } from '@norv/shared/errors';
 import { parseJson } from '@norv/shared/json';
 import { ARTIFACT_CSP_HEADER, FILE_SECURITY_HEADERS } from '@norv/shared/sandbox';
@@ -47,7 +47,7 @@ function readContent({ headers }: IncomingMessage, content: Buffer): { body?: un
   if (content.length === 0) return {};
   const contentType = headers['content-type'] ?? BINARY;
   if (contentType.includes('application/json')) return { body: parseJson(content.toString()) };
-  const passed = UPLOAD_HEADERS.flatMap((name) => (headers[name] ? [[name, String(headers[name])]] : []));
+  const passed = RAW_HEADERS.flatMap((name) => (headers[name] ? [[name, String(headers[name])]] : []));
   return {
     raw: { contentType, b64: content.toString('base64'), headers: Object.fromEntries(passed) },
   };

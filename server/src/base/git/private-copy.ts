@@ -26,7 +26,7 @@ import { GitConfigRefused, GitRepositoryBroken, SUBMODULE_KEY } from './texts.ts
 import { removeTree } from './work-files.ts';
 
 /** The settings that `git init` writes. They only describe the repository's format and can't start a program. */
-const ALLOWED_SETTINGS = new Set([
+const LOCAL_CONFIG_ALLOWED = new Set([
   'core.repositoryformatversion',
   'core.filemode',
   'core.bare',
@@ -196,7 +196,7 @@ export class PrivateCopy {
       const listed = await this.git({ args: ['config', '--file', this.at('settings'), '--null', '--list'] });
       const entries = fields(listed).map((entry) => entry.split('\n'));
       const keys = new Set(entries.map(([key = '']) => key.toLowerCase()));
-      this.checked = { text, listed, refused: [...keys].filter((key) => !ALLOWED_SETTINGS.has(key)) };
+      this.checked = { text, listed, refused: [...keys].filter((key) => !LOCAL_CONFIG_ALLOWED.has(key)) };
       if (this.checked.refused.length === 0) this.put(['config'], text);
     }
     const { listed, refused } = this.checked;

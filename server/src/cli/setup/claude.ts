@@ -40,7 +40,7 @@ export async function connectClaude(
     return 'present';
   }
 
-  const token = usableToken(given) || (yes ? '' : await askForToken());
+  const token = usableToken(given) || (yes ? '' : await askClaudeToken());
   if (!token) {
     say.warn(
       `Claude noch nicht verbunden — nachholen mit sudo norvd setup --claude-token … oder in der App. ${gray(HELP)}`,
@@ -65,7 +65,7 @@ function usableToken(given: string | undefined): string {
   return '';
 }
 
-function askForToken(): Promise<string> {
+function askClaudeToken(): Promise<string> {
   note('Claude verbinden', HINT);
   return askSecret('Token (leer = überspringen):', {
     accepts: CLAUDE_TOKEN,

@@ -37,7 +37,7 @@ export async function macSetup(args: Args, yes: boolean, preset: 'server' | 'loc
   const base = macBaseDir();
   const previous = readEnv(join(base, 'norv.env'));
   const norvdBin = join(base, 'package/bin/norvd');
-  linkCommand(norvdBin);
+  pathLink(norvdBin);
   if (role === 'connect') await connectToServer(base, previous);
   else await installDaemon(args, yes, { base, previous, norvdBin });
 }
@@ -52,7 +52,7 @@ async function askRole(args: Args, yes: boolean, preset: 'server' | 'local' | nu
   ]);
 }
 
-function linkCommand(norvdBin: string): void {
+function pathLink(norvdBin: string): void {
   const link = commandFile('mac');
   mkdirSync(dirname(link), { recursive: true });
   rmSync(link, { force: true, recursive: true });

@@ -64,7 +64,7 @@ export async function serverSetup(args: Args, yes: boolean): Promise<void> {
   await pullImages(installation);
   const warning = await closePorts(answers.route, answers.visibility, installation.port);
   if (warning) say.warn(warning);
-  await installSecurityUpdates();
+  await securityUpdates();
   await installTimers();
   await bringUpStack(installation, { silent: true });
   // The daemon reads the code only at its start.
@@ -142,7 +142,7 @@ async function pullImages(installation: Installation): Promise<void> {
   }
 }
 
-async function installSecurityUpdates(): Promise<void> {
+async function securityUpdates(): Promise<void> {
   if ((await run('dpkg', ['-s', 'unattended-upgrades'])).code === 0) return;
   const install =
     'apt-get install -y -qq unattended-upgrades && dpkg-reconfigure -f noninteractive unattended-upgrades';

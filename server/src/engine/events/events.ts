@@ -58,7 +58,7 @@ export function emit(
   engine.bus.publish('event', event);
   engine.bus.publish('numbered', engine.events.record(event));
   if (event.type === 'budgets.updated') engine.externalBudget.changed();
-  if (event.type === 'nodes.updated') engine.hostFolders.nodeChanged();
+  if (event.type === 'nodes.updated') engine.hostFolders.macNodeChanged();
 }
 
 /** Whether the event would bring an archived agent or a deleted chat back to the clients. Late runs still emit them. */

@@ -86,11 +86,11 @@ export class HostFolders {
     const key = `${deviceId}:${folderId}`;
     if (this.#answers.get(key) === answer) return;
     this.#answers.set(key, answer);
-    this.nodeChanged();
+    this.macNodeChanged();
   }
 
   /** Call when a node connects, disconnects or gives another answer. Emits an event if the settings changed. */
-  nodeChanged(): void {
+  macNodeChanged(): void {
     if (this.#here().length) return;
     if (!this.#node()) this.#answers.clear();
     const macFolders = this.now();

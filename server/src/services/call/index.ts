@@ -35,7 +35,7 @@ import { readClientMessage } from './messages.ts';
 import { Playback } from './playback.ts';
 import { recordOf, storeCall } from './record.ts';
 import { announce } from './speech.ts';
-import { reportWakeUp, type Turn, type WakeUp } from './turn.ts';
+import { reportWakeUp, type Turn, type WakeCall } from './turn.ts';
 import {
   type OpenUtterance,
   type PendingWords,
@@ -123,7 +123,7 @@ export class CallSession {
   openApprovals: Map<string, OpenApproval> = new Map();
   /** Cards that the agent has yet to ask about. */
   readonly unasked: string[] = [];
-  readonly wakeUps: WakeUp[] = [];
+  readonly wakeUps: WakeCall[] = [];
   readonly reportedTasks = new Set<string>();
   ended = false;
 

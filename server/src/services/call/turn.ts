@@ -30,7 +30,7 @@ export interface Hold {
 }
 
 /** A report of the daemon that the agent tells in its own words. */
-export interface WakeUp {
+export interface WakeCall {
   text: string;
   done(result: CallWakeResult): void;
 }
@@ -92,7 +92,7 @@ export interface Turn {
   audioTimer: NodeJS.Timeout | null;
 
   /** Null once its outcome has been reported. */
-  wakeUp: WakeUp | null;
+  wakeUp: WakeCall | null;
   readonly silence: SilenceFilter | null;
   /** Whether the report is complete, but not heard yet. It counts as made once the person hears it. */
   isSaid: boolean;
@@ -152,7 +152,7 @@ export function settleWakeUp(turn: Turn, result: CallWakeResult): void {
 }
 
 /** Hands the outcome to the engine, which stores it. A failure is only logged, and the call goes on. */
-export function reportWakeUp(wakeUp: WakeUp, result: CallWakeResult): void {
+export function reportWakeUp(wakeUp: WakeCall, result: CallWakeResult): void {
   attempt('Meldung im Anruf', () => wakeUp.done(result));
 }
 

@@ -11,7 +11,7 @@ import { SilenceFilter } from './silence.ts';
 import { closeTurn, markHeard, openSpeech, say, sendLatency } from './speech.ts';
 import { CALL_RULES, CALL_WAKE_UP, quickCallRules, withoutMcpPrefix } from './texts.ts';
 import { toolText } from './tool-text.ts';
-import { newTurn, settleWakeUp, spokenText, type Turn, type WakeUp } from './turn.ts';
+import { newTurn, settleWakeUp, spokenText, type Turn, type WakeCall } from './turn.ts';
 
 /** When a tool takes longer than this, the agent speaks a filler sentence. */
 const INTERJECTION_MS = 1500;
@@ -30,7 +30,7 @@ export interface TurnStart {
   textOnly?: boolean;
   /** Whether the text begins with words that were spoken before the typed ones. */
   hasSpokenPart?: boolean;
-  wakeUp?: WakeUp;
+  wakeUp?: WakeCall;
 }
 
 export function startTurn(call: CallSession, start: TurnStart): void {

@@ -3,7 +3,7 @@
 import type { ServerEventOf } from '@norv/shared/events';
 import { inertText, resultBlock } from '#prompts/result-block.ts';
 import type { CallSession } from './index.ts';
-import { reportWakeUp, type WakeUp } from './turn.ts';
+import { reportWakeUp, type WakeCall } from './turn.ts';
 import { startTurn } from './turns.ts';
 
 const RESULT_MAX = 2500;
@@ -14,7 +14,7 @@ const RESULT_MAX = 2500;
 const COMMITMENT_MS = 300;
 const DONE_SHOWN_MS = 1500;
 
-export function queueWakeUp(call: CallSession, wakeUp: WakeUp): void {
+export function queueWakeUp(call: CallSession, wakeUp: WakeCall): void {
   if (call.ended) {
     reportWakeUp(wakeUp, { kind: 'returned' });
     return;

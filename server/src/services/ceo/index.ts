@@ -12,7 +12,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { HttpError } from '#base/http-error.ts';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
-import { compareKey, userName } from '#services/people/profile.ts';
+import { nameCompareKey, userName } from '#services/people/profile.ts';
 
 /** Names for a new CEO. It gets the first one that no agent and no person has. */
 const CEO_NAMES = ['CEO', 'CEO (Norvd)', 'Norvd-CEO'];
@@ -156,8 +156,8 @@ function freeName(store: Store): string {
     ...store.agents().map(({ name }) => name),
     ...store.users().map(({ id }) => userName(store, id) ?? ''),
   ];
-  const taken = new Set(names.map(compareKey));
-  const name = CEO_NAMES.find((candidate) => !taken.has(compareKey(candidate)));
+  const taken = new Set(names.map(nameCompareKey));
+  const name = CEO_NAMES.find((candidate) => !taken.has(nameCompareKey(candidate)));
   if (name) return name;
   throw new HttpError(
     409,

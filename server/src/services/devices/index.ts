@@ -154,7 +154,7 @@ export class Devices {
       platform: cut(wish.platform || 'unknown', PLATFORM_MAX),
       pubkey,
     };
-    if (invitation.pubkey && invitation.pubkey !== pubkey) {
+    if (invitation.forPubkey && invitation.forPubkey !== pubkey) {
       throw new HttpError(403, 'Diese Einladung gilt für ein anderes Gerät.');
     }
     if (!this.#rows.hasPerson(userId)) throw new HttpError(403, 'Diese Einladung gilt nicht mehr.');

@@ -29,7 +29,7 @@ export interface OpenInvitation {
   /** The person to whom the new device will belong. */
   userId: string;
   /** The only relay key that may redeem the invitation; null for any. */
-  pubkey: string | null;
+  forPubkey: string | null;
   /** Whether this is the setup code of the installer, for the first device of a server. */
   setup: boolean;
   /** Whether the device can pair without a further confirmation. */
@@ -57,7 +57,7 @@ export class Invitations {
 
   /** Creates an invitation for a person's next device. With `invited`, the device needs no confirmation. */
   create(userId: string, invited: boolean, madeOn: string | null): Invitation {
-    const invitation = this.#add({ userId, pubkey: null, confirmed: invited, madeOn });
+    const invitation = this.#add({ userId, forPubkey: null, confirmed: invited, madeOn });
     const ordinary = this.#open.filter(({ setup }) => !setup);
     for (const oldest of ordinary.slice(0, -MOST_OPEN)) this.drop(oldest);
     return invitation;
@@ -65,7 +65,7 @@ export class Invitations {
 
   /** Creates an invitation for one relay key. A paired device asked for it, so no confirmation is needed. */
   createFor(pubkey: string, userId: string, madeOn: string | null): Invitation {
-    return this.#add({ userId, pubkey, confirmed: true, madeOn });
+    return this.#add({ userId, forPubkey: pubkey, confirmed: true, madeOn });
   }
 
   /** Opens the setup code in place of an earlier one. Returns false when it has expired. */
@@ -78,7 +78,7 @@ export class Invitations {
       code,
       expires,
       userId: OWNER_ID,
-      pubkey: null,
+      forPubkey: null,
       setup: true,
       confirmed: true,
       madeOn: null,

@@ -7,7 +7,6 @@ import { createHash } from 'node:crypto';
 import { type Fields, fields, isRecord, parseJson } from '@norv/shared/json';
 import { LIVE_LIMITS } from '@norv/shared/live/limits';
 import {
-  LIVE_TRIGGER_OPS,
   type LiveActionSpec,
   type LiveAppSource,
   type LiveDatasetSpec,
@@ -16,7 +15,8 @@ import {
   type LiveTriggerOp,
   type LiveTriggerSpec,
   type LiveTriggerWhen,
-  NORV_SOURCE_KINDS,
+  NORV_KINDS,
+  TRIGGER_OPS,
 } from '@norv/shared/records/live';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
@@ -157,10 +157,10 @@ function readDataset(name: string, given: Fields, resolveAgent: AgentResolver): 
 
 function readSource(name: string, given: Fields): LiveSource {
   if (given.kind === 'app') return appSourceOf(given, name);
-  const what = NORV_SOURCE_KINDS.find((kind) => kind === given.what);
+  const what = NORV_KINDS.find((kind) => kind === given.what);
   if (given.kind === 'norv' && what) return { kind: 'norv', what };
   return refuse(
-    `Quelle von „${name}“: bisher nur {"kind":"norv","what":"${NORV_SOURCE_KINDS.join('|')}"} oder ` +
+    `Quelle von „${name}“: bisher nur {"kind":"norv","what":"${NORV_KINDS.join('|')}"} oder ` +
       '{"kind":"app","tool":"<Werkzeug einer Verbindung>","input":{…},"pick":"<Pfad>"?}.',
   );
 }
@@ -312,10 +312,10 @@ function readWhen(where: string, when: Fields, datasets: LiveSchema['datasets'])
   if (hasValue && jsonText(value).length > LIVE_LIMITS.triggerValueBytes) {
     refuse(`${where}: when.value ist zu groß (max. ${LIVE_LIMITS.triggerValueBytes} Zeichen).`);
   }
-  const operator = LIVE_TRIGGER_OPS.find((known) => known === op);
+  const operator = TRIGGER_OPS.find((known) => known === op);
   if (!operator) {
     return refuse(
-      `${where}: when.op ist einer von ${LIVE_TRIGGER_OPS.join(' ')} — oder changed: true, oder schedule.`,
+      `${where}: when.op ist einer von ${TRIGGER_OPS.join(' ')} — oder changed: true, oder schedule.`,
     );
   }
   const path = shortText(when.path, 100);

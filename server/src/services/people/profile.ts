@@ -62,12 +62,12 @@ export function validUserName(store: Store, raw: unknown): string | null {
   }
   const name = displayName(raw);
   if (name === null) return null;
-  const key = compareKey(name);
+  const key = nameCompareKey(name);
   if (RESERVED.has(key)) {
     throw new HttpError(400, `„${name}“ ist für Norvd reserviert — nimm deinen Vornamen`);
   }
   // This includes agents that the person does not see, because transcripts and histories are shared.
-  const agent = store.agents().find((other) => compareKey(other.name) === key);
+  const agent = store.agents().find((other) => nameCompareKey(other.name) === key);
   if (agent) {
     throw new HttpError(
       400,
@@ -92,10 +92,10 @@ export function assertNotOwner(store: Store, agentName: string, agentId?: string
   if (isFixedAuthor(name) && !isCeo(agentId)) {
     throw new HttpError(400, `„${name}“ ist für Norvd reserviert — gib dem Agenten einen anderen Namen`);
   }
-  const key = compareKey(name);
+  const key = nameCompareKey(name);
   const person = store.users().find(({ id }) => {
     const taken = userName(store, id);
-    return taken !== null && compareKey(taken) === key;
+    return taken !== null && nameCompareKey(taken) === key;
   });
   if (person) {
     const whose = person.id === OWNER_ID ? 'dein eigener Name' : 'der Name eines Menschen im Team';
@@ -112,11 +112,11 @@ export function assertNotOwner(store: Store, agentName: string, agentId?: string
  * CEO, so only the CEO may have it.
  */
 export function isReservedAgentName(name: string, agentId?: string | null): boolean {
-  return !isCeo(agentId) && (isReceptionName(name) || isReceptionName(compareKey(name)));
+  return !isCeo(agentId) && (isReceptionName(name) || isReceptionName(nameCompareKey(name)));
 }
 
 /** The form in which names are compared. Two names count as the same if it is equal. */
-export function compareKey(name: string): string {
+export function nameCompareKey(name: string): string {
   return (displayName(name) ?? '')
     .replace(INVISIBLE, '')
     .normalize('NFKC')

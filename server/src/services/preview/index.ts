@@ -24,8 +24,8 @@ const PREVIEW_TIMEOUT_MS = 10_000;
 const PREVIEW_HEAP_MB = 512;
 const PREVIEWS_MAX = 2;
 /** Do not give up after a single crash, which may have been a power failure. */
-const CRASHES_MAX = 2;
-const HOUR_MS = 3_600_000;
+const ABORTS_MAX = 2;
+const TIMEOUT_REMEMBER_MS = 3_600_000;
 
 export class Previews {
   readonly #engine: Pick<Engine, 'attachments' | 'config' | 'cfg' | 'now'>;
@@ -78,7 +78,7 @@ export class Previews {
   async #answer(key: string, attachmentId: string, job: PreviewJob): Promise<AttachmentPreview> {
     const cached = await this.#cache.read(key, this.#engine.now().getTime());
     if (cached) return cached;
-    if (this.#cache.countCrashes(attachmentId) >= CRASHES_MAX) {
+    if (this.#cache.countCrashes(attachmentId) >= ABORTS_MAX) {
       throw new HttpError(422, 'Vorschau zuletzt abgebrochen.');
     }
     if (!this.#slots.tryTake()) await this.#slots.wait();
@@ -100,7 +100,7 @@ export class Previews {
 
   async #remember(key: string, error: PreviewError): Promise<void> {
     if (error.remember === 'never') return;
-    const until = error.remember === 'hour' ? this.#engine.now().getTime() + HOUR_MS : undefined;
+    const until = error.remember === 'hour' ? this.#engine.now().getTime() + TIMEOUT_REMEMBER_MS : undefined;
     await this.#cache.saveFailure(key, error, until);
   }
 }

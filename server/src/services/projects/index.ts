@@ -32,7 +32,7 @@ import { briefing, context } from './context.ts';
 import { createInDataFolder } from './create/data-folder.ts';
 import { createOnDevice, listFolder, previewDeviceFolder } from './create/device-folder.ts';
 import { checkMacFolder, createMacFolder } from './create/folder-checks.ts';
-import { createOnOwnFolder, previewOwnFolder } from './create/own-folder.ts';
+import { createExternal, previewOwnFolder } from './create/own-folder.ts';
 import * as lookup from './lookup.ts';
 import { metaFile, readMeta, tryWriteMeta, writeMeta } from './meta-files.ts';
 import { merge } from './move/merge.ts';
@@ -290,7 +290,7 @@ export class Projects {
       throw new HttpError(400, `Abteilung „${truncate(departmentId, 200)}“ gibt es nicht`);
     }
     return macFolder
-      ? createOnOwnFolder(this, { ...values, macFolder }, author)
+      ? createExternal(this, { ...values, macFolder }, author)
       : createInDataFolder(this, values, author);
   }
 

@@ -13,7 +13,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Harness } from '@norv/shared/records/agent';
-import type { CatalogSkill, FoundSkill, GitSkills, Skill, SkillVersion } from '@norv/shared/records/skills';
+import type { CatalogSkill, FoundSkill, GitCheck, Skill, SkillVersion } from '@norv/shared/records/skills';
 import { rootPath } from '#base/root.ts';
 import type { DB } from '#db/open.ts';
 import { type AgentSkill, agentSkills, assignAllowed, type Permission, setAgent } from './assign.ts';
@@ -196,7 +196,7 @@ export class Skills {
   // Git. `by` is the person for whom git runs. `userId` is the person who gets the skills, or null for the team.
 
   /** Clones a repository and lists its skills. The returned token identifies the clone and is valid for one import. */
-  checkGit(url: string, ref: string | null, by: string | null): Promise<GitSkills> {
+  checkGit(url: string, ref: string | null, by: string | null): Promise<GitCheck> {
     return this.#git.check(url, ref, by);
   }
 

@@ -15,7 +15,7 @@ export function languageCode(raw: unknown): string | null {
 /** Language and gender from the id of a Kokoro voice, such as "af_bella"; null for other ids. */
 export function kokoroTraits(id: string): { language: string; gender: VoiceGender } | null {
   const [, letter = '', gender] = /^([a-z])([fm])_/.exec(id) ?? [];
-  const language = KOKORO_LANGUAGES.get(letter);
+  const language = KOKORO.get(letter);
   return language ? { language, gender: gender === 'f' ? 'female' : 'male' } : null;
 }
 
@@ -24,7 +24,7 @@ export function speaksLanguage(languages: readonly string[] | undefined, code: s
   return !languages?.length || languages.includes(MULTILINGUAL) || languages.includes(code);
 }
 
-const KOKORO_LANGUAGES: ReadonlyMap<string, string> = new Map(
+const KOKORO: ReadonlyMap<string, string> = new Map(
   Object.entries({ a: 'en', b: 'en', e: 'es', f: 'fr', h: 'hi', i: 'it', j: 'ja', p: 'pt', z: 'zh' }),
 );
 

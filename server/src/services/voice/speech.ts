@@ -13,7 +13,7 @@ import { HttpError } from '#base/http-error.ts';
 import type { Vault } from '#services/vault/index.ts';
 
 const SPEECH_TARGET = 'speech';
-const SPEECH_KEY_NAME = 'OPENAI_API_KEY';
+const SPEECH_KEY_FILE = 'OPENAI_API_KEY';
 const CODEX_TARGET = 'codex-login';
 const CODEX_KEY_NAME = HARNESSES.codex.login.apiKeyName;
 
@@ -90,13 +90,13 @@ export class Speech {
     if (trimmed && !KEY_PATTERN.test(trimmed)) {
       throw new HttpError(400, 'Das sieht nicht nach einem OpenAI-API-Key aus (beginnt mit sk-).');
     }
-    this.#vault.setSystem(SPEECH_TARGET, SPEECH_KEY_NAME, trimmed, 'OpenAI-API-Key (Sprache)');
+    this.#vault.setSystem(SPEECH_TARGET, SPEECH_KEY_FILE, trimmed, 'OpenAI-API-Key (Sprache)');
   }
 
   /** Reads the key in use. Each call adds an entry to the vault's access log, so call it once per connection. */
   openAiKey(): string | null {
     return (
-      this.#vault.systemResolve(SPEECH_TARGET, SPEECH_KEY_NAME) ||
+      this.#vault.systemResolve(SPEECH_TARGET, SPEECH_KEY_FILE) ||
       this.#vault.systemResolve(CODEX_TARGET, CODEX_KEY_NAME) ||
       this.#environmentKey
     );
@@ -125,7 +125,7 @@ export class Speech {
   }
 
   #source(): SpeechStatus['source'] {
-    if (this.#vault.systemSet(SPEECH_TARGET, SPEECH_KEY_NAME)) return 'norv';
+    if (this.#vault.systemSet(SPEECH_TARGET, SPEECH_KEY_FILE)) return 'norv';
     if (this.#vault.systemSet(CODEX_TARGET, CODEX_KEY_NAME)) return 'codex';
     return this.#environmentKey ? 'env' : null;
   }

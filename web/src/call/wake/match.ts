@@ -14,8 +14,8 @@ export interface Match {
 }
 
 const SENSITIVITY_FACTORS: Record<WakeSensitivity, number> = { low: 0.88, normal: 1, high: 1.12 };
-const RELAX_FACTOR = 1.35;
-const RELAXED_MAX = 0.35;
+const WAKE_RELAX_FACTOR = 1.35;
+const WAKE_RELAX_CAP = 0.35;
 
 /**
  * Finds the part of the stream that is most similar to the template, whether it was spoken faster or slower (dynamic
@@ -94,7 +94,7 @@ export function wakeWordThreshold(
 
 /** The threshold while a speech recogniser confirms each hit. */
 export function relaxedWakeThreshold(threshold: number): number {
-  return Math.min(RELAXED_MAX, RELAX_FACTOR * threshold);
+  return Math.min(WAKE_RELAX_CAP, WAKE_RELAX_FACTOR * threshold);
 }
 
 /** Templates as they are stored in the desktop app's settings. */

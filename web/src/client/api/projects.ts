@@ -2,13 +2,13 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type {
   MirrorStatus,
-  MirrorSync,
   Project,
   ProjectDetails,
   ProjectFolderCheck,
   ProjectFolderList,
   ProjectGitInfo,
   ProjectStatus,
+  SyncResult,
 } from '@norv/shared/records/project';
 import type { Task } from '@norv/shared/records/task';
 import { get, patch, post, put } from './requests.ts';
@@ -97,7 +97,7 @@ export const projects = {
       discard,
     }),
   syncProject: (projectId: string, allowDeletes = false) =>
-    post<{ result: MirrorSync; mirror: MirrorStatus }>(`/api/projects/${projectId}/sync`, { allowDeletes }),
+    post<{ result: SyncResult; mirror: MirrorStatus }>(`/api/projects/${projectId}/sync`, { allowDeletes }),
   /** For `read`, see `writeFile` in `agents.ts`. */
   writeProjectFile: (projectId: string, file: 'PROJECT.md' | 'MEMORY.md', text: string, read?: string) =>
     put<Project>(`/api/projects/${projectId}/files/${file}`, { text, read }),

@@ -1,7 +1,7 @@
 import type {
   CatalogSkill,
   FoundSkill,
-  GitSkills,
+  GitCheck,
   Skill,
   SkillsShHit,
   SkillVersion,
@@ -30,7 +30,7 @@ export const skills = {
   claudeSkills: () => get<{ folder: string; finds: FoundSkill[] }>('/api/skills/import/claude'),
   claudeImport: (paths: string[]) => post<Skill[]>('/api/skills/import/claude', { paths }),
   checkGit: (url: string, ref?: string | null) =>
-    post<GitSkills>('/api/skills/import/git/check', { url, ref }),
+    post<GitCheck>('/api/skills/import/git/check', { url, ref }),
   gitImport: (token: string, paths: string[]) => post<Skill[]>('/api/skills/import/git', { token, paths }),
   skillsShImport: (id: string) => post<Skill[]>('/api/skills/import/skills-sh', { id }),
 };

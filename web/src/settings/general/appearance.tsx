@@ -62,13 +62,13 @@ export function AppearanceGroup() {
             }))}
           />
         </div>
-        <MotionLine />
+        <FigureMotionSwitch />
       </SettingsList>
     </SettingsGroup>
   );
 }
 
-function MotionLine() {
+function FigureMotionSwitch() {
   const isOn = useFigureMotion();
   const isReduced = matchMedia('(prefers-reduced-motion: reduce)').matches;
   return (

@@ -18,7 +18,7 @@ const GRANT_WORDS: Record<CeoApprovalEffect, string> = {
 };
 
 /** Settings for approvals that the CEO may decide for the person. Renders nothing when there is no CEO. */
-export function CeoApprovalsGroup() {
+export function CeoApprovalsSettings() {
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   const approvals = useAppStore(({ app }) => app?.ceoApprovals);
   const actions = useActions();

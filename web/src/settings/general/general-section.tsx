@@ -14,9 +14,9 @@ import { ToneBadge } from '../../widgets/status.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
 import { openIntroTour } from '../tour/open.ts';
 import { AppearanceGroup } from './appearance.tsx';
-import { CeoApprovalsGroup } from './ceo-approvals.tsx';
-import { MacFoldersGroup } from './mac-folders.tsx';
-import { RunTimingsGroup } from './run-timings.tsx';
+import { CeoApprovalsSettings } from './ceo-approvals.tsx';
+import { MacFoldersSettings } from './mac-folders.tsx';
+import { RunTimingsTable } from './run-timings.tsx';
 import { ViewSwitches } from './view-switches.tsx';
 
 const QuickCallRow = lazyView(async () => (await import('../quick-call/quick-call-row.tsx')).QuickCallRow);
@@ -26,11 +26,11 @@ export function GeneralSection() {
   return (
     <>
       <AppearanceGroup />
-      <CardDensityGroup />
-      <CeoApprovalsGroup />
-      <MacFoldersGroup />
+      <CardDisplayChooser />
+      <CeoApprovalsSettings />
+      <MacFoldersSettings />
       <ViewSwitches />
-      <RunTimingsGroup />
+      <RunTimingsTable />
       <DaemonGroup />
       <SettingsGroup title="Einführung" description="Die Einführung für neue Nutzer noch einmal ansehen.">
         <Button
@@ -47,7 +47,7 @@ export function GeneralSection() {
   );
 }
 
-function CardDensityGroup() {
+function CardDisplayChooser() {
   const density = useAppStore(({ app }) => app?.cardDisplay?.default ?? DEFAULT_CARD_DENSITY);
   const actions = useActions();
   return (

@@ -10,7 +10,7 @@ import { useActions } from '../../widgets/use-actions.ts';
 import { type FolderState, macFolderState, macFoldersText } from './mac-folder-texts.ts';
 
 /** Settings for folders of the owner's Mac that agents may read. Shown only where such a Mac exists. */
-export function MacFoldersGroup() {
+export function MacFoldersSettings() {
   const isOwner = useIsOwner();
   const folders = useAppStore(({ app }) => app?.macFolders);
   const actions = useActions();

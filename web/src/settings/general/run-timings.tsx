@@ -10,7 +10,7 @@ const KINDS: Record<RunKind, string> = { work: 'Hintergrund', norv: 'CEO', short
 const COLUMNS = ['Art', 'Norvd', 'gesamt', 'erste Ausgabe', 'Start'];
 
 /** Shows the duration of the latest runs. Renders nothing before the first one. */
-export function RunTimingsGroup() {
+export function RunTimingsTable() {
   const isOwner = useIsOwner();
   const { data: timings = [] } = useLoaded(isOwner ? 'timings' : null, () => api.runTimings(20));
   if (timings.length === 0) return null;

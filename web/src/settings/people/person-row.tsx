@@ -93,7 +93,7 @@ function PersonMenu({ user, label }: { user: User; label: string }) {
           <PersonCodePanel userId={user.id} firstCode={dialog.code} />
         </CodeDialog>
       )}
-      {dialog?.kind === 'rename' && <RenameDialog user={user} actions={actions} onClose={close} />}
+      {dialog?.kind === 'rename' && <RenamePersonDialog user={user} actions={actions} onClose={close} />}
       <AlertDialog
         open={dialog?.kind === 'remove'}
         onOpenChange={(open) => open || close()}
@@ -112,7 +112,15 @@ function PersonMenu({ user, label }: { user: User; label: string }) {
   );
 }
 
-function RenameDialog({ user, actions, onClose }: { user: User; actions: Actions; onClose: () => void }) {
+function RenamePersonDialog({
+  user,
+  actions,
+  onClose,
+}: {
+  user: User;
+  actions: Actions;
+  onClose: () => void;
+}) {
   async function rename(name: string): Promise<void> {
     if (name === user.name) return onClose();
     const done = await actions.run('rename', async () => {

@@ -7,35 +7,35 @@ const VISIBLE_MARGIN = '120px';
 /** A box must stay in view for this long before it requests a slot, so that fast scrolling starts no pages. */
 const REQUEST_DELAY_MS = 250;
 
-const running = new Set<string>();
+const thumbnailsRunning = new Set<string>();
 /** Keys of the boxes that wait for a slot, in the order of their requests. */
-const queue = new Set<string>();
-const listeners = new Set<() => void>();
+const thumbnailQueue = new Set<string>();
+const thumbnailListeners = new Set<() => void>();
 
 export function requestThumbnailSlot(key: string): void {
-  if (running.has(key) || queue.has(key)) return;
-  queue.add(key);
+  if (thumbnailsRunning.has(key) || thumbnailQueue.has(key)) return;
+  thumbnailQueue.add(key);
   fillSlots();
 }
 
 export function releaseThumbnailSlot(key: string): void {
-  const wasWaiting = queue.delete(key);
-  if (!running.delete(key) && !wasWaiting) return;
+  const wasWaiting = thumbnailQueue.delete(key);
+  if (!thumbnailsRunning.delete(key) && !wasWaiting) return;
   fillSlots();
 }
 
 function fillSlots(): void {
-  for (const key of queue) {
-    if (running.size >= LIVE_THUMBNAIL_LIMIT) break;
-    queue.delete(key);
-    running.add(key);
+  for (const key of thumbnailQueue) {
+    if (thumbnailsRunning.size >= LIVE_THUMBNAIL_LIMIT) break;
+    thumbnailQueue.delete(key);
+    thumbnailsRunning.add(key);
   }
-  for (const notify of [...listeners]) notify();
+  for (const notify of [...thumbnailListeners]) notify();
 }
 
 function subscribe(notify: () => void): () => void {
-  listeners.add(notify);
-  return () => listeners.delete(notify);
+  thumbnailListeners.add(notify);
+  return () => thumbnailListeners.delete(notify);
 }
 
 export interface ThumbnailSlot {
@@ -52,7 +52,7 @@ export interface ThumbnailSlot {
 export function useLiveThumbnailSlot(): ThumbnailSlot {
   const key = useId();
   const [isVisible, setIsVisible] = useState(false);
-  const show = useSyncExternalStore(subscribe, () => running.has(key));
+  const show = useSyncExternalStore(subscribe, () => thumbnailsRunning.has(key));
 
   const ref = useCallback((box: HTMLElement | null) => {
     if (!box) return undefined;

@@ -30,7 +30,7 @@ import type { LiveActivity, LiveDataset, LiveTriggerState } from '@norv/shared/r
 import { cut } from '@norv/shared/text';
 import { api } from '../../client/api/index.ts';
 
-const MAX_CONFIRMATIONS = 3;
+const BRIDGE_PENDING_MAX = 3;
 const INSTRUCTION_MAX_CHARS = 2000;
 const WAITS_FOR_PERSON = 'Bestätigung im Viewer ausstehend';
 /** Delay before failed requests are repeated. Nobody can reload a wall display. */
@@ -312,7 +312,7 @@ export class BridgeHost {
     if (activity.state === 'working') activities.set(activity.agentId, activity);
     else activities.delete(activity.agentId);
     this.#change({ activities });
-    this.#post({ type: 'activity', activity: activityRecord(activity) });
+    this.#post({ type: 'activity', activity: liveActivityFromEvent(activity) });
   }
 
   async #loadMembers(artifactId: string): Promise<void> {
@@ -383,7 +383,7 @@ export class BridgeHost {
       data: Object.fromEntries(datasets.map((dataset) => [dataset.name, frameValue(dataset, allowed)])),
       meta: Object.fromEntries(datasets.map((dataset) => [dataset.name, metaOf(dataset)])),
       theme: this.#page.theme,
-      activities: [...this.#state.activities.values()].map(activityRecord),
+      activities: [...this.#state.activities.values()].map(liveActivityFromEvent),
     });
   }
 
@@ -425,7 +425,7 @@ export class BridgeHost {
         document.activeElement === this.#frame,
       ask: (item) => {
         const { confirmations } = this.#state;
-        if (confirmations.length >= MAX_CONFIRMATIONS) {
+        if (confirmations.length >= BRIDGE_PENDING_MAX) {
           throw new Error('Es liegt schon einiges zur Bestätigung vor.');
         }
         this.#lastConfirmation += 1;
@@ -503,7 +503,7 @@ const isMessage = (data: unknown): data is PageMessage =>
 
 const metaOf = ({ freshness, updated, origin }: LiveDataset) => ({ freshness, updated, origin });
 
-const activityRecord = ({ artifactId, agentId, agentName, state, label, at }: LiveActivity) => ({
+const liveActivityFromEvent = ({ artifactId, agentId, agentName, state, label, at }: LiveActivity) => ({
   ...{ artifactId, agentId, state, at },
   agent: agentName ?? null,
   label: label ?? null,

@@ -9,7 +9,7 @@ import { MEMORY_TYPE_LABELS } from '../../widgets/memory.tsx';
 import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
 
 /** The value for "no filter". The selects can't have an empty value. */
-const ANY = '__all';
+const MEMORY_ANY_VALUE = '__all';
 const DAY_MS = 86_400_000;
 
 type SearchedArea = Exclude<MemoryArea, 'project'>;
@@ -48,8 +48,8 @@ const AREAS: readonly { value: SearchedArea; label: string }[] = [
   { value: 'artifacts', label: 'Artefakte' },
 ];
 
-const TIME_RANGES = [
-  { value: ANY, label: 'Jederzeit' },
+const MEMORY_TIME_RANGES = [
+  { value: MEMORY_ANY_VALUE, label: 'Jederzeit' },
   { value: '7', label: 'Letzte 7 Tage' },
   { value: '30', label: 'Letzte 30 Tage' },
   { value: '90', label: 'Letzte 90 Tage' },
@@ -85,21 +85,21 @@ export function MemoryFilters({ filter, onChange, isSearching }: MemoryFiltersPr
       <Select
         label="Agent"
         size="sm"
-        value={filter.agentId ?? ANY}
-        onChange={(value) => change({ agentId: value === ANY ? null : value })}
+        value={filter.agentId ?? MEMORY_ANY_VALUE}
+        onChange={(value) => change({ agentId: value === MEMORY_ANY_VALUE ? null : value })}
         options={[
-          { value: ANY, label: 'Alle Agenten' },
+          { value: MEMORY_ANY_VALUE, label: 'Alle Agenten' },
           ...agents.map(({ id, name }) => ({ value: id, label: name })),
         ]}
         className="w-36"
       />
-      <Select<MemoryEntryKind | typeof ANY>
+      <Select<MemoryEntryKind | typeof MEMORY_ANY_VALUE>
         label="Art"
         size="sm"
-        value={filter.kind ?? ANY}
-        onChange={(value) => change({ kind: value === ANY ? null : value })}
+        value={filter.kind ?? MEMORY_ANY_VALUE}
+        onChange={(value) => change({ kind: value === MEMORY_ANY_VALUE ? null : value })}
         options={[
-          { value: ANY, label: 'Alle Arten' },
+          { value: MEMORY_ANY_VALUE, label: 'Alle Arten' },
           ...MEMORY_ENTRY_KINDS.map((kind) => ({ value: kind, label: MEMORY_TYPE_LABELS[kind] })),
         ]}
         className="w-36"
@@ -107,12 +107,12 @@ export function MemoryFilters({ filter, onChange, isSearching }: MemoryFiltersPr
       <Select
         label="Zeitraum"
         size="sm"
-        value={filter.days === null ? ANY : String(filter.days)}
+        value={filter.days === null ? MEMORY_ANY_VALUE : String(filter.days)}
         onChange={(value) => {
-          const days = value === ANY ? null : Number(value);
+          const days = value === MEMORY_ANY_VALUE ? null : Number(value);
           change({ days, from: days === null ? null : new Date(Date.now() - days * DAY_MS).toISOString() });
         }}
-        options={TIME_RANGES}
+        options={MEMORY_TIME_RANGES}
         className="w-36"
       />
       <span className="flex items-center gap-2 text-ui text-text-2">

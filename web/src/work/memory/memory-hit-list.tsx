@@ -16,7 +16,7 @@ import { formatDay, MemoryFactRow } from './fact-row.tsx';
 import { ListSkeleton } from './list-skeleton.tsx';
 import { factFilter, type MemoryFilter } from './memory-filters.tsx';
 
-const REASONS: Partial<Record<string, string>> = {
+const MEMORY_HIT_REASON_LABELS: Partial<Record<string, string>> = {
   vector: 'Bedeutung',
   keyword: 'Stichwort',
   substring: 'Teilwort',
@@ -93,7 +93,7 @@ function HitRow({ hit, onChanged }: { hit: MemoryHit; onChanged: () => void }) {
           <MemorySourceIcon type={sourceType} />
           <h2 className="max-w-full truncate text-ui font-medium">{heading}</h2>
           {reasons.map((reason) => (
-            <Badge key={reason}>{REASONS[reason] ?? reason}</Badge>
+            <Badge key={reason}>{MEMORY_HIT_REASON_LABELS[reason] ?? reason}</Badge>
           ))}
         </header>
         <p className="line-clamp-4 text-ui wrap-anywhere whitespace-pre-line text-text-2">{text}</p>

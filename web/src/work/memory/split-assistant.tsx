@@ -5,7 +5,7 @@ import { useSettingsOpen } from '../../shell/settings-page.ts';
 import { SplitDialog } from './split-dialog.tsx';
 
 /** Session storage key that postpones the dialog until the browser session ends. */
-const LATER_KEY = 'norv.memorySplit.later';
+const MEMORY_SPLIT_LATER_KEY = 'norv.memorySplit.later';
 /** Delay before the dialog opens, so that the page is visible first. */
 const DELAY_MS = 800;
 
@@ -31,7 +31,7 @@ export function MemorySplitAssistant() {
   function postpone(): void {
     setIsClosed(true);
     try {
-      sessionStorage.setItem(LATER_KEY, '1');
+      sessionStorage.setItem(MEMORY_SPLIT_LATER_KEY, '1');
     } catch {
       // Without session storage the dialog is postponed only until the next page load.
     }
@@ -42,7 +42,7 @@ export function MemorySplitAssistant() {
 
 function isPostponed(): boolean {
   try {
-    return sessionStorage.getItem(LATER_KEY) === '1';
+    return sessionStorage.getItem(MEMORY_SPLIT_LATER_KEY) === '1';
   } catch {
     return false;
   }

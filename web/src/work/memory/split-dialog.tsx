@@ -14,7 +14,7 @@ import { ErrorNote } from '../../widgets/page.tsx';
 import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
 import { ListSkeleton } from './list-skeleton.tsx';
 
-const SCOPES = [
+const MEMORY_SCOPE_CHOICES = [
   { value: 'person', label: 'Nur für mich' },
   { value: 'norv', label: 'Für alle' },
 ] as const;
@@ -153,7 +153,7 @@ function SplitChoices({ items, shared, onChange, disabled }: SplitChoicesProps) 
               label={`Für wen: ${text}`}
               size="sm"
               value={shared.has(id) ? 'norv' : 'person'}
-              options={SCOPES}
+              options={MEMORY_SCOPE_CHOICES}
               disabled={disabled}
               onChange={(scope) => share((other) => (other === id ? scope === 'norv' : shared.has(other)))}
               className="flex-none"

@@ -1,4 +1,4 @@
-import type { MirrorSync, Project } from '@norv/shared/records/project';
+import type { Project, SyncResult } from '@norv/shared/records/project';
 import { expect, test } from 'vitest';
 import { aChat, anAgent, aProject, aRound } from '../../../../test/fakes/records.ts';
 import { projectSums } from '../../client/project-tree.ts';
@@ -47,7 +47,7 @@ test('the hint about own folders mentions the app only when it can help', () => 
 });
 
 test('the result of a sync is summarised', () => {
-  const nothing: MirrorSync = {
+  const nothing: SyncResult = {
     offline: false,
     pulled: 0,
     pushed: 0,

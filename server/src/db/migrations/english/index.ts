@@ -56,7 +56,7 @@ function migrateJsonContent(db: DB): void {
     (target) => (target.startsWith('stimme:') ? `voice:${migrateVoiceProviderRef(target.slice(7))}` : target),
     { where: "target_type = 'system'", or: 'IGNORE' },
   );
-  migratePaths(db);
+  rewritePaths(db);
   expireStaleApprovals(db);
   rewriteJson(db, 'messages', 'card', migrateSettingCardValues);
 }
@@ -65,7 +65,7 @@ function migrateJsonContent(db: DB): void {
  * Renames folders in stored paths. The database lies in the data folder, but a stored path may reach that folder
  * through a symbolic link.
  */
-function migratePaths(db: DB): void {
+function rewritePaths(db: DB): void {
   const dataDir = realpathSync(dirname(db.name));
   const isDataDir = (folder: string) => existsSync(folder) && realpathSync(folder) === dataDir;
   const migrate = (path: string) => {

@@ -120,10 +120,10 @@ export class CeoTrust {
   #approvalsInARow(userId: string, pattern: Pattern): number {
     const { store, now } = this.#engine;
     const since = new Date(now().getTime() - WINDOW_MS).toISOString();
-    const key = keyOf(pattern);
+    const key = patternKey(pattern);
     const decisions = store.humanApprovals(userId, since).filter((row) => {
       const other = row.agentId === pattern.agentId && row.effect === pattern.effect ? patternOf(row) : null;
-      return other !== null && keyOf(other) === key;
+      return other !== null && patternKey(other) === key;
     });
     const refused = decisions.findIndex(({ status }) => status === 'rejected');
     return refused < 0 ? decisions.length : refused;
@@ -144,9 +144,9 @@ function patternOf({
   return target && targets.size === 1 ? { agentId, effect, target } : null;
 }
 
-function keyOf({ agentId, effect, target }: Pattern): string {
+function patternKey({ agentId, effect, target }: Pattern): string {
   return `${agentId}|${effect}|${target}`;
 }
 
-const openKey = (userId: string, pattern: Pattern) => `trust:open:${userId}:${keyOf(pattern)}`;
-const dismissedKey = (userId: string, pattern: Pattern) => `trust:dismissed:${userId}:${keyOf(pattern)}`;
+const openKey = (userId: string, pattern: Pattern) => `trust:open:${userId}:${patternKey(pattern)}`;
+const dismissedKey = (userId: string, pattern: Pattern) => `trust:dismissed:${userId}:${patternKey(pattern)}`;

@@ -17,7 +17,7 @@ import { errorText } from '@norv/shared/errors';
 import { type Fields, fields, parseJson } from '@norv/shared/json';
 import { type RawData, type WebSocket, WebSocketServer } from 'ws';
 import { safeEqual } from '#base/safe-equal.ts';
-import type { BridgeMessage, HelperControl, HelperResult, HelperRunControl } from './protocol.ts';
+import type { HelperControl, HelperResult, HelperRunControl, NodeToHelperMessage } from './protocol.ts';
 import { removeTokenFile, writeTokenFile } from './token-file.ts';
 
 /** The largest message. It must have room for a screenshot. */
@@ -201,6 +201,6 @@ function failure(text: string): HelperResult {
   return { content: [{ type: 'text', text }], isError: true };
 }
 
-function send(socket: WebSocket, message: BridgeMessage): void {
+function send(socket: WebSocket, message: NodeToHelperMessage): void {
   socket.send(JSON.stringify(message));
 }

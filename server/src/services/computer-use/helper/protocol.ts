@@ -9,7 +9,7 @@ export type HelperControl = (typeof HELPER_CONTROLS)[number];
  */
 export type HelperRunControl = 'wait' | 'go' | 'end';
 
-export type BridgeMessage =
+export type NodeToHelperMessage =
   | { t: 'call'; id: string; tool: string; args: Record<string, unknown> }
   | { t: 'control'; action: HelperControl | HelperRunControl; run?: string };
 

@@ -1,5 +1,5 @@
 import { JsonText } from '@norv/nostr/envelope';
-import { METHODS, type Method, type NostrResponse, type RawBody, UPLOAD_HEADERS } from '@norv/nostr/messages';
+import { METHODS, type Method, type NostrResponse, RAW_HEADERS, type RawBody } from '@norv/nostr/messages';
 import { errorText } from '@norv/shared/errors';
 import { type Fields, fields, isRecord } from '@norv/shared/json';
 import type { Device } from '@norv/shared/records/devices';
@@ -79,7 +79,7 @@ function readRaw(raw: unknown): RawBody {
   const { contentType, b64, headers } = fields(raw);
   if (!isRecord(raw) || typeof b64 !== 'string') throw new HttpError(400, 'Ungültige Anfrage');
   const given = fields(headers);
-  const passed = UPLOAD_HEADERS.flatMap((name) => {
+  const passed = RAW_HEADERS.flatMap((name) => {
     const value = given[name];
     return typeof value === 'string' && value.length < HEADER_MAX ? [[name, value]] : [];
   });

@@ -9,8 +9,8 @@ import { tokenHash } from '#base/encryption.ts';
 import { safeEqual } from '#base/safe-equal.ts';
 import { longCode } from '#services/devices/codes.ts';
 
-const CODE_TTL_MS = 15 * 60_000;
-const MAX_ATTEMPTS = 5;
+const IMPORT_CODE_TTL_MS = 15 * 60_000;
+const IMPORT_CODE_MAX_ATTEMPTS = 5;
 
 interface CodeRecord {
   hash: string;
@@ -22,7 +22,7 @@ interface CodeRecord {
 /** Creates a code, which replaces any earlier one. Only its hash is stored. */
 export function createImportCode(dataDir: string, now = new Date()): { code: string; until: string } {
   const code = longCode();
-  const until = new Date(now.getTime() + CODE_TTL_MS).toISOString();
+  const until = new Date(now.getTime() + IMPORT_CODE_TTL_MS).toISOString();
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   write(dataDir, { hash: hashOf(code), until, attempts: 0 });
   return { code, until };
@@ -38,7 +38,7 @@ export function verifyImportCode(dataDir: string, code: string | null, now = new
   }
   if (safeEqual(hashOf(code), record.hash)) return true;
   const attempts = record.attempts + 1;
-  if (attempts >= MAX_ATTEMPTS) remove(dataDir);
+  if (attempts >= IMPORT_CODE_MAX_ATTEMPTS) remove(dataDir);
   else write(dataDir, { ...record, attempts });
   return false;
 }

@@ -22,7 +22,7 @@ import {
 
 /** The converted text of an `AGENT.md`; null when there is nothing to change or its header cannot be read. */
 export function migrateAgentMd(text: string): string | null {
-  return rewriteHeader(text, AGENT_WORDS, (fields) => {
+  return rewriteFrontmatter(text, AGENT_WORDS, (fields) => {
     const changed = renameYamlMap(fields, AGENT_KEYS, AGENT_VALUES, AGENT_COMMENTS);
     const voice = fields.get('voice');
     return isMap(voice) ? migrateVoice(voice) || changed : changed;
@@ -31,7 +31,7 @@ export function migrateAgentMd(text: string): string | null {
 
 /** Like `migrateAgentMd`, for a `PROJECT.md`. */
 export function migrateProjectMd(text: string): string | null {
-  return rewriteHeader(text, PROJECT_WORDS, (fields) =>
+  return rewriteFrontmatter(text, PROJECT_WORDS, (fields) =>
     renameYamlMap(fields, PROJECT_KEYS, PROJECT_VALUES, PROJECT_COMMENTS),
   );
 }
@@ -68,7 +68,7 @@ function migrateVoice(voice: YAMLMap): boolean {
  * Converts the header with `change`, and returns null if nothing changed. Parsing is slow and this runs at every
  * start, so only headers with one of the old words are parsed.
  */
-function rewriteHeader(raw: string, words: RegExp, change: (fields: YAMLMap) => boolean): string | null {
+function rewriteFrontmatter(raw: string, words: RegExp, change: (fields: YAMLMap) => boolean): string | null {
   const text = normalized(raw);
   const header = text.startsWith(OPENING) ? splitFrontMatter(text)?.header : undefined;
   if (!header || !words.test(header)) return null;

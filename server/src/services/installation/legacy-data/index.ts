@@ -85,12 +85,12 @@ class Migration {
 
   #migrateProjects(isConverted: boolean, externalFolders: readonly string[]): void {
     for (const folder of findProjectFolders(this.#path('projects'), !isConverted)) {
-      this.#migrateProject(folder, folder, this.#dataDir);
+      this.#migrateProjectDir(folder, folder, this.#dataDir);
     }
     for (const folder of externalFolders) {
       const meta = join(folder, '.norv');
       this.#attempt(folder, () => {
-        if (statusOf(meta)?.isDirectory()) this.#migrateProject(folder, meta, folder);
+        if (statusOf(meta)?.isDirectory()) this.#migrateProjectDir(folder, meta, folder);
       });
     }
   }
@@ -99,7 +99,7 @@ class Migration {
    * Converts one project folder. Errors are only logged: a disk that is read-only or missing must not prevent the
    * daemon's start.
    */
-  #migrateProject(folder: string, meta: string, anchor: string): void {
+  #migrateProjectDir(folder: string, meta: string, anchor: string): void {
     this.#attempt(folder, () => {
       this.#moveSafely(meta, anchor, { 'PROJEKT.md': 'PROJECT.md' }, 'file');
       const projectFile = join(meta, 'PROJECT.md');

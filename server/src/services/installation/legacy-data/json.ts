@@ -1,8 +1,8 @@
 /** Converts the JSON files of the data folder. */
 import { fields, isRecord, parseJson } from '@norv/shared/json';
 import {
-  FACT_KEYS,
-  FACT_VALUES,
+  MEMORY_ENTRY_KEYS,
+  MEMORY_ENTRY_VALUES,
   type Names,
   PRICE_KEYS,
   QUESTION_KEYS,
@@ -13,7 +13,7 @@ import {
 /** Converts one line of the fact file. Returns a line that is no JSON object unchanged. */
 export function migrateFactLine(line: string): string {
   const fact = parseJson(line);
-  return isRecord(fact) ? JSON.stringify(renameFields(fact, FACT_KEYS, FACT_VALUES)) : line;
+  return isRecord(fact) ? JSON.stringify(renameFields(fact, MEMORY_ENTRY_KEYS, MEMORY_ENTRY_VALUES)) : line;
 }
 
 /** Renames the top-level fields of a JSON object, and returns compact JSON. Returns any other text unchanged. */

@@ -111,7 +111,7 @@ export const DEPARTMENTS_HINT = {
   now: '# Zuordnung: `department: <id>` in AGENT.md bzw. PROJECT.md.',
 };
 
-export const FACT_KEYS: Names = {
+export const MEMORY_ENTRY_KEYS: Names = {
   ebene: 'scope',
   projektId: 'projectId',
   art: 'kind',
@@ -127,7 +127,7 @@ export const FACT_KEYS: Names = {
   erstellt: 'created',
 };
 
-export const FACT_VALUES: Values = {
+export const MEMORY_ENTRY_VALUES: Values = {
   scope: { projekt: 'project' },
   kind: {
     fakt: 'fact',

@@ -1,7 +1,7 @@
 /** Stores an artifact's links as a list in the key-value table. The format of the records must not change. */
 
 import { fields, isRecord, parseJson } from '@norv/shared/json';
-import { NORV_SOURCE_KINDS } from '@norv/shared/records/live';
+import { NORV_KINDS } from '@norv/shared/records/live';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { HookSecret } from '#base/webhook-intake.ts';
 import type { Store } from '#db/store/index.ts';
@@ -52,4 +52,4 @@ function toLink(stored: unknown): LinkRecord[] {
 }
 
 const isReleased = (source: unknown): source is ReleasedSource =>
-  source === null || source === 'app' || NORV_SOURCE_KINDS.some((kind) => kind === source);
+  source === null || source === 'app' || NORV_KINDS.some((kind) => kind === source);

@@ -8,7 +8,7 @@ export type ShareReply =
 /**
  * The limits of a webhook: size of a body in bytes, calls per minute, calls per day in Berlin, and levels of nesting.
  */
-export const ARTIFACT_HOOK_LIMITS = { body: 262_144, perMinute: 60, perDay: 500, depth: 64 } as const;
+export const ARTIFACT_HOOK_LIMITS = { bodyBytes: 262_144, perMinute: 60, perDay: 500, depth: 64 } as const;
 
 export const ARTIFACT_LINK_LIMITS = {
   perArtifact: 10,

@@ -9,7 +9,7 @@ import { fields, parseJson } from '@norv/shared/json';
 import { LIVE_TIMING } from '@norv/shared/live/limits';
 import { isUserId, type Principal } from '@norv/shared/people';
 import type { Agent, AgentStatus } from '@norv/shared/records/agent';
-import { NORV_SOURCE_KINDS, type NorvSourceKind } from '@norv/shared/records/live';
+import { NORV_KINDS, type NorvSourceKind } from '@norv/shared/records/live';
 import { cut } from '@norv/shared/text';
 import { NotStored } from '#db/outage.ts';
 import { statement } from '#db/statements.ts';
@@ -80,7 +80,7 @@ export class InternalSources {
     };
     for (const { artifactId, name, config } of liveSources(live.engine.store)) {
       const { what } = fields(parseJson(config));
-      const kind = NORV_SOURCE_KINDS.find((candidate) => candidate === what);
+      const kind = NORV_KINDS.find((candidate) => candidate === what);
       if (kind && kinds.has(kind)) refreshNorvSource(live, artifactId, name, kind, compute);
     }
   }

@@ -5,18 +5,18 @@ import { errorCode } from '@norv/shared/errors';
 import { MAC_FOLDERS, type MacFolderDef, type MacFolderId } from '#services/computers/mac-folders.ts';
 import type { MacFilesAnswer } from '../hub/answers.ts';
 
-const LIST_MAX = 200;
+const MAC_FILES_LIST_MAX = 200;
 const MB = 1024 * 1024;
-const FETCH_MAX_BYTES = 25 * MB;
-const WAIT_MS = 8_000;
+const MAC_FILES_FETCH_MAX = 25 * MB;
+const MAC_FILES_WAIT_MS = 8_000;
 /** How long a request waits if another request is already reading the folder for the first time. */
-const SECOND_WAIT_MS = 1_000;
+const MAC_FILES_SECOND_WAIT_MS = 1_000;
 const PARALLEL = 64;
 
 const HIDDEN = 'Versteckte Dateien und Ordner sind nicht freigegeben.';
 
 type List = Extract<MacFilesAnswer, { state: 'list' }>;
-type Entry = List['entries'][number];
+type MacFileEntry = List['entries'][number];
 
 /** A refusal whose message is meant for the agent. */
 class MacFilesError extends Error {}
@@ -42,7 +42,7 @@ export class MacFiles {
   /** `readFolder` is the first read, at which macOS asks the person. */
   constructor(
     home: string = homedir(),
-    waitMs: number = WAIT_MS,
+    waitMs: number = MAC_FILES_WAIT_MS,
     readFolder: (folder: string) => Promise<unknown> = readdir,
   ) {
     this.#home = home;
@@ -62,7 +62,7 @@ export class MacFiles {
     const names = pathNames(request.path);
     if (op === 'fetch' && names.length === 0) throw new MacFilesError('Für fetch den Dateinamen angeben.');
 
-    const waitEnd = performance.now() + Math.min(SECOND_WAIT_MS, this.#waitMs);
+    const waitEnd = performance.now() + Math.min(MAC_FILES_SECOND_WAIT_MS, this.#waitMs);
     for (let read = this.#firstRead(folder.id); read; read = this.#firstRead(folder.id)) {
       if (!(await within(read, waitEnd - performance.now()))) return { state: 'waiting' };
     }
@@ -142,7 +142,7 @@ async function listFolder(folder: string, path: string): Promise<List> {
     throw new MacFilesError(`„${path}“ ist eine Datei — mit fetch holen.`);
   }
   const names = (await readdir(folder)).filter((name) => !isHidden(name));
-  const entries: Entry[] = [];
+  const entries: MacFileEntry[] = [];
   for (let from = 0; from < names.length; from += PARALLEL) {
     const described = names.slice(from, from + PARALLEL).map((name) => describe(folder, name));
     entries.push(...(await Promise.all(described)).filter((entry) => entry !== null));
@@ -153,13 +153,13 @@ async function listFolder(folder: string, path: string): Promise<List> {
   return {
     state: 'list',
     path,
-    entries: entries.slice(0, LIST_MAX),
-    more: Math.max(0, entries.length - LIST_MAX),
+    entries: entries.slice(0, MAC_FILES_LIST_MAX),
+    more: Math.max(0, entries.length - MAC_FILES_LIST_MAX),
   };
 }
 
 /** Describes a folder's entry. Returns null if it no longer exists. */
-async function describe(folder: string, name: string): Promise<Entry | null> {
+async function describe(folder: string, name: string): Promise<MacFileEntry | null> {
   const path = join(folder, name);
   const status = await lstat(path).catch(() => null);
   if (!status) return null;
@@ -178,12 +178,12 @@ async function fetchFile(file: string, path: string): Promise<MacFilesAnswer> {
   const status = await stat(file);
   if (status.isDirectory()) throw new MacFilesError(`„${path}“ ist ein Ordner — mit list hineinsehen.`);
   if (!status.isFile()) throw new MacFilesError(`„${path}“ ist keine normale Datei.`);
-  if (status.size > FETCH_MAX_BYTES) throw new MacFilesError(tooLarge(path, status.size));
+  if (status.size > MAC_FILES_FETCH_MAX) throw new MacFilesError(tooLarge(path, status.size));
   const handle = await open(file);
   try {
     const content = await handle.readFile();
     // A download may have grown since its size was checked.
-    if (content.length > FETCH_MAX_BYTES) throw new MacFilesError(tooLarge(path, content.length));
+    if (content.length > MAC_FILES_FETCH_MAX) throw new MacFilesError(tooLarge(path, content.length));
     return { state: 'file', path, size: content.length, modified: status.mtime.toISOString(), content };
   } finally {
     await handle.close();
@@ -192,7 +192,7 @@ async function fetchFile(file: string, path: string): Promise<MacFilesAnswer> {
 
 function tooLarge(path: string, bytes: number): string {
   const size = Math.round(bytes / MB);
-  return `„${path}“ ist ${size} MB groß — mehr als ${FETCH_MAX_BYTES / MB} MB holt Norvd nicht.`;
+  return `„${path}“ ist ${size} MB groß — mehr als ${MAC_FILES_FETCH_MAX / MB} MB holt Norvd nicht.`;
 }
 
 function isHidden(name: string): boolean {

@@ -42,7 +42,7 @@ export async function createOnDevice(
   if (values.parentId) {
     throw new HttpError(400, 'Eigene Ordner gehen nur als eigenes Projekt, nicht als Unterprojekt.');
   }
-  const found = await examine(projects, values.macFolder, values.deviceId);
+  const found = await checkOnDevice(projects, values.macFolder, values.deviceId);
   const { check, earlier, moving, file } = found;
   const { path, deviceId } = check;
   if (!earlier && !moving && file) assertNotActive(projects, file.header);
@@ -67,7 +67,7 @@ export async function previewDeviceFolder(
   path: string,
   deviceId: string,
 ): Promise<ProjectFolderCheck> {
-  return (await examine(projects, path, deviceId)).check;
+  return (await checkOnDevice(projects, path, deviceId)).check;
 }
 
 export async function listFolder(
@@ -79,7 +79,7 @@ export async function listFolder(
   return ask(projects, deviceId, () => node.folderList(path?.trim() || null));
 }
 
-async function examine(projects: Projects, raw: string, deviceId: string): Promise<DeviceFolder> {
+async function checkOnDevice(projects: Projects, raw: string, deviceId: string): Promise<DeviceFolder> {
   const node = nodeFor(projects, deviceId);
   const info = await ask(projects, deviceId, () => node.folderInfo(raw.trim()));
   const { path, git } = info;
@@ -88,7 +88,7 @@ async function examine(projects: Projects, raw: string, deviceId: string): Promi
 
   const parsed = info.projectMd === null ? null : parseProjectMd(info.projectMd);
   const file = parsed?.ok ? { header: parsed.header, text: parsed.raw, memory: info.memoryMd } : null;
-  const earlier = earlierProject(projects, path, deviceId);
+  const earlier = earlierDeviceProject(projects, path, deviceId);
   const moving = earlier ? null : movableProject(projects, file?.header.id);
   const known = earlier ?? moving;
   const existing = known ?? file?.header;
@@ -141,7 +141,7 @@ function writeDataHome(
 }
 
 /** The archived project that had this folder, if its data home is still there. */
-function earlierProject(projects: Projects, path: string, deviceId: string): Project | null {
+function earlierDeviceProject(projects: Projects, path: string, deviceId: string): Project | null {
   const { store } = projects.engine;
   const earlier = store
     .projects({ archived: true })

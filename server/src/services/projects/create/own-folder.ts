@@ -22,7 +22,7 @@ import type { NewProject } from '../types.ts';
 import { checkMacFolder } from './folder-checks.ts';
 import { nameFor, newProjectFile } from './new-file.ts';
 
-export function createOnOwnFolder(
+export function createExternal(
   projects: Projects,
   values: NewProject & { macFolder: string },
   author: string,

@@ -12,7 +12,7 @@ import { mkdirSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
-import type { MirrorStatus, MirrorSync } from '@norv/shared/records/project';
+import type { MirrorStatus, SyncResult } from '@norv/shared/records/project';
 import { grantTree } from '#base/container-access.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
@@ -58,7 +58,7 @@ export class Mirror {
   /** The parsed state files, because the status is read in every turn. */
   readonly #states = new Map<string, MirrorState>();
   /** The last queued sync of each project. */
-  readonly #queues = new Map<string, Promise<MirrorSync>>();
+  readonly #queues = new Map<string, Promise<SyncResult>>();
   readonly #syncing = new Set<string>();
   readonly #changeTimers = new Map<string, NodeJS.Timeout>();
   /** The projects whose staging folder was emptied since the start. */
@@ -92,7 +92,7 @@ export class Mirror {
    * Syncs after the project's earlier syncs. While another task works in the mirror, a full sync only pulls. Never
    * rejects: failures stand in the result and in the status.
    */
-  sync(projectId: string, mode: SyncMode = 'full', options: SyncOptions = {}): Promise<MirrorSync> {
+  sync(projectId: string, mode: SyncMode = 'full', options: SyncOptions = {}): Promise<SyncResult> {
     const before = this.#queues.get(projectId) ?? Promise.resolve();
     const sync = before.then(() => this.#sync(projectId, mode, options));
     this.#queues.set(projectId, sync);
@@ -198,8 +198,8 @@ export class Mirror {
     this.#changeTimers.clear();
   }
 
-  async #sync(projectId: string, requested: SyncMode, options: SyncOptions): Promise<MirrorSync> {
-    const result: MirrorSync = {
+  async #sync(projectId: string, requested: SyncMode, options: SyncOptions): Promise<SyncResult> {
+    const result: SyncResult = {
       offline: false,
       pulled: 0,
       pushed: 0,

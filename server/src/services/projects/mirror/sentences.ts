@@ -1,6 +1,6 @@
 /** The sentences about a mirror that people read in a task's chat. */
 
-import type { MirrorSync } from '@norv/shared/records/project';
+import type { SyncResult } from '@norv/shared/records/project';
 
 const PATHS_MAX = 5;
 
@@ -34,7 +34,7 @@ export function worksOnLastState(device: string, syncedAt: string, gitError: str
 }
 
 /** Returns a sentence that says where a run's changes are now. Null when there were none. */
-export function writtenBack(device: string, result: MirrorSync, pending: number): string | null {
+export function writtenBack(device: string, result: SyncResult, pending: number): string | null {
   const { offline, error, pushed, conflicts } = result;
   if (offline) {
     if (pending === 0) return null;

@@ -4,7 +4,7 @@
  */
 
 import { join } from 'node:path';
-import type { MirrorSync } from '@norv/shared/records/project';
+import type { SyncResult } from '@norv/shared/records/project';
 import { statusOf } from '#base/safe-fs/index.ts';
 import { Slices } from '#base/slices.ts';
 import { describeMirrorFiles, mirrorSkipped, safeRel } from '#services/node/project-folders/mirror-files.ts';
@@ -44,7 +44,7 @@ export interface SyncJob {
 export async function syncWithDevice(
   job: SyncJob,
   state: MirrorState,
-  result: MirrorSync,
+  result: SyncResult,
 ): Promise<MirrorState> {
   const { node, folder, mirror, mode } = job;
   const rejected = new Set<string>();

@@ -8,7 +8,7 @@ import { closeSync, read } from 'node:fs';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import type { MirrorSync } from '@norv/shared/records/project';
+import type { SyncResult } from '@norv/shared/records/project';
 import { grantTree } from '#base/container-access.ts';
 import { moveIntoSafely, rmdirSafely, statusOf, symlinkOnPath, unlinkSafely } from '#base/safe-fs/index.ts';
 import { Slices } from '#base/slices.ts';
@@ -43,7 +43,7 @@ export interface Transfer {
   transferred: Map<string, string | null>;
   conflicts: Set<string>;
   rejected: Set<string>;
-  result: MirrorSync;
+  result: SyncResult;
 }
 
 interface Change {

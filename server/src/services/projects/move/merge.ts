@@ -34,7 +34,7 @@ export async function merge(
   const { engine } = projects;
   const source = projects.mustProject(plan.sourceId);
   const target = projects.mustProject(plan.targetId);
-  const cards = movedCards(projects, source, plan);
+  const cards = mergedCards(projects, source, plan);
   const end: MergeEnd = {
     sourceId: source.id,
     targetId: target.id,
@@ -111,7 +111,7 @@ function moveSubprojects(source: Project, target: Project, plan: ProjectMergePla
  * Returns the result cards whose paths change. This only checks which paths exist and reads no file, so links are
  * harmless.
  */
-function movedCards(projects: Projects, source: Project, plan: ProjectMergePlan): CardChange[] {
+function mergedCards(projects: Projects, source: Project, plan: ProjectMergePlan): CardChange[] {
   const { store } = projects.engine;
   const subfolders = new Map(plan.subprojects.map(({ from, to }) => [foldName(from), to]));
   const isThere = (...entry: Names) => hasEntry(join(projects.root, ...entry));

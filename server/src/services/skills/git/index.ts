@@ -6,7 +6,7 @@
  */
 
 import { memberOf } from '@norv/shared/people';
-import type { FoundSkill, GitSkills, Skill, SkillTrust } from '@norv/shared/records/skills';
+import type { FoundSkill, GitCheck, Skill, SkillTrust } from '@norv/shared/records/skills';
 import { HttpError } from '#base/http-error.ts';
 import { memberSlots } from '#base/net-guard/index.ts';
 import { now } from '#db/store/core.ts';
@@ -66,7 +66,7 @@ export class GitSkillImport {
   }
 
   /** Clones a repository and lists its skills. The returned token identifies the clone. */
-  check(input: string, ref: string | null, by: string | null): Promise<GitSkills> {
+  check(input: string, ref: string | null, by: string | null): Promise<GitCheck> {
     return this.#check(gitSource(input, ref), memberOf(by));
   }
 
@@ -148,7 +148,7 @@ export class GitSkillImport {
     }
   }
 
-  #check(source: GitSource, by: string | null): Promise<GitSkills> {
+  #check(source: GitSource, by: string | null): Promise<GitCheck> {
     return memberSlots.run(by, async () => {
       const remote = await this.#remote(source.url, by);
       const folder = await this.#clones.newFolder();

@@ -83,7 +83,7 @@ function toVoice(entry: Record<string, unknown>): VoiceInfo {
     id: String(entry.voice_id),
     name: String(entry.name),
     gender: genderOf(labels.gender),
-    languages: languagesOf(entry.verified_languages, labels.language),
+    languages: elevenLanguages(entry.verified_languages, labels.language),
     age: ageOf(labels.age),
     traits: TRAITS.filter(([words]) => words.test(description)).map(([, trait]) => trait),
     previewUrl: typeof entry.preview_url === 'string' ? entry.preview_url : null,
@@ -105,7 +105,7 @@ function ageOf(label: unknown): VoiceInfo['age'] {
 }
 
 /** The languages of a voice. A voice without a known one can speak all languages, with its own accent. */
-function languagesOf(verified: unknown, label: unknown): string[] {
+function elevenLanguages(verified: unknown, label: unknown): string[] {
   const entries = Array.isArray(verified) ? verified.map(fields) : [];
   const codes = entries.flatMap(({ language, locale }) => languageCode(language || locale) ?? []);
   return codes.length > 0 ? [...new Set(codes)] : [languageCode(label) ?? MULTILINGUAL];

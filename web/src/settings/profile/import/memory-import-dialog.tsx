@@ -43,7 +43,7 @@ function ImportDialog({ open }: { open: boolean }) {
   }
 
   const extract = () => {
-    if (text.length > IMPORT_TEXT_MAX) return setError(tooLongText(text.length));
+    if (text.length > IMPORT_TEXT_MAX) return setError(memoryImportTooLong(text.length));
     return run(async () => {
       const { facts, fromModel } = await api.extractMemoryImport(text);
       if (facts.length > 0) setReview({ proposals: proposalsOf(facts, fromModel), isRaw: !fromModel });
@@ -116,7 +116,7 @@ function ImportDialog({ open }: { open: boolean }) {
           onChange={setText}
           onFile={(content) => {
             setText(content);
-            setError(content.length > IMPORT_TEXT_MAX ? tooLongText(content.length) : null);
+            setError(content.length > IMPORT_TEXT_MAX ? memoryImportTooLong(content.length) : null);
           }}
           onError={setError}
         />
@@ -125,7 +125,7 @@ function ImportDialog({ open }: { open: boolean }) {
   );
 }
 
-function tooLongText(length: number): string {
+function memoryImportTooLong(length: number): string {
   return `Zu lang (${formatCount(length)} Zeichen) — höchstens ${formatCount(IMPORT_TEXT_MAX)} auf einmal. Kopier den Teil mit den Erinnerungen hinein oder importier in mehreren Schritten.`;
 }
 

@@ -1,5 +1,5 @@
 import { errorText } from '@norv/shared/errors';
-import type { GitSkills } from '@norv/shared/records/skills';
+import type { GitCheck } from '@norv/shared/records/skills';
 import { SKILLS_SH_NAME } from '@norv/shared/skills-directory';
 import { useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
@@ -54,7 +54,7 @@ function GitImport(props: ImportProps) {
   const actions = useFormActions();
   const [source, setSource] = useState('');
   const [ref, setRef] = useState('');
-  const [answer, setAnswer] = useState<GitSkills | null>(null);
+  const [answer, setAnswer] = useState<GitCheck | null>(null);
   const [isChecking, setIsChecking] = useState(false);
   /** Increased with each check and each change of the source. Answers with an earlier number are ignored. */
   const newest = useRef(0);
@@ -144,7 +144,7 @@ function GitImport(props: ImportProps) {
 }
 
 /** Sorts the skills that the address names first. All others keep the daemon's order. */
-function preselectedFirst({ finds, preselection }: GitSkills): GitSkills['finds'] {
-  const isNamed = ({ path }: GitSkills['finds'][number]) => preselection.includes(path);
+function preselectedFirst({ finds, preselection }: GitCheck): GitCheck['finds'] {
+  const isNamed = ({ path }: GitCheck['finds'][number]) => preselection.includes(path);
   return [...finds.filter(isNamed), ...finds.filter((find) => !isNamed(find))];
 }

@@ -8,7 +8,7 @@ import { Input, Textarea } from '../../../ui/field.tsx';
 import { toast } from '../../../ui/toast.tsx';
 import { toastError } from '../../../widgets/toast-error.ts';
 import { useActions } from '../../../widgets/use-actions.ts';
-import { CollaboratorsDialog } from './collaborators-dialog.tsx';
+import { ArtifactCollaboratorsDialog } from './collaborators-dialog.tsx';
 import { type ArtifactDialogProps, closeArtifactDialog, useArtifactDialog } from './open-dialog.ts';
 
 const MAX_TITLE_LENGTH = 120;
@@ -16,7 +16,7 @@ const MAX_INSTRUCTIONS_LENGTH = 4000;
 
 const VIEWS = {
   rename: RenameDialog,
-  collaborators: CollaboratorsDialog,
+  collaborators: ArtifactCollaboratorsDialog,
   instructions: InstructionsDialog,
   delete: DeleteDialog,
 };

@@ -22,7 +22,7 @@ export const COLLABORATOR_ROLE_LABELS: Record<ArtifactMember['via'], string> = {
 };
 
 /** Shows which agents work on an artifact, and changes it. */
-export function CollaboratorsDialog({ dialog, isOpen }: ArtifactDialogProps) {
+export function ArtifactCollaboratorsDialog({ dialog, isOpen }: ArtifactDialogProps) {
   const { artifactId, title } = dialog;
   const agents = useAppStore<readonly Agent[]>(({ app }) => app?.agents ?? emptyList);
   // Loads the members again when the record changes, which happens with every change of the members.

@@ -1,11 +1,11 @@
-let skipsNext = false;
+let refocusSkipFlag = false;
 
 /**
  * Call this before a menu entry opens something that focuses one of its own fields. The menu then doesn't return the
  * focus to its button when it closes.
  */
 export function skipNextRefocus(): void {
-  skipsNext = true;
+  refocusSkipFlag = true;
 }
 
 /**
@@ -13,7 +13,7 @@ export function skipNextRefocus(): void {
  * `skipNextRefocus`.
  */
 export function skipMenuRefocus(event: Event): void {
-  if (!skipsNext) return;
-  skipsNext = false;
+  if (!refocusSkipFlag) return;
+  refocusSkipFlag = false;
   event.preventDefault();
 }

@@ -1,4 +1,4 @@
-import type { MirrorStatus, MirrorSync, Project, ProjectDetails } from '@norv/shared/records/project';
+import type { MirrorStatus, Project, ProjectDetails, SyncResult } from '@norv/shared/records/project';
 import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { formatShortDate } from '../../../client/format.ts';
@@ -141,7 +141,7 @@ function gitText({ branch, dirty, ahead, behind }: NonNullable<MirrorStatus['git
 }
 
 /** Summarises the result of a sync for its notice. */
-export function syncText({ forwarded, pulled, pushed, conflicts }: MirrorSync): string {
+export function syncText({ forwarded, pulled, pushed, conflicts }: SyncResult): string {
   const parts = [
     forwarded > 0 && `${forwarded} Commits von origin`,
     pulled > 0 && `${pulled} geholt`,

@@ -23,7 +23,7 @@ const UNREACHABLE = 'Speicher nicht erreichbar: ';
 const REDIRECTED =
   'Der Speicher leitet auf eine andere Adresse um — Norvd folgt keinen Weiterleitungen. Endpoint und Region prüfen.';
 
-const TEXT_BY_CODE = new Map([
+const S3_TEXT = new Map([
   ['SignatureDoesNotMatch', 'Signatur passt nicht — Secret und Region prüfen.'],
   ['NoSuchBucket', 'Den Bucket gibt es nicht — Name und Endpoint prüfen.'],
   [
@@ -63,7 +63,7 @@ function codeIn(body: string): string {
 export function s3ErrorText(error: unknown): string {
   if (!(error instanceof S3Error)) return UNREACHABLE + failureText(error);
   if (error.status === 0) return UNREACHABLE + error.message;
-  const text = TEXT_BY_CODE.get(error.code);
+  const text = S3_TEXT.get(error.code);
   return text
     ? `${text} (${error.code})`
     : `Der Speicher meldet ${error.code || 'einen Fehler'} (HTTP ${error.status}).`;

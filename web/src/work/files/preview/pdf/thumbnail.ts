@@ -22,7 +22,7 @@ async function takeSlot(): Promise<void> {
 }
 
 /** Passes the slot to the thumbnail that has waited longest. */
-function releaseSlot(): void {
+function releasePdfThumbSlot(): void {
   const next = waiting.shift();
   if (next) next();
   else running -= 1;
@@ -68,7 +68,7 @@ async function renderPdfThumb(url: string): Promise<PdfThumb> {
     task?.destroy().catch(() => {});
     // Replace a worker that hangs, because it would block all later thumbnails.
     if (timedOut && shared) dropPdfWorker(shared).catch(() => {});
-    releaseSlot();
+    releasePdfThumbSlot();
   }
 }
 

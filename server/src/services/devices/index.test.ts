@@ -100,7 +100,9 @@ test('the newest five invitations stay open, besides the setup code, and each fo
   expect(devices.openCodes()).toEqual(['ABCDEFGHJKMN']);
   now += 10 * MINUTE;
   expect(devices.openSecrets()).toEqual([setup]);
-  expect(refusal(() => devices.pair(wish({ secret: newest })))).toEqual(status(403, /Erzeuge am \w+ einen neuen/));
+  expect(refusal(() => devices.pair(wish({ secret: newest })))).toEqual(
+    status(403, /Erzeuge am \w+ einen neuen/),
+  );
 });
 
 test('wrong codes lock codes for everybody, while secrets still pair', () => {

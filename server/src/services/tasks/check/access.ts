@@ -136,6 +136,6 @@ function consequence(name: string, autonomy: ComputerUseAutonomy): string {
     case 'independent':
       return `${lead} Shell (in der Sandbox) und Zwischenablage ohne weitere Rückfrage; Senden, Löschen, Kaufen, Skripte und Terminal fragen weiter.`;
     case 'autopilot':
-      return `${lead} Shell (in der Sandbox) und Zwischenablage ohne weitere Rückfrage; Löschen und Kaufen fragen weiter.`;
+      return `${lead} Shell (in der Sandbox) und Zwischenablage ohne weitere Rückfrage; Löschen, Kaufen, Skripte und Terminal fragen weiter.`;
   }
 }

@@ -1,10 +1,19 @@
 import { execFile } from 'node:child_process';
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs';
 import { relative } from 'node:path';
 import { promisify } from 'node:util';
+import { errorCode } from '@norv/shared/errors';
 import { childEnv } from '#base/child-env.ts';
-import { copyLink } from '#base/safe-fs/copy.ts';
-import { closing, type HeldEntry, type HeldFolder, tryTo, under, WAY } from '#base/safe-fs/handles.ts';
+import {
+  closing,
+  type HeldEntry,
+  type HeldFolder,
+  type Name,
+  tryTo,
+  under,
+  WAY,
+  type Way,
+} from '#base/safe-fs/handles.ts';
 import { readAll } from '#base/safe-fs/open.ts';
 import { type OpenFile, pause, type SharedRepository, writeCopy } from './shared-repository.ts';
 
@@ -66,9 +75,10 @@ export async function copyWorkTree(
   rel: readonly string[],
   folder: string,
   skip: (name: string) => boolean,
+  way: Way = WAY,
 ): Promise<void> {
   const open = <T>(path: readonly Buffer[], work: (held: HeldFolder) => T) =>
-    WAY.hold(trusted, rel, false, (top) => below(top, path, work));
+    way.hold(trusted, rel, false, (top) => below(top, path, work));
   open([], () => mkdirSync(folder, { mode: 0o700 }));
   const waiting: Buffer[][] = [[]];
   for (let path = waiting.pop(); path; path = waiting.pop()) {
@@ -115,6 +125,19 @@ function copyEntry({ status, open }: HeldEntry, to: Buffer): OpenFile | 'folder'
     writeFileSync(to, readAll(handle, size), { flag: 'wx', mode: mode & 0o100 ? 0o755 : 0o644 }),
   );
   return null;
+}
+
+/** Copies a link as a link, unless it has vanished. */
+function copyLink(folder: HeldFolder, name: Name, to: Name): void {
+  let text: Buffer;
+  try {
+    text = readlinkSync(folder.at(name), { encoding: 'buffer' });
+  } catch (error) {
+    // The link has vanished or was replaced by something else.
+    if (['ENOENT', 'EINVAL'].includes(errorCode(error) ?? '')) return;
+    throw error;
+  }
+  symlinkSync(text, to);
 }
 
 /** Opens a folder several levels further down. Undefined if it has vanished. */

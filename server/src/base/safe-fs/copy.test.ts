@@ -5,7 +5,6 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
-  readlinkSync,
   renameSync,
   rmSync,
   statSync,
@@ -14,7 +13,7 @@ import {
 } from 'node:fs';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { hostileFolder } from '../../../../test/fakes/hostile-folder.ts';
-import { copyTreeSafely, removeSafely, snapshot, TreeChanged, TreeTooLarge } from './copy.ts';
+import { copyTreeSafely, removeSafely, TreeChanged, TreeTooLarge } from './copy.ts';
 import { byHandle, byWorkingFolder, type Way } from './handles.ts';
 
 const nothing = () => false;
@@ -42,17 +41,6 @@ describe.each([
     return world;
   }
 
-  test('a snapshot copies files and links, but not the targets of links', () => {
-    const { at, mount } = start();
-    snapshot(mount, ['tree'], at('copy'), (name) => name === '.git', way);
-    expect(readdirSync(at('copy')).sort()).toEqual(['link', 'run', 'sub']);
-    expect(readdirSync(at('copy/sub'))).toEqual(['ö']);
-    expect(readFileSync(at('copy/sub/ö'), 'utf8')).toBe('12345');
-    expect(readlinkSync(at('copy/link'))).toBe(at('host'));
-    expect(statSync(at('copy')).mode & 0o777).toBe(0o700);
-    expect(statSync(at('copy/run')).mode & 0o100).toBe(0o100);
-  });
-
   test('`copyTreeSafely` lists all entries and copies folders and files', () => {
     const { at, mount } = start();
     const skipped = (path: string) => path === 'sub/.git';
@@ -74,14 +62,12 @@ describe.each([
     ['nothing', ['none']],
   ])('%s can not be copied as a tree', (_name, rel) => {
     const { at, mount } = start();
-    expect(() => snapshot(mount, rel, at('copy'), nothing, way)).toThrow();
     expect(() => copyTreeSafely(mount, rel, nothing, {}, way)).toThrow();
     expect(existsSync(at('copy'))).toBe(false);
   });
 
   test('an existing destination is not changed', () => {
     const { at, mount } = start();
-    expect(() => snapshot(mount, ['tree'], at('trash'), nothing, way)).toThrow('Ziel gibt es schon');
     expect(() => copyTreeSafely(mount, ['tree'], nothing, { dest: at('trash') }, way)).toThrow('EEXIST');
     expect(readdirSync(at('trash'))).toEqual([]);
   });
@@ -141,7 +127,7 @@ describe.each([
     expect(readdirSync(at('mount')).sort()).toEqual(['a', 'sub']);
   });
 
-  test('a tree that is 3,000 folders deep is refused by the copies, and removed', () => {
+  test('a tree that is 3,000 folders deep is refused by the copy, and removed', () => {
     const { at, mount } = start();
     // Create the tree from the innermost folder outwards, because its path exceeds the system's limit.
     const chain = Array<string>(500).fill('d').join('/');
@@ -151,7 +137,6 @@ describe.each([
       renameSync(at('mount/next'), at('mount/tree'));
     }
     const refusal = new TreeTooLarge('mehr als 200 Ordnerebenen');
-    expect(() => snapshot(mount, ['tree'], at('copy'), nothing, way)).toThrow(refusal);
     expect(() => copyTreeSafely(mount, ['tree'], nothing, {}, way)).toThrow(refusal);
     expect(removeSafely(mount, ['tree'], way)).toBe(true);
     expect(existsSync(at('mount/tree'))).toBe(false);

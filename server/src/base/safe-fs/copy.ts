@@ -4,28 +4,16 @@ import {
   fstatSync,
   mkdirSync,
   openSync,
-  readlinkSync,
   readSync,
   renameSync,
   rmdirSync,
-  symlinkSync,
   unlinkSync,
   writeSync,
 } from 'node:fs';
 import { resolve } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
 import { inParent } from './entries.ts';
-import {
-  closing,
-  FOLDER_MODE,
-  type HeldFolder,
-  type Name,
-  statusOf,
-  tryTo,
-  under,
-  WAY,
-  type Way,
-} from './handles.ts';
+import { closing, FOLDER_MODE, type HeldFolder, type Name, tryTo, under, WAY, type Way } from './handles.ts';
 
 /**
  * Copies and removes whole trees in folders that containers can write. Paths are given as in the other functions of
@@ -69,47 +57,6 @@ const MAX_DEPTH = 200;
  * `MAX_DEPTH` levels.
  */
 const MAX_REMOVE_PASSES = 100;
-
-/**
- * Copies a folder, with links copied as links. `skip` gets only the name of an entry, at every depth. Throws if an
- * entry can't be copied, unless it has vanished. The incomplete copy then remains.
- */
-export function snapshot(
-  trusted: string,
-  rel: readonly string[],
-  dest: string,
-  skip: (name: string) => boolean,
-  way: Way = WAY,
-): void {
-  const top = resolve(dest);
-  if (statusOf(top)) throw new Error('Ziel gibt es schon');
-
-  function copy(folder: HeldFolder, target: Name, depth: number): void {
-    assertDepth(depth);
-    for (const name of folder.names()) {
-      if (skip(name.toString('latin1'))) continue;
-      const to = under(target, name);
-      folder.entry(name, (entry) => {
-        if (entry.status.isSymbolicLink()) copyLink(folder, name, to);
-        if (entry.status.isFile()) {
-          closing(entry.open(), (file) =>
-            copyFile(file, to, Number(entry.status.size), Number(entry.status.mode)),
-          );
-        }
-        if (entry.status.isDirectory()) {
-          entry.folder((inner) => {
-            mkdirSync(to, 0o755);
-            copy(inner, to, depth + 1);
-          });
-        }
-      });
-    }
-  }
-  way.hold(trusted, rel, false, (folder) => {
-    mkdirSync(top, 0o700);
-    copy(folder, top, 0);
-  });
-}
 
 /**
  * Lists a tree and copies it if `dest` is given. Links are listed but never followed. `skip` gets the path below the
@@ -211,19 +158,6 @@ export function removeSafely(trusted: string, rel: readonly string[], way: Way =
 
 function assertDepth(depth: number): void {
   if (depth > MAX_DEPTH) throw new TreeTooLarge(`mehr als ${MAX_DEPTH} Ordnerebenen`);
-}
-
-/** Copies a link as a link, unless it has vanished. */
-export function copyLink(folder: HeldFolder, name: Name, to: Name): void {
-  let text: Buffer;
-  try {
-    text = readlinkSync(folder.at(name), { encoding: 'buffer' });
-  } catch (error) {
-    // The link has vanished or was replaced by something else.
-    if (['ENOENT', 'EINVAL'].includes(errorCode(error) ?? '')) return;
-    throw error;
-  }
-  symlinkSync(text, to);
 }
 
 /** Copies at most `size` bytes, even if the file grows meanwhile. Returns the number of copied bytes. */

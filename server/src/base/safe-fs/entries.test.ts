@@ -25,7 +25,6 @@ import {
   openFileSafely,
   placeSafely,
   readDirSafely,
-  readFileSafely,
   rmdirSafely,
   unlinkSafely,
 } from './entries.ts';
@@ -51,7 +50,6 @@ describe.each([
     const rel = [name, 'a'];
     expect(mkdirSafely(mount, rel, way)).toBe(false);
     expect(readDirSafely(mount, [name], way)).toBeNull();
-    expect(readFileSafely(mount, rel, way)).toBeNull();
     expect(() => createInSafely(mount, rel, { data: 'x', mode: 0o644 }, way)).toThrow();
     expect(unlinkSafely(mount, rel, way)).toBe(false);
     expect(rmdirSafely(mount, [name, 'sub'], way)).toBe(false);
@@ -64,7 +62,6 @@ describe.each([
   test('a link at the end of the path is treated as a link', () => {
     const { at, mount } = start();
     for (const name of ['1', '2', '3', '4']) symlinkSync(at('host/a'), at('mount', name));
-    expect(readFileSafely(mount, ['1'], way)).toBeNull();
     expect(unlinkSafely(mount, ['1'], way)).toBe(true);
     createInSafely(mount, ['2'], { data: 'neu', mode: 0o600 }, way);
     expect(moveIntoSafely(at('ready'), mount, ['3'], way)).toBe(true);
@@ -79,7 +76,7 @@ describe.each([
     const { at, mount } = start();
     createInSafely(mount, ['x', 'y', 'file'], { data: 'da', mode: 0o755 }, way);
     createInSafely(mount, ['x', 'link'], { link: '../a' }, way);
-    expect(readFileSafely(mount, ['x', 'y', 'file'], way)?.toString()).toBe('da');
+    expect(readFileSync(at('mount/x/y/file'), 'utf8')).toBe('da');
     expect(statSync(at('mount/x/y/file')).mode & 0o111).toBe(0o111);
     expect(readFileSync(at('mount/x/link'), 'utf8')).toBe('gehört dem Agenten');
     expect(() => createInSafely(mount, ['sub'], { data: '', mode: 0o644 }, way)).toThrow();

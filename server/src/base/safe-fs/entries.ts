@@ -12,7 +12,7 @@ import {
 import { resolve } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
 import { behind, closing, type HeldFolder, O_PATH, plain, tryTo, under, WAY, type Way } from './handles.ts';
-import { type Content, readAll, writeAll } from './open.ts';
+import { type Content, writeAll } from './open.ts';
 
 const { O_WRONLY, O_CREAT, O_EXCL, O_NOFOLLOW } = constants;
 
@@ -61,20 +61,6 @@ export function readDirSafely(
     return way.hold(trusted, rel, false, (folder) =>
       folder.names().flatMap((bytes) => describe(folder, bytes) ?? []),
     );
-  } catch {
-    return null;
-  }
-}
-
-/** Reads a regular file. Null for any other entry. */
-export function readFileSafely(trusted: string, rel: readonly string[], way: Way = WAY): Buffer | null {
-  try {
-    const content = inParent(trusted, rel, false, way, (folder, name) =>
-      folder.entry(name, ({ status, open }) =>
-        status.isFile() ? closing(open(), (file) => readAll(file, Number(status.size))) : null,
-      ),
-    );
-    return content ?? null;
   } catch {
     return null;
   }

@@ -6,7 +6,7 @@
  * the descriptor. A swapped path makes the operation fail instead of reaching a file outside the folder.
  */
 
-export { copyTreeSafely, removeSafely, snapshot, TreeChanged, TreeTooLarge } from './copy.ts';
+export { copyTreeSafely, removeSafely, TreeChanged, TreeTooLarge } from './copy.ts';
 export {
   createInSafely,
   mkdirSafely,
@@ -15,7 +15,6 @@ export {
   openFileSafely,
   placeSafely,
   readDirSafely,
-  readFileSafely,
   rmdirSafely,
   type SafeDirEntry,
   type SafeEntry,

@@ -4,14 +4,14 @@ import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { hostileFolder, MARK } from '../../../../test/fakes/hostile-folder.ts';
-import { copyTreeSafely, removeSafely, snapshot } from './copy.ts';
+import { copyWorkTree } from '../git/work-files.ts';
+import { copyTreeSafely, removeSafely } from './copy.ts';
 import {
   createInSafely,
   mkdirSafely,
   moveIntoSafely,
   moveOutSafely,
   readDirSafely,
-  readFileSafely,
   rmdirSafely,
   unlinkSafely,
 } from './entries.ts';
@@ -46,11 +46,9 @@ test.each([
     'read a file': () => readInside(at('mount/files/a'), mount, mount, 99),
     stat: () => statInside(at('mount/way/sub'), mount, mount),
     copy: () => copyTreeSafely(mount, ['way'], nothing, { dest: fresh() }, way),
-    snapshot: () => snapshot(mount, [], fresh(), nothing, way),
+    'copy a work tree': () => copyWorkTree(mount, [], fresh(), nothing, way),
     list: () => readDirSafely(mount, ['way', 'sub'], way),
     create: () => createInSafely(mount, ['way', 'a'], { data: 'neu', mode: 0o644 }, way),
-    'read by name': () => readFileSafely(mount, ['way', 'sub', 'a'], way),
-    'read a file by name': () => readFileSafely(mount, ['files', 'a'], way),
     'move out': () => moveOutSafely(mount, ['way', 'a'], at('taken'), way),
     'move in': () => moveIntoSafely(at('taken'), mount, ['way', 'a'], way),
     unlink: () => unlinkSafely(mount, ['way', 'b'], way),
@@ -73,13 +71,13 @@ test.each([
       for (const [name, call] of Object.entries(calls)) {
         let outcome: unknown;
         try {
-          outcome = call();
+          outcome = await call();
         } catch {
           // Some functions throw where others return a refusal.
         }
         if (name === 'read') reads[outcome === null ? 'refused' : 'done']++;
         if (Buffer.isBuffer(outcome)) expect(outcome.toString()).not.toBe(MARK);
-        if (name === 'copy' || name === 'snapshot') expect(contents(at('copy'))).not.toContain(MARK);
+        if (name.startsWith('copy')) expect(contents(at('copy'))).not.toContain(MARK);
       }
     }
   } finally {

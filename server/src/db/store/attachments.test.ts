@@ -23,12 +23,13 @@ test('attachments are loose until they are sent, and then stay with their messag
   add('att_c', { path: '/data/100__/att_c' });
 
   const [first, second] = ['eins', 'zwei'].map((text) => store.addMessage({ chatId, author: 'human', text }));
-  for (const attachment of ['att_b', 'att_a']) {
+  // The order of the message counts, not that of the uploads.
+  for (const attachment of ['att_a', 'att_b']) {
     store.bindAttachment(attachment, first!.id);
     store.bindAttachment(attachment, second!.id);
   }
   const sent = store.attachmentsForMessage(first!.id);
-  expect(sent.map(({ id }) => id)).toEqual(['att_b', 'att_a']);
+  expect(sent.map(({ id }) => id)).toEqual(['att_a', 'att_b']);
   expect(store.message(first!.id)?.attachments).toEqual(sent);
   expect(store.messages(chatId).map((message) => message.attachments)).toEqual([sent, undefined]);
   expect(store.messages(chatId)[1]).not.toHaveProperty('attachments');

@@ -44,15 +44,26 @@ export const attachments = {
     return valueStatement<string>(this.db, sql).get(attachment) ?? null;
   },
 
-  /** The attachments of one message, oldest first. */
+  /** The attachments of one message, in the order in which they were attached. */
   attachmentsForMessage(this: Store, message: string): Attachment[] {
     return attachmentsOf(this, [message]).get(message) ?? [];
   },
 
-  /** Attaches a loose attachment to a message. One that was already sent stays with its message. */
+  /**
+   * Attaches a loose attachment to a message, behind those that the message has. One that was already sent stays with
+   * its message. The time of creation is moved where necessary, because it determines the order, and several files are
+   * uploaded at once.
+   */
   bindAttachment(this: Store, attachment: string, message: string): void {
-    const sql = 'UPDATE attachments SET message_id = ? WHERE id = ? AND message_id IS NULL';
-    statement(this.db, sql).run(message, attachment);
+    const newest = valueStatement<Timestamp | null>(
+      this.db,
+      'SELECT max(created) FROM attachments WHERE message_id = ?',
+    ).get(message);
+    const next = newest ? new Date(Date.parse(newest) + 1).toISOString() : '';
+    statement(
+      this.db,
+      'UPDATE attachments SET message_id = ?, created = max(created, ?) WHERE id = ? AND message_id IS NULL',
+    ).run(message, next, attachment);
   },
 
   attachmentTranscript(
@@ -116,7 +127,7 @@ export interface ArtifactVersionFile {
   taskId: string | null;
 }
 
-/** The attachments of these messages, each list oldest first. Messages without attachments are not in the map. */
+/** The attachments of these messages, each list in its order. Messages without attachments are not in the map. */
 export function attachmentsOf(store: Store, messages: readonly string[]): Map<string, Attachment[]> {
   const found = new Map<string, Attachment[]>();
   const rows = statement<AttachmentRow & { message_id: string }>(

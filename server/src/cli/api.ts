@@ -1,5 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Caller, Method } from '@norv/shared/api/index';
+import { readArgs } from '@norv/shared/api/path';
 import { errorCode } from '@norv/shared/errors';
 import { fields, parseJson } from '@norv/shared/json';
 import { trimTrailing } from '@norv/shared/text';
@@ -17,14 +19,22 @@ const HEALTH_MS = 2000;
 export class Api {
   /** The daemon's address without a trailing slash. */
   readonly base: string;
+  readonly get = this.#caller('GET');
+  readonly post = this.#caller('POST');
+  readonly delete = this.#caller('DELETE');
   readonly #dataDir: string;
+  readonly #timeoutMs: number;
 
-  constructor({ env, port, dataDir }: Pick<Installation, 'env' | 'port' | 'dataDir'>) {
+  constructor(
+    { env, port, dataDir }: Pick<Installation, 'env' | 'port' | 'dataDir'>,
+    timeoutMs: number = TIMEOUT_MS,
+  ) {
     const { NORV_URL } = process.env;
     this.base = NORV_URL
       ? trimTrailing(NORV_URL, '/')
       : `http://${hostAndPort(reachableHost(env.NORV_HOST), port)}`;
     this.#dataDir = dataDir;
+    this.#timeoutMs = timeoutMs;
   }
 
   /** Whether the daemon answers. Never throws. */
@@ -37,27 +47,27 @@ export class Api {
     }
   }
 
-  get<T>(path: string): Promise<T> {
-    return this.request('GET', path);
+  /** Calls a route that is not in the contract (`shared/src/api/`) yet. The caller asserts the answer's type. */
+  untyped<T>(method: Method, path: string, body?: object): Promise<T> {
+    return this.#request(method, path, body);
   }
 
-  post<T>(path: string, body: unknown = {}, timeoutMs?: number): Promise<T> {
-    return this.request('POST', path, body, timeoutMs);
-  }
-
-  del<T>(path: string): Promise<T> {
-    return this.request('DELETE', path);
+  #caller<M extends Method>(method: M): Caller<M> {
+    return (path, ...args) => {
+      const { address, body } = readArgs(method, path, args);
+      return this.#request(method, address, body);
+    };
   }
 
   /**
    * Sends a request and returns the answer's JSON, or undefined if the answer is empty. Every failure is a `CliError`
    * that tells the person what to do.
    */
-  async request<T>(method: string, path: string, body?: unknown, timeoutMs = TIMEOUT_MS): Promise<T> {
+  async #request<T>(method: Method, path: string, body?: object): Promise<T> {
     const token = this.#readToken();
     const answer = await exchange(`${this.base}${path}`, {
       method,
-      timeoutMs,
+      timeoutMs: this.#timeoutMs,
       headers: {
         accept: 'application/json',
         ...(token ? { 'x-norv-cli': token } : {}),

@@ -19,13 +19,15 @@ export async function devices(installation: Installation, { pos }: Args): Promis
     case 'deny': {
       if (!id) throw new CliError(`norvd devices ${action} <anfrage-id>`);
       const path = `/api/devices/requests/${encodeURIComponent(id)}`;
-      const { name, status } = await api.post<PairingRequest>(path, { approve: action === 'approve' });
+      const { name, status } = await api.untyped<PairingRequest>('POST', path, {
+        approve: action === 'approve',
+      });
       const outcome = status === 'approved' ? 'zugelassen — das Gerät verbindet sich jetzt' : 'abgelehnt';
       return ok(`${foreign(name)}: ${outcome}`);
     }
     case 'remove': {
       if (!id) throw new CliError('norvd devices remove <geraet-id>');
-      const { name } = await api.del<Device>(`/api/devices/${encodeURIComponent(id)}`);
+      const { name } = await api.untyped<Device>('DELETE', `/api/devices/${encodeURIComponent(id)}`);
       return ok(`${foreign(name)} widerrufen — Token ungültig, Pubkey von der Relay-Liste gestrichen`);
     }
     default:
@@ -35,9 +37,9 @@ export async function devices(installation: Installation, { pos }: Args): Promis
 
 async function list(api: Api): Promise<void> {
   const [all, requests, people] = await Promise.all([
-    api.get<Device[]>('/api/devices'),
-    api.get<PairingRequest[]>('/api/devices/requests'),
-    api.get<Pick<User, 'id' | 'name'>[]>('/api/people'),
+    api.untyped<Device[]>('GET', '/api/devices'),
+    api.untyped<PairingRequest[]>('GET', '/api/devices/requests'),
+    api.untyped<Pick<User, 'id' | 'name'>[]>('GET', '/api/people'),
   ]);
   /** Different people's browsers often have the same name, so the person's name precedes those of members. */
   const nameOf = ({ name, userId }: Device) => {

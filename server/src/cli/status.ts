@@ -36,10 +36,12 @@ export async function status(installation: Installation, args: Args): Promise<vo
     return;
   }
   const [running, nostr, devices, state] = await Promise.all([
-    api.get<RunningVersion>('/api/version'),
-    api.get<NostrStatus>('/api/nostr').catch(() => null),
-    api.get<Device[]>('/api/devices').catch(() => []),
-    api.get<{ agents: unknown[]; tasks: { status: string }[] }>('/api/state?compact=1').catch(() => null),
+    api.untyped<RunningVersion>('GET', '/api/version'),
+    api.untyped<NostrStatus>('GET', '/api/nostr').catch(() => null),
+    api.untyped<Device[]>('GET', '/api/devices').catch(() => []),
+    api
+      .untyped<{ agents: unknown[]; tasks: { status: string }[] }>('GET', '/api/state?compact=1')
+      .catch(() => null),
   ]);
   if (flag(args, 'json')) {
     print(JSON.stringify({ version: running, nostr, devices: devices.length }, null, 2));

@@ -1,3 +1,4 @@
+import type { ArchivedProject } from '@norv/shared/api/projects';
 import type { ServerEvent } from '@norv/shared/events';
 import { isCeo } from '@norv/shared/people';
 import type {
@@ -23,7 +24,6 @@ import * as announce from '#services/announce.ts';
 import type { CeoRunContext } from '#services/ceo/index.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
-import type { ArchivedProject } from '#services/projects/types.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { TaskOrigin } from '#services/tasks/types.ts';

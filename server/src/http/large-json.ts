@@ -8,7 +8,9 @@ const ENTRIES = 50;
 const SLICE_BYTES = 150_000;
 
 /** A large JSON answer that is serialised in slices, because doing it at once would block all other requests. */
-export class LargeJson {
+export class LargeJson<T = unknown> {
+  /** The type of the data. The field exists only for the type check. */
+  declare readonly data: T;
   readonly #pieces: readonly Buffer[];
   readonly #bytes: number;
 
@@ -18,7 +20,7 @@ export class LargeJson {
   }
 
   /** Serialises the data. Do not change it until the promise has resolved. */
-  static async from(data: object): Promise<LargeJson> {
+  static async from<T extends object>(data: T): Promise<LargeJson<T>> {
     const pieces: Buffer[] = [];
     let length = 0;
     let paused = 0;

@@ -1,12 +1,13 @@
 import { once } from 'node:events';
 import { request } from 'node:http';
+import type { Method } from '@norv/shared/api/index';
 import { OWNER_ID } from '@norv/shared/people';
 import { afterEach, expect, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { FROM_OUTSIDE } from '../../../test/daemon/start.ts';
 import { type PeopleServer, startWithPeople } from '../../../test/fakes/people.ts';
-import { isSingleEmoji, type Method, RawReply } from './router.ts';
+import { isSingleEmoji, RawReply } from './router.ts';
 import { registeredRoutes } from './server.ts';
 import { raw } from './testing.ts';
 

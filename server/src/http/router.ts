@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http';
+import type { Answer, Method, NameOf, ParamName, PathOf, QueryName } from '@norv/shared/api/index';
 import { HttpError } from '#base/http-error.ts';
 import { deviceOf, mustBePaired } from './access.ts';
 import { json, NO_FRAMING } from './answers.ts';
@@ -6,21 +7,21 @@ import { readJson } from './body.ts';
 import type { Exchange, HttpContext } from './context.ts';
 import { answerError } from './failures.ts';
 import { LargeJson } from './large-json.ts';
-import { foreignOrigin } from './request.ts';
+import { foreignOrigin, queryOf } from './request.ts';
 import { roundActionDenied } from './round-rules.ts';
 import { mustSeeSkill, type Params, scopedAgent, scopedChat } from './scoping.ts';
 
-/** The names of the parameters in a path such as `/api/agents/:id/files/:file`. */
-type ParamName<Path extends string> = Path extends `${infer Part}/${infer Rest}`
-  ? ParamName<Part> | ParamName<Rest>
-  : Path extends `:${infer Name}`
-    ? Name
-    : never;
+/** The query of a request. Only the contract's names can be read, and their values are unchecked texts. */
+export interface Query<Name extends string> {
+  get(name: Name): string | null;
+  has(name: Name): boolean;
+}
 
 /** The request as a handler gets it. */
-export interface Call<Path extends string = string> {
+export interface Call<Path extends string = string, QueryName extends string = string> {
   /** The parameters in the path, percent-decoded. */
   params: Record<ParamName<Path>, string>;
+  query: Query<QueryName>;
   /** The body, which can be any JSON value. Read it with the functions in `body.ts`. Null for GET. */
   body: unknown;
   req: IncomingMessage;
@@ -28,13 +29,28 @@ export interface Call<Path extends string = string> {
   user: string;
 }
 
-/** Returns the answer, which is sent as JSON unless it is a `RawReply`. Throws `HttpError` to refuse the request. */
-export type Handler<Path extends string = string> = (call: Call<Path>) => unknown;
+/** What a handler returns: the answer, which is sent as JSON, or an answer that sends itself. */
+export type Reply<T> = T | LargeJson<T> | RawReply;
 
-export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+/**
+ * Declares a route of the contract in `shared/src/api/`. The handler returns the contract's answer, or throws
+ * `HttpError` to refuse the request. The first matching route answers, so declare literal paths before those with
+ * parameters.
+ */
+export type Route = <M extends Method, Path extends PathOf<M>>(
+  method: M,
+  path: Path,
+  handler: (
+    call: Call<Path, QueryName<NameOf<M, Path>>>,
+  ) => Reply<Answer<NameOf<M, Path>>> | Promise<Reply<Answer<NameOf<M, Path>>>>,
+) => void;
 
-/** Declares a route. The first matching one answers, so declare literal paths before those with parameters. */
-export type Route = <Path extends string>(method: Method, path: Path, handler: Handler<Path>) => void;
+/** Declares a route that is not in the contract: those of tests, and of domains that were not moved there yet. */
+export type UntypedRoute = <Path extends string>(
+  method: Method,
+  path: Path,
+  handler: (call: Call<Path>) => unknown,
+) => void;
 
 /** An answer that is not JSON, such as a CSV file. */
 export class RawReply {
@@ -71,7 +87,7 @@ export class Router {
     this.#http = http;
   }
 
-  readonly route: Route = (method, path, handler) => {
+  readonly route: UntypedRoute = (method, path, handler) => {
     const keys = Array.from(path.matchAll(/:(\w+)/g), ([, key = '']) => key);
     const pattern = path.replace(/[.*+?^${}()|[\]\\]/g, '\\$&').replace(/:\w+/g, '([^/]+)');
     this.#routes.push({
@@ -112,7 +128,7 @@ export class Router {
         this.#mustBeAllowed(method, path, params, user);
         this.#noteActivity(request, user);
       }
-      const result = await route.handler({ params, body, req: request, user });
+      const result = await route.handler({ params, query: queryOf(request), body, req: request, user });
       if (result instanceof LargeJson) return result.send(response);
       if (!(result instanceof RawReply)) return json(response, 200, result);
       response.writeHead(200, {

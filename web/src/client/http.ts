@@ -1,6 +1,5 @@
+import type { Method } from '@norv/shared/api/index';
 import type { DesktopBridge } from '@norv/shared/desktop-bridge';
-
-export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
 declare global {
   interface Window {

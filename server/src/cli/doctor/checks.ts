@@ -62,7 +62,7 @@ const checkDaemon: Check = async (examination) => {
 const checkRuntime: Check = async ({ installation, api, isServer, health }) => {
   const runtime = health?.runtime;
   if (!runtime) return [];
-  const setup = await api.get<RuntimeStatus>('/api/setup/claude').catch(() => null);
+  const setup = await api.untyped<RuntimeStatus>('GET', '/api/setup/claude').catch(() => null);
   const findings = runtimeFinding(runtime, setup, isServer);
   if (setup?.tokenSet && installation.env.CLAUDE_CODE_OAUTH_TOKEN) {
     const restart = `${isServer ? 'sudo ' : ''}norvd restart`;
@@ -162,7 +162,7 @@ const checkMasterKey: Check = ({ installation, health }) => {
 
 const checkRelay: Check = async ({ api, isServer, health, relayWaitMs }) => {
   if (!health) return [];
-  const ask = () => api.get<NostrStatus>('/api/nostr').catch(() => null);
+  const ask = () => api.untyped<NostrStatus>('GET', '/api/nostr').catch(() => null);
   let nostr = await ask();
   const limit = Date.now() + relayWaitMs;
   while (nostr?.active && nostr.state !== 'connected' && Date.now() < limit) {
@@ -192,7 +192,7 @@ const checkBackup: Check = ({ installation, isServer }) => {
 
 const checkDevices: Check = async ({ api, health }) => {
   if (!health) return [];
-  const devices = await api.get<Device[]>('/api/devices').catch(() => []);
+  const devices = await api.untyped<Device[]>('GET', '/api/devices').catch(() => []);
   const paired = devices.filter(({ revoked }) => !revoked);
   const stale = paired.filter(
     ({ lastSeen, created }) => Date.now() - Date.parse(lastSeen ?? created) > STALE_DEVICE_MS,

@@ -29,7 +29,7 @@ export async function connectClaude(
   yes: boolean,
 ): Promise<ClaudeResult> {
   const api = new Api(installation);
-  const state = await api.get<RuntimeStatus>('/api/setup/claude').catch(() => null);
+  const state = await api.untyped<RuntimeStatus>('GET', '/api/setup/claude').catch(() => null);
   if (state && !state.claudeLoginMissing && given === undefined) {
     const inVault = state.tokenSet ? ' (Token im Tresor)' : '';
     say.ok(
@@ -48,12 +48,12 @@ export async function connectClaude(
     return 'skipped';
   }
   try {
-    await api.post('/api/setup/claude-token', { token });
+    await api.untyped('POST', '/api/setup/claude-token', { token });
   } catch (error) {
     say.error(`Token nicht gespeichert: ${errorText(error)}  ${HELP}`);
     return 'error';
   }
-  return checkLogin(api);
+  return checkLogin(installation);
 }
 
 function usableToken(given: string | undefined): string {
@@ -73,13 +73,14 @@ function askClaudeToken(): Promise<string> {
   });
 }
 
-async function checkLogin(api: Api): Promise<ClaudeResult> {
+async function checkLogin(installation: Installation): Promise<ClaudeResult> {
+  const api = new Api(installation, CHECK_MS);
   try {
     await wait(
       'Token im Tresor · prüfe Claude mit einem kurzen Testlauf',
       async () => {
         const path = '/api/setup/claude-check';
-        const { ok, message } = await api.post<{ ok: boolean; message?: string }>(path, {}, CHECK_MS);
+        const { ok, message } = await api.untyped<{ ok: boolean; message?: string }>('POST', path);
         if (!ok) throw new Error(message || 'keine Antwort');
       },
       { done: 'Claude verbunden', failed: 'Claude antwortet nicht' },

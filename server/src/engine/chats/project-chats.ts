@@ -1,11 +1,11 @@
 /** The chats between people and agents in a project. */
 
+import type { ArchivedProject } from '@norv/shared/api/projects';
 import { isCeo } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Project } from '@norv/shared/records/project';
 import { HttpError } from '#base/http-error.ts';
-import type { ArchivedProject } from '#services/projects/types.ts';
 import type { Engine } from '../index.ts';
 
 type ProjectEngine = Pick<Engine, 'store' | 'emit' | 'projects'>;

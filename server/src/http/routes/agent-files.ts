@@ -4,21 +4,12 @@ import { isOwner } from '@norv/shared/people';
 import { HEADER_MAX } from '#base/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import { applyMemorySplit, assertSplitPending, memorySplitItems } from '#services/memory/split.ts';
-import type { SettingDecision } from '#services/settings/decide.ts';
 import { ownerOnly } from '../access.ts';
-import { CHECKED_LATER, field, objectOrNull, optionalText, text, textList, textOrNull } from '../body.ts';
-import { queryOf } from '../request.ts';
-import type { Route } from '../router.ts';
+import { CHECKED_LATER, text, textOrNull } from '../body.ts';
+import type { UntypedRoute } from '../router.ts';
 
 const AGENT_FILES = ['AGENT.md', 'MEMORY.md'] as const;
 const SHARED_FILES = ['NORV.md', 'MEMORY.md'] as const;
-
-const SCOPES = ['person', 'norv', 'agent'] as const;
-
-const TIMINGS = 50;
-const FACTS_MAX = 300;
-const SPLIT_ITEMS_MAX = 10_000;
 
 const FILE_LIMITS = {
   'AGENT.md': HEADER_MAX + INSTRUCTIONS_MAX,
@@ -28,18 +19,12 @@ const FILE_LIMITS = {
 };
 
 /** The files with the agents' instructions and memories, and their history. */
-export function register(route: Route, engine: Engine): void {
+export function register(route: UntypedRoute, engine: Engine): void {
   registerAgentFiles(route, engine);
   registerSharedFiles(route, engine);
-  registerPersonalMemory(route, engine);
-  registerMemorySplit(route, engine);
-
-  route('POST', '/api/messages/:id/setting', ({ params, body, user }) =>
-    engine.settings.decide(params.id, settingDecision(body), user),
-  );
 }
 
-function registerAgentFiles(route: Route, engine: Engine): void {
+function registerAgentFiles(route: UntypedRoute, engine: Engine): void {
   const { store, config } = engine;
 
   route('GET', '/api/agents/:id/files', ({ params, user }) => config.files(params.id, user));
@@ -68,8 +53,8 @@ function registerAgentFiles(route: Route, engine: Engine): void {
 }
 
 /** The files that apply to all agents. Only the owner can change them and read their history. */
-function registerSharedFiles(route: Route, engine: Engine): void {
-  const { store, config } = engine;
+function registerSharedFiles(route: UntypedRoute, engine: Engine): void {
+  const { config } = engine;
 
   route('PUT', '/api/norv/files/:file', ({ params, body, user }) => {
     const file = knownFile(SHARED_FILES, params.file);
@@ -92,45 +77,6 @@ function registerSharedFiles(route: Route, engine: Engine): void {
     ownerOnly(user);
     return config.reset(null, text(body, 'hash'));
   });
-
-  // The timings name the chats and tasks of all people.
-  route('GET', '/api/runs/timings', ({ req, user }) => {
-    ownerOnly(user);
-    return store.runTimings(Math.trunc(Number(queryOf(req).get('limit'))) || TIMINGS);
-  });
-}
-
-/** The memory about the person who asks. */
-function registerPersonalMemory(route: Route, engine: Engine): void {
-  const { config, memory } = engine;
-  const ownMemory = (user: string) => ({ text: config.memory('person', null, user) });
-
-  route('GET', '/api/me/memory', ({ user }) => ownMemory(user));
-
-  route('PUT', '/api/me/memory', ({ body, user }) => {
-    assertUnchanged(body, config.memory('person', null, user));
-    config.writePersonMemory(user, givenText(body, 'MEMORY.md'));
-    return ownMemory(user);
-  });
-
-  // Lessons are shown with the agent that learned them.
-  route('GET', '/api/me/facts', ({ user }) =>
-    memory.facts({ owner: user, limit: FACTS_MAX }).filter(({ kind }) => kind !== 'lesson'),
-  );
-}
-
-/** Lets the owner choose which parts of the shared memory also apply to other people. */
-function registerMemorySplit(route: Route, engine: Engine): void {
-  route('GET', '/api/memory/split', ({ user }) => {
-    ownerOnly(user);
-    return memorySplitItems(engine);
-  });
-
-  route('POST', '/api/memory/split', ({ body, user }) => {
-    ownerOnly(user);
-    assertSplitPending(engine);
-    return applyMemorySplit(engine, textList(body, 'shared', SPLIT_ITEMS_MAX) ?? []);
-  });
 }
 
 /** Throws unless the person may change the agent's memory: the owner, or the person of a private agent. */
@@ -148,17 +94,6 @@ export function assertUnchanged(body: unknown, stored: string): void {
   if (read !== null && read !== stored) {
     throw new HttpError(412, 'Das Gedächtnis wurde inzwischen geändert — versuch es noch einmal.');
   }
-}
-
-/** The decision on a setting card, with the person's edits. */
-function settingDecision(body: unknown): SettingDecision {
-  return {
-    decision: field(body, 'decision') === 'reject' ? 'reject' : 'apply',
-    fact: optionalText(body, 'fact', CHECKED_LATER),
-    new: objectOrNull(body, 'new') ?? undefined,
-    scope: SCOPES.find((scope) => scope === field(body, 'scope')),
-    section: optionalText(body, 'section'),
-  };
 }
 
 /** Returns the file that the path names. Throws if it is not one of the known files. */

@@ -1,19 +1,26 @@
 import { fields } from '@norv/shared/json';
+import { MESSAGE_MAX } from '@norv/shared/limits';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access.ts';
 import { failureText } from '../answers.ts';
 import { text } from '../body.ts';
-import type { Route } from '../router.ts';
+import type { UntypedRoute } from '../router.ts';
 
 /** Creating, changing and archiving agents. The other routes of an agent are in the files of their domains. */
-export function register(route: Route, engine: Engine): void {
+export function register(route: UntypedRoute, engine: Engine): void {
   const { store } = engine;
 
   route('POST', '/api/agents', ({ body, user }) => {
     const [name, role] = [text(body, 'name'), text(body, 'role')];
     if (!name || !role) throw new HttpError(400, 'name und role sind Pflicht');
     return engine.createAgent({ ...fields(body), name, role }, user);
+  });
+
+  // Creates the first agent from a sentence.
+  route('POST', '/api/onboarding', ({ body, user }) => {
+    ownerOnly(user);
+    return engine.onboarding(text(body, 'text', MESSAGE_MAX));
   });
 
   route('GET', '/api/agents/:id', ({ params, user }) => {

@@ -1,76 +1,23 @@
-import { fields } from '@norv/shared/json';
 import type { Engine } from '#engine/index.ts';
 import { readMcpConfig } from '#services/apps/import/read.ts';
 import type { NewConnection } from '#services/apps/index.ts';
 import { redirectUriOf } from '#services/apps/oauth/index.ts';
 import { ownerOnly } from '../access.ts';
-import { CHECKED_LATER, field, isTrue, objectOrNull, picked, text, textOrNull } from '../body.ts';
+import { field, isTrue, objectOrNull, picked, text, textOrNull } from '../body.ts';
 import { queryOf } from '../request.ts';
-import type { Route } from '../router.ts';
-import { mustSee } from './harness.ts';
+import type { UntypedRoute } from '../router.ts';
 
 const PASTED_CONFIG = { max: 100_000, status: 413, message: 'Zu lang.' };
 
-/** Apps, secrets and logins for websites, which agents use on behalf of people. */
-export function register(route: Route, engine: Engine): void {
-  registerSecrets(route, engine);
-  registerWebLogins(route, engine);
+/** Apps, which agents use on behalf of people. */
+export function register(route: UntypedRoute, engine: Engine): void {
   registerApps(route, engine);
   registerSignIns(route, engine);
   registerConnections(route, engine);
 }
 
-/** The routes of a single secret. Those for the list and for new secrets are in `harness.ts`. */
-function registerSecrets(route: Route, engine: Engine): void {
-  const { vault } = engine;
-
-  route('PUT', '/api/vault/:id/value', ({ params, body, user }) => {
-    ownerOnly(user);
-    mustSee(engine, params.id, user);
-    return vault.setValue(params.id, text(body, 'value', CHECKED_LATER));
-  });
-
-  route('DELETE', '/api/vault/:id', ({ params, user }) => {
-    ownerOnly(user);
-    mustSee(engine, params.id, user);
-    vault.delete(params.id);
-    return { ok: true };
-  });
-
-  route('GET', '/api/vault/:id/accesses', ({ params, user }) => {
-    mustSee(engine, params.id, user);
-    return vault.accesses(params.id);
-  });
-}
-
-/** Stored logins for websites. Each person has their own. */
-function registerWebLogins(route: Route, engine: Engine): void {
-  const { webLogins } = engine;
-
-  route('GET', '/api/web-logins', ({ user }) => webLogins.list(user));
-
-  route('POST', '/api/web-logins', ({ body, user }) => webLogins.create(user, fields(body)));
-
-  route('PATCH', '/api/web-logins/:id', ({ params, body, user }) =>
-    webLogins.update(user, params.id, fields(body)),
-  );
-
-  route('PUT', '/api/web-logins/:id/password', ({ params, body, user }) =>
-    webLogins.setPassword(user, params.id, field(body, 'password')),
-  );
-
-  route('DELETE', '/api/web-logins/:id', ({ params, user }) => {
-    webLogins.remove(user, params.id);
-    return { ok: true };
-  });
-
-  route('GET', '/api/web-logins/:id/log', ({ params, user }) => ({
-    entries: webLogins.log(params.id, user),
-  }));
-}
-
 /** The catalogue of apps, and connecting a new one. */
-function registerApps(route: Route, engine: Engine): void {
+function registerApps(route: UntypedRoute, engine: Engine): void {
   const { apps, registry } = engine;
 
   route('GET', '/api/apps', ({ user }) => ({
@@ -101,7 +48,7 @@ function registerApps(route: Route, engine: Engine): void {
 }
 
 /** Signing in to the provider of a connected app. */
-function registerSignIns(route: Route, engine: Engine): void {
+function registerSignIns(route: UntypedRoute, engine: Engine): void {
   const { apps } = engine;
 
   route('GET', '/api/apps/oauth/redirect', ({ req }) => ({
@@ -130,7 +77,7 @@ function registerSignIns(route: Route, engine: Engine): void {
 }
 
 /** The connected apps. Routes without a check of their own rely on the service's check of the connection's owner. */
-function registerConnections(route: Route, engine: Engine): void {
+function registerConnections(route: UntypedRoute, engine: Engine): void {
   const { apps } = engine;
 
   route('GET', '/api/apps/connections/:id', ({ params, user }) => ({

@@ -6,12 +6,12 @@ import type { ArtifactQuery } from '#db/store/artifacts.ts';
 import type { Engine } from '#engine/index.ts';
 import { SHORTENED, text, textList } from '../body.ts';
 import { queryOf } from '../request.ts';
-import type { Route } from '../router.ts';
+import type { UntypedRoute } from '../router.ts';
 
 const QUERY_MAX = 200;
 
 /** The routes that apply to all artifacts, live or not. */
-export function register(route: Route, engine: Engine): void {
+export function register(route: UntypedRoute, engine: Engine): void {
   const { store, artifacts, live } = engine;
 
   route('GET', '/api/artifacts', ({ req, user }) =>

@@ -1,44 +1,43 @@
 import { fields } from '@norv/shared/json';
-import { MESSAGE_MAX, NOTE_MAX } from '@norv/shared/limits';
-import { isOwner } from '@norv/shared/people';
+import { INSTRUCTIONS_MAX, MESSAGE_MAX, NOTE_MAX } from '@norv/shared/limits';
 import { GRANT_SCOPES } from '@norv/shared/records/approval';
 import { ACCESS_SCOPES } from '@norv/shared/records/apps';
 import type { Message } from '@norv/shared/records/message';
 import type { ProjectDecision } from '@norv/shared/records/project';
-import type { RuleOverview } from '@norv/shared/records/rules';
 import { HttpError } from '#base/http-error.ts';
-import { grantOf, ownGrant, perUserGrant } from '#db/grant-keys.ts';
 import type { Engine } from '#engine/index.ts';
-import { readCeoApprovals } from '#services/approval/ceo/index.ts';
 import { explainApproval } from '#services/approval/policy/explain.ts';
+import type { SettingDecision } from '#services/settings/decide.ts';
 import { ownerOnly } from '../access.ts';
-import { approvalLog } from '../approval-log.ts';
 import {
+  assertTextFits,
+  CHECKED_LATER,
   field,
   flag,
   isTrue,
+  list,
   nullableText,
+  objectOrNull,
   optionalText,
-  picked,
   SHORTENED,
   text,
   textList,
 } from '../body.ts';
-import { queryOf } from '../request.ts';
-import { isSingleEmoji, type Route } from '../router.ts';
+import { isSingleEmoji, type UntypedRoute } from '../router.ts';
 
 /** The maximum number of different emoji on one message. */
 const REACTIONS_MAX = 20;
 
 const PROPOSED_BRIEFING = { max: 6000, message: 'Briefing zu lang (max. 6000 Zeichen)' };
 const KICKOFF = { cutTo: 2000 };
+const SETTING_SCOPES = ['person', 'norv', 'agent'] as const;
 const ROUTINE_TEXT = { max: 2000, message: 'Text zu lang (max. 2000 Zeichen)' };
 
-/** The cards with agents' questions and proposals, people's decisions on them, and their approval rules. */
-export function register(route: Route, engine: Engine): void {
+/** The cards with agents' questions and proposals, and people's decisions on them. */
+export function register(route: UntypedRoute, engine: Engine): void {
   registerDecisions(route, engine);
   registerProposals(route, engine);
-  registerRules(route, engine);
+  registerAgentProposals(route, engine);
 
   const { store } = engine;
 
@@ -53,7 +52,7 @@ export function register(route: Route, engine: Engine): void {
 }
 
 /** Decisions that agents wait for. */
-function registerDecisions(route: Route, engine: Engine): void {
+function registerDecisions(route: UntypedRoute, engine: Engine): void {
   const { store, tasks, groups, requests } = engine;
 
   route('POST', '/api/messages/:id/approve', ({ params, body, user }) =>
@@ -108,7 +107,7 @@ function registerDecisions(route: Route, engine: Engine): void {
 }
 
 /** Proposals of agents. People can change them before they accept. */
-function registerProposals(route: Route, engine: Engine): void {
+function registerProposals(route: UntypedRoute, engine: Engine): void {
   const { store, missions, skillProposals, roundProposals, projectProposals, routines } = engine;
 
   route('POST', '/api/messages/:id/skills', ({ params, body, user }) =>
@@ -166,74 +165,55 @@ function registerProposals(route: Route, engine: Engine): void {
   });
 }
 
-/** Approval rules, remembered permissions, and the log of past decisions. */
-function registerRules(route: Route, engine: Engine): void {
-  const { store, approvalRules: rules } = engine;
+/** Proposals of new agents, and of changes to agents and settings. */
+function registerAgentProposals(route: UntypedRoute, engine: Engine): void {
+  route('POST', '/api/messages/:id/accept', ({ params, body, user }) => {
+    const changes = fields(field(body, 'changes'));
+    assertProposalFits(changes);
+    return engine.acceptProposal(params.id, changes, user);
+  });
 
-  route('GET', '/api/approvals/log', ({ req, user }) => approvalLog(store, user, queryOf(req)));
+  route('POST', '/api/messages/:id/accept-team', ({ params, body, user }) => {
+    const { proposals, departments } = fields(body);
+    list(body, 'proposals')?.forEach(assertProposalFits);
+    return engine.acceptTeam(params.id, { proposals, departments }, user);
+  });
 
-  route('GET', '/api/agents/:id/grants', ({ params, user }) =>
-    store.grants(params.id).filter(({ key }) => ownGrant(key, user)),
+  route('POST', '/api/messages/:id/dismiss', ({ params }) => engine.dismissProposal(params.id));
+
+  route('POST', '/api/messages/:id/setting', ({ params, body, user }) =>
+    engine.settings.decide(params.id, settingDecision(body), user),
   );
 
-  route('DELETE', '/api/agents/:id/grants', ({ params, body, user }) => {
-    const key = text(body, 'key');
-    if (!ownGrant(key, user) || !store.removeGrant(params.id, key)) {
-      throw new HttpError(404, 'Nicht gefunden');
-    }
-    store.audit(user, 'approval.always.removed', params.id, { key });
-    return { ok: true };
-  });
+  route('POST', '/api/messages/:id/trust', ({ params, body, user }) =>
+    engine.trust.decide(params.id, field(body, 'decision') === 'accept' ? 'accept' : 'dismiss', user),
+  );
 
-  route('GET', '/api/rules', ({ user }) => rules.list(user));
+  route('POST', '/api/messages/:id/voices', ({ params, body }) =>
+    engine.applyVoices(params.id, {
+      agentIds: textList(body, 'agentIds'),
+      dismiss: Boolean(field(body, 'dismiss')),
+    }),
+  );
 
-  route('GET', '/api/rules/overview', ({ user }) => ruleOverview(engine, user));
-
-  route('POST', '/api/rules', ({ body, user }) => {
-    const rule = rules.create(user, fields(body));
-    const { action, target, effect } = rule;
-    store.audit(user, 'rule.created', rule.id, { action, target, effect });
-    return rule;
-  });
-
-  route('PATCH', '/api/rules/:id', ({ params, body, user }) => {
-    const rule = rules.update(user, params.id, picked(body, 'action', 'note'));
-    store.audit(user, 'rule.changed', rule.id, { action: rule.action });
-    return rule;
-  });
-
-  route('DELETE', '/api/rules/:id', ({ params, user }) => {
-    rules.remove(user, params.id);
-    store.audit(user, 'rule.removed', params.id, {});
-    return { ok: true };
-  });
+  route('POST', '/api/messages/:id/lesson/undo', ({ params }) => engine.learning.undo(params.id));
 }
 
-function ruleOverview({ store, apps }: Engine, user: string): RuleOverview {
-  const grants = store.grantsPerAgent();
-  const owner = isOwner(user);
+/** The decision on a setting card, with the person's edits. */
+function settingDecision(body: unknown): SettingDecision {
   return {
-    grants: store.agentsFor(user).flatMap(({ id, name }) =>
-      (grants.get(id) ?? [])
-        .filter(({ key }) => ownGrant(key, user))
-        .map((grant) => ({
-          agentId: id,
-          agentName: name,
-          ...grant,
-          shared: !perUserGrant(grantOf(grant.key).key),
-        })),
-    ),
-    toolRules: !owner
-      ? []
-      : apps.connections(user).flatMap((connection) =>
-          apps
-            .tools(connection.id)
-            .filter(({ rule }) => rule !== 'default')
-            .map(({ title, name, rule }) => ({ connection: connection.name, tool: title || name, rule })),
-        ),
-    ceoEffects: readCeoApprovals(store, user).effects,
-    owner,
+    decision: rejects(body) ? 'reject' : 'apply',
+    fact: optionalText(body, 'fact', CHECKED_LATER),
+    new: objectOrNull(body, 'new') ?? undefined,
+    scope: oneOf(SETTING_SCOPES, field(body, 'scope')),
+    section: optionalText(body, 'section'),
   };
+}
+
+/** Checks the lengths before any agent is created, so that a refused card stays open and changes nothing. */
+function assertProposalFits(proposal: unknown): void {
+  assertTextFits(proposal, 'description', INSTRUCTIONS_MAX);
+  assertTextFits(proposal, 'firstMessage', MESSAGE_MAX);
 }
 
 /** Adds the person's reaction, or removes it if they have already reacted with this emoji. */

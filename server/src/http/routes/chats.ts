@@ -1,22 +1,22 @@
+import { fields } from '@norv/shared/json';
 import { MESSAGE_MAX } from '@norv/shared/limits';
+import { CEO_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
+import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { roundOwnerOnly } from '../access.ts';
-import { field, isTrue, picked, text } from '../body.ts';
+import { field, text } from '../body.ts';
 import { LargeJson } from '../large-json.ts';
 import { queryOf } from '../request.ts';
-import type { Route } from '../router.ts';
+import type { UntypedRoute } from '../router.ts';
 
 /** The maximum number of messages in one answer. */
 const PAGE_MAX = 500;
 
-/** The choices of a person when a round is paused. Any other value simply continues the round. */
-const RESUME_ACTIONS = ['lead', 'stop'] as const;
+/** Chats and their messages, and the conversations with the CEO. */
+export function register(route: UntypedRoute, engine: Engine): void {
+  registerConversations(route, engine);
 
-const ROUND_FIELDS = ['title', 'leadId', 'mode', 'goal', 'deadline'] as const;
-
-/** Chats, rounds, and direct messages between two people. */
-export function register(route: Route, engine: Engine): void {
   const { groups } = engine;
 
   route('GET', '/api/chats/:id/messages', ({ params, req }) => {
@@ -24,64 +24,6 @@ export function register(route: Route, engine: Engine): void {
     // Fifty long messages can have a hundred million characters, so serialise the answer in slices.
     return LargeJson.from(messagePage(engine, params.id, Number(query.get('last')), query.get('before')));
   });
-
-  route('POST', '/api/groups', ({ body, user }) =>
-    groups.create(picked(body, ...ROUND_FIELDS, 'memberIds', 'peopleIds', 'projectId'), user),
-  );
-
-  route('POST', '/api/dms', ({ body, user }) => groups.openDm(user, field(body, 'userId')));
-
-  // Settings of the round, which only its creator can change.
-
-  route('PATCH', '/api/groups/:id', ({ params, body, user }) => {
-    roundOwnerOnly(engine, params.id, user);
-    return groups.update(params.id, picked(body, ...ROUND_FIELDS, 'limits'));
-  });
-
-  route('POST', '/api/groups/:id/members', ({ params, body, user }) => {
-    roundOwnerOnly(engine, params.id, user);
-    return groups.addMember(params.id, text(body, 'agentId'));
-  });
-
-  route('PATCH', '/api/groups/:id/members/:agentId', ({ params, body, user }) => {
-    roundOwnerOnly(engine, params.id, user);
-    return groups.setMuted(params.id, params.agentId, isTrue(body, 'muted'));
-  });
-
-  route('DELETE', '/api/groups/:id/members/:agentId', ({ params, user }) => {
-    roundOwnerOnly(engine, params.id, user);
-    return groups.removeMember(params.id, params.agentId);
-  });
-
-  route('POST', '/api/groups/:id/people', ({ params, body, user }) => {
-    roundOwnerOnly(engine, params.id, user);
-    return groups.addPerson(params.id, text(body, 'userId'));
-  });
-
-  route('DELETE', '/api/groups/:id/people/:userId', ({ params, user }) => {
-    const leaves = params.userId === user;
-    if (!leaves) roundOwnerOnly(engine, params.id, user);
-    const round = groups.removePerson(params.id, params.userId);
-    // A person who has left can't see the round any more.
-    return leaves ? { ok: true } : round;
-  });
-
-  // Actions that all people in the round can take.
-
-  route('POST', '/api/groups/:id/resume', ({ params, body, user }) => {
-    const action = RESUME_ACTIONS.find((known) => known === field(body, 'action')) ?? 'continue';
-    return groups.resume(params.id, action, user);
-  });
-
-  route('POST', '/api/groups/:id/continue-without-me', ({ params, user }) =>
-    groups.continueWithoutMe(params.id, user),
-  );
-
-  route('POST', '/api/groups/:id/dismiss', ({ params, user }) => groups.dismiss(params.id, user));
-
-  route('POST', '/api/groups/:id/stop', ({ params }) => ({ stopped: groups.stop(params.id) }));
-
-  route('POST', '/api/groups/:id/pause', ({ params, user }) => groups.pause(params.id, user));
 
   route('POST', '/api/chats/:id/messages', ({ params, body, user }) =>
     engine.sendMessage(params.id, text(body, 'text', MESSAGE_MAX), field(body, 'attachments'), {
@@ -104,6 +46,27 @@ export function register(route: Route, engine: Engine): void {
     const tasks = engine.tasks.stopChat(params.id);
     return { stopped: turn || tasks > 0 };
   });
+}
+
+/** Deleting and changing a chat, and the conversations with the CEO. */
+function registerConversations(route: UntypedRoute, engine: Engine): void {
+  const { store } = engine;
+
+  route('DELETE', '/api/chats/:id', ({ params, user }) => {
+    roundOwnerOnly(engine, params.id, user);
+    if (store.chat(params.id)?.purpose === 'dm') {
+      throw new HttpError(400, 'Direktnachrichten lassen sich noch nicht löschen.');
+    }
+    return engine.deleteChat(params.id);
+  });
+
+  route('PATCH', '/api/chats/:id', ({ params, body }) => engine.updateCeoChat(params.id, fields(body)));
+
+  route('POST', '/api/ceo/chats', ({ user }) => engine.newCeoChat(user));
+
+  route('GET', '/api/ceo/chats/search', ({ req, user }) =>
+    store.searchNorvChats(CEO_ID, user, queryOf(req).get('q') ?? ''),
+  );
 }
 
 /**

@@ -2,18 +2,25 @@ import { NOTE_MAX } from '@norv/shared/limits';
 import { isOwner } from '@norv/shared/people';
 import type { Computer } from '@norv/shared/records/computer';
 import { HttpError } from '#base/http-error.ts';
+import { mode } from '#base/mode.ts';
 import type { Engine } from '#engine/index.ts';
+import { HELPER_CONTROLS } from '#services/computer-use/helper/protocol.ts';
+import { installedApps } from '#services/computer-use/installed-apps.ts';
+import { computerUseStatus } from '#services/computer-use/status.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { computerKey } from '#services/computers/keys.ts';
 import { failureText } from '../answers.ts';
-import { text } from '../body.ts';
+import { field, text } from '../body.ts';
 import type { HttpContext } from '../context.ts';
-import type { Route } from '../router.ts';
+import type { UntypedRoute } from '../router.ts';
+
+const NO_HELPER = 'Gerade ist kein Rechner mit laufendem Norvd-Helfer verbunden.';
 
 /** Agents' computers. Each person has their own computer of each agent and can't access those of others. */
-export function register(route: Route, engine: Engine, http: HttpContext): void {
+export function register(route: UntypedRoute, engine: Engine, http: HttpContext): void {
   const { store } = engine;
   const { handBacks, views } = http;
+  registerOwnComputer(route, engine);
 
   function mustAgent(agentId: string, user: string): string {
     if (!store.seesAgent(agentId, user)) throw new HttpError(404, 'Agent nicht gefunden');
@@ -85,6 +92,27 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     await engine.tasks.endComputer(key, () => computer.resetFiles(key)).catch(unavailable);
     store.audit('human', 'computer.files_reset', params.agent, isOwner(user) ? undefined : { user });
     return computer.info(key);
+  });
+}
+
+/** What agents may do on the person's own computer. */
+function registerOwnComputer(route: UntypedRoute, engine: Engine): void {
+  const { store } = engine;
+
+  route('GET', '/api/computer-use/status', ({ user }) => computerUseStatus(engine.computerUseDevice(user)));
+
+  route('POST', '/api/computer-use/control', async ({ body, user }) => {
+    const action = HELPER_CONTROLS.find((control) => control === field(body, 'action'));
+    if (!action) throw new HttpError(400, 'action: pause, resume, stop oder permissions');
+    const device = engine.computerUseDevice(user);
+    if (!device || !(await device.helperControl(action))) throw new HttpError(409, NO_HELPER);
+    store.audit('human', `computer_use.${action}`, null, { device: device.hello.name });
+    return { ok: true };
+  });
+
+  route('GET', '/api/computer-use/apps', ({ user }) => {
+    const ownMac = process.platform === 'darwin' && mode() === 'local' && isOwner(user);
+    return installedApps(engine.computerUseDevice(user), ownMac);
   });
 }
 

@@ -2,24 +2,18 @@ import { fields } from '@norv/shared/json';
 import { isOwner } from '@norv/shared/people';
 import type { Device } from '@norv/shared/records/devices';
 import { HttpError } from '#base/http-error.ts';
-import { mode } from '#base/mode.ts';
 import type { Engine } from '#engine/index.ts';
-import { HELPER_CONTROLS } from '#services/computer-use/helper/protocol.ts';
-import { installedApps } from '#services/computer-use/installed-apps.ts';
-import { computerUseStatus } from '#services/computer-use/status.ts';
 import { deviceOf, ownDevice } from '../access.ts';
 import { asText, field, isTrue, picked, SHORTENED, text } from '../body.ts';
 import type { Access, HttpContext } from '../context.ts';
 import { buildInvitation, NOSTR_OFF } from '../invitation.ts';
 import { missedEvents } from '../replay.ts';
 import { queryOf } from '../request.ts';
-import type { Route } from '../router.ts';
-
-const NO_HELPER = 'Gerade ist kein Rechner mit laufendem Norvd-Helfer verbunden.';
+import type { UntypedRoute } from '../router.ts';
 
 /** Paired devices, nodes, and the addresses under which they reach the daemon. */
-export function register(route: Route, engine: Engine, http: HttpContext): void {
-  const { devices, store } = engine;
+export function register(route: UntypedRoute, engine: Engine, http: HttpContext): void {
+  const { devices } = engine;
 
   route('GET', '/api/devices', ({ req, user }) => {
     const access = http.accessOf(req);
@@ -54,22 +48,6 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
     '/api/nodes',
     ({ user }) => engine.computer?.nodeListFor((deviceId) => engine.ownsDevice(deviceId, user)) ?? [],
   );
-
-  route('GET', '/api/computer-use/status', ({ user }) => computerUseStatus(engine.computerUseDevice(user)));
-
-  route('POST', '/api/computer-use/control', async ({ body, user }) => {
-    const action = HELPER_CONTROLS.find((control) => control === field(body, 'action'));
-    if (!action) throw new HttpError(400, 'action: pause, resume, stop oder permissions');
-    const device = engine.computerUseDevice(user);
-    if (!device || !(await device.helperControl(action))) throw new HttpError(409, NO_HELPER);
-    store.audit('human', `computer_use.${action}`, null, { device: device.hello.name });
-    return { ok: true };
-  });
-
-  route('GET', '/api/computer-use/apps', ({ user }) => {
-    const ownMac = process.platform === 'darwin' && mode() === 'local' && isOwner(user);
-    return installedApps(engine.computerUseDevice(user), ownMac);
-  });
 
   route('GET', '/api/push', () => ({ active: Boolean(engine.push), last: engine.push?.last() ?? null }));
 

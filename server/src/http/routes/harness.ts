@@ -4,10 +4,10 @@ import { HARNESS_IDS, type Harness } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access.ts';
-import { CHECKED_LATER, nullableText, picked, SHORTENED, text } from '../body.ts';
+import { picked, text } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import { queryOf } from '../request.ts';
-import type { Route } from '../router.ts';
+import type { UntypedRoute } from '../router.ts';
 import { runtimeNow } from '../snapshot.ts';
 
 const CLAUDE_LOGIN = ['claude-login', 'CLAUDE_CODE_OAUTH_TOKEN'] as const;
@@ -15,15 +15,14 @@ const CLAUDE_LOGIN = ['claude-login', 'CLAUDE_CODE_OAUTH_TOKEN'] as const;
 /** The limit for a provider's API key, which is stored in the vault. */
 export const API_KEY = { max: 16_000, message: 'Wert ist zu lang (max. 16 000 Zeichen)' };
 
-/** The logins of the harnesses, and the vault. Everybody may see whether a login works. */
-export function register(route: Route, engine: Engine, http: HttpContext): void {
+/** The logins of the harnesses. Everybody may see whether a login works. */
+export function register(route: UntypedRoute, engine: Engine, http: HttpContext): void {
   registerClaudeLogin(route, engine, http);
   registerHarnesses(route, engine);
-  registerSecrets(route, engine);
 }
 
 /** Claude's login, which is a token that its command line prints. */
-function registerClaudeLogin(route: Route, engine: Engine, { options }: HttpContext): void {
+function registerClaudeLogin(route: UntypedRoute, engine: Engine, { options }: HttpContext): void {
   const { store, vault } = engine;
 
   route('POST', '/api/setup/claude-token', ({ body, user }) => {
@@ -57,7 +56,7 @@ function registerClaudeLogin(route: Route, engine: Engine, { options }: HttpCont
   });
 }
 
-function registerHarnesses(route: Route, engine: Engine): void {
+function registerHarnesses(route: UntypedRoute, engine: Engine): void {
   const { store, harness, harnessOrder } = engine;
 
   route('GET', '/api/harness', async ({ req, user }) => {
@@ -110,40 +109,6 @@ function registerHarnesses(route: Route, engine: Engine): void {
     engine.emit({ type: 'harness.updated' });
     return statuses;
   });
-}
-
-/** The list of secrets, new ones and changes. The other routes of a secret are in `apps.ts`. */
-function registerSecrets(route: Route, engine: Engine): void {
-  const { vault } = engine;
-
-  route('GET', '/api/vault', ({ user }) => ({
-    secrets: vault.list(user),
-    key: { source: vault.keySource, path: isOwner(user) ? vault.keyPath : null },
-  }));
-
-  route('POST', '/api/vault', ({ body, user }) => {
-    ownerOnly(user);
-    return vault.create({
-      key: text(body, 'key'),
-      value: text(body, 'value', CHECKED_LATER),
-      ...secretTexts(body),
-    });
-  });
-
-  route('PATCH', '/api/vault/:id', ({ params, body, user }) => {
-    ownerOnly(user);
-    mustSee(engine, params.id, user);
-    return vault.change(params.id, secretTexts(body));
-  });
-}
-
-/** Throws if the person can't see the secret. Not even the owner can see the secrets of members. */
-export function mustSee({ vault }: Pick<Engine, 'vault'>, secretId: string, user: string): void {
-  if (!vault.visibleTo(secretId, user)) throw new HttpError(404, 'Secret nicht gefunden');
-}
-
-function secretTexts(body: unknown): { name?: string | null; description?: string | null } {
-  return { name: nullableText(body, 'name', SHORTENED), description: nullableText(body, 'description') };
 }
 
 function harnessId(name: string): Harness {

@@ -1,3 +1,4 @@
+import { IMPORT_TEXT_MAX } from '@norv/shared/people';
 import {
   MEMORY_AREAS,
   MEMORY_ENTRY_KINDS,
@@ -9,19 +10,43 @@ import {
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { dayEnd, dayStart } from '#services/memory/search/dates.ts';
+import { applyMemorySplit, assertSplitPending, memorySplitItems } from '#services/memory/split.ts';
 import type { NewFact } from '#services/memory/types.ts';
 import { ownerOnly } from '../access.ts';
-import { field, flag, isTrue, number, optionalText, picked, SHORTENED, text, textOrNull } from '../body.ts';
+import {
+  field,
+  flag,
+  isTrue,
+  number,
+  optionalText,
+  picked,
+  SHORTENED,
+  text,
+  textList,
+  textOrNull,
+} from '../body.ts';
 import { queryOf } from '../request.ts';
-import type { Route } from '../router.ts';
+import type { UntypedRoute } from '../router.ts';
+import { assertUnchanged, givenText } from './agent-files.ts';
 
 const HITS = 20;
 const IMPORTANCE = 3;
+const FACTS_MAX = 300;
+const SPLIT_ITEMS_MAX = 10_000;
 
-/** The long-term memory: facts, the archive, and what agents have learned from tasks. */
-export function register(route: Route, engine: Engine): void {
+const IMPORTED_TEXT = {
+  max: IMPORT_TEXT_MAX,
+  status: 413,
+  message: 'Zu lang — höchstens 60.000 Zeichen auf einmal',
+};
+
+/** The long-term memory: facts, the archive, people's own memory, and what agents have learned from tasks. */
+export function register(route: UntypedRoute, engine: Engine): void {
   registerService(route, engine);
   registerLessons(route, engine);
+  registerPersonalMemory(route, engine);
+  registerMemorySplit(route, engine);
+  registerImport(route, engine);
   registerFacts(route, engine);
 
   const { memory } = engine;
@@ -37,7 +62,7 @@ export function register(route: Route, engine: Engine): void {
 }
 
 /** The settings of the memory and its index. */
-function registerService(route: Route, engine: Engine): void {
+function registerService(route: UntypedRoute, engine: Engine): void {
   const { memory, learning } = engine;
 
   route('GET', '/api/memory/status', ({ user }) => memory.status(user));
@@ -74,18 +99,62 @@ function registerService(route: Route, engine: Engine): void {
   });
 }
 
-function registerLessons(route: Route, engine: Engine): void {
+function registerLessons(route: UntypedRoute, engine: Engine): void {
   const { store, learning } = engine;
 
   route('GET', '/api/agents/:id/learned', ({ params, user }) => {
     if (!store.agent(params.id)) throw new HttpError(404, 'Agent nicht gefunden');
     return learning.overview(params.id, user);
   });
-
-  route('POST', '/api/messages/:id/lesson/undo', ({ params }) => learning.undo(params.id));
 }
 
-function registerFacts(route: Route, engine: Engine): void {
+/** The memory about the person who asks. */
+function registerPersonalMemory(route: UntypedRoute, engine: Engine): void {
+  const { config, memory } = engine;
+  const ownMemory = (user: string) => ({ text: config.memory('person', null, user) });
+
+  route('GET', '/api/me/memory', ({ user }) => ownMemory(user));
+
+  route('PUT', '/api/me/memory', ({ body, user }) => {
+    assertUnchanged(body, config.memory('person', null, user));
+    config.writePersonMemory(user, givenText(body, 'MEMORY.md'));
+    return ownMemory(user);
+  });
+
+  // Lessons are shown with the agent that learned them.
+  route('GET', '/api/me/facts', ({ user }) =>
+    memory.facts({ owner: user, limit: FACTS_MAX }).filter(({ kind }) => kind !== 'lesson'),
+  );
+}
+
+/** Lets the owner choose which parts of the shared memory also apply to other people. */
+function registerMemorySplit(route: UntypedRoute, engine: Engine): void {
+  route('GET', '/api/memory/split', ({ user }) => {
+    ownerOnly(user);
+    return memorySplitItems(engine);
+  });
+
+  route('POST', '/api/memory/split', ({ body, user }) => {
+    ownerOnly(user);
+    assertSplitPending(engine);
+    return applyMemorySplit(engine, textList(body, 'shared', SPLIT_ITEMS_MAX) ?? []);
+  });
+}
+
+/** Facts that a person brings along from another assistant. */
+function registerImport(route: UntypedRoute, engine: Engine): void {
+  const { memory } = engine;
+
+  route('POST', '/api/memory/import/extract', ({ body, user }) =>
+    memory.imports.extract(optionalText(body, 'text', IMPORTED_TEXT), user),
+  );
+
+  route('POST', '/api/memory/import/apply', ({ body, user }) =>
+    memory.imports.apply(field(body, 'facts'), user),
+  );
+}
+
+function registerFacts(route: UntypedRoute, engine: Engine): void {
   const { memory } = engine;
 
   route('GET', '/api/memory/facts', ({ req, user }) => {

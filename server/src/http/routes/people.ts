@@ -1,73 +1,25 @@
 import type { IncomingMessage } from 'node:http';
-import { fields } from '@norv/shared/json';
-import { IMPORT_TEXT_MAX, isOwner } from '@norv/shared/people';
+import { isOwner } from '@norv/shared/people';
 import type { OwnerProfile, User } from '@norv/shared/records/state';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { readUserProfile, updateUserProfile, userName, validUserName } from '#services/people/profile.ts';
-import { readViewSettings, updateViewSettings } from '#services/people/view-settings.ts';
 import { deviceOf, ownerOnly, usersList } from '../access.ts';
-import { field, optionalText, picked } from '../body.ts';
+import { field, picked } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import { buildInvitation } from '../invitation.ts';
-import type { Route } from '../router.ts';
+import type { UntypedRoute } from '../router.ts';
 
 const NOBODY = 'Mensch nicht gefunden';
 
-const IMPORTED_TEXT = {
-  max: IMPORT_TEXT_MAX,
-  status: 413,
-  message: 'Zu lang — höchstens 60.000 Zeichen auf einmal',
-};
-
-/** The people, their own profiles and settings, and public links to files. */
-export function register(route: Route, engine: Engine, http: HttpContext): void {
-  registerPublicLinks(route, engine);
-  registerOwnSettings(route, engine);
+/** The people and their profiles. */
+export function register(route: UntypedRoute, engine: Engine, http: HttpContext): void {
+  registerProfile(route, engine);
   registerPeople(route, engine, http);
 }
 
-function registerPublicLinks(route: Route, engine: Engine): void {
-  const { publicLinks } = engine;
-
-  route('GET', '/api/public-links', ({ user }) => publicLinks.status(isOwner(user)));
-
-  route('PUT', '/api/public-links', ({ body, user }) => {
-    ownerOnly(user);
-    return publicLinks.update(fields(body));
-  });
-
-  route('PUT', '/api/public-links/enabled', ({ body, user }) => {
-    ownerOnly(user);
-    return publicLinks.setEnabled(field(body, 'enabled'));
-  });
-
-  route('POST', '/api/public-links/test', ({ user }) => {
-    ownerOnly(user);
-    return publicLinks.test();
-  });
-
-  route('POST', '/api/public-links/purge', ({ user }) => {
-    ownerOnly(user);
-    return publicLinks.purge();
-  });
-
-  route('POST', '/api/public-links/discard-stale', ({ user }) => {
-    ownerOnly(user);
-    return publicLinks.discardStale();
-  });
-}
-
-function registerOwnSettings(route: Route, engine: Engine): void {
-  const { store, memory } = engine;
-
-  route('GET', '/api/view-settings', ({ user }) => readViewSettings(store, user));
-
-  route('PUT', '/api/view-settings', ({ body, user }) => {
-    const view = updateViewSettings(store, user, picked(body, 'tasks', 'costs'));
-    engine.emit({ type: 'view.updated', view, userId: user });
-    return view;
-  });
+function registerProfile(route: UntypedRoute, engine: Engine): void {
+  const { store } = engine;
 
   // The path dates from the time when only the owner had a profile.
   route('GET', '/api/owner', ({ user }) => readUserProfile(store, user));
@@ -77,17 +29,9 @@ function registerOwnSettings(route: Route, engine: Engine): void {
     if (!isOwner(user)) engine.emit({ type: 'users.updated' });
     return owner;
   });
-
-  route('POST', '/api/memory/import/extract', ({ body, user }) =>
-    memory.imports.extract(optionalText(body, 'text', IMPORTED_TEXT), user),
-  );
-
-  route('POST', '/api/memory/import/apply', ({ body, user }) =>
-    memory.imports.apply(field(body, 'facts'), user),
-  );
 }
 
-function registerPeople(route: Route, engine: Engine, http: HttpContext): void {
+function registerPeople(route: UntypedRoute, engine: Engine, http: HttpContext): void {
   const { store, devices } = engine;
   const invitation = (userId: string, req: IncomingMessage, body: unknown) =>
     buildInvitation(
@@ -132,13 +76,6 @@ function registerPeople(route: Route, engine: Engine, http: HttpContext): void {
     ownerOnly(user);
     engine.removeUser(params.id);
     return { ok: true };
-  });
-
-  route('PUT', '/api/task-budget', () => {
-    throw new HttpError(
-      410,
-      'Gibt es nicht mehr — die Kostengrenze stellst du unter Einstellungen › Kosten ein',
-    );
   });
 }
 

@@ -1,6 +1,4 @@
-import { fields } from '@norv/shared/json';
 import { INSTRUCTIONS_MAX, MESSAGE_MAX } from '@norv/shared/limits';
-import { CEO_ID } from '@norv/shared/people';
 import { HttpError } from '#base/http-error.ts';
 import { isRelayOnly } from '#base/mode.ts';
 import { unixLines } from '#db/text-files.ts';
@@ -8,7 +6,7 @@ import type { Engine } from '#engine/index.ts';
 import { assertMemoryFits } from '#services/config/memory-files.ts';
 import { META_FILES } from '#services/projects/paths.ts';
 import type { NewProject, ProjectPatch } from '#services/projects/types.ts';
-import { ownerOnly, roundOwnerOnly } from '../access.ts';
+import { ownerOnly } from '../access.ts';
 import {
   assertTextFits,
   asText,
@@ -25,7 +23,6 @@ import {
 } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import { macFolderDialog } from '../mac-dialog.ts';
-import { queryOf } from '../request.ts';
 import type { Route } from '../router.ts';
 import { assertUnchanged, givenText, knownFile } from './agent-files.ts';
 
@@ -35,7 +32,7 @@ const GIT_ACCESS = ['deploy-key', 'auto'] as const;
 /** The maximum number of tasks on a project's page. */
 const TASKS_MAX = 100;
 
-/** Projects with their folders and chats, and the conversations with the CEO. */
+/** Projects with their folders, git access and chats. */
 export function register(route: Route, engine: Engine, http: HttpContext): void {
   registerProjects(route, engine);
   registerFolders(route, engine, http);
@@ -179,8 +176,6 @@ function registerProjectGit(route: Route, engine: Engine): void {
 }
 
 function registerChats(route: Route, engine: Engine): void {
-  const { store } = engine;
-
   route('POST', '/api/projects/:id/chats', ({ params, body, user }) =>
     engine.newProjectChat(params.id, text(body, 'agentId'), user),
   );
@@ -192,22 +187,6 @@ function registerChats(route: Route, engine: Engine): void {
       attachments: field(body, 'attachments'),
       new: isTrue(body, 'new'),
     }),
-  );
-
-  route('DELETE', '/api/chats/:id', ({ params, user }) => {
-    roundOwnerOnly(engine, params.id, user);
-    if (store.chat(params.id)?.purpose === 'dm') {
-      throw new HttpError(400, 'Direktnachrichten lassen sich noch nicht löschen.');
-    }
-    return engine.deleteChat(params.id);
-  });
-
-  route('PATCH', '/api/chats/:id', ({ params, body }) => engine.updateCeoChat(params.id, fields(body)));
-
-  route('POST', '/api/ceo/chats', ({ user }) => engine.newCeoChat(user));
-
-  route('GET', '/api/ceo/chats/search', ({ req, user }) =>
-    store.searchNorvChats(CEO_ID, user, queryOf(req).get('q') ?? ''),
   );
 }
 

@@ -4,13 +4,13 @@ import type { Engine } from '#engine/index.ts';
 import { PROBE, WEBHOOK_BODY_MAX } from '#services/routines/types.ts';
 import { textOrNull, tooLarge } from '../body.ts';
 import type { HttpContext } from '../context.ts';
-import type { Route } from '../router.ts';
+import type { UntypedRoute } from '../router.ts';
 import { webhookInfo } from '../webhooks.ts';
 
 const TEST_CONTENT = { max: WEBHOOK_BODY_MAX, status: 413, message: tooLarge(WEBHOOK_BODY_MAX) };
 
-/** Routines and their webhooks. */
-export function register(route: Route, engine: Engine, http: HttpContext): void {
+/** Routines with their webhooks, commitments and check-ins of agents. */
+export function register(route: UntypedRoute, engine: Engine, http: HttpContext): void {
   const { store, routines, rules } = engine;
 
   const visible = (user: string, agentId?: string) =>
@@ -43,6 +43,18 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   route('POST', '/api/routines/:id/test', ({ params, body }) =>
     tryWebhook(engine, params.id, textOrNull(body, 'content', TEST_CONTENT)),
   );
+
+  route('POST', '/api/commitments/:id/cancel', ({ params }) => engine.cancelCommitment(params.id));
+
+  route('GET', '/api/agents/:id/heartbeat', ({ params, user }) => {
+    const agent = store.agent(params.id);
+    if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
+    const open = store.commitments({ agentId: agent.id, status: 'open' });
+    return {
+      ...engine.heartbeat.info(agent),
+      commitments: open.filter(({ chatId }) => store.canSee(chatId, user)),
+    };
+  });
 }
 
 /** Calls a person's webhook as an outside service would. If no content is given, sends an example. */

@@ -1,54 +1,29 @@
 import { fields } from '@norv/shared/json';
-import { INSTRUCTIONS_MAX, MESSAGE_MAX } from '@norv/shared/limits';
+import { isOwner } from '@norv/shared/people';
+import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { readCeoApprovals, removeCeoGrant, updateCeoApprovals } from '#services/approval/ceo/index.ts';
 import { readBudgetSettings, updateBudgetSettings } from '#services/budget/settings.ts';
 import { updateCeoReads } from '#services/ceo/reading/permission.ts';
 import { updateMacDownloads, updateMacFolder } from '#services/computers/mac-folders.ts';
 import { readCardDisplay, updateCardDisplay } from '#services/people/card-display.ts';
+import { readViewSettings, updateViewSettings } from '#services/people/view-settings.ts';
 import { ownerOnly } from '../access.ts';
-import { assertTextFits, field, list, picked, text } from '../body.ts';
+import { field, picked } from '../body.ts';
 import { queryOf } from '../request.ts';
-import type { Route } from '../router.ts';
+import type { UntypedRoute } from '../router.ts';
 
-/** Creating agents from proposals, each person's settings, and the owner's settings for everybody. */
-export function register(route: Route, engine: Engine): void {
-  registerNewAgents(route, engine);
+/** Each person's settings, and the owner's settings for everybody. */
+export function register(route: UntypedRoute, engine: Engine): void {
   registerCardDisplay(route, engine);
+  registerView(route, engine);
   registerCeoPowers(route, engine);
   registerCostLimit(route, engine);
   registerMacFolders(route, engine);
+  registerPublicLinks(route, engine);
 }
 
-/** Creates the first agent from a sentence, and others from cards. */
-function registerNewAgents(route: Route, engine: Engine): void {
-  route('POST', '/api/onboarding', ({ body, user }) => {
-    ownerOnly(user);
-    return engine.onboarding(text(body, 'text', MESSAGE_MAX));
-  });
-
-  route('POST', '/api/messages/:id/accept', ({ params, body, user }) => {
-    const changes = fields(field(body, 'changes'));
-    assertProposalFits(changes);
-    return engine.acceptProposal(params.id, changes, user);
-  });
-
-  route('POST', '/api/messages/:id/accept-team', ({ params, body, user }) => {
-    const { proposals, departments } = fields(body);
-    list(body, 'proposals')?.forEach(assertProposalFits);
-    return engine.acceptTeam(params.id, { proposals, departments }, user);
-  });
-
-  route('POST', '/api/messages/:id/dismiss', ({ params }) => engine.dismissProposal(params.id));
-}
-
-/** Checks the lengths before any agent is created, so that a refused card stays open and changes nothing. */
-function assertProposalFits(proposal: unknown): void {
-  assertTextFits(proposal, 'description', INSTRUCTIONS_MAX);
-  assertTextFits(proposal, 'firstMessage', MESSAGE_MAX);
-}
-
-function registerCardDisplay(route: Route, engine: Engine): void {
+function registerCardDisplay(route: UntypedRoute, engine: Engine): void {
   const { store } = engine;
 
   route('GET', '/api/card-display', ({ user }) => readCardDisplay(store, user));
@@ -60,9 +35,21 @@ function registerCardDisplay(route: Route, engine: Engine): void {
   });
 }
 
+function registerView(route: UntypedRoute, engine: Engine): void {
+  const { store } = engine;
+
+  route('GET', '/api/view-settings', ({ user }) => readViewSettings(store, user));
+
+  route('PUT', '/api/view-settings', ({ body, user }) => {
+    const view = updateViewSettings(store, user, picked(body, 'tasks', 'costs'));
+    engine.emit({ type: 'view.updated', view, userId: user });
+    return view;
+  });
+}
+
 /** A person's settings for the CEO: the approvals it may give, and the chats it may read. */
-function registerCeoPowers(route: Route, engine: Engine): void {
-  const { store, trust } = engine;
+function registerCeoPowers(route: UntypedRoute, engine: Engine): void {
+  const { store } = engine;
 
   route('GET', '/api/ceo-approvals', ({ user }) => readCeoApprovals(store, user));
 
@@ -78,10 +65,6 @@ function registerCeoPowers(route: Route, engine: Engine): void {
     return ceoApprovals;
   });
 
-  route('POST', '/api/messages/:id/trust', ({ params, body, user }) =>
-    trust.decide(params.id, field(body, 'decision') === 'accept' ? 'accept' : 'dismiss', user),
-  );
-
   route('PUT', '/api/ceo-reads', ({ body, user }) => {
     const ceoReads = updateCeoReads(store, user, picked(body, 'agentId', 'on'));
     engine.emit({ type: 'ceoReads.updated', ceoReads, userId: user });
@@ -89,11 +72,18 @@ function registerCeoPowers(route: Route, engine: Engine): void {
   });
 }
 
-function registerCostLimit(route: Route, engine: Engine): void {
+function registerCostLimit(route: UntypedRoute, engine: Engine): void {
   const { store } = engine;
 
   // Older phone apps still ask for the former limit per task.
   route('GET', '/api/task-budget', () => ({ enabled: false }));
+
+  route('PUT', '/api/task-budget', () => {
+    throw new HttpError(
+      410,
+      'Gibt es nicht mehr — die Kostengrenze stellst du unter Einstellungen › Kosten ein',
+    );
+  });
 
   route('GET', '/api/budget-settings', () => readBudgetSettings(store));
 
@@ -108,7 +98,7 @@ function registerCostLimit(route: Route, engine: Engine): void {
 }
 
 /** The owner's folders on the daemon's own Mac that agents may read. */
-function registerMacFolders(route: Route, engine: Engine): void {
+function registerMacFolders(route: UntypedRoute, engine: Engine): void {
   const { store } = engine;
 
   route('GET', '/api/mac-downloads', ({ req, user }) => {
@@ -139,5 +129,37 @@ function registerMacFolders(route: Route, engine: Engine): void {
       engine.emit({ type: 'macDownloads.updated', macDownloads: engine.macDownloadsNow() });
     }
     return macFolders;
+  });
+}
+
+/** Links with which a person can open a file from the internet for some minutes. */
+function registerPublicLinks(route: UntypedRoute, engine: Engine): void {
+  const { publicLinks } = engine;
+
+  route('GET', '/api/public-links', ({ user }) => publicLinks.status(isOwner(user)));
+
+  route('PUT', '/api/public-links', ({ body, user }) => {
+    ownerOnly(user);
+    return publicLinks.update(fields(body));
+  });
+
+  route('PUT', '/api/public-links/enabled', ({ body, user }) => {
+    ownerOnly(user);
+    return publicLinks.setEnabled(field(body, 'enabled'));
+  });
+
+  route('POST', '/api/public-links/test', ({ user }) => {
+    ownerOnly(user);
+    return publicLinks.test();
+  });
+
+  route('POST', '/api/public-links/purge', ({ user }) => {
+    ownerOnly(user);
+    return publicLinks.purge();
+  });
+
+  route('POST', '/api/public-links/discard-stale', ({ user }) => {
+    ownerOnly(user);
+    return publicLinks.discardStale();
   });
 }

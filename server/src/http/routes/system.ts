@@ -11,14 +11,17 @@ import {
   usageCounts,
 } from '#services/installation/import/index.ts';
 import { updateInfo } from '#services/installation/update-hint.ts';
-import { field, picked } from '../body.ts';
+import { ownerOnly } from '../access.ts';
 import type { Access, HttpContext } from '../context.ts';
 import { queryOf } from '../request.ts';
-import type { Route } from '../router.ts';
+import type { UntypedRoute } from '../router.ts';
 import { SnapshotQueue } from '../snapshot.ts';
 
-export function register(route: Route, engine: Engine, http: HttpContext): void {
-  const { departments } = engine;
+/** The number of timings in one answer unless the request names another. */
+const TIMINGS = 50;
+
+/** The daemon's state, version and data. */
+export function register(route: UntypedRoute, engine: Engine, http: HttpContext): void {
   const snapshots = new SnapshotQueue(http);
 
   // Scripts, services and tests poll this route, so it must answer at once and wait for no other service.
@@ -43,19 +46,11 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
 
   route('GET', '/api/data/summary', ({ req }) => dataSummary(http, http.accessOf(req)));
 
-  route('GET', '/api/departments', () => departments.all());
-
-  route('POST', '/api/departments', ({ body }) =>
-    departments.create(picked(body, 'name', 'symbol', 'parentId')),
-  );
-
-  route('POST', '/api/departments/order', ({ body }) => departments.reorder(field(body, 'ids')));
-
-  route('PATCH', '/api/departments/:id', ({ params, body }) =>
-    departments.update(params.id, picked(body, 'name', 'symbol', 'parentId', 'leadId')),
-  );
-
-  route('DELETE', '/api/departments/:id', ({ params, user }) => departments.remove(params.id, 'human', user));
+  // The timings name the chats and tasks of all people.
+  route('GET', '/api/runs/timings', ({ req, user }) => {
+    ownerOnly(user);
+    return engine.store.runTimings(Math.trunc(Number(queryOf(req).get('limit'))) || TIMINGS);
+  });
 }
 
 /** A summary of the stored data, and whether this caller may import the data of another installation. */

@@ -3,37 +3,19 @@ import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { readVoiceWish, wishFrom } from '#services/voice/wishes.ts';
 import { ownerOnly } from '../access.ts';
-import { field, number, picked, SHORTENED, text, textList } from '../body.ts';
-import type { Route } from '../router.ts';
+import { field, number, picked, SHORTENED, text } from '../body.ts';
+import type { UntypedRoute } from '../router.ts';
 import { API_KEY } from './harness.ts';
 
-/** Attachments, speech recognition and agents' voices. */
-export function register(route: Route, engine: Engine): void {
-  registerAttachments(route, engine);
+/** Speech recognition and agents' voices. */
+export function register(route: UntypedRoute, engine: Engine): void {
   registerSpeech(route, engine);
   registerVoiceSettings(route, engine);
   registerVoices(route, engine);
   registerAgentVoice(route, engine);
 }
 
-/** The routes for attachments, except for the files themselves, which `raw-files.ts` receives and sends. */
-function registerAttachments(route: Route, engine: Engine): void {
-  const { store, attachments, previews } = engine;
-
-  route('GET', '/api/attachments/:id/preview', ({ params }) => previews.get(params.id));
-
-  route('GET', '/api/attachments/:id/meta', ({ params }) => attachments.path(params.id).attachment);
-
-  route('DELETE', '/api/attachments/:id', ({ params }) => {
-    const attachment = store.attachment(params.id);
-    if (!attachment) throw new HttpError(404, 'Anhang nicht gefunden');
-    if (attachment.messageId) throw new HttpError(409, 'Schon verschickt');
-    attachments.removeDraft(attachment.id);
-    return { ok: true };
-  });
-}
-
-function registerSpeech(route: Route, engine: Engine): void {
+function registerSpeech(route: UntypedRoute, engine: Engine): void {
   const { store, speech } = engine;
 
   route('GET', '/api/speech', () => speech.status());
@@ -48,7 +30,7 @@ function registerSpeech(route: Route, engine: Engine): void {
 }
 
 /** The owner's settings for voices. A new provider or language may need new voices for all agents. */
-function registerVoiceSettings(route: Route, engine: Engine): void {
+function registerVoiceSettings(route: UntypedRoute, engine: Engine): void {
   const { store, voices } = engine;
 
   route('GET', '/api/voices', () => voices.status());
@@ -88,7 +70,7 @@ function registerVoiceSettings(route: Route, engine: Engine): void {
   });
 }
 
-function registerVoices(route: Route, engine: Engine): void {
+function registerVoices(route: UntypedRoute, engine: Engine): void {
   const { voices } = engine;
 
   route('GET', '/api/voices/:provider/list', ({ params }) => voices.voices(params.provider));
@@ -109,17 +91,10 @@ function registerVoices(route: Route, engine: Engine): void {
     const wish = readVoiceWish(field(body, 'wish')) ?? wishFrom(name, text(body, 'role'));
     return { wish, voice: await voices.forProposal(name, wish) };
   });
-
-  route('POST', '/api/messages/:id/voices', ({ params, body }) =>
-    engine.applyVoices(params.id, {
-      agentIds: textList(body, 'agentIds'),
-      dismiss: Boolean(field(body, 'dismiss')),
-    }),
-  );
 }
 
 /** The voice of an agent, which everybody who sees the agent can change. */
-function registerAgentVoice(route: Route, engine: Engine): void {
+function registerAgentVoice(route: UntypedRoute, engine: Engine): void {
   const { config, voices } = engine;
 
   route('GET', '/api/agents/:id/voice', async ({ params }) => {

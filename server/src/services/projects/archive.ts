@@ -5,6 +5,7 @@
 
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import type { ArchivedProject } from '@norv/shared/api/projects';
 import type { Project } from '@norv/shared/records/project';
 import { HttpError } from '#base/http-error.ts';
 import { moveOutSafely, realPath } from '#base/safe-fs/index.ts';
@@ -12,7 +13,7 @@ import { writingFiles } from '#db/outage.ts';
 import { ARCHIVE } from '#services/config/layout.ts';
 import type { Projects } from './index.ts';
 import { hasEntry, repositoryPlace } from './paths.ts';
-import type { ArchivedProject, ArchiveOptions } from './types.ts';
+import type { ArchiveOptions } from './types.ts';
 
 export async function archive(
   projects: Projects,

@@ -10,6 +10,7 @@
 
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import type { ArchivedProject } from '@norv/shared/api/projects';
 import type { Agent, HistoryEntry } from '@norv/shared/records/agent';
 import type {
   Project,
@@ -46,7 +47,6 @@ import { protectedReason } from './protected.ts';
 import { Repositories } from './repositories.ts';
 import { logSyncFailure, ProjectSync } from './sync.ts';
 import {
-  type ArchivedProject,
   type ArchiveOptions,
   type ChangeOptions,
   type GitRun,

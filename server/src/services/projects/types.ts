@@ -66,14 +66,6 @@ export interface ArchiveOptions {
   onlyOwnFolder?: boolean;
 }
 
-export interface ArchivedProject {
-  ok: true;
-  /** The folder to which the project went; for an own folder or a device project, its unchanged path. */
-  archive: string;
-  /** The project and its sub-projects. */
-  projectIds: string[];
-}
-
 /** The checked steps of moving a task. Valid only until the next `await`. */
 export interface TaskMovePlan {
   taskId: string;

@@ -12,7 +12,7 @@ import type {
   ToolRule,
 } from '@norv/shared/records/apps';
 import { desktopBridge } from '../http.ts';
-import { type Done, get, patch, post, put, remove } from './requests.ts';
+import { type Done, get, patch, post, put, remove } from './untyped-requests.ts';
 
 export interface OAuthClient {
   clientId: string | null;

@@ -1,7 +1,8 @@
 import type { AttachmentPreview } from '@norv/shared/records/files';
 import type { Attachment } from '@norv/shared/records/message';
 import { type UploadOptions, upload } from '../http.ts';
-import { type Done, get, remove } from './requests.ts';
+import { fileAddress } from './requests.ts';
+import { type Done, get, remove } from './untyped-requests.ts';
 
 export const attachments = {
   /** Uploads an attachment for a message that has not been sent yet. */
@@ -10,6 +11,5 @@ export const attachments = {
   removeAttachment: (attachmentId: string) => remove<Done>(`/api/attachments/${attachmentId}`),
   attachmentPreview: (attachmentId: string) =>
     get<AttachmentPreview>(`/api/attachments/${attachmentId}/preview`),
-  attachmentUrl: (attachmentId: string, download = false) =>
-    `/api/attachments/${attachmentId}${download ? '?download' : ''}`,
+  attachmentUrl: (id: string, download = false) => fileAddress('/api/attachments/:id', { id, download }),
 };

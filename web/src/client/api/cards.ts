@@ -5,7 +5,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { Department, ProjectDecision } from '@norv/shared/records/project';
 import type { RoutineDecision } from '@norv/shared/records/routine';
-import { post } from './requests.ts';
+import { get, post } from './untyped-requests.ts';
 
 export interface SettingDecision {
   decision: 'apply' | 'reject';
@@ -81,4 +81,5 @@ export const cards = {
   decideAppRequest: (messageId: string, decision: AppRequestDecision) =>
     post<Message>(`/api/messages/${messageId}/app-request`, decision),
   dismissSignIn: (messageId: string) => post<Message>(`/api/messages/${messageId}/sign-in/dismiss`),
+  needsYou: () => get<Message[]>('/api/needs-you'),
 };

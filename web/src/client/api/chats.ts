@@ -1,7 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import { buildQuery } from '../http.ts';
-import { type Done, get, patch, post, remove } from './requests.ts';
+import { type Done, get, patch, post, remove } from './untyped-requests.ts';
 
 /** Selects a page of a chat's messages: the `last` newest ones, or those right before the message `before`. */
 export interface MessagePage {

@@ -1,7 +1,6 @@
 import type { Device, NodeInfo, PairingRequest, PushTestResult } from '@norv/shared/records/devices';
 import type { NostrStatus, PairingCode } from '@norv/shared/records/pairing';
-import type { User } from '@norv/shared/records/state';
-import { type Done, get, patch, post, remove } from './requests.ts';
+import { get, patch, post, remove } from './untyped-requests.ts';
 
 /** How this browser reaches the daemon. */
 export type CurrentDevice =
@@ -21,10 +20,4 @@ export const devices = {
   pushTest: (deviceId: string) => post<PushTestResult>(`/api/devices/${deviceId}/push-test`, {}),
   nodes: () => get<NodeInfo[]>('/api/nodes'),
   nostr: () => get<NostrStatus>('/api/nostr'),
-
-  users: () => get<User[]>('/api/users'),
-  inviteUser: (name: string) => post<{ user: User; code: PairingCode }>('/api/users', { name }),
-  userPairingCode: (userId: string) => post<PairingCode>(`/api/users/${userId}/pairing-code`, {}),
-  renameUser: (userId: string, name: string) => patch<User | null>(`/api/users/${userId}`, { name }),
-  removeUser: (userId: string) => remove<Done>(`/api/users/${userId}`),
 };

@@ -1,5 +1,6 @@
 import type { FileListing } from '@norv/shared/records/files';
-import { get, post } from './requests.ts';
+import { fileAddress } from './requests.ts';
+import { get, post } from './untyped-requests.ts';
 
 export interface DeletedFiles {
   deleted: string[];
@@ -9,6 +10,5 @@ export interface DeletedFiles {
 export const files = {
   listFiles: (path = '') => get<FileListing>(`/api/files?path=${encodeURIComponent(path)}`),
   deleteFiles: (paths: string[]) => post<DeletedFiles>('/api/files/delete', { paths }),
-  filesUrl: (path: string, download = false) =>
-    `/api/files/file?path=${encodeURIComponent(path)}${download ? '&download' : ''}`,
+  filesUrl: (path: string, download = false) => fileAddress('/api/files/file', { path, download }),
 };

@@ -1,7 +1,7 @@
 import type { HarnessOrderSettings, HarnessOrderState, HarnessStatus } from '@norv/shared/harness';
 import type { Harness } from '@norv/shared/records/agent';
 import type { RuntimeStatus } from '@norv/shared/records/state';
-import { get, post, put, remove } from './requests.ts';
+import { get, post, put, remove } from './untyped-requests.ts';
 
 export const harness = {
   /** Returns the state of all harnesses. `fresh` makes the daemon check again instead of returning its cached state. */

@@ -1,3 +1,4 @@
+import { agentFiles } from './agent-files.ts';
 import { agents } from './agents.ts';
 import { apps } from './apps.ts';
 import { artifacts } from './artifacts.ts';
@@ -5,13 +6,18 @@ import { attachments } from './attachments.ts';
 import { cards } from './cards.ts';
 import { chats } from './chats.ts';
 import { computers } from './computers.ts';
+import { departments } from './departments.ts';
 import { devices } from './devices.ts';
 import { files } from './files.ts';
 import { harness } from './harness.ts';
+import { liveArtifacts } from './live-artifacts.ts';
 import { memory } from './memory.ts';
 import { missions } from './missions.ts';
+import { people } from './people.ts';
 import { projects } from './projects.ts';
 import { rounds } from './rounds.ts';
+import { routines } from './routines.ts';
+import { rules } from './rules.ts';
 import { settings } from './settings.ts';
 import { skills } from './skills.ts';
 import { system } from './system.ts';
@@ -44,4 +50,10 @@ export const api = {
   ...skills,
   ...harness,
   ...voices,
+  ...agentFiles,
+  ...departments,
+  ...liveArtifacts,
+  ...people,
+  ...routines,
+  ...rules,
 };

@@ -1,4 +1,5 @@
 import type {
+  LearnedOverview,
   MemoryArea,
   MemoryEntry,
   MemoryEntryKind,
@@ -12,7 +13,7 @@ import type {
   MemoryWeights,
 } from '@norv/shared/records/memory';
 import { searchQuery } from '../http.ts';
-import { type Done, get, post, put, remove } from './requests.ts';
+import { type Done, get, post, put, remove } from './untyped-requests.ts';
 
 export type MemorySearch = {
   area?: MemoryArea;
@@ -66,7 +67,6 @@ export const memory = {
   memorySplit: () => get<{ pending: boolean; items: MemorySplitItem[] }>('/api/memory/split'),
   applyMemorySplit: (shared: string[]) =>
     post<{ shared: number; private: number }>('/api/memory/split', { shared }),
-
   memoryStatus: () => get<MemoryStatus>('/api/memory/status'),
   configureMemory: (changes: MemorySettings) => put<MemoryStatus>('/api/memory/settings', changes),
   /** Sets the weights of the search; null restores the defaults. */
@@ -76,7 +76,6 @@ export const memory = {
   generateMemoryGoldset: (overwrite: boolean) =>
     post<{ count: number; path: string }>('/api/memory/goldset/generate', { overwrite }),
   measureMemory: () => post<MemoryMeasurement>('/api/memory/measure', {}),
-
   searchMemory: (text: string, options: MemorySearch = {}) =>
     get<MemoryHit[]>(`/api/memory/search?${searchQuery({ q: text, ...options })}`),
   facts: (filter: FactFilter = {}) => get<MemoryEntry[]>(`/api/memory/facts?${searchQuery(filter)}`),
@@ -91,4 +90,5 @@ export const memory = {
     post<{ commit: string | null }>(`/api/memory/facts/${factId}/memory`, {}),
   forgetFact: (factId: string) => remove<Done>(`/api/memory/facts/${factId}`),
   forgetChunk: (chunkId: string) => remove<Done>(`/api/memory/chunks/${chunkId}`),
+  learned: (agentId: string) => get<LearnedOverview>(`/api/agents/${agentId}/learned`),
 };

@@ -1,12 +1,23 @@
+import type { FileAddresses } from '@norv/shared/api/file-addresses';
+import type { Caller, Method, ParamName } from '@norv/shared/api/index';
+import { buildPath, readArgs } from '@norv/shared/api/path';
 import { apiRequest } from '../http.ts';
 
-export const get = <T>(path: string) => apiRequest<T>('GET', path);
-export const post = <T>(path: string, body?: object) => apiRequest<T>('POST', path, body);
-export const put = <T>(path: string, body?: object) => apiRequest<T>('PUT', path, body);
-export const patch = <T>(path: string, body?: object) => apiRequest<T>('PATCH', path, body);
-export const remove = <T>(path: string, body?: object) => apiRequest<T>('DELETE', path, body);
+const caller =
+  <M extends Method>(method: M): Caller<M> =>
+  (path, ...args) => {
+    const { address, body } = readArgs(method, path, args);
+    return apiRequest(method, address, body);
+  };
 
-/** The answer of routes that return nothing but their success. */
-export interface Done {
-  ok: true;
-}
+export const get = caller('GET');
+export const post = caller('POST');
+export const put = caller('PUT');
+export const patch = caller('PATCH');
+export const remove = caller('DELETE');
+
+/** Returns the address of a file, for an image, a frame or a link. */
+export const fileAddress = <Path extends keyof FileAddresses>(
+  path: Path,
+  values: Record<ParamName<Path>, string> & FileAddresses[Path],
+) => buildPath(path, values);

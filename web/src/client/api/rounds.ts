@@ -1,6 +1,6 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { GroupLimits, GroupMode } from '@norv/shared/records/round';
-import { type Done, patch, post, remove } from './requests.ts';
+import { type Done, patch, post, remove } from './untyped-requests.ts';
 
 /** The settings of a new round. A work round needs a lead and a goal. */
 export interface NewRound {

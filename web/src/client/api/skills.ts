@@ -1,3 +1,4 @@
+import type { AccessScope, AgentTools } from '@norv/shared/records/apps';
 import type {
   CatalogSkill,
   FoundSkill,
@@ -6,7 +7,7 @@ import type {
   SkillsShHit,
   SkillVersion,
 } from '@norv/shared/records/skills';
-import { type Done, get, post, put, remove } from './requests.ts';
+import { type Done, get, post, put, remove } from './untyped-requests.ts';
 
 export const skills = {
   skills: () => get<{ library: Skill[]; catalog: CatalogSkill[] }>('/api/skills'),
@@ -33,4 +34,10 @@ export const skills = {
     post<GitCheck>('/api/skills/import/git/check', { url, ref }),
   gitImport: (token: string, paths: string[]) => post<Skill[]>('/api/skills/import/git', { token, paths }),
   skillsShImport: (id: string) => post<Skill[]>('/api/skills/import/skills-sh', { id }),
+  agentTools: (agentId: string) => get<AgentTools>(`/api/agents/${agentId}/tools`),
+  /** Sets the agent's access to an app; null removes it. */
+  agentApp: (agentId: string, connectionId: string, scope: AccessScope | null) =>
+    put<AgentTools>(`/api/agents/${agentId}/apps/${connectionId}`, { scope }),
+  agentSkill: (agentId: string, skillId: string, active: boolean) =>
+    put<AgentTools>(`/api/agents/${agentId}/skills/${skillId}`, { active }),
 };

@@ -1,10 +1,7 @@
 import type { MachineName } from '@norv/shared/machine-name';
-import type { Agent } from '@norv/shared/records/agent';
-import type { Chat } from '@norv/shared/records/chat';
-import type { Message } from '@norv/shared/records/message';
 import type { AppState, UpdateInfo } from '@norv/shared/records/state';
 import type { RunTiming } from '@norv/shared/records/timing';
-import { get, post } from './requests.ts';
+import { get } from './untyped-requests.ts';
 
 export interface DaemonVersion {
   version: string;
@@ -18,13 +15,9 @@ export interface DaemonVersion {
 
 export const system = {
   state: () => get<AppState>('/api/state'),
-  needsYou: () => get<Message[]>('/api/needs-you'),
-  people: () => get<{ id: string; name: string | null }[]>('/api/people'),
   version: () => get<DaemonVersion>('/api/version'),
   health: () => get<{ ok: true; version: string }>('/api/health'),
   /** Whether a newer daemon can be installed. Older daemons return only `available`. */
   update: () => get<Partial<UpdateInfo>>('/api/update'),
-  /** Describes the first agent. The promise resolves when the reception has created it. */
-  onboarding: (text: string) => post<{ agent: Agent; chat: Chat }>('/api/onboarding', { text }),
   runTimings: (limit = 20) => get<RunTiming[]>(`/api/runs/timings?limit=${limit}`),
 };

@@ -1,6 +1,7 @@
 import type { Message } from '@norv/shared/records/message';
 import type { Screen, Step, Task } from '@norv/shared/records/task';
-import { get, patch, post } from './requests.ts';
+import { fileAddress } from './requests.ts';
+import { get, patch, post } from './untyped-requests.ts';
 
 /** A task with its steps and messages. */
 export interface TaskDetails {
@@ -18,5 +19,6 @@ export const tasks = {
   updateTask: (taskId: string, changes: { title: string }) => patch<Task>(`/api/tasks/${taskId}`, changes),
   taskScreens: (taskId: string) => get<Screen[]>(`/api/tasks/${taskId}/screens`),
   taskFileUrl: (taskId: string, name: string, download = false) =>
-    `/api/tasks/${taskId}/file?name=${encodeURIComponent(name)}${download ? '&download' : ''}`,
+    fileAddress('/api/tasks/:id/file', { id: taskId, name, download }),
+  screensAgent: (agentId: string) => get<Screen[]>(`/api/agents/${agentId}/screens`),
 };

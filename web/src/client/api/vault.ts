@@ -5,7 +5,7 @@ import type {
   WebLoginList,
   WebLoginLogEntry,
 } from '@norv/shared/web-logins/records';
-import { type Done, get, patch, post, put, remove } from './requests.ts';
+import { type Done, get, patch, post, put, remove } from './untyped-requests.ts';
 
 /** The person's secrets, and the origin of the key that encrypts them. */
 export interface VaultListing {

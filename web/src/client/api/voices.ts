@@ -1,6 +1,13 @@
 import type { SpeechStatus } from '@norv/shared/records/state';
-import type { VoiceCandidate, VoiceInfo, VoiceLanguage, VoicesStatus, VoiceWish } from '@norv/shared/voice';
-import { get, post, put } from './requests.ts';
+import type {
+  AgentVoice,
+  VoiceCandidate,
+  VoiceInfo,
+  VoiceLanguage,
+  VoicesStatus,
+  VoiceWish,
+} from '@norv/shared/voice';
+import { get, post, put } from './untyped-requests.ts';
 
 export interface VoicePreview {
   provider: string;
@@ -30,4 +37,7 @@ export const voices = {
       role,
       wish,
     }),
+  agentVoice: (agentId: string) => get<AgentVoice>(`/api/agents/${agentId}/voice`),
+  setAgentVoice: (agentId: string, voice: object) =>
+    put<{ commit: string | null }>(`/api/agents/${agentId}/voice`, voice),
 };

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import type { ApprovalLogFilter } from '../../client/api/settings.ts';
+import type { ApprovalLogFilter } from '../../client/api/rules.ts';
 import { buildQuery } from '../../client/http.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { useLoaded } from '../../client/use-loaded.ts';

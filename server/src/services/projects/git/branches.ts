@@ -1,12 +1,11 @@
 /** People's actions on the branches of tasks: check out, push again, mark as done. */
 
+import type { BranchAction } from '@norv/shared/api/projects';
 import type { NorvBranch, ProjectGitInfo } from '@norv/shared/records/project';
 import { HttpError } from '#base/http-error.ts';
 import { cleanup, commitAndPush } from './commit.ts';
 import type { DeviceProject, ProjectGit } from './index.ts';
 import { info } from './info.ts';
-
-export type BranchAction = 'checkout' | 'push' | 'done';
 
 export async function branchAction(
   git: ProjectGit,

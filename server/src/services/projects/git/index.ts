@@ -9,13 +9,14 @@
  */
 
 import { join } from 'node:path';
+import type { BranchAction } from '@norv/shared/api/projects';
 import type { NorvBranch, ProjectGitInfo } from '@norv/shared/records/project';
 import { HttpError } from '#base/http-error.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
 import { isOnDevice } from '../paths.ts';
 import type { GitRun } from '../types.ts';
-import { type BranchAction, branchAction } from './branches.ts';
+import { branchAction } from './branches.ts';
 import { finishRun } from './commit.ts';
 import { info } from './info.ts';
 import { prepareRun } from './prepare.ts';

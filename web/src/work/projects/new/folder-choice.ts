@@ -1,5 +1,5 @@
+import type { FolderDevices } from '@norv/shared/api/projects';
 import type { ProjectFolderCheck } from '@norv/shared/records/project';
-import type { FolderDevices } from '../../../client/api/projects.ts';
 
 /** The state of the form that chooses the folder of a new project. */
 export interface FolderChoice {

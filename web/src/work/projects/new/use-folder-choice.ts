@@ -1,8 +1,8 @@
+import type { FolderDevices } from '@norv/shared/api/projects';
 import { errorText } from '@norv/shared/errors';
 import type { ProjectFolderCheck } from '@norv/shared/records/project';
 import { useEffect, useReducer, useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
-import type { FolderDevices } from '../../../client/api/projects.ts';
 import { desktopBridge, isLocalMacHost } from '../../../client/http.ts';
 import { useIsOwner } from '../../../client/selectors.ts';
 import {

@@ -1,5 +1,5 @@
+import type { FolderDevices } from '@norv/shared/api/projects';
 import type { Project, ProjectFolderCheck } from '@norv/shared/records/project';
-import type { FolderDevices } from '../../../client/api/projects.ts';
 import { projectAncestors } from '../../../client/project-tree.ts';
 
 const RULES = '## Regeln\n- Preise immer netto\n- Quellen mit Datum nennen';

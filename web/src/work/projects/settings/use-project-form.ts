@@ -1,6 +1,6 @@
+import type { ProjectChanges } from '@norv/shared/api/projects';
 import type { Project, ProjectStatus } from '@norv/shared/records/project';
 import { api } from '../../../client/api/index.ts';
-import type { ProjectChanges } from '../../../client/api/projects.ts';
 import { toast } from '../../../ui/toast.tsx';
 import { useEdits } from '../../../widgets/use-edits.ts';
 

@@ -1,8 +1,8 @@
 import type { LiveRuleWhen, LiveSchema, LiveTriggerKind, LiveTriggerState } from '@norv/shared/records/live';
 import type { Project } from '@norv/shared/records/project';
 import { useMemo, useState } from 'react';
-import type { NewTrigger } from '../../../../client/api/artifacts.ts';
 import { api } from '../../../../client/api/index.ts';
+import type { NewTrigger } from '../../../../client/api/live-artifacts.ts';
 import { byId } from '../../../../client/lookup.ts';
 import { emptyList, useAppStore } from '../../../../client/store.ts';
 import { Combobox } from '../../../../ui/combobox.tsx';

@@ -1,0 +1,20 @@
+import { HttpError } from '#base/http-error.ts';
+import type { Engine } from '#engine/index.ts';
+import { missionView } from '#services/missions/index.ts';
+import type { UntypedRoute } from '../router.ts';
+
+export function register(route: UntypedRoute, engine: Engine): void {
+  const { missions } = engine;
+
+  route('GET', '/api/missions', ({ user }) => missions.list(user));
+
+  route('GET', '/api/missions/:id', ({ params }) => {
+    const mission = missions.mission(params.id);
+    if (!mission) throw new HttpError(404, 'Vorhaben nicht gefunden');
+    return missionView(mission);
+  });
+
+  route('POST', '/api/missions/:id/stop', ({ params, user }) =>
+    missionView(missions.stopMission(params.id, user)),
+  );
+}

@@ -1,0 +1,72 @@
+import type { Engine } from '#engine/index.ts';
+import { roundOwnerOnly } from '../access.ts';
+import { field, isTrue, picked, text } from '../body.ts';
+import type { UntypedRoute } from '../router.ts';
+
+/** The choices of a person when a round is paused. Any other value simply continues the round. */
+const RESUME_ACTIONS = ['lead', 'stop'] as const;
+
+const ROUND_FIELDS = ['title', 'leadId', 'mode', 'goal', 'deadline'] as const;
+
+/** Rounds, and direct messages between two people. */
+export function register(route: UntypedRoute, engine: Engine): void {
+  const { groups } = engine;
+
+  route('POST', '/api/groups', ({ body, user }) =>
+    groups.create(picked(body, ...ROUND_FIELDS, 'memberIds', 'peopleIds', 'projectId'), user),
+  );
+
+  route('POST', '/api/dms', ({ body, user }) => groups.openDm(user, field(body, 'userId')));
+
+  // Settings of the round, which only its creator can change.
+
+  route('PATCH', '/api/groups/:id', ({ params, body, user }) => {
+    roundOwnerOnly(engine, params.id, user);
+    return groups.update(params.id, picked(body, ...ROUND_FIELDS, 'limits'));
+  });
+
+  route('POST', '/api/groups/:id/members', ({ params, body, user }) => {
+    roundOwnerOnly(engine, params.id, user);
+    return groups.addMember(params.id, text(body, 'agentId'));
+  });
+
+  route('PATCH', '/api/groups/:id/members/:agentId', ({ params, body, user }) => {
+    roundOwnerOnly(engine, params.id, user);
+    return groups.setMuted(params.id, params.agentId, isTrue(body, 'muted'));
+  });
+
+  route('DELETE', '/api/groups/:id/members/:agentId', ({ params, user }) => {
+    roundOwnerOnly(engine, params.id, user);
+    return groups.removeMember(params.id, params.agentId);
+  });
+
+  route('POST', '/api/groups/:id/people', ({ params, body, user }) => {
+    roundOwnerOnly(engine, params.id, user);
+    return groups.addPerson(params.id, text(body, 'userId'));
+  });
+
+  route('DELETE', '/api/groups/:id/people/:userId', ({ params, user }) => {
+    const leaves = params.userId === user;
+    if (!leaves) roundOwnerOnly(engine, params.id, user);
+    const round = groups.removePerson(params.id, params.userId);
+    // A person who has left can't see the round any more.
+    return leaves ? { ok: true } : round;
+  });
+
+  // Actions that all people in the round can take.
+
+  route('POST', '/api/groups/:id/resume', ({ params, body, user }) => {
+    const action = RESUME_ACTIONS.find((known) => known === field(body, 'action')) ?? 'continue';
+    return groups.resume(params.id, action, user);
+  });
+
+  route('POST', '/api/groups/:id/continue-without-me', ({ params, user }) =>
+    groups.continueWithoutMe(params.id, user),
+  );
+
+  route('POST', '/api/groups/:id/dismiss', ({ params, user }) => groups.dismiss(params.id, user));
+
+  route('POST', '/api/groups/:id/stop', ({ params }) => ({ stopped: groups.stop(params.id) }));
+
+  route('POST', '/api/groups/:id/pause', ({ params, user }) => groups.pause(params.id, user));
+}

@@ -1,0 +1,4 @@
+/** The answer of routes that return nothing but their success. */
+export interface Done {
+  ok: true;
+}

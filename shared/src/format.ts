@@ -1,5 +1,9 @@
-/** Formats an amount in euro with two decimals and a comma, without a thousands separator: "1234,50 €". */
+/**
+ * Formats an amount in euro with two decimals and a comma, without a thousands separator: "1234,50 €". A cost that would
+ * round to nothing becomes "< 0,01 €".
+ */
 export function fmtEur(amount: number): string {
+  if (amount > 0 && amount < 0.005) return '< 0,01 €';
   return `${amount.toFixed(2).replace('.', ',')} €`;
 }
 

@@ -60,6 +60,8 @@ export interface DeviceCapabilities {
 export interface ComputerUseStatus {
   device: string | null;
   capabilities: DeviceCapabilities | null;
+  /** Whether the daemon can only be reached through the relay. No computer can connect to such a daemon. */
+  isRelayOnly?: boolean;
   /** The reason why the computer can't be used, if the helper is too old. */
   blocked?: string;
 }

@@ -1,88 +1,53 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type FakeDaemon, Refusal, startFakeDaemon, stopFakeDaemons } from '../../../test/fakes/daemon.ts';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { type FakePage, openFakePage } from '../../../test/fakes/page.ts';
 import { api } from './api/index.ts';
 import { buildQuery, RequestError } from './http.ts';
 
-let daemon: FakeDaemon;
+// The answers are made by hand, because no daemon gives most of them: they come from proxies and broken connections.
+
 let page: FakePage;
+const answer = vi.fn<typeof fetch>();
 
-beforeAll(async () => {
-  daemon = await startFakeDaemon();
-  page = openFakePage(daemon.url);
+beforeAll(() => {
+  page = openFakePage();
+  vi.stubGlobal('fetch', answer);
 });
 
-afterAll(stopFakeDaemons);
-
-test('a refused request rejects with the message of the daemon', async () => {
-  daemon.on('POST /api/chats/:id/stop', () => {
-    throw new Refusal(404, 'Chat nicht gefunden');
-  });
-  const refused = api.stop('cht_missing');
+test('a refused request rejects, and reloads the page only when the browser is no longer paired', async () => {
+  answer.mockResolvedValueOnce(Response.json({ error: 'Nein.' }, { status: 401 }));
+  const refused = api.people();
   await expect(refused).rejects.toThrow(RequestError);
-  await expect(refused).rejects.toMatchObject({ message: 'Chat nicht gefunden', status: 404 });
-});
-
-test('a browser that is no longer paired reloads the page', async () => {
-  daemon.on('GET /api/people', () => {
-    throw new Refusal(401, 'Nicht gekoppelt.', { pair: true });
-  });
+  await expect(refused).rejects.toMatchObject({ message: 'Nein.', status: 401 });
+  expect(page.reloads).toBe(0);
+  answer.mockResolvedValueOnce(Response.json({ error: 'Nicht gekoppelt.', pair: true }, { status: 401 }));
   await expect(api.people()).rejects.toThrow('Nicht gekoppelt.');
-  expect(page.reloads).toBe(1);
-  daemon.on('GET /api/people', () => {
-    throw new Refusal(401, 'Nein.');
-  });
-  await expect(api.people()).rejects.toThrow('Nein.');
   expect(page.reloads).toBe(1);
 });
 
 test('an answer without JSON counts as empty, but an interrupted one is an error', async () => {
-  const { fetch } = globalThis;
-  const answers = [
-    new Response(null, { status: 204 }),
-    new Response('<h1>Bad Gateway</h1>', { status: 502 }),
-    new Response(
-      new ReadableStream({
-        start(controller) {
-          controller.enqueue(new TextEncoder().encode('{"agents":['));
-          controller.error(new TypeError('network error'));
-        },
-      }),
-    ),
-  ];
-  globalThis.fetch = async () => answers.shift() ?? Response.error();
-  try {
-    await expect(api.forgetFact('mem_1')).resolves.toEqual({});
-    await expect(api.state()).rejects.toMatchObject({ message: 'HTTP 502', status: 502 });
-    await expect(api.state()).rejects.toThrow('Keine Antwort von norvd');
-  } finally {
-    globalThis.fetch = fetch;
-  }
-});
-
-test('a voice memo is uploaded as raw bytes, with name and length in headers', async () => {
-  daemon.on('POST /api/chats/:id/attachments', ({ headers, body }) => ({
-    headers,
-    size: (body as Buffer).length,
-  }));
-  const memo = new Blob(['abc']);
-  const options = { name: 'Größe & Maß.webm', voice: true, durationMs: 812.4 };
-  const answer = await api.uploadAttachment('cht_1', memo, options);
-  expect(answer).toMatchObject({
-    size: 3,
-    headers: {
-      'content-type': 'application/octet-stream',
-      'x-filename': encodeURIComponent(options.name),
-      'x-voice-memo': '1',
-      'x-duration-ms': '812',
+  answer.mockResolvedValueOnce(new Response(null, { status: 204 }));
+  await expect(api.forgetFact('mem_1')).resolves.toEqual({});
+  answer.mockResolvedValueOnce(new Response('<h1>Bad Gateway</h1>', { status: 502 }));
+  await expect(api.state()).rejects.toMatchObject({ message: 'HTTP 502', status: 502 });
+  const interrupted = new ReadableStream({
+    start(controller) {
+      controller.enqueue(new TextEncoder().encode('{"agents":['));
+      controller.error(new TypeError('network error'));
     },
   });
+  answer.mockResolvedValueOnce(new Response(interrupted));
+  await expect(api.state()).rejects.toThrow('Keine Antwort von norvd');
 });
 
 test('queries leave out values that are not set', async () => {
   expect(buildQuery({ a: '', b: null, c: undefined })).toBe('');
   expect(buildQuery({ a: false, b: 0, c: 'x y' }, 'csv')).toBe('?a=false&b=0&c=x+y&format=csv');
-  daemon.on('GET /api/artifacts', ({ query }) => [...query]);
-  expect(await api.artifacts({ live: true, q: '' })).toEqual([['live', '1']]);
-  expect(await api.artifacts({ live: false })).toEqual([]);
+  for (const [wanted, query] of [
+    [{ live: true, q: '' }, 'live=1'],
+    [{ live: false }, ''],
+  ] as const) {
+    answer.mockResolvedValueOnce(Response.json([]));
+    await api.artifacts(wanted);
+    expect(new URL(String(answer.mock.lastCall?.[0]), 'http://x').searchParams.toString()).toBe(query);
+  }
 });

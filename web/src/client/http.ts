@@ -101,12 +101,6 @@ export function desktopBridge(): DesktopBridge | null {
   return (typeof window !== 'undefined' && window.norvDesktop) || null;
 }
 
-/** Whether the page is open on the Mac that the daemon runs on. */
-export function isLocalMacHost(): boolean {
-  const platform = navigator.platform || navigator.userAgent;
-  return platform.includes('Mac') && ['127.0.0.1', 'localhost', '[::1]'].includes(location.hostname);
-}
-
 async function ask(path: string, request: RequestInit): Promise<{ response: Response; answer: unknown }> {
   try {
     const response = await fetch(path, request);

@@ -1,6 +1,8 @@
 import type { KeyboardEvent } from 'react';
-import { expect, test } from 'vitest';
-import { isEnter } from './keys.ts';
+import { afterEach, expect, test, vi } from 'vitest';
+import { isEnter, keyNames } from './keys.ts';
+
+afterEach(() => vi.unstubAllGlobals());
 
 test.each([
   ['Enter', { isComposing: false, keyCode: 13 }, true],
@@ -10,4 +12,13 @@ test.each([
 ])('%s', (name, nativeEvent, expected) => {
   const key = name === 'a' ? 'a' : 'Enter';
   expect(isEnter({ key, nativeEvent } as KeyboardEvent)).toBe(expected);
+});
+
+test.each([
+  ['MacIntel', ['⌘K', '⌘⇧A', '⇧↵', 'Tab']],
+  ['Linux x86_64', ['Strg+K', 'Strg+Umschalt+A', 'Umschalt+↵', 'Tab']],
+  ['Win32', ['Strg+K', 'Strg+Umschalt+A', 'Umschalt+↵', 'Tab']],
+])('shortcuts have the key names of %s', (platform, names) => {
+  vi.stubGlobal('navigator', { platform });
+  expect(['⌘K', '⌘⇧A', '⇧↵', 'Tab'].map(keyNames)).toEqual(names);
 });

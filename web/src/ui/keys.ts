@@ -9,3 +9,12 @@ export function isEnter(event: KeyboardEvent): boolean {
   const { isComposing, keyCode } = event.nativeEvent;
   return event.key === 'Enter' && !isComposing && keyCode !== 229;
 }
+
+export function isMacPlatform(): boolean {
+  return (navigator.platform || navigator.userAgent).includes('Mac');
+}
+
+/** Returns the keys of a shortcut such as "⌘⇧A" as they are called on this system: "Strg+Umschalt+A" without a Mac. */
+export function keyNames(shortcut: string): string {
+  return isMacPlatform() ? shortcut : shortcut.replace('⌘', 'Strg+').replace('⇧', 'Umschalt+');
+}

@@ -38,6 +38,14 @@ test('a wait ends with the reason that still applies', async () => {
   outdated.socket.terminate();
 });
 
+test('a daemon behind the relay says that no computer can connect to it', () => {
+  expect(computerUseStatus(null)).toEqual({ device: null, capabilities: null });
+  vi.stubEnv('NORV_MODE', 'server');
+  vi.stubEnv('NORV_VISIBILITY', 'invisible');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(computerUseStatus(null)).toMatchObject({ isRelayOnly: true });
+});
+
 test("the list of apps comes from the helper, or otherwise from the folders of the person's own Mac", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'norv-apps-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { MirrorStatus, NorvBranch } from '@norv/shared/records/project';
 import { describe, expect, onTestFinished, test } from 'vitest';
+import { machineName } from '#base/machine-name.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { commits, git, testProjects } from './testing.ts';
 
@@ -75,7 +76,7 @@ Unten
     const own = addExternal('prj_own');
     const far = addExternal('prj_far', 'dev_1');
     const location = (id: string) => projects.context(id)?.text.split('\n')[1];
-    expect(location(own.id)).toContain(`eigener Ordner vom Mac des Nutzers (${own.folder})`);
+    expect(location(own.id)).toContain(`eigener Ordner vom ${machineName()} des Nutzers (${own.folder})`);
     expect(projects.context(own.id)?.text).toContain('Eigenes Briefing');
     const place = 'Ordner: /Users/olga/Code auf Das Gerät (Rechner des Nutzers)';
     expect(location(far.id)).toContain(`${place}, gespiegelt nach ${far.folder}. Der Ordner wurde noch nie`);

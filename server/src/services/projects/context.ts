@@ -3,6 +3,7 @@
 import type { MirrorStatus, NorvBranch, Project } from '@norv/shared/records/project';
 import { escapeHtml } from '@norv/shared/text';
 import { normalized } from '#base/front-matter.ts';
+import { machineName } from '#base/machine-name.ts';
 import { shortTimeText } from '#base/time/berlin-time.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { ProjectContext } from '#prompts/project-context.ts';
@@ -83,7 +84,7 @@ function fitBriefings(briefings: readonly string[], max: number): string[] {
 function locationText(projects: Projects, project: Project, run: GitRun | null | undefined): string | null {
   if (project.location === 'norv') return null;
   if (!isOnDevice(project)) {
-    return `Ordner: eigener Ordner vom Mac des Nutzers (${project.path}) — Briefing und Gedächtnis liegen in .norv/.`;
+    return `Ordner: eigener Ordner vom ${machineName()} des Nutzers (${project.path}) — Briefing und Gedächtnis liegen in .norv/.`;
   }
   const device = projects.deviceName(project.deviceId);
   const place = `Ordner: ${project.path} auf ${device} (Rechner des Nutzers)`;

@@ -4,9 +4,10 @@ import type { Agent } from '@norv/shared/records/agent';
 import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
 import { truncate } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { machineName } from '#base/machine-name.ts';
 import { loose } from '#services/text.ts';
 import type { Projects } from './index.ts';
-import { isInTree } from './paths.ts';
+import { isInTree, isOnDevice } from './paths.ts';
 
 /** The project, or null when it is unknown or archived. */
 export function activeProject({ engine: { store } }: Projects, projectId: string): Project | null {
@@ -36,6 +37,14 @@ export function chain({ engine: { store } }: Projects, projectId: string): Proje
 
 export function deviceName({ engine }: Projects, deviceId: string): string {
   return engine.computer?.node(deviceId)?.hello.name || engine.devices.device(deviceId)?.name || 'Das Gerät';
+}
+
+/** Says where a project outside the data folder lies. The sentence begins with the project's name. */
+export function ownFolderText(projects: Projects, project: Project): string {
+  const where = isOnDevice(project)
+    ? `liegt auf ${deviceName(projects, project.deviceId)}`
+    : `ist ein Ordner vom ${machineName()}`;
+  return `„${project.name}“ ${where}`;
 }
 
 /** The first agent whose slug, id or name equals the reference, ignoring case. */

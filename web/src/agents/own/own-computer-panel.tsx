@@ -118,7 +118,9 @@ export function OwnComputerPanel({ agent }: { agent: Agent }) {
           onChange={(list) => save({ computerUseDirs: list }, 'Ordner gespeichert')}
         />
       )}
-      {computerUse !== 'off' && <OwnComputerStatus status={status} agentName={name} />}
+      {(computerUse !== 'off' || status?.isRelayOnly) && (
+        <OwnComputerStatus status={status} agentName={name} />
+      )}
     </SectionCard>
   );
 }

@@ -17,7 +17,9 @@ export function OwnComputerStatus({ status, agentName }: OwnComputerStatusProps)
   if (!status?.device || !capabilities?.helper.running) {
     return (
       <p className="text-ui text-text-3">
-        Gerade ist kein Rechner mit laufendem Norvd-Helfer verbunden — er startet mit der Norvd-App.
+        {status?.isRelayOnly
+          ? 'Norvd ist unsichtbar (nur über den Relay erreichbar) — Agenten können deinen Rechner hier nicht sehen und nicht bedienen.'
+          : 'Gerade ist kein Rechner mit laufendem Norvd-Helfer verbunden — er startet mit der Norvd-App.'}
       </p>
     );
   }

@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 import { Kbd } from '../../ui/kbd.tsx';
-import { isMacPlatform } from './settings.ts';
 
 export interface KeyHintsProps {
   /** The Tab key switches to another agent. */
@@ -12,14 +11,13 @@ export interface KeyHintsProps {
 
 /** The panel's key hints. Hints for leaving the panel are also buttons. */
 export function KeyHints({ canSwitch, onOpenChat, onCall, onClose }: KeyHintsProps) {
-  const isMac = isMacPlatform();
   return (
     <footer className="flex flex-wrap items-center gap-x-2.5 gap-y-1 text-label text-text-3">
       <Hint keys="↵">senden</Hint>
-      <Hint keys={isMac ? '⌘↵' : 'Strg+↵'} onClick={onOpenChat}>
+      <Hint keys="⌘↵" onClick={onOpenChat}>
         im Chat
       </Hint>
-      <Hint keys={isMac ? '⌘⇧A' : 'Strg+Umschalt+A'} onClick={onCall}>
+      <Hint keys="⌘⇧A" onClick={onCall}>
         Anruf
       </Hint>
       {canSwitch && <Hint keys="Tab">Agent</Hint>}

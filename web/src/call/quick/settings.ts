@@ -2,6 +2,7 @@ import type { QuickCallBridge, QuickCallSettings } from '@norv/shared/desktop-br
 import { useCallback, useEffect, useState } from 'react';
 import { desktopBridge } from '../../client/http.ts';
 import { keepEqual } from '../../client/keep-equal.ts';
+import { isMacPlatform } from '../../ui/keys.ts';
 
 /** The quick-call settings that the panel uses. */
 export type PanelSettings = Pick<
@@ -19,10 +20,6 @@ const QUICK_CALL_DEFAULTS: PanelSettings = {
   wakeword: { enabled: false, sensitivity: 'normal', templates: [], pauseOnBattery: true },
   listenPaused: null,
 };
-
-export function isMacPlatform(): boolean {
-  return (navigator.platform || navigator.userAgent).includes('Mac');
-}
 
 /** The desktop app's functions for quick calls. All are missing in a browser, and some in an older desktop app. */
 export function quickCallBridge(): Partial<QuickCallBridge> {

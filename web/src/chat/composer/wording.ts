@@ -3,6 +3,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { chatDisplayName, isDirectMessage, isMainChat } from '../../client/chats.ts';
 import type { SuggestionChip } from '../../client/suggestions.ts';
+import { keyNames } from '../../ui/keys.ts';
 
 export interface ComposerPlace {
   chat: Chat;
@@ -32,7 +33,7 @@ export function placeholderOf({ chat, agent, threadId, myId, empty }: ComposerPl
 /** The hint about keys and commands under the text field. */
 export function hintOf({ type }: Chat): string {
   const more = { norv: '', group: ' · @ spricht jemanden an', direct: ' · /stopp hält alles an' };
-  return `Senden (↵) · ⇧↵ neue Zeile${more[type]}`;
+  return `Senden (↵) · ${keyNames('⇧↵')} neue Zeile${more[type]}`;
 }
 
 /** The name of the person or agent who gets a voice memo, for the recording bar. */

@@ -7,6 +7,7 @@ import { hasQuickCall } from '../../shell/settings/pages.ts';
 import { closeSettings } from '../../shell/settings-page.ts';
 import { Button } from '../../ui/button.tsx';
 import { Kbd } from '../../ui/kbd.tsx';
+import { keyNames } from '../../ui/keys.ts';
 import { RadioGroup } from '../../ui/radio-group.tsx';
 import { useMachineName } from '../../widgets/machine-name.ts';
 import { CARD_DENSITY_OPTIONS, SettingsGroup, SettingsList, SettingsRow } from '../../widgets/settings.tsx';
@@ -107,7 +108,7 @@ function ShortcutsGroup() {
       <SettingsList>
         {SHORTCUTS.map(([name, ...keys]) => (
           <SettingsRow key={name} k={name}>
-            <span className="sr-only">{keys.join(' · ')}</span>
+            <span className="sr-only">{keys.map(keyNames).join(' · ')}</span>
             <span className="flex gap-1">
               {keys.map((key) => (
                 <Kbd key={key}>{key}</Kbd>

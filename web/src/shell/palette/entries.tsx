@@ -37,6 +37,7 @@ import { setTheme } from '../../ui/theme.ts';
 import { setPalette } from '../../widgets/appearance.ts';
 import { ArtifactKindIcon, artifactKindLabels } from '../../widgets/artifacts.tsx';
 import { DepartmentIcon } from '../../widgets/departments.tsx';
+import { currentMachineName } from '../../widgets/machine-name.ts';
 import { openNewRound } from '../../widgets/rounds.tsx';
 import { TaskStatusBadge } from '../../widgets/status.tsx';
 import { openNewProject } from '../../work/projects/new/request.ts';
@@ -186,8 +187,9 @@ function projectEntries({ app: { projects }, projectId }: Context): Entry[] {
   ];
 }
 
-function projectPlace({ location, parentId }: Project, parentPath: string): string | undefined {
-  const parts = [location === 'external' && 'vom Mac', parentId && `in ${parentPath}`].filter(Boolean);
+function projectPlace({ location, deviceId, parentId }: Project, parentPath: string): string | undefined {
+  const folder = deviceId ? 'auf einem Gerät' : `vom ${currentMachineName()}`;
+  const parts = [location === 'external' && folder, parentId && `in ${parentPath}`].filter(Boolean);
   return parts.join(' ') || undefined;
 }
 

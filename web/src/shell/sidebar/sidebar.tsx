@@ -5,6 +5,7 @@ import { useAppStore } from '../../client/store.ts';
 import { NorvIcon } from '../../figures/norv-icon.tsx';
 import { SearchIcon } from '../../ui/icons.ts';
 import { Kbd } from '../../ui/kbd.tsx';
+import { keyNames } from '../../ui/keys.ts';
 import { Sidebar as Panel, SidebarGroup, SidebarItem, SidebarToggle, useSidebar } from '../../ui/sidebar.tsx';
 import { Skeleton } from '../../ui/skeleton.tsx';
 import { lazyView } from '../lazy-view.tsx';
@@ -68,6 +69,7 @@ export const Sidebar = memo(function Sidebar({ route, onSearch }: SidebarProps) 
 function Header({ onSearch }: { onSearch: (() => void) | undefined }) {
   const sidebar = useSidebar();
   const leave = useLeave();
+  const searchTitle = `Suchen (${keyNames('⌘K')})`;
   return (
     <ul>
       <SidebarLink
@@ -85,8 +87,8 @@ function Header({ onSearch }: { onSearch: (() => void) | undefined }) {
       />
       {onSearch && (
         <SidebarItem
-          label={sidebar?.folded ? 'Suchen (⌘K)' : 'Suchen'}
-          title="Suchen (⌘K)"
+          label={sidebar?.folded ? searchTitle : 'Suchen'}
+          title={searchTitle}
           icon={<SearchIcon aria-hidden />}
           trailing={<Kbd>⌘K</Kbd>}
           onClick={() => leave(onSearch)}

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync 
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/people';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { machineName } from '#base/machine-name.ts';
 import { testAgent } from '#db/store/testing.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
 import { type DeviceFolders, deviceFolders, writeFiles } from '#services/node/project-folders/testing.ts';
@@ -94,7 +95,7 @@ test('folder names are made unique, and there are at most four levels', () => {
     'Höchstens 4 Ebenen — „D“ ist schon ganz unten.',
   );
   expect(() => projects.create({ name: 'E', parentId: addExternal('prj_own').id })).toThrow(
-    '„Code“ ist ein Ordner vom Mac — dort gibt es keine Unterprojekte.',
+    `„Code“ ist ein Ordner vom ${machineName()} — dort gibt es keine Unterprojekte.`,
   );
   write('a/PROJECT.md', '---\nid: prj_a\nname: [\n---\n');
   projects.sync({ commitAs: null });

@@ -9,6 +9,7 @@ import { realPath, removeSafely } from '#base/safe-fs/index.ts';
 import { ifStorable } from '#db/outage.ts';
 import { id as newId } from '#db/store/core.ts';
 import type { Projects } from '../index.ts';
+import { ownFolderText } from '../lookup.ts';
 import { makeFolder, writeMeta } from '../meta-files.ts';
 import { hasEntry, MEMORY_MD, NO_SUBPROJECTS, PROJECT_MD } from '../paths.ts';
 import { PROJECT_NAME_MAX, UNSAFE_NAME_TEXT } from '../project-file.ts';
@@ -22,7 +23,7 @@ export function createInDataFolder(projects: Projects, values: NewProject, autho
   if (name.length > PROJECT_NAME_MAX) throw new HttpError(400, NAME_TOO_LONG);
   if (unsafeName(name)) throw new HttpError(400, UNSAFE_NAME_TEXT);
   const parent = values.parentId ? projects.mustProject(values.parentId) : null;
-  if (parent) assertCanBeParent(parent);
+  if (parent) assertCanBeParent(projects, parent);
 
   const id = newId('prj');
   const file = newProjectFile(projects, id, name, values, briefingTemplate);
@@ -56,9 +57,10 @@ export function createInDataFolder(projects: Projects, values: NewProject, autho
   return project;
 }
 
-function assertCanBeParent({ name, location, depth, configError }: Project): void {
+function assertCanBeParent(projects: Projects, parent: Project): void {
+  const { name, location, depth, configError } = parent;
   if (location !== 'norv') {
-    throw new HttpError(400, `„${name}“ ist ein Ordner vom Mac — dort gibt es keine Unterprojekte.`);
+    throw new HttpError(400, `${ownFolderText(projects, parent)} — dort gibt es keine Unterprojekte.`);
   }
   if (depth + 1 >= PROJECT_DEPTH_MAX) {
     throw new HttpError(400, `Höchstens ${PROJECT_DEPTH_MAX} Ebenen — „${name}“ ist schon ganz unten.`);

@@ -6,6 +6,7 @@
 import { basename } from 'node:path';
 import type { Project, ProjectFolderCheck } from '@norv/shared/records/project';
 import { HttpError } from '#base/http-error.ts';
+import { machineName } from '#base/machine-name.ts';
 import { ifStorable } from '#db/outage.ts';
 import { id as newId } from '#db/store/core.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
@@ -28,7 +29,8 @@ export function createExternal(
   author: string,
 ): Project {
   if (values.parentId) {
-    throw new HttpError(400, 'Ordner vom Mac gehen nur als eigenes Projekt, nicht als Unterprojekt.');
+    const where = `Ordner vom ${machineName()}`;
+    throw new HttpError(400, `${where} gehen nur als eigenes Projekt, nicht als Unterprojekt.`);
   }
   const path = checkMacFolder(projects, values.macFolder);
   const file = metaFile(projects, placeAt(path), PROJECT_MD);

@@ -10,8 +10,8 @@ import { HttpError } from '#base/http-error.ts';
 import { foldName } from '#base/safe-fs/index.ts';
 import { withoutComments } from '#services/config/templates.ts';
 import type { Projects } from '../index.ts';
-import { activeProject, deviceName } from '../lookup.ts';
-import { hasEntry, isOnDevice, NO_SUBPROJECTS } from '../paths.ts';
+import { activeProject, ownFolderText } from '../lookup.ts';
+import { hasEntry, NO_SUBPROJECTS } from '../paths.ts';
 import type { ProjectMergePlan } from '../types.ts';
 import { compareNames } from '../walk.ts';
 import { ignoredIn, pathKey } from './ignored.ts';
@@ -103,10 +103,7 @@ function check(projects: Projects, sourceId: string, targetId: string): Checked 
 
 function assertInDataFolder(projects: Projects, project: Project): void {
   if (project.location === 'norv') return;
-  const where = isOnDevice(project)
-    ? `liegt auf ${deviceName(projects, project.deviceId)}`
-    : 'ist ein Ordner vom Mac';
-  refuse(`„${project.name}“ ${where} — zusammenführen geht nur mit Projekten im Norvd-Ordner.`);
+  refuse(`${ownFolderText(projects, project)} — zusammenführen geht nur mit Projekten im Norvd-Ordner.`);
 }
 
 function assertTreeFits(source: Project, target: Project, tree: readonly Project[]): void {

@@ -2,6 +2,7 @@ import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSy
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/people';
 import { expect, test, vi } from 'vitest';
+import { machineName } from '#base/machine-name.ts';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { commits, git } from '../testing.ts';
 import { finishInterruptedMerges } from './merge-end.ts';
@@ -174,7 +175,7 @@ test('a merge that would lose or hide something is refused before it begins', as
   await refused('prj_x', to, 'Projekt nicht gefunden');
   await refused(from, 'prj_x', 'Zielprojekt nicht gefunden');
   await refused(from, from, '„Alt“ ist Quelle und Ziel zugleich');
-  await refused(from, own, '„Code“ ist ein Ordner vom Mac — zusammenführen geht nur');
+  await refused(from, own, `„Code“ ist ein Ordner vom ${machineName()} — zusammenführen geht nur`);
   await refused(from, sub, '„Teil“ liegt in „Alt“ — ein Projekt kann nicht');
   await refused(from, deep, 'Zu tief: Unter „NEU/B/C“ hätten die Unterprojekte von „Alt“ mehr als 4 Ebenen');
 

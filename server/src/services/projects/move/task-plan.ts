@@ -7,8 +7,8 @@ import { HttpError } from '#base/http-error.ts';
 import { foldName } from '#base/safe-fs/index.ts';
 import type { ResultFiles } from '#db/store/projects.ts';
 import type { Projects } from '../index.ts';
-import { activeProject, deviceName } from '../lookup.ts';
-import { hasEntry, isInTree, isOnDevice, PROJECT_MD, repositoryPlace } from '../paths.ts';
+import { activeProject, ownFolderText } from '../lookup.ts';
+import { hasEntry, isInTree, PROJECT_MD, repositoryPlace } from '../paths.ts';
 import { MOVE_COPY_MAX, type TaskMovePlan } from '../types.ts';
 import { cardPath, fold, freeName, hasGitPart, look, pathOf } from './look.ts';
 import { assertNotMerging } from './merge-end.ts';
@@ -63,12 +63,10 @@ function mustMove(projects: Projects, { id, title, status, chatId, projectId }: 
 }
 
 function assertInDataFolder(projects: Projects, project: Project): void {
-  const { name, location } = project;
-  if (location === 'norv') return;
-  const where = isOnDevice(project)
-    ? `liegt auf ${deviceName(projects, project.deviceId)}`
-    : 'ist ein Ordner vom Mac';
-  refuse(`„${name}“ ${where} — Aufträge verschiebt Norvd nur zwischen Projekten im Norvd-Ordner.`);
+  if (project.location === 'norv') return;
+  refuse(
+    `${ownFolderText(projects, project)} — Aufträge verschiebt Norvd nur zwischen Projekten im Norvd-Ordner.`,
+  );
 }
 
 /**

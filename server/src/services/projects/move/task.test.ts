@@ -10,6 +10,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { machineName } from '#base/machine-name.ts';
 import { testRound, testTask } from '#db/store/testing.ts';
 import { commits, git } from '../testing.ts';
 import { undoInterruptedMoves } from './staged-move.ts';
@@ -133,7 +134,7 @@ test('a move that cannot be complete is refused before it begins', async () => {
     [loose, to, 'liegt in keinem Projekt'],
     [taskId, 'prj_x', 'Zielprojekt nicht gefunden'],
     [taskId, from, '„Bericht“ liegt schon in „Alt“.'],
-    [taskId, own, '„Code“ ist ein Ordner vom Mac — Aufträge verschiebt Norvd nur'],
+    [taskId, own, `„Code“ ist ein Ordner vom ${machineName()} — Aufträge verschiebt Norvd nur`],
     [taskId, device, '„Code“ liegt auf Das Gerät — Aufträge'],
     [
       taskId,

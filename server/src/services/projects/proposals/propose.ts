@@ -15,7 +15,7 @@ import { emitMessage } from '#services/announce.ts';
 import { proposedDepartment } from '#services/ceo/departments/reference.ts';
 import { sanitizeAll } from '#services/settings/sanitize.ts';
 import { asText, loose } from '#services/text.ts';
-import { agentFrom } from '../lookup.ts';
+import { agentFrom, ownFolderText } from '../lookup.ts';
 import { cleanGoal, PROJECT_NAME_MAX } from '../project-file.ts';
 import type { ProposalsEngine } from './index.ts';
 
@@ -169,7 +169,7 @@ function checked(
   if (!goal) return 'Ziel fehlt — ein Satz, was am Ende rauskommen soll.';
 
   const projects = store.projects();
-  const parent = parentFrom(asText(args.parent), projects);
+  const parent = parentFrom(engine, asText(args.parent), projects);
   if (typeof parent === 'string') return parent;
   const isSameName = (other: { name: string }) => other.name.toLowerCase() === name.toLowerCase();
   const parentId = parent?.id ?? null;
@@ -220,7 +220,11 @@ function checked(
 /**
  * Returns the named parent project, null if none was named, or a German sentence that says why it cannot be the parent.
  */
-function parentFrom(given: string, projects: readonly Project[]): Project | string | null {
+function parentFrom(
+  engine: ProposalsEngine,
+  given: string,
+  projects: readonly Project[],
+): Project | string | null {
   const wanted = loose(given);
   if (!wanted) return null;
   const parent = projects.find(({ name, id, path }) => [name, id, path].some((key) => loose(key) === wanted));
@@ -229,7 +233,7 @@ function parentFrom(given: string, projects: readonly Project[]): Project | stri
     return `Projekt „${truncate(given, 200)}“ gibt es nicht. Bestehende: ${names}.`;
   }
   if (parent.location === 'external') {
-    return `„${parent.name}“ ist ein Ordner vom Mac — dort gibt es keine Unterprojekte.`;
+    return `${ownFolderText(engine.projects, parent)} — dort gibt es keine Unterprojekte.`;
   }
   return parent.depth + 1 >= PROJECT_DEPTH_MAX
     ? `Unter „${parent.name}“ geht keine weitere Ebene (max. ${PROJECT_DEPTH_MAX}).`

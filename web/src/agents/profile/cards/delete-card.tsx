@@ -2,7 +2,7 @@ import type { Agent } from '@norv/shared/records/agent';
 import { api } from '../../../client/api/index.ts';
 import { tasksByAgent } from '../../../client/chats.ts';
 import { navigate } from '../../../client/router.ts';
-import { emptyList, useAppStore } from '../../../client/store.ts';
+import { emptyList, emptyMap, useAppStore } from '../../../client/store.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Trash2Icon } from '../../../ui/icons.ts';
 import { toast } from '../../../ui/toast.tsx';
@@ -15,6 +15,9 @@ const ARCHIVE = '~/.norv/archive/';
 /** Archives the agent. Its folder moves to the archive and can be restored from there. */
 export function DeleteAgentCard({ agent: { id, name } }: { agent: Agent }) {
   const tasks = useAppStore(({ app }) => app?.tasks ?? emptyList);
+  const hasLivePages = useAppStore(({ liveArtifacts }) =>
+    Object.values(liveArtifacts ?? emptyMap).some(({ agentId }) => agentId === id),
+  );
   const actions = useActions();
   const openTasks = (tasksByAgent(tasks).get(id) ?? []).filter(
     ({ status }) => status !== 'done' && status !== 'cancelled',
@@ -48,6 +51,8 @@ export function DeleteAgentCard({ agent: { id, name } }: { agent: Agent }) {
             Laufende Antworten und {openTasks > 0 ? <strong>{countTasks(openTasks)}</strong> : 'Aufträge'}{' '}
             werden abgebrochen, Routinen und Zusagen beendet, der Computer entfernt. Chat und Dateien landen
             im Archiv unter <code className="font-mono">{ARCHIVE}</code>.
+            {hasLivePages &&
+              ` Die Live-Seiten von ${name} bleiben unter „Alle Artefakte“, und ihre Nur-lesen-Links und Webhooks gelten weiter.`}
           </>
         }
         confirmLabel="Löschen"

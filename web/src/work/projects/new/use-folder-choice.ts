@@ -3,8 +3,9 @@ import { errorText } from '@norv/shared/errors';
 import type { ProjectFolderCheck } from '@norv/shared/records/project';
 import { useEffect, useReducer, useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
-import { desktopBridge, isLocalMacHost } from '../../../client/http.ts';
+import { desktopBridge } from '../../../client/http.ts';
 import { useIsOwner } from '../../../client/selectors.ts';
+import { isMacPlatform } from '../../../ui/keys.ts';
 import {
   type FolderAction,
   type FolderChoice,
@@ -149,4 +150,9 @@ function useFolderDevices(suggest: (deviceId: string | null, thisDevice: string 
     };
   }, []);
   return { devices: loaded.devices, thisDevice: loaded.thisDevice };
+}
+
+/** Whether the page is open on the Mac that the daemon runs on. */
+function isLocalMacHost(): boolean {
+  return isMacPlatform() && ['127.0.0.1', 'localhost', '[::1]'].includes(location.hostname);
 }

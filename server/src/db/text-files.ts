@@ -50,6 +50,8 @@ export function unixLines(text: string): string {
 
 /** Reads a file; a missing one gives an empty buffer. */
 export function readBytes(path: string): Buffer {
+  // Most agents have no memory file. Asking first is much faster than an error with its stack.
+  if (!statSync(path, { throwIfNoEntry: false })) return Buffer.alloc(0);
   try {
     return readFileSync(path);
   } catch (error) {

@@ -5,6 +5,7 @@ import type { Attachment } from '@norv/shared/records/message';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { RunMarks } from '#db/store/runs.ts';
 import type { Execution, RunEnd, RunEvent, WarmSession } from '#runtime/adapter.ts';
 import type { ChatGate } from '#services/chat-tools/gate.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
@@ -15,7 +16,7 @@ import type { Engine } from './index.ts';
 import type { Equipment } from './turn/equipment.ts';
 import type { Carrier, Turn } from './turn/turn.ts';
 
-export type { RunMarks } from '#db/store/runs.ts';
+export type { RunMarks };
 
 /** Options of `Engine.sendMessage`. */
 export interface SendOptions {
@@ -144,9 +145,14 @@ export interface MacFilesNode {
   off: string[];
 }
 
-/** Receives each event of a run before it is handled, to record timings. */
+/** Records the timings of a run. They are stored together, a moment later. */
 export interface RunTimer {
+  /** Call with each event of the run before it is handled. */
   event(event: RunEvent): void;
+  /** Adds marks. A function is called when they are stored, which keeps slow ones out of the way. */
+  note(...marks: (RunMarks | (() => RunMarks))[]): void;
+  /** Stores at once what is still waiting. */
+  store(): void;
 }
 
 /** The chat message into which an agent's answer is streamed. */
@@ -159,13 +165,14 @@ export interface Bubble {
 export interface ChatWarm extends WarmEquipment {
   agentId: string;
   session: WarmSession;
-  /** Fingerprint of the start options. A turn with a different key needs a new process. */
+  /** Fingerprint of the start options without the tools. A turn with a different key needs a new process. */
   key: string;
-  toolHash: string;
+  /** Fingerprint of the tools. A turn with different tools needs a new process, too. */
+  toolHash(): string;
   /** The system prompt that the process was started with. */
   system: string;
-  /** The excerpt of the chat's history at that moment. */
-  before: string;
+  /** Reads an excerpt of the chat's history before the turn that started the process. */
+  before(): string;
   /** Null in a chat without tools. */
   gate: ChatGate | null;
   /** The current turn. The process's tools read this on every call. */
@@ -186,8 +193,8 @@ type WarmEquipment = Pick<Equipment, 'withoutComputer' | 'bindToTurn' | 'release
 export interface SpawnedWarm extends WarmEquipment {
   session: WarmSession;
   system: string;
-  /** An excerpt of the chat's history. */
-  before: string;
+  /** Reads an excerpt of the chat's history, which only a new session needs. */
+  before(): string;
 }
 
 /** The agent's side of a call. */

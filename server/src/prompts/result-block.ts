@@ -26,11 +26,16 @@ export function inertText(text: string): string {
   return text.replaceAll('<', '‹').replaceAll('>', '›');
 }
 
+/** Matches a line that `inertLine` would return unchanged. */
+const PLAIN_LINE = /^[^\s\u0085<>„“”"]+(?: [^\s\u0085<>„“”"]+)*$/;
+
 /**
  * Makes a short text safe for one line of a prompt, even between German quotation marks. It can't form a tag, end the
  * quotation or start a new line. Shorten a text only after this call.
  */
 export function inertLine(text: string): string {
+  // Every prompt passes hundreds of names and roles through this function, and nearly all need no change.
+  if (PLAIN_LINE.test(text)) return text;
   return inertText(text)
     .replace(/[\s\u0085]+/g, ' ')
     .trim()

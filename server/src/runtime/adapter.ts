@@ -65,7 +65,7 @@ export interface RunInput {
   execution?: Execution;
   effort?: Effort;
   /** The conversation so far. It is put before the prompt only if the session can't be resumed. */
-  contextWithoutSession?: string;
+  contextWithoutSession?: History;
   /** Images and PDFs to send to the model directly, if the adapter's `attachments` allow it. */
   attachments?: RunAttachment[];
   /**
@@ -74,6 +74,9 @@ export interface RunInput {
    */
   noLoginFallback?: boolean;
 }
+
+/** A conversation as text, or a function that reads it. Few runs need it, and reading it delays the others. */
+export type History = string | (() => string | null);
 
 /** The input of a warm session. Each turn brings its own prompt. */
 export type WarmInput = Omit<RunInput, 'prompt' | 'attachments'>;
@@ -300,8 +303,8 @@ export function ownSession(ref: string | null | undefined, harness: SessionHarne
 }
 
 /** Puts the conversation so far before the prompt, for a run that starts a new session. */
-export function withContext(prompt: string, context: string | null | undefined): string {
-  const before = context?.trim();
+export function withContext(prompt: string, context: History | null | undefined): string {
+  const before = (typeof context === 'function' ? context() : context)?.trim();
   return before ? `${before}\n\n---\n\n${prompt}` : prompt;
 }
 

@@ -2,6 +2,7 @@ import { type Fields, fields } from '@norv/shared/json';
 import {
   abortedEnd,
   type HarnessLimitSignal,
+  type History,
   type RunEnd,
   type RuntimeProcess,
   type RunUsage,
@@ -18,7 +19,7 @@ import { sessionId, textOf } from './output.ts';
 export interface CodexWarmOptions {
   /** The thread to resume; null starts a new one. */
   thread: string | null;
-  contextWithoutSession: string | undefined;
+  contextWithoutSession: History | undefined;
   settings: {
     model: string;
     cwd: string;

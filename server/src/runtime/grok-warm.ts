@@ -1,6 +1,7 @@
 import { type Fields, fields } from '@norv/shared/json';
 import {
   abortedEnd,
+  type History,
   type RuntimeProcess,
   type RunUsage,
   sessionRefWith,
@@ -26,7 +27,7 @@ import type { TokenCounts } from './prices.ts';
 export interface GrokWarmOptions {
   /** The session to resume; null starts a new one. */
   session: string | null;
-  contextWithoutSession: string | undefined;
+  contextWithoutSession: History | undefined;
   cwd: string;
   model: string;
   mcpServers: object[];

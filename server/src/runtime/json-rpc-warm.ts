@@ -4,6 +4,7 @@ import {
   abortedEnd,
   EventQueue,
   failedRun,
+  type History,
   type RunEnd,
   type RunEvent,
   type RunHandle,
@@ -63,7 +64,7 @@ interface Current {
 interface Origin {
   /** Whether a new session was started because there was none to resume. */
   fresh: boolean;
-  contextWithoutSession: string | undefined;
+  contextWithoutSession: History | undefined;
 }
 
 /** A process of Codex or Grok that answers several messages in one session. */
@@ -76,7 +77,7 @@ export class RpcWarm implements WarmSession {
   /** Connects while the first prompt is being prepared. A text is the reason why there is no session. */
   readonly #session: Promise<RpcSession | string>;
   /** The conversation so far. The first prompt to the replacement of a lost session includes it. */
-  #untold: string | undefined;
+  #untold: History | undefined;
   #named = false;
   #current: Current | null = null;
   /** Set if `close` was called while a cancelled turn had not reported its costs yet. Called when that turn ends. */

@@ -26,12 +26,18 @@ export const chats = {
 
   /** Returns a chat even if it is deleted or archived. */
   chat(this: Store, chat: string): Chat | null {
-    const row = arrayStatement<ChatRow>(this.db, `${SELECT_CHATS} WHERE c.id = ?`).get(chat);
+    const row = arrayStatement<ChatRow>(this.db, SELECT_CHAT).get(chat);
     return row ? (toChats(this, [row])[0] ?? null) : null;
   },
 
   chatType(this: Store, chat: string): ChatType | null {
     return valueStatement<ChatType>(this.db, 'SELECT type FROM chats WHERE id = ?').get(chat) ?? null;
+  },
+
+  /** The id of the chat's project. Cheaper than reading the whole chat. */
+  chatProject(this: Store, chat: string): string | null {
+    const sql = 'SELECT project_id FROM chats WHERE id = ?';
+    return valueStatement<string | null>(this.db, sql).get(chat) ?? null;
   },
 
   /** The chat of a person with an agent outside projects. With the CEO, it is the conversation that was used last. */
@@ -152,6 +158,15 @@ export const chats = {
     statement(this.db, 'UPDATE chats SET session_ref = ? WHERE id = ?').run(reference, chat);
   },
 
+  /** Stores the session and the hash of its system prompt. Most turns continue the stored session and write nothing. */
+  setSession(this: Store, chat: string, reference: string, systemHash: string): void {
+    statement(
+      this.db,
+      `UPDATE chats SET session_ref = @reference, system_hash = @systemHash
+       WHERE id = @chat AND (session_ref IS NOT @reference OR system_hash IS NOT @systemHash)`,
+    ).run({ chat, reference, systemHash });
+  },
+
   /** The hash of the system prompt with which the stored session was started. */
   systemHash(this: Store, of: keyof typeof SESSION_TABLE, id: string): string | null {
     const sql = `SELECT system_hash FROM ${SESSION_TABLE[of]} WHERE id = ?`;
@@ -252,10 +267,10 @@ type LastMessageRow = [
   card: string | null,
 ];
 
-const SELECT_CHATS = `
+const selectChats = (running: string): string => `
   SELECT c.id, c.workspace_id, c.type, c.title, c.agent_id, c.project_id, c.user_id, c.topic, c.pinned,
     c.archived, c.purpose, c.lead_id, c.created, c.updated,
-    c.id IN (SELECT chat_id FROM runs WHERE status = 'running' AND kind = 'short' AND agent_id IS NOT NULL),
+    ${running},
     m.text, m.author, m.created, m.agent_id, m.user_id,
     CASE WHEN m.text = '' THEN
       (SELECT kind FROM attachments WHERE message_id = m.id ORDER BY kind = 'voice' DESC LIMIT 1)
@@ -265,6 +280,14 @@ const SELECT_CHATS = `
   LEFT JOIN messages m ON m.rowid = (
     SELECT rowid FROM messages WHERE chat_id = c.id AND ${CONVERSATION} ORDER BY created DESC, rowid DESC LIMIT 1
   )`;
+
+const RUNNING_TURN = "status = 'running' AND kind = 'short' AND agent_id IS NOT NULL";
+
+/** Reads the chats of all running turns once, which is faster for a list. */
+const SELECT_CHATS = selectChats(`c.id IN (SELECT chat_id FROM runs WHERE ${RUNNING_TURN})`);
+
+/** Looks only for the chat's own turn. Each turn reads its chat several times. */
+const SELECT_CHAT = `${selectChats(`EXISTS (SELECT 1 FROM runs WHERE chat_id = c.id AND ${RUNNING_TURN})`)} WHERE c.id = ?`;
 
 export const CHAT_ROWS: RowSource<ChatRow> = {
   name: 'chat',

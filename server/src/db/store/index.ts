@@ -23,7 +23,7 @@ import { cycles } from './cycles.ts';
 import { messages } from './messages.ts';
 import { ownership } from './ownership.ts';
 import { COLLEAGUES, type Colleague, PERSON, type Person, people } from './people.ts';
-import { projects } from './projects.ts';
+import { type NamedPlace, PROJECT_PLACES, projects } from './projects.ts';
 import { rounds } from './rounds.ts';
 import { routines } from './routines.ts';
 import { rules } from './rules.ts';
@@ -106,6 +106,7 @@ export class Store {
   readonly peopleById: LookupCache<Person | null>;
   readonly deletedChats: LookupCache<boolean>;
   readonly newestBooking: LookupCache<number>;
+  readonly projectPlaceRows: LookupCache<readonly NamedPlace[]>;
   readonly heartbeatEntries: LookupCache<{ value: string | null; time: Timestamp } | null>;
   /**
    * The person of each chat, and whether it is a round. Both never change, and they are read for each event and person.
@@ -135,6 +136,7 @@ export class Store {
     this.peopleById = new LookupCache(db, PERSON);
     this.deletedChats = new LookupCache(db, CHAT_DELETED);
     this.newestBooking = new LookupCache(db, NEWEST_BOOKING);
+    this.projectPlaceRows = new LookupCache(db, PROJECT_PLACES);
     this.heartbeatEntries = new LookupCache(db, HEARTBEAT_ENTRY);
   }
 }

@@ -7,7 +7,6 @@ import { statement, valueStatement } from '../statements.ts';
 import { CARD_TASK, cardField } from './card-sql.ts';
 import type { Store } from './index.ts';
 import { TASK_SEES } from './people.ts';
-import { TASK_SELECT, type TaskRow, toTask } from './tasks.ts';
 
 /** Finds the person and the chat to which records belong. */
 export const ownership = {
@@ -47,15 +46,15 @@ export const ownership = {
     limit = 5,
   ): Task[] {
     const person = isUserId(principal);
-    return statement<TaskRow>(
+    // SQLite sorts before it applies the limit. Sorting only ids keeps it from reading costs and results of all tasks.
+    const ids = valueStatement<string>(
       this.db,
-      `${TASK_SELECT} WHERE t.agent_id = ? AND t.status IN ('done', 'blocked', 'cancelled') AND t.updated > ?
+      `SELECT t.id FROM tasks t
+       WHERE t.agent_id = ? AND t.status IN ('done', 'blocked', 'cancelled') AND t.updated > ?
          AND ${person ? TASK_SEES : 't.chat_id = ?'}
        ORDER BY t.updated DESC, t.rowid DESC LIMIT ?`,
-    )
-      .all(agent, since ?? '', ...(person ? [principal, principal] : [principal]), limit)
-      .map(toTask)
-      .reverse();
+    ).all(agent, since ?? '', ...(person ? [principal, principal] : [principal]), limit);
+    return this.tasksById(ids).reverse();
   },
 
   /** The newest result of a task. */

@@ -5,6 +5,7 @@ import type { Project, ProjectStatus } from '@norv/shared/records/project';
 import type { GroupRole } from '@norv/shared/records/round';
 import type { Task } from '@norv/shared/records/task';
 import type { Timestamp } from '@norv/shared/records/timestamp';
+import type { Lookup } from '../lookup-cache.ts';
 import { arrayStatement, statement, valueStatement } from '../statements.ts';
 import { tx } from '../tx.ts';
 import { CARD_TASK, cardField } from './card-sql.ts';
@@ -30,6 +31,32 @@ export interface ProjectEntry
 
 /** The fields of a project that say where its folder is. */
 export type ProjectPlace = Pick<Project, 'id' | 'path' | 'location' | 'deviceId'>;
+
+export type NamedPlace = ProjectPlace & Pick<Project, 'name'>;
+
+/**
+ * The places of all projects that are not archived, under the only key ''. Cached, because every turn and many tool
+ * calls read them.
+ */
+export const PROJECT_PLACES: Lookup<readonly NamedPlace[]> = {
+  name: 'project_places',
+  table: 'projects',
+  keyOf: () => "''",
+  columns: ['name', 'path', 'location', 'device_id', 'archived'],
+  read: (db) =>
+    statement<Pick<ProjectRow, 'id' | 'name' | 'path' | 'location' | 'device_id'>>(
+      db,
+      'SELECT id, name, path, location, device_id FROM projects WHERE archived IS NULL ORDER BY path',
+    )
+      .all()
+      .map((row) => ({
+        id: row.id,
+        name: row.name,
+        path: devicePath(row),
+        location: row.location,
+        deviceId: row.device_id,
+      })),
+};
 
 /** A message and the complete new card that replaces its old one. */
 export interface CardChange {
@@ -65,13 +92,18 @@ export const projects = {
    * can use it.
    */
   projectPlaces(this: Store, location?: Project['location']): ProjectPlace[] {
-    return statement<Pick<ProjectRow, 'id' | 'path' | 'location' | 'device_id'>>(
-      this.db,
-      `SELECT id, path, location, device_id FROM projects
-       WHERE archived IS NULL AND location = coalesce(?, location) ORDER BY path`,
-    )
-      .all(location ?? null)
-      .map((row) => ({ id: row.id, path: devicePath(row), location: row.location, deviceId: row.device_id }));
+    return this.projectPlaceRows
+      .get('')
+      .filter((place) => location === undefined || place.location === location)
+      .map(({ name: _name, ...place }) => place);
+  },
+
+  /** The names of all projects in the data folder that are less than `depth` folders deep, sorted by path. */
+  projectNames(this: Store, depth: number): string[] {
+    return this.projectPlaceRows
+      .get('')
+      .filter(({ location, path }) => location === 'norv' && path.split('/').length < depth)
+      .map(({ name }) => name);
   },
 
   /** Returns archived projects, too. */

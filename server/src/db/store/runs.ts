@@ -28,9 +28,11 @@ export interface NewRun {
   /** The name of its adapter. */
   runtime: string;
   taskId?: string | null;
+  /** When its turn was queued, in milliseconds since 1970. */
+  queuedMs?: number;
 }
 
-/** Points in time of a run, in milliseconds since 1970. */
+/** What is measured of a run. Points in time are in milliseconds since 1970. */
 export interface RunMarks {
   queuedMs?: number;
   /** When the harness process was started. */
@@ -43,6 +45,12 @@ export interface RunMarks {
   firstTextMs?: number;
   /** Whether the run used a warm process. */
   warm?: boolean;
+  /**
+   * The hashes of system prompt and tools. If one of them differs from the previous run's, the prompt cache could not be
+   * used.
+   */
+  systemHash?: string;
+  toolHash?: string;
 }
 
 /** A finished voice call. */
@@ -67,13 +75,13 @@ export interface NewCall {
 
 /** The runs of all harnesses with their response times, and voice calls. */
 export const runs = {
-  startRun(this: Store, { agentId, chatId, kind, runtime, taskId = null }: NewRun): string {
+  startRun(this: Store, { agentId, chatId, kind, runtime, taskId = null, queuedMs }: NewRun): string {
     const runId = id('run');
     statement(
       this.db,
-      `INSERT INTO runs (id, agent_id, chat_id, task_id, kind, runtime, status, start)
-       VALUES (?, ?, ?, ?, ?, ?, 'running', ?)`,
-    ).run(runId, agentId, chatId, taskId, kind, runtime, now());
+      `INSERT INTO runs (id, agent_id, chat_id, task_id, kind, runtime, status, start, queued_ms, warm)
+       VALUES (?, ?, ?, ?, ?, ?, 'running', ?, ?, ?)`,
+    ).run(runId, agentId, chatId, taskId, kind, runtime, now(), queuedMs ?? null, queuedMs ? 0 : null);
     return runId;
   },
 
@@ -100,15 +108,9 @@ export const runs = {
       first_event_ms: marks.firstEventMs,
       first_text_ms: marks.firstTextMs,
       warm: marks.warm,
+      system_hash: marks.systemHash,
+      tool_hash: marks.toolHash,
     });
-  },
-
-  /**
-   * Stores the hashes of system prompt and tools. If one of them differs from the previous run's, the prompt cache
-   * could not be used.
-   */
-  setRunHashes(this: Store, run: string, { system, tools }: { system: string; tools: string }): void {
-    changeRow(this.db, 'runs', run, { system_hash: system, tool_hash: tools });
   },
 
   runStatus(this: Store, run: string): RunStatus | null {

@@ -107,13 +107,13 @@ export const tasks = {
    * The tasks that `tasksForAgent` returns, with only the fields for the agent's status. Cheap enough to be called
    * often for every agent.
    */
-  latestTasks(this: Store, agent: string): Pick<Task, 'id' | 'status' | 'chatId'>[] {
-    return arrayStatement<[id: string, status: TaskStatus, chatId: string | null]>(
+  latestTasks(this: Store, agent: string): Pick<Task, 'id' | 'status' | 'chatId' | 'updated'>[] {
+    return arrayStatement<[id: string, status: TaskStatus, chatId: string | null, updated: Timestamp]>(
       this.db,
-      'SELECT id, status, chat_id FROM tasks WHERE agent_id = ? ORDER BY updated DESC, rowid DESC LIMIT 50',
+      'SELECT id, status, chat_id, updated FROM tasks WHERE agent_id = ? ORDER BY updated DESC, rowid DESC LIMIT 50',
     )
       .all(agent)
-      .map(([id, status, chatId]) => ({ id, status, chatId }));
+      .map(([id, status, chatId, updated]) => ({ id, status, chatId, updated }));
   },
 
   /** The time of the latest change of a person's tasks, by agent. A task without a chat belongs to the owner. */

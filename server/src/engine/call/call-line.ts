@@ -49,7 +49,9 @@ export async function openLine(engine: Engine, agent: Agent, chat: Chat): Promis
   const spawned = await engine.spawnWarm(agent, chat, runtime, { ...built, tools }, null);
   if (!spawned) return null;
   origin.strict = spawned.session.toolUseIds === true;
-  return { ...spawned, harness: agent.harness, first: true, run, current, origin };
+  // Read the history while the person is still calling, because it would delay the first answer.
+  const history = spawned.session.fresh ? spawned.before() : '';
+  return { ...spawned, before: () => history, harness: agent.harness, first: true, run, current, origin };
 }
 
 /**
@@ -73,15 +75,16 @@ export async function lineProcess(line: CallLine, call: CallTurn, turn: Turn): P
     withoutComputer: line.withoutComputer,
     bindToTurn: line.bindToTurn,
     gate: null,
-    toolHash: 'call',
+    toolHash: () => 'call',
     system: line.system,
     counters: line.run,
     spawnedMs: () => null,
     continues: () => !isFresh,
     start: ({ input }) => {
       line.first = false;
-      const history = isFresh && before ? `Bisheriger Verlauf dieses Chats (Auszug):\n${before}` : null;
-      return session.turn(withContext(input, history));
+      const history = isFresh ? before() : '';
+      const context = history && `Bisheriger Verlauf dieses Chats (Auszug):\n${history}`;
+      return session.turn(withContext(input, context));
     },
     onEvent: (event) => {
       origin.event(event);

@@ -19,13 +19,14 @@ export function chatSystem(
   group: GroupRun | null,
   gate: ChatGate | null,
 ): string {
-  const tools = gate && engine.chatRun.promptInfo(gate);
+  const apps = engine.apps.agentAppsText(agent.id, engine.chatAppsPrincipal(chat.id));
+  const tools = gate && engine.chatRun.promptInfo(gate, apps !== null);
   return sections(
     agentSystem(
       agent,
       engine.promptContext(agent, principal),
       engine.store.colleaguesFor(principal),
-      engine.apps.agentAppsText(agent.id, engine.chatAppsPrincipal(chat.id)),
+      apps,
       project,
       tools,
     ),

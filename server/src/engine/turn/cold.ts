@@ -22,25 +22,24 @@ export async function newProcess(
   return {
     ...equipment,
     gate: turnTools.gate,
-    toolHash: toolHash([...turnTools.tools, ...turnTools.apps]),
+    toolHash: () => toolHash([...turnTools.tools, ...turnTools.apps]),
     system: null,
     counters,
     spawnedMs: () => engine.now().getTime(),
     continues: (sessionRef) =>
       ownSession(sessionRef, onMainRuntime(engine, agent.harness) ? 'claude' : agent.harness) !== null,
     start: ({ input, system, sessionRef, readHistory, attachments }) => {
-      const history = readHistory();
       return runtime.start({
         ...startOptions,
         // The adapter adds the history if a stored session is gone. Without a stored session, add it here, since
         // the chat may still have messages. A round's prompt already contains the history.
-        prompt: sessionRef || group ? input : withContext(input, history),
+        prompt: sessionRef || group ? input : withContext(input, readHistory),
         system,
         model: modelOf(engine, agent),
         sessionRef,
         maxBudgetUsd: engine.maxBudgetUsd(budgetLeftEur),
         attachments,
-        ...(history && { contextWithoutSession: history }),
+        contextWithoutSession: readHistory,
       });
     },
   };

@@ -39,7 +39,7 @@ export async function keptProcess(engine: Engine, turn: Turn): Promise<Carrier |
       warm.turns += 1;
       if (!isFirstTurn || !warm.session.fresh) return warm.session.turn(input);
       // A process that was started for this turn has just read the same messages.
-      const history = warm === previousWarm ? readHistory() : beforeText(warm.before);
+      const history = warm === previousWarm ? readHistory() : beforeText(warm.before());
       return warm.session.turn(withContext(input, history));
     },
     release: () => {

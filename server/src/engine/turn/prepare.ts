@@ -29,7 +29,6 @@ export async function prepare(
     carrier.system ??
     engine.chatSystem(agent, chat, store.principalOf(chat.id), project, group, carrier.gate);
   const hash = systemHash(system);
-  store.setRunHashes(runId, { system: hash, tools: carrier.toolHash });
 
   const sessionRef = sessionOf(engine, turn);
   const attachments = directAttachments(engine, turn.runtime.attachments, options.attachments).filter(

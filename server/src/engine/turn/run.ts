@@ -68,8 +68,8 @@ export function begin(engine: Engine, ready: ReadyTurn): Turn {
       chatId: chat.id,
       kind: 'short',
       runtime: runtime.name,
+      queuedMs: options.queuedAt ?? engine.now().getTime(),
     });
-    engine.runTimingSafe(runId, { queuedMs: options.queuedAt ?? engine.now().getTime(), warm: false });
     return { note, runId, response: hasNoBubble ? null : openBubble(engine, ready, runId) };
   });
 
@@ -183,6 +183,7 @@ async function runAttempt(engine: Engine, turn: Turn, answer: Answer): Promise<v
     answer.end = abortedEnd();
   } finally {
     carrier?.release();
+    timer.store();
     if (liveArtifactId) reportArtifactIdle(engine, turn, liveArtifactId, answer);
   }
 }
@@ -238,12 +239,14 @@ async function runInProcess(
   try {
     engine.active.set(chat.id, { runId, agentId: agent.id, cancel: () => stop.abort() });
     const promptMs = engine.now().getTime();
-    engine.runTimingSafe(runId, spawnedMs === null ? { promptMs, warm: true } : { promptMs, spawnedMs });
+    timer.note(
+      { promptMs, ...(spawnedMs === null ? { warm: true } : { spawnedMs }), systemHash: input.hash },
+      () => ({ toolHash: carrier.toolHash() }),
+    );
     options.onStart?.(runId);
     // Report a provisional outcome, so that the run counts as started even if no final outcome follows.
     options.onOutcome?.({ kind: 'error', reason: NO_RESULT, runId });
     if (isStopped(turn)) stop.abort();
-    emitChat(engine, chat.id);
     if (liveArtifactId) {
       const label = 'liest das Artefakt';
       engine.live.activity({ artifactId: liveArtifactId, agentId: agent.id, state: 'working', label });

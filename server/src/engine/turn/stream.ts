@@ -5,7 +5,7 @@ import { abortedEnd, type RunEvent, type RunHandle } from '#runtime/adapter.ts';
 import { fetchesWeb } from '#services/chat-tools/network.ts';
 import { MASK, MIN_SECRET } from '#services/vault/redact.ts';
 import type { Engine } from '../index.ts';
-import type { RunTimer } from '../types.ts';
+import type { Bubble, RunTimer } from '../types.ts';
 import { toolLabel } from './tool-label.ts';
 import { type Answer, type Carrier, isStopped, type Turn } from './turn.ts';
 
@@ -76,21 +76,11 @@ function createDeltaWriter(
   answer: Answer,
 ): { write: (delta: string) => void; stop: () => void } {
   const mask = engine.redactor.stream(engine.maskUserFor(chat.id));
-  let lastSavedMs = 0;
   let saveTimer: NodeJS.Timeout | undefined;
-  const cancelSave = () => {
-    clearTimeout(saveTimer);
+  const save = ({ messageId, chatId }: Bubble) => {
     saveTimer = undefined;
-  };
-  const save = () => {
-    cancelSave();
-    lastSavedMs = engine.now().getTime();
-    if (bubble)
-      ifStorable(() => engine.store.saveStreamedText(bubble.messageId, bubble.chatId, answer.shownText));
-  };
-  const saveFromTimer = () => {
     try {
-      save();
+      ifStorable(() => engine.store.saveStreamedText(messageId, chatId, answer.shownText));
     } catch (error) {
       console.error('[norvd] Zwischenstand einer Antwort nicht gespeichert', error);
     }
@@ -102,10 +92,8 @@ function createDeltaWriter(
     call?.onDelta(delta);
     if (!bubble) return;
     engine.emit({ type: 'message.delta', ...bubble, delta, at });
-    // Use the absolute difference, because the clock may have been set back.
-    if (Math.abs(engine.now().getTime() - lastSavedMs) > SAVE_EVERY_MS) save();
-    // Save on a timer too: the next delta may be minutes away while a tool runs or a card waits.
-    else saveTimer ??= setTimeout(saveFromTimer, SAVE_EVERY_MS).unref();
+    // Save on a timer, because the next delta may be minutes away while a tool runs or a card waits.
+    saveTimer ??= setTimeout(save, SAVE_EVERY_MS, bubble).unref();
   };
   const write = (delta: string) => {
     answer.text += delta;
@@ -116,7 +104,7 @@ function createDeltaWriter(
     if (answer.end?.type === 'done') show(tail);
     // An answer that broke off inside a value would otherwise keep the value's beginning in the chat.
     else if (tail.length >= MIN_SECRET) answer.text = answer.shownText + MASK;
-    cancelSave();
+    clearTimeout(saveTimer);
   };
   return { write, stop };
 }
@@ -130,10 +118,7 @@ function saveSession(
   if (options.group) {
     store.setGroupSession(chat.id, agent.id, { sessionRef, systemHash: hash });
   } else {
-    store.transaction(() => {
-      store.setSessionRef(chat.id, sessionRef);
-      store.setSystemHash('chat', chat.id, hash);
-    });
+    store.setSession(chat.id, sessionRef, hash);
   }
 }
 

@@ -3,7 +3,7 @@ import { testAgent } from '#db/store/testing.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
 import { testEngine } from '../testing.ts';
 
-it('records the first event of each kind, and shows activity labels until the text begins', () => {
+it('records the first event of each kind, and shows activity labels until the text begins', async () => {
   const { engine, clock, eventsOf } = testEngine();
   const { agent, chat } = testAgent(engine.store);
   const runId = engine.store.startRun({ agentId: agent.id, chatId: chat.id, kind: 'short', runtime: 'mock' });
@@ -26,11 +26,14 @@ it('records the first event of each kind, and shows activity labels until the te
     timer.event(event);
     clock.now = new Date(clock.now.getTime() + 1000);
   }
-  expect(setRunTiming.mock.calls.map(([, marks]) => marks)).toEqual([
-    { readyMs: start + 1000 },
-    { firstEventMs: start + 3000 },
-    { firstTextMs: start + 7000 },
-  ]);
+  // All marks are stored with one write, which must not delay the first word.
+  expect(setRunTiming).not.toHaveBeenCalled();
+  await expect.poll(() => setRunTiming.mock.calls).toHaveLength(1);
+  expect(setRunTiming.mock.calls[0]?.[1]).toEqual({
+    readyMs: start + 1000,
+    firstEventMs: start + 3000,
+    firstTextMs: start + 7000,
+  });
   expect(eventsOf('message.activity').map(({ label }) => label)).toEqual([
     'denkt nach',
     'liest Dateien',
@@ -43,7 +46,9 @@ it('records the first event of each kind, and shows activity labels until the te
   setRunTiming.mockImplementation(() => {
     throw new Error('Platte voll');
   });
-  engine.runTiming(runId, null).event({ type: 'error', message: 'kaputt' });
+  const failing = engine.runTiming(runId, null);
+  failing.event({ type: 'error', message: 'kaputt' });
+  failing.store();
   expect(warn).toHaveBeenCalledTimes(1);
 });
 

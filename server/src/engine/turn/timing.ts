@@ -18,6 +18,9 @@ export function runTimingSafe({ store }: Pick<Engine, 'store'>, runId: string, m
   }
 }
 
+/** The marks of a run wait this long for others, so that no write delays the first word. */
+const STORE_AFTER_MS = 100;
+
 /** Creates the timer for a run's events. With a bubble, it also emits activity labels while no text is streaming. */
 export function runTiming(
   engine: Pick<Engine, 'store' | 'now' | 'emit' | 'runTimingSafe'>,
@@ -26,13 +29,28 @@ export function runTiming(
 ): RunTimer {
   const seen = new Set<Moment>();
   let currentLabel: string | null = null;
+  let waiting: Parameters<RunTimer['note']> = [];
+  let storeTimer: NodeJS.Timeout | undefined;
 
+  const store = () => {
+    clearTimeout(storeTimer);
+    const notes = waiting;
+    waiting = [];
+    // The daemon may have stopped meanwhile.
+    if (notes.length === 0 || !engine.store.db.open) return;
+    const marks = notes.map((marks) => (typeof marks === 'function' ? marks() : marks));
+    engine.runTimingSafe(runId, Object.assign({}, ...marks));
+  };
+  const note: RunTimer['note'] = (...marks) => {
+    if (waiting.length === 0) storeTimer = setTimeout(store, STORE_AFTER_MS).unref();
+    waiting.push(...marks);
+  };
   const mark = (...moments: Moment[]) => {
     const newMoments = moments.filter((moment) => !seen.has(moment));
     if (newMoments.length === 0) return;
     const now = engine.now().getTime();
     for (const moment of newMoments) seen.add(moment);
-    engine.runTimingSafe(runId, Object.fromEntries(newMoments.map((moment) => [moment, now])));
+    note(Object.fromEntries(newMoments.map((moment) => [moment, now])));
   };
   const show = (label: string) => {
     if (!bubble || label === currentLabel) return;
@@ -43,6 +61,8 @@ export function runTiming(
   };
 
   return {
+    note,
+    store,
     event(event: RunEvent): void {
       if (event.type === 'session') return;
       if (event.type === 'ready') {

@@ -87,9 +87,11 @@ function taskBlocks(
   principal: string,
   { withTools }: ChatInputOptions,
 ): string[] {
-  const since = store.lastShortRun(chat.id, agent.id);
-  const ended = store.tasksEndedSince(agent.id, principal, since);
-  const visibleTasks = store.latestTasks(agent.id).filter(({ chatId }) => store.inContext(chatId, principal));
+  const since = store.lastShortRun(chat.id, agent.id) ?? '';
+  const latestTasks = store.latestTasks(agent.id);
+  const hasNews = latestTasks.some(({ updated }) => updated > since);
+  const ended = hasNews ? store.tasksEndedSince(agent.id, principal, since) : [];
+  const visibleTasks = latestTasks.filter(({ chatId }) => store.inContext(chatId, principal));
   // Load full records only for the tasks that the prompt mentions; most tasks are old and left out.
   const loadTasks = (rows: { id: string }[]) => store.tasksById(rows.map(({ id }) => id));
   const done = loadTasks(

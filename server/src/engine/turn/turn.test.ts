@@ -1,9 +1,9 @@
 import { OWNER_ID } from '@norv/shared/people';
 import type { Artifact } from '@norv/shared/records/artifact';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
 import { testTask } from '#db/store/testing.ts';
-import type { RunEvent } from '#runtime/adapter.ts';
+import { type RunEvent, withContext } from '#runtime/adapter.ts';
 import { MockAdapter } from '#runtime/mock.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { DONE, NO_QUOTA, scripted, talkingChat } from './testing.ts';
@@ -37,21 +37,18 @@ describe('an answer', () => {
   });
 
   it('is saved while it grows, but not for every word', async () => {
-    const clock = { now: new Date('2026-09-23T10:00:00Z') };
-    const { engine, ask } = await talkingChat({
-      runtime: scripted([...Array.from('abcdefgh', say), DONE]),
-      with: { now: () => clock.now },
-    });
+    const { engine, ask } = await talkingChat({ runtime: scripted([...Array.from('abcdefgh', say), DONE]) });
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
     const saved: string[] = [];
     engine.bus.on('event', (event) => {
       if (event.type !== 'message.delta') return;
       const text = engine.store.message(event.messageId)?.text ?? '';
-      // Each delta is emitted before it is saved.
       if (saved.at(-1) !== text) saved.push(text);
-      clock.now = new Date(clock.now.getTime() + 200);
+      vi.advanceTimersByTime(200);
     });
     expect((await ask('Hallo')).text).toBe('abcdefgh');
-    expect(saved).toEqual(['', 'a', 'abcd', 'abcdefg']);
+    expect(saved).toEqual(['', 'abcd', 'abcdefg']);
   });
 
   it("shows the run's error below the text so far", async () => {
@@ -189,16 +186,17 @@ describe('a harness that has to start a new session', () => {
   it('gets the earlier messages, but not the one that the prompt contains', async () => {
     const runtime = scripted([say('Ja.'), DONE]);
     const { engine, chat, ask } = await talkingChat({ runtime });
+    const historyOf = (run: number) => withContext('', runtime.runs[run]?.contextWithoutSession);
     await ask('Schick Ben die Rechnung');
-    expect(runtime.runs[0]?.contextWithoutSession).toBeUndefined();
+    expect(historyOf(0)).toBe('');
 
     engine.enqueue(chat.id, () => engine.runAgent(chat, 'Freigegeben: Mail an Ben. Führe sie erneut aus.'));
     await engine.idle();
-    expect(runtime.runs[1]?.contextWithoutSession).toContain('Schick Ben die Rechnung');
+    expect(historyOf(1)).toContain('Schick Ben die Rechnung');
 
     await ask('Danke dir');
-    expect(runtime.runs[2]?.contextWithoutSession).toContain('Schick Ben die Rechnung');
-    expect(runtime.runs[2]?.contextWithoutSession).not.toContain('Danke dir');
+    expect(historyOf(2)).toContain('Schick Ben die Rechnung');
+    expect(historyOf(2)).not.toContain('Danke dir');
   });
 });
 

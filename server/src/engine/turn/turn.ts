@@ -56,7 +56,7 @@ export interface Turn extends ReadyTurn {
 /** The harness process that runs a turn: a new process, or the warm process of the chat or of a call. */
 export interface Carrier extends Pick<Equipment, 'withoutComputer' | 'bindToTurn'> {
   gate: ChatGate | null;
-  toolHash: string;
+  toolHash(): string;
   /** The system prompt, if it was just built to start this process. Null if `prepare` has to build it. */
   system: string | null;
   /** In a warm process, the counters accumulate across turns. */

@@ -44,10 +44,10 @@ export async function warmChat(
     run,
     withTools,
   });
-  const hash = toolHash([...built.tools, ...built.apps]);
-  const key = restartKey(engine, agent, runtime, built, hash);
+  const hash = postponedHash(built);
+  const key = restartKey(engine, agent, runtime, built);
   const kept = engine.warmChats.get(chat.id);
-  if (kept?.session.open && kept.key === key) return kept;
+  if (kept?.session.open && kept.key === key && kept.toolHash() === hash()) return kept;
 
   await engine.closeWarm(chat.id);
   const spawnedMs = engine.now().getTime();
@@ -78,20 +78,27 @@ export async function warmChat(
   return warm;
 }
 
-/** Fingerprint of the start options, which a running process can't change. */
+/** Computes the fingerprint of the tools when it is first needed, which for a new process is after its first word. */
+function postponedHash({ tools, apps }: TurnTools): () => string {
+  let hash: string | null = null;
+  return () => {
+    hash ??= toolHash([...tools, ...apps]);
+    return hash;
+  };
+}
+
+/** Fingerprint of the start options besides the tools, which a running process can't change. */
 function restartKey(
   engine: Engine,
   agent: Agent,
   runtime: RuntimeAdapter,
   { allowed, gate }: TurnTools,
-  hash: string,
 ): string {
   const { enabled, monthlyEur } = readBudgetSettings(engine.store);
   return JSON.stringify([
     runtime.name,
     agent.harness === 'claude' ? tokenVersion(engine) : engine.harness.apiKeyVersion(agent.harness),
     modelOf(engine, agent),
-    hash,
     allowed,
     enabled,
     // After the limit was raised, a new process can get a higher spending cap.
@@ -146,15 +153,14 @@ export async function spawnWarm(
   try {
     const project = engine.projects.context(chat.projectId);
     const system = engine.chatSystem(agent, chat, store.principalOf(chat.id), project, null, built.gate);
-    const before = engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, exclude);
-    const context = beforeText(before);
+    const before = () => engine.chatExcerpt(chat.id, EXCERPT_MESSAGES, exclude);
     const session = runtime.warm({
       ...startOptions,
       system,
       model: modelOf(engine, agent),
       sessionRef: store.sessionRef(chat.id),
       maxBudgetUsd: engine.maxBudgetUsd(engine.norvRemaining()),
-      ...(context && { contextWithoutSession: context }),
+      contextWithoutSession: () => beforeText(before()),
     });
     if (session) return { ...equipment, session, system, before };
   } catch (error) {

@@ -165,7 +165,7 @@ function findProject(
   { store, projects }: Pick<Engine, 'store' | 'projects'>,
   chatId: string,
 ): ChatProject | null {
-  const id = store.chat(chatId)?.projectId;
+  const id = store.chatProject(chatId);
   const project = id ? store.project(id) : null;
   if (!project) return null;
   const folder = projects.folder(project);
@@ -207,7 +207,7 @@ export function classContext(engine: Engine, gate: ChatGate, agent: Agent | null
 }
 
 /** The description of the tools for the system prompt. */
-export function promptInfo(engine: Engine, gate: ChatGate): ChatToolsInfo {
+export function promptInfo(engine: Engine, gate: ChatGate, hasApps: boolean): ChatToolsInfo {
   const { macNode, macNodeOff } = gate;
   return {
     folder: gate.folder,
@@ -220,7 +220,7 @@ export function promptInfo(engine: Engine, gate: ChatGate): ChatToolsInfo {
     project: projectOf(engine, gate),
     browser: gate.browser,
     pdf: gate.execution !== null,
-    apps: Boolean(engine.apps.agentAppsText(gate.agentId, gate.appsPrincipal)),
+    apps: hasApps,
     connectors: connectorsOf(gate, engine.store.agent(gate.agentId)),
   };
 }

@@ -40,7 +40,7 @@ test("only the owner's containers have a shell, and only containers on this mach
   const members = chatRun.gate(owners.agent, store.newChat(owners.agent.id, null, mia), () => null);
   const stands = (gate: WorkingChat['gate'], location: Partial<RunLocation>) => {
     chatRun.located(gate, place(location));
-    const { shell, noShellAnywhere, pdf } = chatRun.promptInfo(gate);
+    const { shell, noShellAnywhere, pdf } = chatRun.promptInfo(gate, false);
     return { bash: chatRun.builtin(gate).includes('Bash'), shell, noShellAnywhere, pdf };
   };
   const inside = { bash: true, shell: true, noShellAnywhere: false, pdf: true };

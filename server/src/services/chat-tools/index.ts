@@ -82,8 +82,8 @@ export class ChatTools {
     return gate.containerShell ? [...CHAT_TOOLS, 'Bash'] : [...CHAT_TOOLS];
   }
 
-  promptInfo(gate: ChatGate): ChatToolsInfo {
-    return promptInfo(this.#engine, gate);
+  promptInfo(gate: ChatGate, hasApps: boolean): ChatToolsInfo {
+    return promptInfo(this.#engine, gate, hasApps);
   }
 
   /** Call for every tool call of the harness, including those that it runs without asking. */

@@ -40,7 +40,6 @@ export async function startHarness(engine: Engine, run: WorkRun): Promise<Harnes
 
   const system = systemPrompt(engine, run, equipment);
   const hash = systemHash(system);
-  ifStorable(() => store.setRunHashes(runId, { system: hash, tools: equipment.toolHash }));
   const sessionRef = store.taskSessionRef(taskId);
   const input = await enrichedPrompt(engine, run, sessionRef);
   // Do not await anything between here and the start, so that no stop is missed.
@@ -52,8 +51,8 @@ export async function startHarness(engine: Engine, run: WorkRun): Promise<Harnes
   if (budgetEur <= 0) return { kind: 'limit-reached' };
 
   const now = engine.now().getTime();
-  engine.runTimingSafe(runId, { spawnedMs: now, promptMs: now });
   const timer = engine.runTiming(runId, null);
+  timer.note({ spawnedMs: now, promptMs: now, systemHash: hash, toolHash: equipment.toolHash });
   // A resumed session keeps the system prompt with which it was created.
   const hasOldSystem = Boolean(sessionRef) && store.systemHash('task', taskId) !== hash;
   const harness = launch(engine, run, equipment, {

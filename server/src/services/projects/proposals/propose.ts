@@ -99,11 +99,7 @@ function describe(
   agents: readonly Colleague[],
 ): string {
   const current = chat.projectId && quoted(store.projectName(chat.projectId) ?? '');
-  const parents = store
-    .projectPlaces('norv')
-    .filter(({ path }) => path.split('/').length < PROJECT_DEPTH_MAX)
-    .slice(0, LISTED_PROJECTS_MAX)
-    .map(({ id }) => quoted(store.projectName(id) ?? ''));
+  const parents = store.projectNames(PROJECT_DEPTH_MAX).slice(0, LISTED_PROJECTS_MAX).map(quoted);
   const hasColleagues = agents.some(({ id }) => id !== agent.id);
   const known = departments.all();
 
@@ -124,30 +120,40 @@ function describe(
   // Harnesses cut long descriptions, and the end would be lost. So the lists share the remaining space, and each one
   // leaves unused space to the next.
   let room = MAX_TOOL_DESCRIPTION - 1 - compose('', '', '').length;
-  const fitting = (items: readonly string[], listsLeft: number) => {
-    const list = listWithin(items, Math.floor(room / listsLeft));
+  const fitting = <T>(items: readonly T[], listsLeft: number, textOf: (item: T) => string) => {
+    const list = listWithin(items, Math.floor(room / listsLeft), textOf);
     room -= list.length;
     return list;
   };
-  const groups = fitting(
-    known.map(({ id }) => quoted(departmentPath(id, known))),
-    3,
+  const groups = fitting(known, 3, ({ id }) => quoted(departmentPath(id, known)));
+  const team = fitting(agents, 2, ({ name, role }) => inertLine(`${name} (${role})`));
+  return compose(
+    fitting(parents, 1, (name) => name),
+    team,
+    groups,
   );
-  const team = fitting(
-    agents.map(({ name, role }) => inertLine(`${name} (${role})`)),
-    2,
-  );
-  return compose(fitting(parents, 1), team, groups);
 }
 
-/** Joins as many items as fit into `max` characters. An ellipsis stands for the others. */
-function listWithin(items: readonly string[], max: number): string {
-  const all = items.join(', ');
-  if (all.length <= max) return all;
-  let list = '';
+/**
+ * Joins as many items as fit into `max` characters. An ellipsis stands for the others, whose texts are not even built.
+ */
+function listWithin<T>(items: readonly T[], max: number, textOf: (item: T) => string): string {
+  const texts: string[] = [];
+  let length = 0;
   for (const item of items) {
-    if (list.length + item.length + 3 > max) break;
-    list += `${item}, `;
+    const text = textOf(item);
+    texts.push(text);
+    length += text.length + (texts.length > 1 ? 2 : 0);
+    if (length > max) return shortened(texts, max);
+  }
+  return texts.join(', ');
+}
+
+function shortened(texts: readonly string[], max: number): string {
+  let list = '';
+  for (const text of texts) {
+    if (list.length + text.length + 3 > max) break;
+    list += `${text}, `;
   }
   return `${list}…`;
 }

@@ -6,11 +6,8 @@
 import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/people';
-import { openDb } from '../server/src/db/open.ts';
-import { Store } from '../server/src/db/store/index.ts';
-import { Engine } from '../server/src/engine/index.ts';
-import { MockAdapter } from '../server/src/runtime/mock.ts';
 import { scratchFolder } from './daemons.ts';
+import { closeEngine, openEngine } from './engine.ts';
 import type { Figure, Reading } from './figure.ts';
 
 const TASK_FOLDERS = 5000;
@@ -21,10 +18,8 @@ export const files: Figure = {
   name: 'files',
   async measure() {
     const dataDir = scratchFolder();
-    const store = new Store(openDb(join(dataDir, 'norv.db')));
-    const workspaceId = store.bootstrap().workspace.id;
-    const config = { dataDir, usdEur: 1, conciergeModel: '', defaultModel: 'sonnet', selfUrl: '', waitMs: 0 };
-    const engine = new Engine(store, new MockAdapter(0), config, workspaceId);
+    const engine = openEngine(dataDir);
+    const { store, workspaceId } = engine;
     const values = {
       name: 'Ada',
       role: 'Rechnet',
@@ -61,7 +56,7 @@ export const files: Figure = {
         await engine.media.outputs({ ...place, taskId: taskIds.pop() ?? null }, null, dir, workDir, change);
       }),
     ];
-    store.db.close();
+    closeEngine(engine);
     return readings;
   },
 };

@@ -3,15 +3,12 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { openDb } from '../server/src/db/open.ts';
-import { Store } from '../server/src/db/store/index.ts';
-import { Engine } from '../server/src/engine/index.ts';
-import { MockAdapter } from '../server/src/runtime/mock.ts';
 import type { NodeConnection } from '../server/src/services/node/hub/connection.ts';
 import { addRoot } from '../server/src/services/node/project-folders/index.ts';
 import { FakeComputers } from '../test/fakes/computers.ts';
 import { FakeDevice } from '../test/fakes/device.ts';
 import { scratchFolder } from './daemons.ts';
+import { closeEngine, openEngine } from './engine.ts';
 import type { Figure } from './figure.ts';
 import { longestHolds } from './files.ts';
 
@@ -35,16 +32,13 @@ export const mirror: Figure = {
     const rootsFile = join(top, 'node', 'roots.json');
     addRoot(rootsFile, folder);
 
-    const store = new Store(openDb(join(top, 'norv.db')));
-    const workspaceId = store.bootstrap().workspace.id;
-    const config = { dataDir: top, usdEur: 1, conciergeModel: '', defaultModel: '', selfUrl: '', waitMs: 0 };
-    const engine = new Engine(store, new MockAdapter(0), config, workspaceId);
+    const engine = openEngine(top);
     const device = new FakeDevice(rootsFile);
     const computer = new FakeComputers();
     computer.nodes.push(device as unknown as NodeConnection);
     engine.computer = computer;
     const place = { id: 'prj_app', path: folder, location: 'external', deviceId: device.deviceId } as const;
-    store.projectPlaces = () => [place];
+    engine.store.projectPlaces = () => [place];
 
     const times: number[] = [];
     const readBytes: number[] = [];
@@ -69,7 +63,7 @@ export const mirror: Figure = {
     device.mirrorManifest = async () => JSON.parse(answer);
     device.gitManifest = async () => JSON.parse(repository);
     const holds = await longestHolds(`quiet sync of ${FILES} mirrored files`, sync, 50);
-    store.db.close();
+    closeEngine(engine);
     return [
       {
         name: `quiet sync of ${FILES} mirrored files`,

@@ -2,11 +2,8 @@
 
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { openDb } from '../server/src/db/open.ts';
-import { Store } from '../server/src/db/store/index.ts';
-import { Engine } from '../server/src/engine/index.ts';
-import { MockAdapter } from '../server/src/runtime/mock.ts';
 import { scratchFolder, startBuilt } from './daemons.ts';
+import { closeEngine, openEngine } from './engine.ts';
 import { type Figure, inTurns, median } from './figure.ts';
 import { writeProject } from './fill-services.ts';
 
@@ -52,14 +49,12 @@ async function startMs(dataDir: string): Promise<number> {
 
 /** Returns the durations of polls. They cannot be measured from outside, so the engine runs in this process. */
 function pollTimes(dataDir: string): number[] {
-  const store = new Store(openDb(join(dataDir, 'norv.db')));
-  const config = { dataDir, usdEur: 1, conciergeModel: '', defaultModel: 'sonnet', selfUrl: '', waitMs: 0 };
-  const engine = new Engine(store, new MockAdapter(0), config, store.bootstrap().workspace.id);
+  const engine = openEngine(dataDir);
   const times = Array.from({ length: 50 }, () => {
     const begun = performance.now();
     engine.projects.poll();
     return performance.now() - begun;
   });
-  store.db.close();
+  closeEngine(engine);
   return times;
 }

@@ -8,11 +8,10 @@ import { OWNER_ID } from '@norv/shared/people';
 import { openDb } from '../server/src/db/open.ts';
 import { valueStatement } from '../server/src/db/statements.ts';
 import { Store } from '../server/src/db/store/index.ts';
-import { Engine } from '../server/src/engine/index.ts';
-import { MockAdapter } from '../server/src/runtime/mock.ts';
 import { ftsQuery, trigramQuery } from '../server/src/services/memory/text.ts';
 import { CHUNKS, fillArchiveWithVectors, Language } from './archive.ts';
 import { CACHE } from './daemons.ts';
+import { closeEngine, openEngine } from './engine.ts';
 import { type Figure, inTurns } from './figure.ts';
 
 const QUESTION_WORDS = [3, 6, 16];
@@ -22,10 +21,8 @@ export const search: Figure = {
   name: 'search',
   async measure() {
     const dataDir = filledArchive();
-    const store = new Store(openDb(join(dataDir, 'norv.db')));
-    const config = { dataDir, usdEur: 1, conciergeModel: '', defaultModel: 'sonnet', selfUrl: '', waitMs: 0 };
-    const engine = new Engine(store, new MockAdapter(0), config, store.bootstrap().workspace.id);
-    const { memory } = engine;
+    const engine = openEngine(dataDir);
+    const { memory, store } = engine;
     await memory.loaded();
 
     const language = new Language();
@@ -44,8 +41,7 @@ export const search: Figure = {
     };
     const bare = () => bareMs(store, questions[next++]!);
     const times = await inTurns(questions.length, own, bare);
-    memory.stop();
-    store.db.close();
+    closeEngine(engine);
     return [
       { name: 'search in 100,000 chunks', unit: 'ms', ...times, under: { ratio: 2 } },
       {

@@ -6,10 +6,10 @@
  * modules would take longer than the rest of the start. The code is not minified: functions keep their names, and a
  * comment above each module names its file.
  */
+import { execFileSync } from 'node:child_process';
 import { cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { compileFunction } from 'node:vm';
 import { build } from 'esbuild';
 
 const ROOT = fileURLToPath(new URL('..', import.meta.url));
@@ -34,6 +34,8 @@ const script = join(folder, 'daemon.cjs');
 for (const old of [`${script}.compiled`, join(folder, 'schema')])
   rmSync(old, { recursive: true, force: true });
 
+const PRELUDE = "'use strict'; const scriptUrl = require('node:url').pathToFileURL(__filename).href;";
+
 /** @type {import('esbuild').BuildOptions} */
 const OPTIONS = {
   absWorkingDir: ROOT,
@@ -55,27 +57,51 @@ const OPTIONS = {
   // Node 20 can load cached compiled code only for scripts, not for ES modules.
   format: 'cjs',
   define: { 'import.meta.url': 'scriptUrl' },
-  banner: { js: "'use strict'; const scriptUrl = require('node:url').pathToFileURL(__filename).href;" },
-  charset: 'utf8',
+  banner: { js: PRELUDE },
   sourcemap: true,
   sourcesContent: false,
   logLevel: 'warning',
 };
 
 await Promise.all([
+  // As a module, the daemon's script starts the daemon. As a plain script, which is the only kind whose compiled code
+  // can be stored after it has run, it returns the function that does so.
   build({
     ...OPTIONS,
-    entryPoints: { daemon: 'server/src/main.ts', ...CHILD_ENTRIES },
+    entryPoints: { daemon: 'server/src/main.ts' },
     supported: { 'dynamic-import': false },
+    banner: {
+      js: `((start) => (typeof module === 'object' ? start(require, __filename) : start))((require, __filename) => { ${PRELUDE}`,
+    },
+    footer: { js: '});' },
   }),
+  build({ ...OPTIONS, entryPoints: CHILD_ENTRIES, supported: { 'dynamic-import': false } }),
   // Keep `import()` in this bundle: `norvd run` uses it to load the daemon's `main.mjs`, which is an ES module.
   build({ ...OPTIONS, entryPoints: { norvd: 'server/src/cli/norvd.ts' } }),
 ]);
 
-const { cachedData } = compileFunction(readFileSync(script, 'utf8'), ['require', '__filename'], {
-  filename: script,
-  produceCachedData: true,
-});
-if (cachedData) writeFileSync(`${script}.compiled`, cachedData);
 cpSync(join(ROOT, 'server/src/db/schema'), join(folder, 'schema'), { recursive: true });
 cpSync(join(ROOT, 'server/launch.mjs'), join(folder, 'main.mjs'));
+writeFileSync(script, inAscii(readFileSync(script, 'utf8')));
+execFileSync(process.execPath, [join(ROOT, 'tools/compile-daemon.mjs'), script], {
+  // Show only the errors of this start.
+  stdio: ['ignore', 'ignore', 'inherit'],
+});
+
+/**
+ * Escapes all characters outside ASCII, so that `main.mjs` can load the script without decoding it, and V8 needs one
+ * byte for each character. esbuild has left such characters in regular expressions, comments and raw strings.
+ * @param {string} code
+ */
+function inAscii(code) {
+  return code
+    .replace(/String\.raw`((?:\\[\s\S]|[^`\\])*)`/g, (raw, text) =>
+      isAscii(text) ? raw : JSON.stringify(text),
+    )
+    .replace(/[^\0-\x7f]/g, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`);
+}
+
+/** @param {string} text */
+function isAscii(text) {
+  return /^[\0-\x7f]*$/.test(text);
+}

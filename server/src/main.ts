@@ -11,6 +11,7 @@ import { restoreCalls } from '#services/call/draft.ts';
 import { norvdViaServe, tailscaleSelf } from '#services/installation/tailscale.ts';
 import {
   cleanUpAttachments,
+  finishStartSoon,
   keepDatabaseLogShort,
   proposeVoicesSoon,
   setUpCeo,
@@ -47,6 +48,7 @@ async function start(): Promise<void> {
   maskLog((text) => engine.redactor.text(text, null));
   addMoreRuntimes(engine, settings);
   engine.config.watch();
+  finishStartSoon(engine);
   restoreCalls(engine);
   setUpCeo(engine);
   proposeVoicesSoon(engine);

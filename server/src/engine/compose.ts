@@ -151,10 +151,9 @@ export function compose(engine: Engine): void {
   // Moves the leftovers to the trash, so it must precede `config.init()`, which empties the trash.
   engine.harnessOrder.removeLeftovers();
   writable.voices = new Voices(engine);
-  const { migrated, git } = engine.config.init();
+  const migrated = engine.config.init();
   if (migrated)
     console.log(`[norvd] ${migrated} Agent(en) in Ordner unter ${engine.config.root}/agents übernommen`);
-  if (!git) console.warn('[norvd] git nicht gefunden — Agent-Dateien werden nicht versioniert');
   writable.projects = new Projects(engine);
   engine.projects.init();
   moveMemberWork(engine);

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { z } from 'zod';
+import * as z from 'zod';
 import { conciergeSystem, ownerLine } from './reception.ts';
 import { AGENT_PROPOSAL_SCHEMA, CONCIERGE_SCHEMA } from './reception-schema.ts';
 

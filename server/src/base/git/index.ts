@@ -56,6 +56,9 @@ export { GitFailed, type ProjectRepository };
  */
 const FULL_HASHES: Setting = ['core.abbrev', '40'];
 
+/** Lists the uncommitted paths that are not ignored. Paths may follow. */
+const STATUS = [LITERAL, 'status', '--porcelain', '-z', '--no-renames', '--untracked-files=all', '--'];
+
 /** The first line after a commit, such as "[main 1234…] Message" or "[main (root-commit) 1234…] Message". */
 const COMMIT_SUMMARY = /^\[[^\n\]]* ([0-9a-f]{40})\] /;
 
@@ -126,8 +129,13 @@ export class Git {
 
   /** The uncommitted paths that are not ignored. */
   changed(paths: readonly string[] = []): string[] {
-    const args = [LITERAL, 'status', '--porcelain', '-z', '--no-renames', '--untracked-files=all'];
-    return fields(this.git({ args: [...args, '--', ...paths] })).map((field) => field.slice(3));
+    return changedPaths(this.git({ args: [...STATUS, ...paths] }));
+  }
+
+  /** All uncommitted paths, without blocking the process meanwhile. */
+  async findChanged(): Promise<string[]> {
+    // Without this option, `git status` may lock the index, and a commit at the same moment would fail.
+    return changedPaths(await git(this.repository, { args: ['--no-optional-locks', ...STATUS] }));
   }
 
   /**
@@ -227,6 +235,11 @@ export class Git {
   private all<T>(steps: Steps<T>): T {
     return runSync(steps, (command) => this.git(command));
   }
+}
+
+/** The paths in the output of `STATUS`. Each comes after two letters for its state and a space. */
+function changedPaths(output: string): string[] {
+  return fields(output).map((field) => field.slice(3));
 }
 
 /** Reads the commits of a repository asynchronously. */

@@ -1,3 +1,5 @@
+import { dateFormat } from '@norv/shared/lazily';
+
 /**
  * Wall-clock time in Germany. People and agents write and read times of day in this zone, wherever the daemon
  * runs, so nothing here uses the host's local time.
@@ -18,17 +20,20 @@ export interface BerlinTime {
 
 const ZONE = 'Europe/Berlin';
 
-const wallClock = new Intl.DateTimeFormat('en-GB', {
-  timeZone: ZONE,
-  year: 'numeric',
-  month: '2-digit',
-  day: '2-digit',
-  hour: '2-digit',
-  minute: '2-digit',
-  hourCycle: 'h23',
-});
+const wallClock = dateFormat(
+  {
+    timeZone: ZONE,
+    year: 'numeric',
+    month: '2-digit',
+    day: '2-digit',
+    hour: '2-digit',
+    minute: '2-digit',
+    hourCycle: 'h23',
+  },
+  'en-GB',
+);
 
-const longText = new Intl.DateTimeFormat('de-DE', {
+const longText = dateFormat({
   timeZone: ZONE,
   weekday: 'long',
   day: '2-digit',
@@ -38,28 +43,28 @@ const longText = new Intl.DateTimeFormat('de-DE', {
   minute: '2-digit',
 });
 
-const shortText = new Intl.DateTimeFormat('de-DE', {
+const shortText = dateFormat({
   timeZone: ZONE,
   dateStyle: 'short',
   timeStyle: 'short',
 });
 
-const secondText = new Intl.DateTimeFormat('de-DE', {
+const secondText = dateFormat({
   timeZone: ZONE,
   dateStyle: 'short',
   timeStyle: 'medium',
 });
 
-const weekdayText = new Intl.DateTimeFormat('de-DE', {
+const weekdayText = dateFormat({
   timeZone: ZONE,
   weekday: 'short',
   hour: '2-digit',
   minute: '2-digit',
 });
 
-const clockText = new Intl.DateTimeFormat('de-DE', { timeZone: ZONE, hour: '2-digit', minute: '2-digit' });
+const clockText = dateFormat({ timeZone: ZONE, hour: '2-digit', minute: '2-digit' });
 
-const dayText = new Intl.DateTimeFormat('de-DE', {
+const dayText = dateFormat({
   timeZone: ZONE,
   day: '2-digit',
   month: '2-digit',

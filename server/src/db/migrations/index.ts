@@ -1,7 +1,7 @@
 import type { DB } from '../open.ts';
 import { CURRENT } from './current.ts';
 import { migrateToEnglish } from './english/index.ts';
-import { LEGACY } from './legacy.ts';
+import { migrateLegacy } from './legacy.ts';
 
 /** One migration of the schema: an SQL script, or a function for changes that SQL can't express. */
 export type Migration =
@@ -19,7 +19,7 @@ export type Migration =
  * change. Add every later change as a new migration at the end.
  */
 export const MIGRATIONS: readonly Migration[] = [
-  ...LEGACY,
+  ...Array.from({ length: 30 }, (_, i) => ({ run: (db: DB) => migrateLegacy(db, i + 1) })),
   { run: migrateToEnglish, foreignKeysOff: true, backup: true },
   ...CURRENT,
 ];

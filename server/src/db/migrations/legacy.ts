@@ -1,10 +1,12 @@
+import type { DB } from '../open.ts';
+import { lazily } from './english/lazily.ts';
 import { legacyTables } from './english/tables.ts';
 
 /**
  * Schema versions 1 to 30, with the German names of that time. `columns.ts` defines the tables and columns; indexes,
- * triggers and changes of stored rows are written here.
+ * triggers and changes of stored rows are written here. The texts are computed only when a database needs them.
  */
-export const LEGACY: readonly string[] = [
+const legacyMigrations = lazily((): readonly string[] => [
   // 1
   `${legacyTables(1)}
   CREATE INDEX messages_chat ON messages (chat_id, erstellt);
@@ -136,4 +138,9 @@ export const LEGACY: readonly string[] = [
   legacyTables(29).replace('CREATE TABLE', 'CREATE TABLE IF NOT EXISTS'),
   // 30
   legacyTables(30),
-];
+]);
+
+/** Brings a database from schema version `version - 1` to `version`. */
+export function migrateLegacy(db: DB, version: number): void {
+  db.exec(legacyMigrations()[version - 1] ?? '');
+}

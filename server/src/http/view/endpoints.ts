@@ -4,6 +4,7 @@ import type { IncomingMessage } from 'node:http';
 import { createRequire } from 'node:module';
 import { dirname, join, resolve, sep } from 'node:path';
 import { PassThrough, type Readable } from 'node:stream';
+import { lazily } from '@norv/shared/lazily';
 import { OWNER_ID } from '@norv/shared/people';
 import { HttpError } from '#base/http-error.ts';
 import { PASTE_MAX, type PasteKind } from '#services/computers/clipboard.ts';
@@ -58,9 +59,9 @@ export async function liveView(
 
 const JAVASCRIPT = 'text/javascript; charset=utf-8';
 
-const VNC_CLIENT_DIR = vncClientDir();
+const vncClientDir = lazily(findVncClientDir);
 
-function vncClientDir(): string {
+function findVncClientDir(): string {
   try {
     return dirname(dirname(createRequire(import.meta.url).resolve('@novnc/novnc')));
   } catch {
@@ -95,8 +96,9 @@ function sendPage({ request, response }: Exchange, http: HttpContext, agent: str
 }
 
 async function serveVncClient({ response }: Exchange, path: string): Promise<void> {
-  const file = join(VNC_CLIENT_DIR, path);
-  const served = file.startsWith(VNC_CLIENT_DIR + sep) && file.endsWith('.js');
+  const folder = vncClientDir();
+  const file = join(folder, path);
+  const served = file.startsWith(folder + sep) && file.endsWith('.js');
   const found = served && (await stat(file).catch(() => null))?.isFile();
   if (!found) return json(response, 404, { error: 'Nicht gefunden' });
   await streamFile(response, openSync(file, 'r'), {

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { isBlockedApp } from '@norv/shared/computer-use/apps';
 import type { InstalledApp } from '@norv/shared/computer-use/settings';
 import { fields, parseJson } from '@norv/shared/json';
+import { lazily } from '@norv/shared/lazily';
 import { cut } from '@norv/shared/text';
 import type { ComputerUseDevice } from './device.ts';
 
@@ -31,7 +32,7 @@ const APP_FOLDERS = [
   join(homedir(), 'Applications'),
 ];
 
-const byName = new Intl.Collator('de').compare;
+const collator = lazily(() => new Intl.Collator('de'));
 
 /**
  * Returns the apps. `ownMac` says whether the daemon runs on the asking person's own Mac; its folders are then
@@ -82,5 +83,5 @@ async function appsInFolders(folders: readonly string[]): Promise<InstalledApp[]
 /** Sorts running apps first and blocked ones last. */
 function sorted(apps: InstalledApp[]): InstalledApp[] {
   const rank = ({ running, blocked }: InstalledApp) => (blocked ? 2 : running ? 0 : 1);
-  return apps.sort((a, b) => rank(a) - rank(b) || byName(a.name, b.name));
+  return apps.sort((a, b) => rank(a) - rank(b) || collator().compare(a.name, b.name));
 }

@@ -1,4 +1,5 @@
 import { errorText } from '@norv/shared/errors';
+import { Git } from '#base/git/index.ts';
 import type { Configuration } from './index.ts';
 
 /*
@@ -22,6 +23,34 @@ export function commit(
   if (!agentId) announceMemory(config);
   else if (!changed.includes(agentId)) announce(config, agentId);
   return hash;
+}
+
+/** Returns null if git is not installed or cannot open the repository. */
+export function openRepository(root: string): Git | null {
+  try {
+    const git = Git.open(root);
+    if (!git) console.warn('[norvd] git nicht gefunden — Agent-Dateien werden nicht versioniert');
+    return git;
+  } catch (error) {
+    console.warn(`[norvd] Ohne Versionen: ${errorText(error)}`);
+    return null;
+  }
+}
+
+/** The commit message for changes that no person or agent made through the daemon. */
+export const DAEMON_MESSAGE = 'Norvd-Konfiguration';
+
+/**
+ * Commits what was edited while the daemon was stopped. If somebody changes an agent before this has run, their commit
+ * includes these edits.
+ */
+export async function commitOfflineEdits(config: Configuration): Promise<void> {
+  try {
+    const files = (await config.git?.findChanged()) ?? [];
+    if (files.length > 0) commitAll(config, 'norv', DAEMON_MESSAGE);
+  } catch (error) {
+    console.warn(`[norvd] Versionen des Datenordners nicht lesbar: ${firstLine(error)}`);
+  }
 }
 
 /** Commits all versioned files of the data folder, or only `paths`. */

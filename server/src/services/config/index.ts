@@ -36,13 +36,12 @@ export class Configuration {
   /** The data folder, absolute. */
   readonly root: string;
   readonly engine: Engine;
-  /** The git repository of the data folder; null if it is not versioned. */
-  git: Git | null = null;
   /** A cached reader of the agents' folders. */
   readonly folders: AgentFolders;
   /** The parsed voice settings by agent id, each with the file text from which they were read. */
   readonly voices = new Map<string, { raw: string; voice: VoiceConfig | null }>();
   readonly #watcher = new Watcher(this);
+  #git: Git | null | undefined;
 
   constructor(engine: Engine) {
     const { dataDir } = engine.cfg;
@@ -55,9 +54,27 @@ export class Configuration {
 
   // Start and end
 
-  /** Prepares the data folder at start-up. The result's `git` is false if git is not installed. */
-  init(): { migrated: number; git: boolean } {
+  /** Prepares the data folder at start-up. Returns the number of agents that got a folder. */
+  init(): number {
     return init(this);
+  }
+
+  /** Commits what was edited while the daemon was stopped. Call it once, soon after the start. Never rejects. */
+  commitOfflineEdits(): Promise<void> {
+    return commits.commitOfflineEdits(this);
+  }
+
+  /**
+   * The git repository of the data folder; null if it is not versioned. It is opened at the first use, because the
+   * daemon's start would have to wait for git.
+   */
+  get git(): Git | null {
+    if (this.#git === undefined) this.#git = commits.openRepository(this.root);
+    return this.#git;
+  }
+
+  set git(git: Git | null) {
+    this.#git = git;
   }
 
   /**

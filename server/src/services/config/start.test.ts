@@ -43,11 +43,13 @@ describe('versions', () => {
     expect([restarted().config.git?.log(['.'], 1), times()]).toEqual(before);
   });
 
-  it('are created for edits that were made while the daemon was stopped', () => {
+  it('are created for edits that were made while the daemon was stopped', async () => {
     const { edit, agent, restarted } = testFolders({ git: true });
     agent('Ada');
     edit('NORV.md', (text) => `${text}Duzt alle\n`);
-    expect(restarted().config.git?.log(['.'], 1)).toMatchObject([
+    const { config } = restarted();
+    await config.commitOfflineEdits();
+    expect(config.git?.log(['.'], 1)).toMatchObject([
       { author: 'Norvd', message: 'Norvd-Konfiguration', files: ['NORV.md'] },
     ]);
   });
@@ -78,13 +80,15 @@ describe('versions', () => {
     expect(warn).toHaveBeenCalled();
   });
 
-  it('continue after an old lock file', () => {
+  it('continue after an old lock file', async () => {
     const { path, agent, edit, restarted } = testFolders({ git: true });
     agent('Ada');
     edit('NORV.md', (text) => `${text}Duzt alle\n`);
     writeFileSync(path('.git/index.lock'), '');
     utimesSync(path('.git/index.lock'), 1e9, 1e9);
-    expect(restarted().config.git?.changed()).toEqual([]);
+    const { config } = restarted();
+    await config.commitOfflineEdits();
+    expect(config.git?.changed()).toEqual([]);
   });
 });
 

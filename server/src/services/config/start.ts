@@ -1,14 +1,13 @@
 import { existsSync, lstatSync, mkdirSync, renameSync, type Stats } from 'node:fs';
 import { join } from 'node:path';
-import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
-import { GITIGNORE, Git } from '#base/git/index.ts';
+import { GITIGNORE } from '#base/git/index.ts';
 import { purge } from '#base/safe-fs/index.ts';
 import { Slices } from '#base/slices.ts';
 import { readText, writeText } from '#db/text-files.ts';
 import { headerFrom, serializeAgentMd } from './agent-file.ts';
 import { idIn } from './agent-folders.ts';
-import { commitAll, uncommitted } from './commits.ts';
+import { commitAll, DAEMON_MESSAGE } from './commits.ts';
 import { namesIn } from './folders.ts';
 import type { Configuration } from './index.ts';
 import { KnownHeaders } from './known-headers.ts';
@@ -31,11 +30,10 @@ const TRASH_MAX_FOLDERS = 200_000;
  * Prepares the data folder at every start. Throws only if the folders themselves cannot be created. Every other
  * failure is logged and retried at the next start, because an error here would keep the daemon from starting.
  */
-export function init(config: Configuration): { migrated: number; git: boolean } {
+export function init(config: Configuration): number {
   const { root } = config;
   for (const folder of [join(root, AGENTS), ...config.workRoots()]) mkdirSync(folder, { recursive: true });
   attempt('Papierkorb nicht geleert', () => emptyTrash(config));
-  const git = openRepository(config);
 
   attempt('.gitignore nicht geschrieben', () => {
     const path = join(root, '.gitignore');
@@ -55,27 +53,12 @@ export function init(config: Configuration): { migrated: number; git: boolean } 
     migrated = foldersForAll(config);
   });
   attempt('Agenten nicht abgeglichen', () => config.sync({ commitAs: null }));
-  // Check first whether anything has changed, which it mostly hasn't. Start-up waits for every git process, and a
-  // commit takes several.
-  if (uncommitted(config).length > 0) {
-    commitAll(
-      config,
-      'norv',
-      migrated ? `Agent-Ordner angelegt (${migrated} aus der Datenbank übernommen)` : 'Norvd-Konfiguration',
-    );
+  if (migrated > 0) {
+    commitAll(config, 'norv', `Agent-Ordner angelegt (${migrated} aus der Datenbank übernommen)`);
+  } else if (!existsSync(join(root, '.git'))) {
+    commitAll(config, 'norv', DAEMON_MESSAGE);
   }
-  return { migrated, git };
-}
-
-/** Returns false if git is not installed. */
-function openRepository(config: Configuration): boolean {
-  try {
-    config.git = Git.open(config.root);
-    return config.git !== null;
-  } catch (error) {
-    console.warn(`[norvd] Ohne Versionen: ${errorText(error)}`);
-    return true;
-  }
+  return migrated;
 }
 
 /** Creates a folder for each agent that exists only in the database. Returns their number. */

@@ -117,8 +117,7 @@ export class Memory {
   /** Resolves when all chunks and vectors are in memory. The first call starts loading them. Never rejects. */
   loaded(): Promise<void> {
     this.#loading ??= this.#load().catch((error) => {
-      // The database closes while a large archive is still being loaded.
-      if (!this.#isStopped) console.warn('[norvd] Gedächtnis: Laden', errorText(error));
+      console.warn('[norvd] Gedächtnis: Laden', errorText(error));
       this.#loading = null;
     });
     return this.#loading;
@@ -450,15 +449,18 @@ export class Memory {
     if (this.chunks.isComplete) attempt('Gedächtnis pflegen', () => this.vectors.tick());
   }
 
+  /** Loading ends after `stop` at its next step, because the database is closed then. */
   async #load(): Promise<void> {
     await this.#archive.load();
+    if (this.#isStopped) return;
     const slices = new Slices();
     for (const factId of this.#facts.withoutChunk()) {
       ifStorable(() => this.#facts.index(factId));
       await slices.pause();
+      if (this.#isStopped) return;
     }
     await this.vectors.load();
-    if (this.#backfill.isScheduled()) void this.inBackground(this.#backfill.run());
+    if (!this.#isStopped && this.#backfill.isScheduled()) void this.inBackground(this.#backfill.run());
   }
 
   /** Schedules filling the archive at the memory's first start, unless the database has no messages yet. */

@@ -7,7 +7,7 @@ import { INDEXES } from './indexes.ts';
 import { migrateJournal } from './journal.ts';
 import { grantKey, migratePath, migrateVoiceProviderRef, toolName } from './names.ts';
 import { changeJson, ifList, isRecord, rewriteColumn } from './rewrite.ts';
-import { TABLES } from './tables.ts';
+import { rebuilds } from './tables.ts';
 
 /**
  * Renames the German tables and columns to English, and translates the names inside the stored values. Runs once, in a
@@ -24,13 +24,14 @@ function renameStructure(db: DB): void {
 
   // Create and fill all new tables before dropping the first old one, and never rename an old one. Then the references
   // in the new tables name the final tables from the start, and no rename rewrites them.
-  for (const { from, to, columns, select } of TABLES) {
+  const tables = rebuilds();
+  for (const { from, to, columns, select } of tables) {
     db.exec(`CREATE TABLE __new_${to} (${columns.join(', ')})`);
     db.exec(`INSERT INTO __new_${to} (rowid, ${[...select.keys()].join(', ')})
       SELECT rowid, ${[...select.values()].join(', ')} FROM ${from}`);
   }
-  for (const { from } of TABLES) db.exec(`DROP TABLE ${from}`);
-  for (const { to } of TABLES) db.exec(`ALTER TABLE __new_${to} RENAME TO ${to}`);
+  for (const { from } of tables) db.exec(`DROP TABLE ${from}`);
+  for (const { to } of tables) db.exec(`ALTER TABLE __new_${to} RENAME TO ${to}`);
 
   db.exec(INDEXES);
 }

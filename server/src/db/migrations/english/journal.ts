@@ -1,6 +1,6 @@
 import type { DB } from '../../open.ts';
 import { changeJson, listed, rename } from './rewrite.ts';
-import { COLUMN_NAMES, TABLE_NAMES } from './tables.ts';
+import { columnNames, tableNames } from './tables.ts';
 
 /**
  * Migrates the journal of changes, through which devices synchronise. The synchronisation creates its tables at its
@@ -70,16 +70,15 @@ function isGerman(db: DB, table: string): boolean {
 function copyRows(db: DB, select: string, insert: string): void {
   type Row = { tabelle: string; feld?: string; felder?: string };
   const write = db.prepare(insert);
+  const columnsOf = new Map([...columnNames()].map(([table, names]) => [table, Object.fromEntries(names)]));
   for (const row of db.prepare(select).all() as Row[]) {
     const { tabelle, feld, felder } = row;
-    const columns = COLUMNS.get(tabelle) ?? {};
+    const columns = columnsOf.get(tabelle) ?? {};
     write.run({
       ...row,
-      tabelle: TABLE_NAMES.get(tabelle) ?? tabelle,
+      tabelle: tableNames().get(tabelle) ?? tabelle,
       feld: feld && (listed(columns, feld) ?? feld),
       felder: felder && changeJson(felder, (fields) => rename(fields, columns)),
     });
   }
 }
-
-const COLUMNS = new Map([...COLUMN_NAMES].map(([table, names]) => [table, Object.fromEntries(names)]));

@@ -1,5 +1,6 @@
 import { AUDIT_ACTIONS } from './audit-actions.ts';
 import { COLUMNS, CONSTRAINTS } from './columns.ts';
+import { lazily } from './lazily.ts';
 
 const HUMAN = { mensch: 'human' };
 const EFFECT = {
@@ -139,50 +140,63 @@ export type Rebuild = {
 type Column = { from: string; to: string; definition: string; version: number };
 type Table = { from: string; to: string; columns: Column[]; constraints: string[] };
 
-const LEGACY: readonly Table[] = Object.entries(COLUMNS).map(([names, versions]) => {
-  const { from, to } = fromTo(names);
-  const columns = Object.entries(versions).flatMap(([version, added]) =>
-    Object.entries(added).map(([name, definition]) => ({
-      ...fromTo(name),
-      definition,
-      version: Number(version),
-    })),
-  );
-  return { from, to, columns, constraints: CONSTRAINTS[from] ?? [] };
-});
+// All tables are computed at their first use, because most starts have nothing to migrate.
+
+const legacy = lazily((): Table[] =>
+  Object.entries(COLUMNS).map(([names, versions]) => {
+    const { from, to } = fromTo(names);
+    const columns = Object.entries(versions).flatMap(([version, added]) =>
+      Object.entries(added).map(([name, definition]) => ({
+        ...fromTo(name),
+        definition,
+        version: Number(version),
+      })),
+    );
+    return { from, to, columns, constraints: CONSTRAINTS[from] ?? [] };
+  }),
+);
 
 /** Old to new names of the tables that are renamed. */
-export const TABLE_NAMES: ReadonlyMap<string, string> = new Map(
-  LEGACY.filter(({ from, to }) => from !== to).map(({ from, to }) => [from, to]),
+export const tableNames = lazily(
+  (): ReadonlyMap<string, string> =>
+    new Map(
+      legacy()
+        .filter(({ from, to }) => from !== to)
+        .map(({ from, to }) => [from, to]),
+    ),
 );
 
 /** Old to new names of all columns, by the old name of their table. */
-export const COLUMN_NAMES: ReadonlyMap<string, ReadonlyMap<string, string>> = new Map(
-  LEGACY.map((table) => [table.from, new Map(table.columns.map(({ from, to }) => [from, to]))]),
+export const columnNames = lazily(
+  (): ReadonlyMap<string, ReadonlyMap<string, string>> =>
+    new Map(legacy().map((table) => [table.from, new Map(table.columns.map(({ from, to }) => [from, to]))])),
 );
 
 /** All tables to rebuild. Their order is that in which they are created, dropped and renamed. */
-export const TABLES: readonly Rebuild[] = LEGACY.map((table) => ({
-  from: table.from,
-  to: table.to,
-  columns: [
-    ...table.columns.map((column) => define(column.to, inEnglish(table, column))),
-    ...table.constraints.map((text) => rename(text, COLUMN_NAMES.get(table.from))),
-  ],
-  select: new Map(table.columns.map((column) => [column.to, newValue(table, column)])),
-}));
+export const rebuilds = (): Rebuild[] =>
+  legacy().map((table) => ({
+    from: table.from,
+    to: table.to,
+    columns: [
+      ...table.columns.map((column) => define(column.to, inEnglish(table, column))),
+      ...table.constraints.map((text) => rename(text, columnNames().get(table.from))),
+    ],
+    select: new Map(table.columns.map((column) => [column.to, newValue(table, column)])),
+  }));
 
 /** The SQL that creates the tables and columns of one old schema version, with their old names. */
 export function legacyTables(version: number): string {
-  return LEGACY.map(({ from, columns, constraints }) => {
-    const added = columns
-      .filter((column) => column.version === version)
-      .map((column) => define(column.from, column.definition));
-    if (columns[0]?.version === version) {
-      return `CREATE TABLE ${from} (${[...added, ...constraints].join(', ')});`;
-    }
-    return added.map((column) => `ALTER TABLE ${from} ADD COLUMN ${column};`).join('\n');
-  }).join('\n');
+  return legacy()
+    .map(({ from, columns, constraints }) => {
+      const added = columns
+        .filter((column) => column.version === version)
+        .map((column) => define(column.from, column.definition));
+      if (columns[0]?.version === version) {
+        return `CREATE TABLE ${from} (${[...added, ...constraints].join(', ')});`;
+      }
+      return added.map((column) => `ALTER TABLE ${from} ADD COLUMN ${column};`).join('\n');
+    })
+    .join('\n');
 }
 
 function fromTo(names: string): { from: string; to: string } {
@@ -197,7 +211,7 @@ function define(name: string, definition: string): string {
 function inEnglish(table: Table, column: Column): string {
   const words = WORDS[`${table.to}.${column.to}`] ?? {};
   return column.definition
-    .replace(/REFERENCES (\w+)/, (_, parent: string) => `REFERENCES ${TABLE_NAMES.get(parent) ?? parent}`)
+    .replace(/REFERENCES (\w+)/, (_, parent: string) => `REFERENCES ${tableNames().get(parent) ?? parent}`)
     .replace(/'([^']*)'/g, (_, word: string) => `'${words[word] ?? word}'`);
 }
 

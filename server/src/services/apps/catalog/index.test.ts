@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import * as z from 'zod';
 import {
-  APP_CATALOG,
+  appCatalog,
   CATALOG_APPS_DIR,
   CATALOG_CACHE_FILE,
   cachedCatalog,
@@ -78,7 +78,7 @@ test('the cache is used only while every file is unchanged', () => {
 });
 
 test('every local app names an exact version of its package', () => {
-  const packages = APP_CATALOG.flatMap(({ transport }) =>
+  const packages = appCatalog().flatMap(({ transport }) =>
     transport.type === 'stdio' ? [transport.args[1]] : [],
   );
   expect(packages).toHaveLength(9);

@@ -1,7 +1,8 @@
 /**
  * The catalogue of apps that people can connect without knowing MCP: one JSON file per app, shipped with the daemon.
  *
- * The files are read and checked once, when this module is loaded, and a broken file stops the daemon's start.
+ * The files are read and checked once, when they are first needed, and at the latest right after the daemon's start. A
+ * broken file ends the daemon.
  * Header names, scopes and effect rules stay in the daemon; clients get the reduced view of `view.ts`.
  */
 import { createHash } from 'node:crypto';
@@ -9,6 +10,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { fields, parseJson } from '@norv/shared/json';
+import { lazily } from '@norv/shared/lazily';
 import { rootPath } from '#base/root.ts';
 import { AppDefSchema, type CatalogAppDef, type CatalogOptionDef } from './schema.ts';
 
@@ -23,8 +25,8 @@ export const CATALOG_APPS_DIR = rootPath('server', 'catalog', 'apps');
  */
 export const CATALOG_CACHE_FILE = rootPath('server', 'catalog', 'apps.cache.json');
 
-/** All apps, in the order of their file names. */
-export const APP_CATALOG: readonly CatalogAppDef[] = cachedCatalog() ?? loadCatalog();
+/** All apps, in the order of their file names. Throws if a file is broken. */
+export const appCatalog: () => readonly CatalogAppDef[] = lazily(() => cachedCatalog() ?? loadCatalog());
 
 /** Reads every definition in the folder. Throws at the first bad file, naming all of its faults. */
 export function loadCatalog(dir = CATALOG_APPS_DIR): CatalogAppDef[] {
@@ -53,7 +55,7 @@ export function catalogDigest(dir = CATALOG_APPS_DIR): string {
 }
 
 export function catalogApp(appId: string | null | undefined): CatalogAppDef | null {
-  return APP_CATALOG.find(({ id }) => id === appId) ?? null;
+  return appCatalog().find(({ id }) => id === appId) ?? null;
 }
 
 /** The address or command line that is shown for an app. Catalogue commands hold no secrets. */

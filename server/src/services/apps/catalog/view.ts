@@ -1,10 +1,10 @@
 /** The catalogue as clients see it: without header names, scopes, endpoints and effect rules. */
 import type { CatalogApp, CatalogAppOption } from '@norv/shared/records/apps';
 import { defaultApp } from '../oauth/defaults.ts';
-import { APP_CATALOG, type CatalogAppDef, type CatalogOptionDef, logoForApp, targetOf } from './index.ts';
+import { appCatalog, type CatalogAppDef, type CatalogOptionDef, logoForApp, targetOf } from './index.ts';
 
 export function catalogForUi(connectionCount: (appId: string) => number): CatalogApp[] {
-  return APP_CATALOG.map((app) => ({
+  return appCatalog().map((app) => ({
     id: app.id,
     name: app.name,
     description: app.description,

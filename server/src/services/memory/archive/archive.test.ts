@@ -252,3 +252,20 @@ test('a turn that could not be stored on a full disk is archived as soon as ther
   await memory.idle();
   expect(await find('Forsythie', OWNER_ID)).toHaveLength(1);
 });
+
+test('loading a large archive ends when the memory is stopped, before the database is closed', async () => {
+  const { engine, store } = memoryScene();
+  const insert = statement(
+    store.db,
+    `INSERT INTO chunks (id, workspace_id, source_type, source_id, heading, text, hash, time)
+     VALUES (?, ?, 'task', 'tsk_1', '', '', ?, '')`,
+  );
+  for (let i = 0; i < 2000; i++) insert.run(`chk_${i}`, engine.workspaceId, String(i));
+  const warn = vi.spyOn(console, 'warn');
+  const memory = new Memory(engine);
+  const loaded = memory.loaded();
+  memory.stop();
+  store.db.close();
+  await loaded;
+  expect(warn).not.toHaveBeenCalled();
+});

@@ -63,7 +63,10 @@ export class Archive {
 
   /** Loads the records in slices, and continues the work that the last process did not finish. */
   async load(): Promise<void> {
-    while (this.map.loadPage()) await setImmediate();
+    while (this.map.loadPage()) {
+      await setImmediate();
+      if (this.#isStopped) return;
+    }
     const isGone = this.#goneSources();
     this.#removeLater([...this.map.all()].filter(isGone).map(({ id }) => id));
     for (const key of this.#engine.store.heartbeatKeys(UNFINISHED)) this.#resume(key, isGone);

@@ -31,6 +31,7 @@ export class Vectors {
   readonly #pump: Pump;
   readonly #cache: VectorCache;
   #isLoaded = false;
+  #isStopped = false;
 
   constructor(engine: MemoryEngine, memory: Memory) {
     this.#engine = engine;
@@ -47,6 +48,7 @@ export class Vectors {
   /** Call once per start, when all chunks are in the map. Resolves when searches can use the vectors. */
   async load(): Promise<void> {
     await this.#models.load(this.#memory.config.embedder ?? null);
+    if (this.#isStopped) return;
     this.#isLoaded = true;
     this.#choice.maintain();
   }
@@ -145,6 +147,7 @@ export class Vectors {
   }
 
   stop(): void {
+    this.#isStopped = true;
     this.#choice.stop();
     this.#models.stop();
     this.#cache.stop();

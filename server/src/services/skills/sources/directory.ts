@@ -7,7 +7,7 @@
 import type { Skill, SkillsShHit } from '@norv/shared/records/skills';
 import { SKILLS_SH_DEFAULT, SKILLS_SH_NAME } from '@norv/shared/skills-directory';
 import { cut } from '@norv/shared/text';
-import { z } from 'zod';
+import * as z from 'zod';
 import { HttpError } from '#base/http-error.ts';
 import { limitedText, parseBody } from '#services/apps/client/body.ts';
 import { networkFailureReason } from '#services/apps/client/errors.ts';

@@ -126,6 +126,18 @@ it('shows a screen as soon as its computer has started', async () => {
   expect(vnc.requests).toHaveLength(1);
 });
 
+it('shows the screen of a computer that was running before the restart once it is adopted', async () => {
+  const { server, computers, vnc, screen } = await withScreen();
+  computers.port = null;
+  computers.ready = new Promise((resolve) => {
+    setTimeout(() => {
+      computers.port = vnc.port;
+      resolve();
+    }, 100);
+  });
+  expect(await ask(server, screen)).toBe('open');
+});
+
 it('a container gets no headers with which it could log in to the daemon', async () => {
   const { server, computers, screen } = await withScreen();
   const arrived = new Promise<string>((resolve) => {

@@ -82,14 +82,15 @@ export class Upgrades {
     // Accept only agent ids. With the key of a computer, a person could reach that of somebody else.
     if (!store.seesAgent(agentId, user)) return 'drop';
     const key = computerKey(agentId, user);
+    if (!computer) return 'drop';
     const find = () => {
-      const port = computer?.vncPort(key);
-      const secret = computer?.vncSecret(key);
+      const port = computer.vncPort(key);
+      const secret = computer.vncSecret(key);
       // A container without a secret accepts every connection, so show no view at all.
       return port && secret ? { port, secret } : null;
     };
-    if (!find()) return 'drop';
-    proxyUpgrade(upgrade, '/websockify', find);
+    // After a restart, the ports of the running containers are unknown until the containers have been adopted.
+    void computer.ready.then(() => proxyUpgrade(upgrade, '/websockify', find));
     if (access.kind === 'device') {
       const { connection } = upgrade;
       const stop = bus.on('event', ({ type }) => {

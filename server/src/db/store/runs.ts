@@ -73,6 +73,9 @@ export interface NewCall {
   runIds: readonly string[];
 }
 
+/** The prefix of the entry with a run's cost estimate. The run's id follows. See `services/budget/estimates.ts`. */
+export const ESTIMATE_KEY = 'task:estimate:';
+
 /** The runs of all harnesses with their response times, and voice calls. */
 export const runs = {
   startRun(this: Store, { agentId, chatId, kind, runtime, taskId = null, queuedMs }: NewRun): string {
@@ -85,7 +88,10 @@ export const runs = {
     return runId;
   },
 
-  /** Ends a run. Without a given session the stored one stays, but an earlier error is cleared. */
+  /**
+   * Ends a run. Without a given session the stored one stays, but an earlier error is cleared. Book the run's costs
+   * first: its estimate is deleted.
+   */
   endRun(
     this: Store,
     run: string,
@@ -96,6 +102,7 @@ export const runs = {
       this.db,
       'UPDATE runs SET status = ?, ended = ?, session_ref = coalesce(?, session_ref), error = ? WHERE id = ?',
     ).run(status, now(), sessionRef, error, run);
+    this.deleteHeartbeat(ESTIMATE_KEY + run);
   },
 
   /** Only the given marks are written. */

@@ -7,6 +7,7 @@ import type { RunUsage } from '#runtime/adapter.ts';
 import { headerFrom, patchHeader, serializeAgentMd } from '#services/config/agent-file.ts';
 import { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';
+import { heldRuntime, talkingChat } from './testing.ts';
 
 /** Creates an agent and a run to book costs on. */
 function spending() {
@@ -52,6 +53,24 @@ describe('the costs of runs', () => {
     expect([8.6, 0.005, -1].map((eur) => engine.maxBudgetUsd(eur))).toEqual([10, 0.01, 0.01]);
     expect(engine.maxBudgetUsd(Number.POSITIVE_INFINITY)).toBeUndefined();
   });
+});
+
+it('the costs of an answer that a kill interrupts are booked at the next start', async () => {
+  const { runtime, run } = heldRuntime();
+  const { engine, chat } = await talkingChat({ runtime, cfg: { usdEur: 1 } });
+  const { store } = engine;
+  engine.sendMessage(chat.id, 'Sortier die Belege');
+  const first = await run(0);
+  first.send({ type: 'cost', usd: 0.5 });
+  await expect.poll(() => store.heartbeatKeys('task:estimate:')).toHaveLength(1);
+
+  store.recoverAfterRestart();
+  engine.tasks.resumeInterrupted();
+  expect(store.monthSpentEur()).toBe(0.5);
+  engine.tasks.resumeInterrupted();
+  expect(store.monthSpentEur()).toBe(0.5);
+  first.answer();
+  await engine.idle();
 });
 
 describe('the limit', () => {

@@ -1,11 +1,14 @@
 /** Reads a run's events and forwards them to the chat, the call and the live artifact. */
 
+import { attempt } from '#db/attempt.ts';
 import { ifStorable } from '#db/outage.ts';
 import { abortedEnd, type RunEvent, type RunHandle } from '#runtime/adapter.ts';
+import { storeEstimate } from '#services/budget/estimates.ts';
 import { fetchesWeb } from '#services/chat-tools/network.ts';
 import { MASK, MIN_SECRET } from '#services/vault/redact.ts';
 import type { Engine } from '../index.ts';
 import type { Bubble, RunTimer } from '../types.ts';
+import { sessionOf } from './prepare.ts';
 import { toolLabel } from './tool-label.ts';
 import { type Answer, type Carrier, isStopped, type Turn } from './turn.ts';
 
@@ -28,6 +31,7 @@ export async function readEvents(
   const { chat, agent, liveArtifactId, options } = turn;
   const { call } = options;
   const { write, stop } = createDeltaWriter(engine, turn, answer);
+  const costs = createCostWriter(engine, turn);
   try {
     for await (const event of events) {
       onEvent?.(event);
@@ -56,6 +60,9 @@ export async function readEvents(
             engine.live.activity({ artifactId: liveArtifactId, agentId: agent.id, state: 'working', label });
           }
           break;
+        case 'cost':
+          costs.write(event.usd);
+          break;
         case 'done':
         case 'error':
           answer.end = event;
@@ -63,7 +70,29 @@ export async function readEvents(
     }
   } finally {
     stop();
+    costs.stop();
   }
+}
+
+/** Stores what the run has cost so far, after a moment, so that no write delays the first word. */
+function createCostWriter(engine: Engine, turn: Turn): { write: (usd: number) => void; stop: () => void } {
+  const { agent, runId } = turn;
+  let usd = 0;
+  let timer: NodeJS.Timeout | undefined;
+  const save = () => {
+    timer = undefined;
+    attempt('Kosten eines laufenden Laufs', () => {
+      const sessionRef = sessionOf(engine, turn);
+      storeEstimate(engine, runId, { agentId: agent.id, model: agent.model, sessionRef, usd });
+    });
+  };
+  return {
+    write(value) {
+      usd = value;
+      timer ??= setTimeout(save, SAVE_EVERY_MS).unref();
+    },
+    stop: () => clearTimeout(timer),
+  };
 }
 
 /**

@@ -114,7 +114,7 @@ export function scripted(...scripts: RunEvent[][]): RuntimeAdapter & { runs: Run
 
 /** A runtime whose runs stay open until the test answers or cancels them. */
 export function heldRuntime() {
-  const runs: { input: RunInput; answer(text?: string): void }[] = [];
+  const runs: { input: RunInput; send(event: RunEvent): void; answer(text?: string): void }[] = [];
   const waiting: (() => void)[] = [];
   const runtime: RuntimeAdapter = {
     name: 'mock',
@@ -125,7 +125,11 @@ export function heldRuntime() {
         events.push(event);
         events.close();
       };
-      runs.push({ input, answer: (text = 'Gern') => end({ ...DONE, text }) });
+      runs.push({
+        input,
+        send: (event) => events.push(event),
+        answer: (text = 'Gern') => end({ ...DONE, text }),
+      });
       for (const resolve of waiting.splice(0)) resolve();
       return { events, cancel: () => end(abortedEnd()) };
     },

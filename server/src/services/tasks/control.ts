@@ -3,9 +3,9 @@
 import type { Task } from '@norv/shared/records/task';
 import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
+import { bookInterruptedRuns } from '#services/budget/estimates.ts';
 import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { dropPrompts, externalHoldKey, isQueued } from './prompts.ts';
-import { bookInterruptedRuns } from './run/estimate.ts';
 import { CANCELLED_BY_YOU, PAUSED_BY_YOU, pausedHint } from './run/outcome.ts';
 import type { RunMark } from './state.ts';
 import { mustTask, WAITING_FOR_FOLDER, WAITING_FOR_MAC } from './status.ts';

@@ -8,11 +8,11 @@ import { untilStored } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { limitOf, type RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
+import { estimatedUsage } from '#services/budget/estimates.ts';
 import { ownerOnlyChat, raiseHint, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { externalHoldKey, queuePrompt, writeWaitingPrompts } from '../prompts.ts';
 import { postLine } from '../status.ts';
 import { readSupplements } from '../supplements/list.ts';
-import { dropEstimate, estimatedUsage } from './estimate.ts';
 import { storeSession } from './events.ts';
 import { type EndFacts, outcomeOf, STOPPED } from './outcome.ts';
 import type { Attempt, EarlyEnd, FinishedRun, Outcome, WorkRun } from './record.ts';
@@ -60,10 +60,9 @@ export async function retriesOnNextHarness(engine: Engine, finished: FinishedRun
   if (harnessOrder.resolve(run.storedAgent, run.forOwner).harness === null) return false;
 
   await untilStored(() =>
-    engine.closeRun(run.runId, run.agentId, bookableEnd(engine, finished, 'Kontingent erschöpft'), () => {
-      dropEstimate(engine, run.runId);
-      putPromptBack(engine, run);
-    }),
+    engine.closeRun(run.runId, run.agentId, bookableEnd(engine, finished, 'Kontingent erschöpft'), () =>
+      putPromptBack(engine, run),
+    ),
   );
   console.warn(
     `[norvd] ${run.agent.name}: ${HARNESSES[run.agent.harness].name}-Kontingent erschöpft vor dem ersten Schritt — Auftrag läuft mit dem nächsten Harness weiter`,
@@ -77,7 +76,6 @@ export async function endRun(engine: Engine, finished: FinishedRun): Promise<voi
   const { taskId, runId, context } = run;
   const { followUp } = await untilStored(() =>
     engine.closeRun(runId, run.agentId, bookableEnd(engine, finished, 'ohne Ergebnis beendet'), () => {
-      dropEstimate(engine, runId);
       if (session) storeSession(engine, taskId, session);
       if (closingText) postLine(engine, run, { author: 'agent', text: closingText, runId });
       const outcome = outcomeOf(endFacts(engine, finished));

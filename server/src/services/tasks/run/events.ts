@@ -5,8 +5,8 @@ import { ifStorable } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunEvent } from '#runtime/adapter.ts';
 import { classify } from '#services/approval/policy/classify.ts';
+import { storeEstimate } from '#services/budget/estimates.ts';
 import { agentStepTool, failureText, masked, setCurrentStep, setLiveCost } from '../status.ts';
-import { storeEstimate } from './estimate.ts';
 import type { Reading, StartedHarness, WorkRun } from './record.ts';
 
 const NOTE_MAX = 600;
@@ -106,7 +106,12 @@ function readEvent(
     }
     case 'cost':
       reading.estimateUsd = event.usd;
-      storeEstimate(engine, run, event.usd);
+      storeEstimate(engine, run.runId, {
+        agentId: run.agentId,
+        model: run.agent.model,
+        sessionRef: engine.store.taskSessionRef(run.taskId),
+        usd: event.usd,
+      });
       setLiveCost(engine, run.taskId, event.usd * engine.cfg.usdEur);
       return;
     case 'done':

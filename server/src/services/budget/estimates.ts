@@ -1,48 +1,47 @@
 /**
- * Stores a run's cost estimate until the run's end is stored. A task may run for hours, and without this entry its
- * costs would be lost if the daemon stopped.
+ * Stores a run's cost estimate until the run has ended. A run may take hours, and without this entry its costs would be
+ * lost if the daemon was killed. `Store.endRun` deletes the entry.
  */
 
 import { fields, parseJson } from '@norv/shared/json';
 import { attempt } from '#db/attempt.ts';
 import { ifStorable } from '#db/outage.ts';
+import { ESTIMATE_KEY } from '#db/store/runs.ts';
 import type { Engine } from '#engine/index.ts';
 import type { RunUsage } from '#runtime/adapter.ts';
 import { textOf } from '#services/approval/policy/text.ts';
-import type { WorkRun } from './record.ts';
 
-/** The prefix of the key. The run's id follows. */
-const ESTIMATE_KEY = 'task:estimate:';
+interface Estimate {
+  agentId: string;
+  model: string;
+  /** The harness's session. Its next report may include these costs. */
+  sessionRef: string | null;
+  usd: number;
+}
 
 export function estimatedUsage(usd: number, model: string): RunUsage {
   return { tokensIn: 0, tokensOut: 0, usd, model, estimated: true };
 }
 
-export function storeEstimate({ store }: Engine, { runId, taskId, agent }: WorkRun, usd: number): void {
-  const estimate = { agentId: agent.id, model: agent.model, sessionRef: store.taskSessionRef(taskId), usd };
+/** Replaces the run's estimate. Does nothing during a storage outage. */
+export function storeEstimate({ store }: Pick<Engine, 'store'>, runId: string, estimate: Estimate): void {
   ifStorable(() => store.writeHeartbeat(ESTIMATE_KEY + runId, JSON.stringify(estimate)));
 }
 
-/** Call in the transaction that books the run's costs. */
-export function dropEstimate({ store }: Engine, runId: string): void {
-  store.deleteHeartbeat(ESTIMATE_KEY + runId);
-}
-
 /** Books the estimates of the runs that a stop of the daemon interrupted. Call before any run starts. */
-export function bookInterruptedRuns(engine: Engine): void {
-  const { store } = engine;
+export function bookInterruptedRuns({ store, cfg }: Pick<Engine, 'store' | 'cfg'>): void {
   for (const key of store.heartbeatKeys(ESTIMATE_KEY)) {
     const runId = key.slice(ESTIMATE_KEY.length);
     const { agentId, model, sessionRef, usd } = fields(parseJson(store.readHeartbeat(key)?.value));
     attempt('Kosten eines unterbrochenen Laufs buchen', () =>
       store.transaction(() => {
-        dropEstimate(engine, runId);
+        store.deleteHeartbeat(key);
         if (typeof usd !== 'number' || usd <= 0) return;
         store.bookCosts({
           ...estimatedUsage(usd, textOf(model)),
           runId,
           agentId: textOf(agentId),
-          eur: usd * engine.cfg.usdEur,
+          eur: usd * cfg.usdEur,
           sessionRef: textOf(sessionRef) || null,
         });
       }),

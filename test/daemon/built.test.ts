@@ -5,11 +5,11 @@ import { startDaemon } from './start.ts';
 /** Preloaded into the daemon. Reports whether V8 has accepted the compiled code of the build. */
 const WITNESS = `
   import vm from 'node:vm';
-  const compile = vm.compileFunction;
-  vm.compileFunction = (...args) => {
-    const compiled = compile(...args);
-    console.log('compiled anew:', compiled.cachedDataRejected);
-    return compiled;
+  vm.Script = class extends vm.Script {
+    constructor(...args) {
+      super(...args);
+      console.log('compiled anew:', this.cachedDataRejected);
+    }
   };`;
 
 // Only this test covers the compiled code: all others enable source maps, with which Node loads the script itself.

@@ -1,30 +1,32 @@
-import type { Page } from 'playwright-core';
+import type { CardOf } from '@norv/shared/records/cards';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { Project } from '@norv/shared/records/project';
+import type { AppState } from '@norv/shared/records/state';
+import type { Page, Request } from 'playwright-core';
 import { expect, test } from 'vitest';
-import type { Message } from '../../shared/src/records/message.ts';
 import { answers } from '../../web/gallery/samples/answers.ts';
 import { approvals } from '../../web/gallery/samples/approvals.ts';
-import { apps } from '../../web/gallery/samples/apps.ts';
 import { settings } from '../../web/gallery/samples/settings.ts';
-import { type CardSample, emil, paula, paulaChat, workforce } from '../../web/gallery/samples/workforce.ts';
-import { type FakeDaemon, type FakeOptions, Refusal } from '../fakes/daemon.ts';
-import { openPage, startFakeWithPage } from './page.ts';
+import type { CardSample } from '../../web/gallery/samples/workforce.ts';
+import { FROM_OUTSIDE } from '../daemon/start.ts';
+import { holdRequest, recordRequests } from './held-requests.ts';
+import { openPage } from './page.ts';
+import { tapWire } from './road/wire.ts';
+import { shareDaemon, tool } from './shared-daemon.ts';
 
-/** A daemon whose one chat holds these cards. */
-async function withCards(messages: Message[], options: FakeOptions = {}): Promise<FakeDaemon> {
-  const [first] = messages;
-  const chatId = first?.chatId ?? paulaChat.id;
-  return startFakeWithPage({
-    messages: { [chatId]: structuredClone(messages) },
-    ...options,
-    app: { ...structuredClone(workforce), ...options.app },
-  });
-}
+const norvd = shareDaemon();
 
-async function openCards(daemon: FakeDaemon, chatId = paulaChat.id): Promise<Page> {
-  const page = await openPage(`${daemon.url}/gallery/index.html?chat=${chatId}`);
-  await page.locator('[data-card]').first().waitFor();
+async function openChat({ id }: Pick<Chat, 'id'>, url = norvd.url): Promise<Page> {
+  const page = await openPage(`${url}/#/chats/${id}`);
+  await cards(page).first().waitFor();
   return page;
 }
+
+const list = (page: Page) => page.getByRole('region', { name: 'Nachrichten' });
+const cards = (page: Page) => list(page).locator('[data-card]');
+const folded = (page: Page) => list(page).getByTitle('Aufklappen');
+const bodies = (requests: Request[]) => requests.map((request) => request.postDataJSON());
 
 function sample(samples: CardSample[], name: string): Message {
   const found = samples.find((one) => one.name === name);
@@ -32,179 +34,262 @@ function sample(samples: CardSample[], name: string): Message {
   return found.message;
 }
 
-const bodies = (daemon: FakeDaemon, end: string) =>
-  daemon.requests.filter(({ path }) => path.endsWith(end)).map(({ body }) => body);
+const MAIL = {
+  to: ['buchhaltung@weber.example'],
+  subject: 'Rechnung 2026-118',
+  body: 'Eine kleine Erinnerung.',
+};
+const SEND = tool('mcp__claude_ai_Mail__send', MAIL);
+const DELETE = tool('mcp__claude_ai_Mail__delete_message', { id: '4711' });
 
-const MAIL = sample(approvals, 'Mail, offen');
+/** Returns the card that waits in a chat. */
+async function openCard({ id }: Chat): Promise<Message> {
+  const find = async () =>
+    (await norvd.ask<Message[]>('GET', '/api/needs-you')).find(({ chatId }) => chatId === id);
+  await expect.poll(find).toBeDefined();
+  return (await find()) as Message;
+}
 
 test('a decision shows in every browser, and whoever came too late reads why', async () => {
-  const daemon = await withCards([
-    MAIL,
-    sample(approvals, 'Löschen, offen: die Einzelheiten stehen gleich da'),
-  ]);
-  const [first, second] = await Promise.all([openCards(daemon), openCards(daemon)]);
-  await daemon.connected(2);
+  const { chat } = await norvd.hire('Paula', { connectors: ['Mail'] });
+  norvd.answer('Räum das Postfach auf', SEND, DELETE, '#say Fertig.');
+  await norvd.say(chat, 'Räum das Postfach auf');
+  const [first, second] = await Promise.all([openChat(chat), openChat(chat)]);
 
-  await first.getByRole('button', { name: 'Erlauben', exact: true }).first().click();
-  for (const page of [first, second]) {
-    await page
-      .getByRole('button', { name: 'Zahlungserinnerung' })
-      .and(page.getByTitle('Aufklappen'))
-      .waitFor();
-  }
+  await first.getByRole('button', { name: 'Erlauben', exact: true }).click();
+  for (const page of [first, second]) await folded(page).waitFor();
 
   // The other person's decision arrives while this person's request is still being sent.
-  daemon.on('POST /api/messages/:id/reject', ({ params: { id = '' } }) => {
-    const message = daemon.state.messages[paulaChat.id]?.find((one) => one.id === id);
-    if (message?.card?.type !== 'approval') throw new Refusal(404, 'Nicht gefunden');
-    daemon.emit({
-      type: 'message.updated',
-      message: { ...message, card: { ...message.card, status: 'approved' } },
-    });
-    throw new Refusal(409, 'Freigabe wurde schon entschieden');
-  });
   await second.getByRole('button', { name: 'Ablehnen' }).click();
-  await second.getByRole('textbox').fill('Lieber nicht');
+  const rejection = await holdRequest(second, /\/reject$/);
+  await second.getByRole('textbox', { name: 'Begründung' }).fill('Lieber nicht');
   await second.keyboard.press('Enter');
+  await rejection.arrived;
+  await norvd.ask('POST', `/api/messages/${(await openCard(chat)).id}/approve`, {});
+  await expect.poll(() => folded(first).count()).toBe(2);
+  rejection.release();
   await second.getByRole('alert').getByText('Freigabe wurde schon entschieden').waitFor();
-  expect(await second.getByText('freigegeben', { exact: true }).count()).toBe(2);
-  expect(await second.locator(':disabled, [aria-disabled=true]').count()).toBe(0);
-  await expect.poll(() => first.getByTitle('Aufklappen').count()).toBe(2);
+  await expect.poll(() => list(second).getByText('freigegeben', { exact: true }).count()).toBe(2);
+  expect(await cards(second).locator(':disabled, [aria-disabled=true]').count()).toBe(0);
 });
 
 test('an action is approved as the person has changed it', async () => {
-  const command = sample(approvals, 'Befehl, ältere Karte ohne Risiko');
-  const daemon = await withCards([MAIL, command]);
-  const page = await openCards(daemon);
-  await daemon.connected();
-  const folded = page.getByTitle('Aufklappen');
+  const { chat } = await norvd.hire('Berta', { connectors: ['Mail'] });
+  norvd.answer('Schreib Frau Weber', SEND, DELETE, '#say Ist raus.');
+  norvd.answer('Erkläre diese Freigabe', '#say Die Rechnung ist seit neun Tagen offen.');
+  const before = norvd.connectorCalls().length;
+  await norvd.say(chat, 'Schreib Frau Weber');
+  const page = await openChat(chat);
 
-  await page.getByRole('button', { name: 'Ändern' }).first().click();
+  await page.getByRole('button', { name: 'Ändern' }).click();
   const to = page.getByPlaceholder('An', { exact: true });
   await to.fill('');
   await to.pressSequentially('a@x.de, b@y.de');
   // An update of the message must not discard what the person has typed.
-  if (MAIL.card?.type !== 'approval') throw new Error('Not an approval');
-  const explained = { ...MAIL.card, why: 'Die Rechnung ist seit neun Tagen offen.' };
-  daemon.emit({ type: 'message.updated', message: { ...MAIL, card: explained } });
+  await norvd.ask('POST', `/api/messages/${(await openCard(chat)).id}/explain`);
   await page.getByText('seit neun Tagen').first().waitFor();
   expect(await to.inputValue()).toBe('a@x.de, b@y.de');
   await page.getByRole('button', { name: 'Geändert freigeben' }).click();
-  await expect.poll(() => folded.count()).toBe(1);
+  await folded(page).waitFor();
 
   // Invalid JSON is never sent.
   await page.getByRole('button', { name: 'Ändern' }).click();
-  await page.getByRole('textbox').fill('{ "command": "ls" }');
-  await page.getByRole('textbox').fill('{ "command": "ls');
+  const parameters = page.getByRole('textbox', { name: 'Parameter der Aktion' });
+  await parameters.fill('{ "id": "4712" }');
+  await parameters.fill('{ "id": "47');
   await page.getByText('Kein gültiges JSON').waitFor();
   await page.getByRole('button', { name: 'Geändert freigeben' }).click();
-  await expect.poll(() => folded.count()).toBe(2);
-
-  expect(bodies(daemon, '/approve')).toEqual([
-    { input: { ...MAIL.card.input, to: ['a@x.de', 'b@y.de'] }, scope: 'once' },
-    { input: { command: 'ls' }, scope: 'once' },
+  await list(page).getByText('Ist raus.', { exact: true }).waitFor();
+  expect(await folded(page).count()).toBe(2);
+  expect(norvd.connectorCalls().slice(before)).toEqual([
+    { name: 'mcp__claude_ai_Mail__send', input: { ...MAIL, to: ['a@x.de', 'b@y.de'] } },
+    { name: 'mcp__claude_ai_Mail__delete_message', input: { id: '4712' } },
   ]);
 });
 
-test('finished cards fold as the person has set it for their agent, open ones and the inbox never', async () => {
-  const done = sample(approvals, 'Freigegeben');
-  const byEmil = { ...done, id: 'msg_emil', agentId: emil.id };
-  const open = sample(answers, 'Nur freies Feld');
-  const daemon = await withCards([done, byEmil, open], {
-    needsYou: [done],
-    app: { cardDisplay: { default: 'detailed', agents: {} } },
+test('finished cards fold as the person has set it for their agent, open ones never', async () => {
+  const [carla, emil] = [await norvd.hire('Carla'), await norvd.hire('Emil')];
+  const memberIds = [carla.agent.id, emil.agent.id];
+  const round = await norvd.ask<Chat>('POST', '/api/groups', { title: 'Wochenplanung', memberIds });
+  await norvd.ask('PUT', '/api/card-display', { default: 'detailed' });
+  norvd.write((store) => {
+    const add = (agentId: string, { card }: Message) =>
+      store.addMessage({ chatId: round.id, author: 'agent', agentId, card });
+    for (const agentId of memberIds) add(agentId, sample(approvals, 'Freigegeben'));
+    add(carla.agent.id, sample(answers, 'Nur freies Feld'));
   });
-  const page = await openCards(daemon);
-  await daemon.connected();
-  const chat = page.getByRole('region', { name: 'Chat' });
-  expect(await page.getByTitle('Aufklappen').count()).toBe(0);
+  const page = await openChat(round);
+  await expect.poll(() => cards(page).count()).toBe(3);
+  expect(await folded(page).count()).toBe(0);
 
-  daemon.emit({
-    type: 'cardDisplay.updated',
-    cardDisplay: { default: 'detailed', agents: { [paula.id]: 'minimal' } },
-  });
-  await chat.getByTitle('Aufklappen').waitFor();
-  expect(await page.getByTitle('Aufklappen').count()).toBe(1);
-  expect(await chat.getByText('Emil möchte').isVisible()).toBe(true);
-  expect(await chat.getByPlaceholder('Eigene Antwort…').isVisible()).toBe(true);
+  await norvd.ask('PUT', '/api/card-display', { agentId: carla.agent.id, density: 'minimal' });
+  await folded(page).waitFor();
+  expect(await folded(page).count()).toBe(1);
+  expect(await list(page).getByText('Emil möchte').isVisible()).toBe(true);
+  expect(await list(page).getByPlaceholder('Eigene Antwort…').isVisible()).toBe(true);
 
   // The focus stays on the card that is folded and unfolded.
-  await chat.getByTitle('Aufklappen').press('Enter');
-  await expect
-    .poll(() => page.evaluate(() => document.activeElement?.getAttribute('title')))
-    .toBe('Einklappen');
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute('title'));
+  await folded(page).press('Enter');
+  await expect.poll(focused).toBe('Einklappen');
   await page.keyboard.press('Enter');
-  await expect
-    .poll(() => page.evaluate(() => document.activeElement?.getAttribute('title')))
-    .toBe('Aufklappen');
+  await expect.poll(focused).toBe('Aufklappen');
+  await norvd.ask('PUT', '/api/card-display', { default: 'compact' });
 });
 
-const FACT = 'Ada möchte Rechnungen immer als PDF, nie als Word-Datei.';
+const FACT = 'Rechnungen immer als PDF, nie als Word-Datei.';
+const TEAM_FACT = 'Das Büro liegt in Kiel.';
 const LESSON = 'Vor dem Versand die Bankverbindung mit der letzten Rechnung vergleichen.';
-const CHANGE = sample(settings, 'Agent ändern');
-const CHANGES = (CHANGE.card?.type === 'setting' && CHANGE.card.changes) || [];
+const remember = (input: object) => tool('mcp__norv__remember', input);
 
-test.each<{ who: string; app?: FakeOptions['app']; fields: Record<string, object> }>([
-  {
-    who: 'the owner',
-    fields: {
-      Merken: { fact: FACT, scope: 'person', section: 'Vorlieben' },
-      'Merken, vom Empfang für alle': { fact: FACT, scope: 'norv' },
-      'Aus einem Auftrag gelernt': { fact: LESSON },
-      Vergessen: {},
-      'Agent ändern': { new: Object.fromEntries(CHANGES.map((change) => [change.field, change.new])) },
-      Regel: {},
-      'Auftrag verschieben': {},
-      'Projekte zusammenführen': {},
-    },
-  },
-  {
-    who: 'a member',
-    app: { me: { userId: 'usr_jonas', role: 'member' } },
-    fields: { 'Merken, vom Empfang für alle': { fact: FACT, scope: 'person', section: 'Vorlieben' } },
-  },
-  { who: 'a round', fields: { 'Merken, in einer Runde': { fact: FACT, scope: 'person' } } },
-])('$who applies a proposal with exactly the fields that belong to it', async ({ app, fields }) => {
-  const messages = Object.keys(fields).map((name) => sample(settings, name));
-  const daemon = await withCards(messages, { app });
-  const page = await openCards(daemon, messages[0]?.chatId);
-  const buttons = page.getByRole('button', { name: 'Übernehmen' });
-  for (let left = messages.length; left > 0; left--) {
-    await buttons.first().click();
+/** Accepts all proposals of a chat in their order, and returns what the page sends for them. */
+async function acceptAll(page: Page, count: number): Promise<unknown[]> {
+  const requests = recordRequests(page, /\/setting$/);
+  const buttons = list(page).getByRole('button', { name: 'Übernehmen' });
+  await expect.poll(() => buttons.count()).toBe(count);
+  for (let left = count; left > 0; left--) {
+    // Press the button with the keyboard, because one that has just moved ignores the pointer for a moment.
+    await buttons.first().press('Enter');
     await expect.poll(() => buttons.count()).toBe(left - 1);
   }
-  expect(bodies(daemon, '/setting')).toEqual(
-    Object.values(fields).map((own) => ({ decision: 'apply', ...own })),
+  expect(await list(page).getByRole('alert').count()).toBe(0);
+  return bodies(requests);
+}
+
+test('people apply a proposal with exactly the fields that belong to it', async () => {
+  const { agent, chat } = await norvd.hire('Dora');
+  const jonas = await norvd.invite('Jonas');
+  await norvd.ask('PUT', '/api/me/memory', { text: '- Trinkt Tee' });
+  norvd.answer(
+    'Merk dir alles',
+    remember({ fact: FACT, section: 'Vorlieben' }),
+    tool('mcp__norv__forget', { fact: 'Trinkt Tee' }),
+    tool('mcp__norv__propose_setting', { role: 'Mahnwesen', effort: 'high', rationale: 'Passt besser' }),
+    tool('mcp__norv__propose_rule', { action: 'trust', target: 'weber.example' }),
+    '#say Vier Vorschläge.',
   );
+  await norvd.say(chat, 'Merk dir alles');
+  const page = await openChat(chat);
+  await list(page).getByText('Vier Vorschläge.', { exact: true }).waitFor();
+
+  // What a member shares with everybody becomes a proposal for the owner.
+  norvd.answer('Für alle', remember({ fact: TEAM_FACT, scope: 'norv' }), '#say Gern.');
+  norvd.answer('Nur für mich', remember({ fact: FACT, scope: 'norv' }), '#say Klar.');
+  const jonasState = (await jonas.phone.api<AppState>('GET', '/api/state')).body;
+  const jonasChat = jonasState.chats.find(({ agentId }) => agentId === agent.id) as Chat;
+  const jonasSays = (text: string) =>
+    jonas.phone.api('POST', `/api/chats/${jonasChat.id}/messages`, { text });
+  const proposals = async () => (await jonas.phone.api<Message[]>('GET', '/api/needs-you')).body;
+  await jonasSays('Für alle');
+  await expect.poll(proposals).toHaveLength(1);
+  const decision = { decision: 'apply', scope: 'norv' };
+  await jonas.phone.api('POST', `/api/messages/${(await proposals())[0]?.id}/setting`, decision);
+  norvd.write((store) => {
+    const { card } = sample(settings, 'Aus einem Auftrag gelernt');
+    store.addMessage({
+      chatId: chat.id,
+      author: 'agent',
+      agentId: agent.id,
+      card: { ...(card as CardOf<'setting'>), agentId: agent.id, fact: LESSON },
+    });
+  });
+  await page.reload();
+  expect(await acceptAll(page, 6)).toEqual([
+    { decision: 'apply', fact: FACT, scope: 'person', section: 'Vorlieben' },
+    { decision: 'apply' },
+    { decision: 'apply', new: { role: 'Mahnwesen', effort: 'high' } },
+    { decision: 'apply' },
+    { decision: 'apply', fact: TEAM_FACT, scope: 'norv' },
+    { decision: 'apply', fact: LESSON },
+  ]);
+
+  await jonasSays('Nur für mich');
+  await expect.poll(proposals).toHaveLength(1);
+  const wire = await tapWire(norvd.url, { ...FROM_OUTSIDE, authorization: `Bearer ${jonas.phone.token}` });
+  const member = await openChat(jonasChat, wire.url);
+  expect(await acceptAll(member, 1)).toEqual([
+    { decision: 'apply', fact: FACT, scope: 'person', section: 'Sonstiges' },
+  ]);
+});
+
+test('a round remembers without a section, and projects change without any further field', async () => {
+  const members = [await norvd.hire('Elsa'), await norvd.hire('Frieda')];
+  const memberIds = members.map(({ agent }) => agent.id);
+  const round = await norvd.ask<Chat>('POST', '/api/groups', { title: 'Runde', memberIds });
+  norvd.answer('merkt euch das', remember({ fact: FACT }), '#say Gern.');
+  await norvd.say(round, '@Elsa merkt euch das');
+  expect(await acceptAll(await openChat(round), 1)).toEqual([
+    { decision: 'apply', fact: FACT, scope: 'person' },
+  ]);
+
+  const create = (name: string) => norvd.ask<Project>('POST', '/api/projects', { name });
+  const [fair] = [await create('Messe'), await create('Vertrieb')];
+  norvd.write((store) => {
+    const [agent] = members.map((member) => member.agent);
+    const task = store.createTask({
+      workspaceId: agent?.workspaceId ?? '',
+      title: 'Stand planen',
+      description: '',
+      agentId: agent?.id ?? '',
+      chatId: members[0]?.chat.id ?? null,
+      projectId: fair.id,
+    });
+    store.updateTask(task.id, { status: 'done' });
+  });
+  norvd.answer(
+    'Räum die Projekte auf',
+    tool('mcp__norv__move_task', { task: 'Stand planen', project: 'Vertrieb' }),
+    tool('mcp__norv__merge_projects', { source: 'Messe', target: 'Vertrieb' }),
+    '#say Zwei Vorschläge.',
+  );
+  const chat = await norvd.ask<Chat>('POST', '/api/ceo/chats');
+  await norvd.say(chat, 'Räum die Projekte auf');
+  const page = await openChat(chat);
+  expect(await acceptAll(page, 2)).toEqual([{ decision: 'apply' }, { decision: 'apply' }]);
 });
 
 test('a result links only to places where a link may lead', async () => {
-  const daemon = await withCards([sample(answers, 'Ergebnis, gesehen')]);
-  const page = await openCards(daemon);
+  const { agent, chat } = await norvd.hire('Gerda');
+  const { chat: other } = await norvd.hire('Hanna');
+  const { card } = sample(answers, 'Ergebnis, gesehen');
+  norvd.write((store) => {
+    const links = (card as CardOf<'result'>).links?.map((link) =>
+      link.title === 'Zum Gespräch' ? { ...link, url: `#/chats/${other.id}` } : link,
+    );
+    const result = { ...(card as CardOf<'result'>), links };
+    store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, card: result });
+  });
+  const page = await openChat(chat);
   expect(await page.getByText('Kein Link, nur Text').evaluate((element) => element.closest('a'))).toBeNull();
   await page.getByRole('link', { name: 'Zum Gespräch' }).click();
-  await expect.poll(() => page.evaluate(() => location.hash)).toBe('#/chats/cht_round');
+  await expect.poll(() => page.evaluate(() => location.hash)).toBe(`#/chats/${other.id}`);
 });
 
 test('an app request unlocks the account that is offered now', async () => {
-  const message = sample(apps, 'Schon verbunden, zwei Konten');
-  const daemon = await withCards([message]);
-  daemon.on('GET /api/apps', () => ({ catalog: [], connections: [] }));
-  const page = await openCards(daemon);
-  await daemon.connected();
-  const card = page.getByRole('region', { name: 'Chat' });
-  await card.getByRole('combobox', { name: 'Konto' }).click();
+  const { chat } = await norvd.hire('Ida');
+  const connect = async (name: string) => {
+    const values = { appId: 'linear', name, secrets: { LINEAR_API_KEY: { value: 'lin-geheim-1234' } } };
+    return (await norvd.ask<{ id: string }>('POST', '/api/apps/connections', values)).id;
+  };
+  const [work, home, later] = [await connect('Arbeit'), await connect('privat'), await connect('Verein')];
+  // No test reaches the provider, whose answer would make the connections active.
+  norvd.write((store) => store.db.exec("UPDATE connections SET status = 'active'"));
+  norvd.answer(
+    'Sieh in Linear nach',
+    tool('mcp__norv__request_app', { service: 'Linear', reason: 'Fehler' }),
+  );
+  await norvd.say(chat, 'Sieh in Linear nach');
+  const page = await openChat(chat);
+  const requests = recordRequests(page, /\/app-request$/);
+  const account = cards(page).getByRole('combobox', { name: 'Konto' });
+  await account.click();
   await page.getByRole('option', { name: 'privat' }).click();
 
   // Both accounts are removed, and another one takes their place.
-  if (message.card?.type !== 'app-request') throw new Error('Not an app request');
-  const match = { kind: 'connection' as const, connectionId: 'con_new', name: 'Gmail', logo: null };
-  daemon.emit({ type: 'message.updated', message: { ...message, card: { ...message.card, match } } });
-  await card.getByRole('combobox', { name: 'Konto' }).waitFor({ state: 'detached' });
-  await card.getByRole('radio', { name: 'Lesen & schreiben' }).click();
-  await card.getByRole('button', { name: 'Freischalten' }).click();
-  await card.getByText('freigeschaltet', { exact: true }).waitFor();
-  expect(bodies(daemon, '/app-request')).toEqual([
-    { decision: 'grant', connectionId: 'con_new', scope: 'all' },
-  ]);
+  for (const id of [work, home]) await norvd.ask('DELETE', `/api/apps/connections/${id}`);
+  await account.waitFor({ state: 'detached' });
+  await cards(page).getByRole('radio', { name: 'Lesen & schreiben' }).click();
+  await cards(page).getByRole('button', { name: 'Freischalten' }).click();
+  await cards(page).getByText('freigeschaltet', { exact: true }).waitFor();
+  expect(bodies(requests)).toEqual([{ decision: 'grant', connectionId: later, scope: 'all' }]);
 });

@@ -1,29 +1,28 @@
 import { expect, test } from 'vitest';
-import { emil, paulaChat, workforce } from '../../web/gallery/samples/workforce.ts';
-import { aChat } from '../fakes/records.ts';
-import { blankPage, startFakeWithPage } from './page.ts';
+import { recordRequests } from './held-requests.ts';
+import { blankPage } from './page.ts';
+import { shareDaemon } from './shared-daemon.ts';
 
-const emilChat = aChat({ id: 'cht_emil', title: 'Emil', agentId: emil.id });
+const norvd = shareDaemon();
 
-/** Opens Paula's chat, and delays the matching requests until `release` is called. */
-async function openHolding(requests: RegExp) {
-  const daemon = await startFakeWithPage({
-    app: structuredClone({ ...workforce, chats: [paulaChat, emilChat] }),
-  });
+/** Opens the chat of a new agent, and delays the matching requests until `release` is called. */
+async function openHolding(name: string, requests: RegExp) {
+  const { chat } = await norvd.hire(name);
   const page = await blankPage();
   let release = () => {};
   const released = new Promise<void>((resolve) => {
     release = resolve;
   });
   await page.route(requests, (route) => released.then(() => route.continue()));
-  await page.goto(`${daemon.url}/#/chats/${paulaChat.id}`, { waitUntil: 'commit' });
+  const sent = recordRequests(page, /\/api\/(?!.*\/typing$)/);
+  await page.goto(`${norvd.url}/#/chats/${chat.id}`, { waitUntil: 'commit' });
   await page.getByRole('navigation', { name: 'Norvd' }).waitFor();
-  const sent = () => daemon.requests.filter(({ method }) => method === 'POST');
-  return { page, release, sent };
+  return { page, release, posts: () => sent.filter((request) => request.method() === 'POST') };
 }
 
 test('a name and Enter that are typed before the search has loaded open that chat and send nothing', async () => {
-  const { page, release, sent } = await openHolding(/command-palette/);
+  await norvd.hire('Emil');
+  const { page, release, posts } = await openHolding('Paula', /command-palette/);
   await page.locator('textarea:focus').waitFor();
   await page.keyboard.press('Control+K');
   await page.keyboard.type('Emil\n');
@@ -31,11 +30,11 @@ test('a name and Enter that are typed before the search has loaded open that cha
   await page.getByRole('heading', { name: 'Emil', level: 1 }).waitFor();
   await page.locator('textarea:focus').waitFor();
   expect(await page.locator('textarea').inputValue()).toBe('');
-  expect(sent()).toEqual([]);
+  expect(posts()).toEqual([]);
 });
 
 test('the search keeps text and focus while it loads and while the chat appears behind it', async () => {
-  const { page, release } = await openHolding(/command-palette|api\/state/);
+  const { page, release } = await openHolding('Berta', /command-palette|api\/state/);
   await page.keyboard.press('Control+K');
   await page.keyboard.type('Em');
   release();

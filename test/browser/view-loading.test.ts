@@ -1,21 +1,22 @@
 /** Views come in chunks of their own, which a bad connection or an update of the daemon can take away. */
 import { expect, test } from 'vitest';
-import { workforce } from '../../web/gallery/samples/workforce.ts';
-import { blankPage, startFakeWithPage } from './page.ts';
+import { blankPage } from './page.ts';
+import { shareDaemon } from './shared-daemon.ts';
+
+const norvd = shareDaemon();
 
 test('a view opens although its code failed to load twice', async () => {
-  const daemon = await startFakeWithPage({ app: structuredClone(workforce) });
+  await norvd.hire('Paula');
   const page = await blankPage();
   let failures = 0;
   await page.route(/assets\/command-palette/, (route) => (++failures > 2 ? route.continue() : route.abort()));
-  await page.goto(daemon.url);
+  await page.goto(norvd.url);
   await expect.poll(() => failures).toBe(3);
   await page.keyboard.press('Control+k');
   await page.getByRole('dialog', { name: 'Befehlspalette' }).getByText('Paula', { exact: true }).waitFor();
 });
 
 test('a view whose code is gone since an update of the daemon reloads the page and then shows', async () => {
-  const daemon = await startFakeWithPage({ app: structuredClone(workforce) });
   const page = await blankPage();
   let visits = 0;
   await page.route(/\/$|assets\/agents-screen/, async (route) => {
@@ -26,7 +27,7 @@ test('a view whose code is gone since an update of the daemon reloads the page a
     const html = '<!doctype html><script type="module" src="/assets/index-new.js"></script>';
     await route.fulfill({ contentType: 'text/html', body: html });
   });
-  await page.goto(daemon.url);
+  await page.goto(norvd.url);
   await page.getByRole('navigation', { name: 'Norvd' }).getByRole('link', { name: 'Agenten' }).click();
   await page.getByRole('main').getByRole('heading', { name: 'Agenten' }).waitFor();
   expect(visits).toBe(2);

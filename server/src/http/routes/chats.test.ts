@@ -138,3 +138,25 @@ test('everybody in a round can pause and resume it, but only its creator can cha
     ['removePerson', id, tom.id],
   ]);
 });
+
+test('only its creator can delete a round, and nobody can delete a direct chat between two people', async () => {
+  const { engine, owner, mia } = await startWithPeople();
+  const { store } = engine;
+  const { agent, chat } = testAgent(store);
+  const round = testRound(store, owner.id, [mia.id], [agent.id]);
+  const dm = store.createGroup(engine.workspaceId, {
+    title: '',
+    memberIds: [],
+    leadId: null,
+    userId: owner.id,
+    purpose: 'dm',
+    peopleIds: [mia.id],
+  }).id;
+  const remove = async (person: typeof mia, id: string) =>
+    (await person.api('DELETE', `/api/chats/${id}`)).status;
+  expect([await remove(mia, chat.id), await remove(mia, round), await remove(mia, dm)]).toEqual([
+    404, 403, 403,
+  ]);
+  expect([await remove(owner, dm), await remove(owner, round)]).toEqual([400, 200]);
+  expect([store.chatDeleted(dm), store.chatDeleted(round)]).toEqual([false, true]);
+});

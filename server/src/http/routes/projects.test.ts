@@ -1,7 +1,7 @@
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { testAgent, testProject, testRound } from '#db/store/testing.ts';
+import { testAgent, testProject } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 
@@ -109,26 +109,4 @@ test('the folder dialog opens only for a person at this machine', async () => {
   expect(opened).toBe(0);
   expect(await choose(machine)).toEqual({ path: '/Users/olga/Fotos', available: true });
   expect(await choose(machine)).toEqual({ path: null, available: true });
-});
-
-test('only its creator can delete a round, and nobody can delete a direct chat between two people', async () => {
-  const { engine, owner, mia } = await startWithPeople();
-  const { store } = engine;
-  const { agent, chat } = testAgent(store);
-  const round = testRound(store, owner.id, [mia.id], [agent.id]);
-  const dm = store.createGroup(engine.workspaceId, {
-    title: '',
-    memberIds: [],
-    leadId: null,
-    userId: owner.id,
-    purpose: 'dm',
-    peopleIds: [mia.id],
-  }).id;
-  const remove = async (person: typeof mia, id: string) =>
-    (await person.api('DELETE', `/api/chats/${id}`)).status;
-  expect([await remove(mia, chat.id), await remove(mia, round), await remove(mia, dm)]).toEqual([
-    404, 403, 403,
-  ]);
-  expect([await remove(owner, dm), await remove(owner, round)]).toEqual([400, 200]);
-  expect([store.chatDeleted(dm), store.chatDeleted(round)]).toEqual([false, true]);
 });

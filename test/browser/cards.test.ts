@@ -42,14 +42,6 @@ const MAIL = {
 const SEND = tool('mcp__claude_ai_Mail__send', MAIL);
 const DELETE = tool('mcp__claude_ai_Mail__delete_message', { id: '4711' });
 
-/** Returns the card that waits in a chat. */
-async function openCard({ id }: Chat): Promise<Message> {
-  const find = async () =>
-    (await norvd.ask<Message[]>('GET', '/api/needs-you')).find(({ chatId }) => chatId === id);
-  await expect.poll(find).toBeDefined();
-  return (await find()) as Message;
-}
-
 test('a decision shows in every browser, and whoever came too late reads why', async () => {
   const { chat } = await norvd.hire('Paula', { connectors: ['Mail'] });
   norvd.answer('Räum das Postfach auf', SEND, DELETE, '#say Fertig.');
@@ -65,7 +57,7 @@ test('a decision shows in every browser, and whoever came too late reads why', a
   await second.getByRole('textbox', { name: 'Begründung' }).fill('Lieber nicht');
   await second.keyboard.press('Enter');
   await rejection.arrived;
-  await norvd.ask('POST', `/api/messages/${(await openCard(chat)).id}/approve`, {});
+  await norvd.ask('POST', `/api/messages/${(await norvd.openCard(chat)).id}/approve`, {});
   await expect.poll(() => folded(first).count()).toBe(2);
   rejection.release();
   await second.getByRole('alert').getByText('Freigabe wurde schon entschieden').waitFor();
@@ -86,7 +78,7 @@ test('an action is approved as the person has changed it', async () => {
   await to.fill('');
   await to.pressSequentially('a@x.de, b@y.de');
   // An update of the message must not discard what the person has typed.
-  await norvd.ask('POST', `/api/messages/${(await openCard(chat)).id}/explain`);
+  await norvd.ask('POST', `/api/messages/${(await norvd.openCard(chat)).id}/explain`);
   await page.getByText('seit neun Tagen').first().waitFor();
   expect(await to.inputValue()).toBe('a@x.de, b@y.de');
   await page.getByRole('button', { name: 'Geändert freigeben' }).click();

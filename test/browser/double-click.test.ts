@@ -1,38 +1,34 @@
 import type { Locator, Page } from 'playwright-core';
-import { expect, test } from 'vitest';
-import { approvals } from '../../web/gallery/samples/approvals.ts';
-import { paula, paulaChat, workforce } from '../../web/gallery/samples/workforce.ts';
-import type { FakeDaemon } from '../fakes/daemon.ts';
-import { aMessage } from '../fakes/records.ts';
-import { blankPage, SIZES, startFakeWithPage } from './page.ts';
+import { beforeAll, expect, test } from 'vitest';
+import { recordRequests } from './held-requests.ts';
+import { blankPage, SIZES } from './page.ts';
+import { type Hired, shareDaemon, tool } from './shared-daemon.ts';
 
 type Hand = 'mouse' | 'touch';
 
 /** Shows a whole card without scrolling, so that the next one takes exactly its place. */
 const TALL_PHONE = { ...SIZES.phone, height: 1400 };
 
-const mail = (id: string) => ({ ...structuredClone(approvals[0]!.message), id });
+const norvd = shareDaemon();
+// Only people who see tasks have an inbox.
+beforeAll(() => norvd.ask('PUT', '/api/view-settings', { tasks: true }));
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-const calls = (daemon: FakeDaemon, action: string) =>
-  daemon.requests.filter(({ path }) => path.endsWith(`/${action}`)).length;
 
-function startWithMails(...ids: string[]): Promise<FakeDaemon> {
-  const mails = ids.map(mail);
-  return startFakeWithPage({
-    app: structuredClone(workforce),
-    needsYou: mails,
-    messages: { [paulaChat.id]: [...mails] },
-  });
-}
+const mail = (subject: string) =>
+  tool('mcp__claude_ai_Mail__send', { to: 'kunde@example.com', subject, body: 'Bis Montag.' });
+const hireMailer = (name: string) => norvd.hire(name, { connectors: ['Mail'] });
 
-async function open(url: string, hand: Hand): Promise<Page> {
+async function open(path: string, hand: Hand): Promise<Page> {
   const page = await blankPage(
     hand === 'touch'
       ? { viewport: TALL_PHONE, hasTouch: true, isMobile: true }
       : { viewport: { ...SIZES.desktop, height: TALL_PHONE.height } },
   );
   await page.clock.install();
-  await page.goto(url);
+  // The page must be connected before its clock stands still.
+  const connected = page.waitForEvent('websocket').then((socket) => socket.waitForEvent('framereceived'));
+  await page.goto(norvd.url + path);
+  await connected;
   return page;
 }
 
@@ -63,53 +59,63 @@ async function pressTwice(
   await second.click({ trial: true });
 }
 
+let mailers: Promise<Hired[]> | undefined;
+
 test.each([
   ['mouse', 120],
   ['mouse', 250],
   ['touch', 120],
   ['touch', 250],
 ] as const)('two presses by %s, %i ms apart, approve one card of the inbox', async (hand, gapMs) => {
-  const daemon = await startWithMails('msg_one', 'msg_two', 'msg_three');
-  const page = await open(`${daemon.url}/#/needs-you`, hand);
-  await daemon.connected();
+  norvd.answer('Schick die Mail', mail('Lieferung'));
+  mailers ??= Promise.all(['Paula', 'Berta', 'Carla'].map(hireMailer));
+  for (const { chat } of await mailers) await norvd.say(chat, 'Schick die Mail');
+  for (const { chat } of await mailers) await norvd.openCard(chat);
+  const page = await open('/#/needs-you', hand);
+  const approvals = recordRequests(page, /\/approve$/);
   const approve = button(page, 'Erlauben');
   await pressTwice(approve.first(), hand, gapMs, async () => {
     await expect.poll(() => approve.count()).toBe(2);
     return approve.first();
   });
-  expect(calls(daemon, 'approve')).toBe(1);
+  expect(approvals).toHaveLength(1);
 
   // A later click works again, and a key works even while clicks are ignored.
   await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 10_000);
   await approve.first().click();
   await expect.poll(() => approve.count()).toBe(1);
   await approve.press('Enter');
-  await expect.poll(() => calls(daemon, 'approve')).toBe(3);
+  await expect.poll(() => approvals.length).toBe(3);
+  await norvd.atRest();
 });
 
 test('a double click in a chat does not approve the card that follows', async () => {
-  const daemon = await startWithMails('msg_one');
-  const page = await open(`${daemon.url}/#/chats/${paulaChat.id}`, 'mouse');
-  await daemon.connected();
+  norvd.answer('Schick beide Mails', mail('Lieferung'), mail('Rechnung'));
+  const { chat } = await hireMailer('Dora');
+  await norvd.say(chat, 'Schick beide Mails');
+  await norvd.openCard(chat);
+  const page = await open(`/#/chats/${chat.id}`, 'mouse');
+  const approvals = recordRequests(page, /\/approve$/);
   await pressTwice(button(page, 'Erlauben'), 'mouse', 120, async () => {
-    await button(page, 'Erlauben').waitFor({ state: 'detached' });
-    daemon.emit({ type: 'message.new', message: mail('msg_two') });
+    await page.getByText('freigegeben', { exact: true }).waitFor();
     await button(page, 'Erlauben').waitFor();
     return button(page, 'Erlauben');
   });
-  expect(calls(daemon, 'approve')).toBe(1);
+  expect(approvals).toHaveLength(1);
 });
 
 test('a double click on "Senden" does not stop the answer', async () => {
-  const daemon = await startWithMails();
-  const page = await open(`${daemon.url}/#/chats/${paulaChat.id}`, 'mouse');
-  await daemon.connected();
-  await page.locator('textarea').fill('Hallo');
+  const writing = norvd.pause();
+  norvd.answer('Wie geht es?', writing.step, '#say Gut.');
+  const { chat } = await norvd.hire('Elsa');
+  const page = await open(`/#/chats/${chat.id}`, 'mouse');
+  const stops = recordRequests(page, /\/stop$/);
+  await page.locator('textarea').fill('Wie geht es?');
   await pressTwice(button(page, 'Senden'), 'mouse', 120, async () => {
-    const message = aMessage({ chatId: paulaChat.id, agentId: paula.id, text: '', status: 'streaming' });
-    daemon.emit({ type: 'message.new', message });
     await button(page, 'Stoppen').waitFor();
     return button(page, 'Stoppen');
   });
-  expect(calls(daemon, 'stop')).toBe(0);
+  expect(stops).toEqual([]);
+  writing.release();
+  await page.getByText('Gut.', { exact: true }).waitFor();
 });

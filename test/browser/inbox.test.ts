@@ -1,41 +1,65 @@
+import type { Chat } from '@norv/shared/records/chat';
+import type { Message } from '@norv/shared/records/message';
+import type { Project } from '@norv/shared/records/project';
 import type { Page } from 'playwright-core';
-import { expect, test } from 'vitest';
-import { answers } from '../../web/gallery/samples/answers.ts';
-import { approvals } from '../../web/gallery/samples/approvals.ts';
-import { paulaChat, roundChat, website, workforce } from '../../web/gallery/samples/workforce.ts';
-import { openPage, startFakeWithPage } from './page.ts';
+import { beforeAll, expect, test } from 'vitest';
+import { openPage } from './page.ts';
+import { delegate, type Hired, shareDaemon, tool } from './shared-daemon.ts';
 
-const [approval, otherApproval] = approvals;
-const question = answers[0];
-const result = answers.find(({ name }) => name === 'Ergebnis, neu');
+const norvd = shareDaemon();
+// Only people who see tasks have an inbox.
+beforeAll(() => norvd.ask('PUT', '/api/view-settings', { tasks: true }));
+const team: Hired[] = [];
 
-const inProject = { ...roundChat, id: 'cht_website', projectId: website.id };
+const waiting = () => norvd.ask<Message[]>('GET', '/api/needs-you');
+const MAIL = { to: 'kunde@example.com', subject: 'Angebot', body: 'Guten Tag' };
 
-function startWithItems() {
-  const created = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString();
-  const items = [approval, question, result, otherApproval].map((sample, index) => ({
-    ...structuredClone(sample!.message),
-    chatId: index === 1 ? inProject.id : paulaChat.id,
-    created: created(index + 1),
-  }));
-  return startFakeWithPage({
-    app: { ...structuredClone(workforce), chats: [paulaChat, inProject].map((chat) => ({ ...chat })) },
-    needsYou: items,
-    messages: {
-      [paulaChat.id]: items.filter(({ chatId }) => chatId === paulaChat.id),
-      [inProject.id]: items.slice(1, 2),
-    },
-  });
+/** Has a new agent call a tool, and waits for its card. */
+async function addItem(call: string): Promise<Hired> {
+  const hired = await hire();
+  await ask(hired.chat, call);
+  return hired;
+}
+
+async function hire(): Promise<Hired> {
+  const hired = await norvd.hire(`Kollege ${team.length + 1}`, { connectors: ['Mail'] });
+  team.push(hired);
+  return hired;
+}
+
+/** Sends an agent a message that it answers with this step, and waits for the card that follows. */
+async function ask(chat: Chat, step: string): Promise<void> {
+  const before = (await waiting()).length;
+  const request = `Bitte Nummer ${before}.`;
+  norvd.answer(request, step, '#say Mache ich.');
+  await norvd.say(chat, request);
+  await expect.poll(waiting).toHaveLength(before + 1);
+}
+
+/** Lets a result, two approvals and a question in a project wait for the person, and nothing else. */
+async function prepareItems(): Promise<void> {
+  for (const { agent } of team.splice(0)) await norvd.ask('DELETE', `/api/agents/${agent.id}`);
+  const options = ['Reisen', 'Messe Hannover', 'Privat'];
+  const question = { question: 'Auf welche Kostenstelle soll ich die Bahntickets buchen?', options };
+  const result = { title: 'Drei Angebote', content: 'Das erste ist das günstigste.' };
+  const { agent } = await addItem(tool('mcp__claude_ai_Mail__delete_message', { id: '4711' }));
+  const colleague = await hire();
+  await ask(colleague.chat, delegate(agent.name, 'Vergleich', tool('mcp__norv__report_result', result)));
+
+  const project = await norvd.ask<Project>('POST', '/api/projects', { name: 'Website' });
+  const values = { agentId: colleague.agent.id };
+  const inProject = await norvd.ask<Chat>('POST', `/api/projects/${project.id}/chats`, values);
+  await ask(inProject, delegate(agent.name, 'Tickets', tool('mcp__norv__ask_question', question)));
+  await addItem(tool('mcp__claude_ai_Mail__send', MAIL));
 }
 
 const items = (page: Page) => page.getByRole('main').getByRole('article');
 const questionItem = (page: Page) => items(page).filter({ hasText: 'Auf welche Kostenstelle' });
 
 test('an item that the address names comes into view whatever hides it, and once decided it is gone everywhere', async () => {
-  const daemon = await startWithItems();
-  const page = await openPage(`${daemon.url}/#/needs-you`);
-  const other = await openPage(`${daemon.url}/#/needs-you`);
-  await daemon.connected(2);
+  await prepareItems();
+  const page = await openPage(`${norvd.url}/#/needs-you`);
+  const other = await openPage(`${norvd.url}/#/needs-you`);
   await page.getByRole('combobox', { name: 'Nach Projekt filtern' }).click();
   await page.getByRole('option', { name: 'Ohne Projekt' }).click();
   await page.getByRole('button', { name: 'Ergebnisse 1' }).click();
@@ -62,8 +86,8 @@ test('an item that the address names comes into view whatever hides it, and once
 });
 
 test('whoever works through the inbox with the keyboard goes on with the next card', async () => {
-  const daemon = await startWithItems();
-  const page = await openPage(`${daemon.url}/#/needs-you`);
+  await prepareItems();
+  const page = await openPage(`${norvd.url}/#/needs-you`);
   const focused = () => page.evaluate(() => document.activeElement?.closest('article')?.id);
   await items(page).nth(3).waitFor();
   const order = await items(page).evaluateAll((list) => list.map(({ id }) => id));
@@ -73,8 +97,8 @@ test('whoever works through the inbox with the keyboard goes on with the next ca
   await expect.poll(focused).toBe(order[1]);
 
   // The focus stays when somebody else decides a card.
-  const [last] = daemon.state.needsYou.filter(({ id }) => order.at(-1) === `bd-${id}`);
-  await fetch(`${daemon.url}/api/messages/${last?.id}/seen`, { method: 'POST' });
+  const result = (await waiting()).find(({ card }) => card?.type === 'result');
+  await norvd.ask('POST', `/api/messages/${result?.id}/seen`);
   await expect.poll(() => items(page).count()).toBe(2);
   expect(await focused()).toBe(order[1]);
 });

@@ -1,82 +1,101 @@
+import { CEO_ID } from '@norv/shared/people';
+import type { Chat } from '@norv/shared/records/chat';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import type { MissionView } from '../../shared/src/records/mission.ts';
+import type { NewMessage } from '../../server/src/db/store/messages.ts';
 import { answers } from '../../web/gallery/samples/answers.ts';
 import { approvals } from '../../web/gallery/samples/approvals.ts';
-import { emil, paula, paulaChat, roundChat, workforce } from '../../web/gallery/samples/workforce.ts';
-import type { FakeOptions } from '../fakes/daemon.ts';
-import { aChat, aMessage, anAttachment, aRound } from '../fakes/records.ts';
-import { openPage, SIZES, startFakeWithPage } from './page.ts';
+import { openPage, SIZES } from './page.ts';
+import { type Hired, shareDaemon, tool } from './shared-daemon.ts';
 
-const withMessages = (messages: FakeOptions['messages']) =>
-  startFakeWithPage({ app: structuredClone(workforce), messages });
+const norvd = shareDaemon();
 
-const LONG = Array.from({ length: 200 }, (_, index) =>
-  aMessage({ id: `msg_${index}`, chatId: paulaChat.id, agentId: paula.id, text: `Nachricht ${index}` }),
-);
+/** Adds messages of an agent to a chat, and returns their ids. */
+function write({ agent }: Hired, chat: Chat, messages: Partial<NewMessage>[]): string[] {
+  return norvd.write((store) =>
+    messages.map(
+      (message) => store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, ...message }).id,
+    ),
+  );
+}
 
-const row = (page: Page, id: string) => page.locator(`#m-${id}`);
-const isSeen = (page: Page, id: string) =>
+const texts = (count: number) =>
+  Array.from({ length: count }, (_, index) => ({ text: `Nachricht ${index}` }));
+
+const row = (page: Page, id = '') => page.locator(`#m-${id}`);
+const isSeen = (page: Page, id = '') =>
   row(page, id).evaluate((element) => {
     const { top, bottom } = element.getBoundingClientRect();
     return top >= 0 && bottom <= innerHeight;
   });
 
 test('a long chat leads to its beginning and back, and keeps what was begun in a message on the way', async () => {
+  const paula = await norvd.hire('Paula');
   const card = answers[0]?.message.card ?? null;
-  const daemon = await withMessages({
-    [paulaChat.id]: LONG.map((message, index) => (index === 0 ? { ...message, card } : message)),
-  });
-  const page = await openPage(`${daemon.url}/#/chats/${paulaChat.id}`);
-  await row(page, 'msg_199').waitFor();
-  await expect.poll(() => isSeen(page, 'msg_199')).toBe(true);
+  const ids = write(paula, paula.chat, [{ card }, ...texts(199)]);
+  const page = await openPage(`${norvd.url}/#/chats/${paula.chat.id}`);
+  await row(page, ids[199]).waitFor();
+  await expect.poll(() => isSeen(page, ids[199])).toBe(true);
 
   const list = page.getByRole('region', { name: 'Nachrichten' });
   await list.press('Home');
-  await row(page, 'msg_0').getByRole('textbox').fill('Halb fertig');
-  await row(page, 'msg_10').waitFor({ state: 'attached' });
+  await row(page, ids[0]).getByRole('textbox').fill('Halb fertig');
+  await row(page, ids[10]).waitFor({ state: 'attached' });
   await list.press('End');
-  await expect.poll(() => isSeen(page, 'msg_199')).toBe(true);
-  await row(page, 'msg_10').waitFor({ state: 'detached' });
+  await expect.poll(() => isSeen(page, ids[199])).toBe(true);
+  await row(page, ids[10]).waitFor({ state: 'detached' });
   await list.press('Tab');
-  expect(await page.evaluate(() => document.activeElement?.closest('[id^=m-]')?.id)).toMatch(
-    /^m-msg_1[89]\d$/,
-  );
+  const focused = await page.evaluate(() => document.activeElement?.closest('[id^=m-]')?.id);
+  expect(ids.slice(180).map((id) => `m-${id}`)).toContain(focused);
   await list.press('Home');
-  await expect.poll(() => isSeen(page, 'msg_0')).toBe(true);
-  expect(await row(page, 'msg_0').getByRole('textbox').inputValue()).toBe('Halb fertig');
+  await expect.poll(() => isSeen(page, ids[0])).toBe(true);
+  expect(await row(page, ids[0]).getByRole('textbox').inputValue()).toBe('Halb fertig');
 });
 
 test('a link to a message far up leads there, although its chat is only being opened', async () => {
-  const daemon = await withMessages({ [paulaChat.id]: LONG });
-  const mission: Partial<MissionView> = {
-    id: 'mis_1',
-    chatId: paulaChat.id,
-    messageId: 'msg_20',
-    goal: 'Zur Messe',
-    status: 'running',
-    steps: [],
-    updated: '2026-03-02T09:00:00.000Z',
-  };
-  daemon.on('GET /api/missions', () => [mission]);
-  const page = await openPage(`${daemon.url}/#/chats/${roundChat.id}`);
+  const berta = await norvd.hire('Berta');
+  const working = norvd.pause();
+  const step = { key: 'a', title: 'Stand buchen', brief: working.step, agent: 'Berta' };
+  norvd.answer(
+    'Plane die Messe',
+    tool('mcp__norv__propose_plan', { goal: 'Zur Messe', criteria: ['Der Stand steht'], steps: [step] }),
+    '#say Hier ist der Plan.',
+  );
+  const chat = await norvd.ask<Chat>('POST', '/api/ceo/chats');
+  await norvd.say(chat, 'Plane die Messe');
+  const plan = async () => (await norvd.messages(chat)).find(({ card }) => card?.type === 'mission');
+  await expect.poll(plan).toBeDefined();
+  const id = (await plan())?.id;
+  await norvd.ask('POST', `/api/messages/${id}/plan`, {});
+  write(
+    berta,
+    chat,
+    texts(180).map((message) => ({ ...message, agentId: CEO_ID })),
+  );
+
+  const page = await openPage(`${norvd.url}/#/chats/${berta.chat.id}`);
   await page.getByRole('link', { name: 'Zur Messe' }).click();
-  await row(page, 'msg_20').waitFor();
-  await expect.poll(() => isSeen(page, 'msg_20')).toBe(true);
+  await row(page, id).waitFor();
+  await expect.poll(() => isSeen(page, id)).toBe(true);
+  working.release();
 });
 
+/** Starts a round of two new agents. */
+async function startRound(...names: [string, string]): Promise<{ first: Hired; second: Hired; chat: Chat }> {
+  const [first, second] = [await norvd.hire(names[0]), await norvd.hire(names[1])];
+  const memberIds = [first.agent.id, second.agent.id];
+  return { first, second, chat: await norvd.ask<Chat>('POST', '/api/groups', { memberIds }) };
+}
+
 test('new text in an answer re-renders no other message', async () => {
-  const answer = aMessage({
-    id: 'msg_new',
-    chatId: roundChat.id,
-    agentId: emil.id,
-    text: 'Ich',
-    status: 'streaming',
-  });
-  const older = LONG.slice(0, 20).map((message) => ({ ...message, chatId: roundChat.id }));
-  const daemon = await withMessages({ [roundChat.id]: [...older, answer] });
-  const page = await openPage(`${daemon.url}/#/chats/${roundChat.id}`);
-  await row(page, 'msg_new').getByText('Ich').waitFor();
+  const { first, chat } = await startRound('Carla', 'Dora');
+  write(first, chat, texts(20));
+  const [begun, written] = [norvd.pause(), norvd.pause()];
+  norvd.answer('was machst du', '#say Ich', begun.step, '#say schreibe', written.step);
+  await norvd.say(chat, '@Carla was machst du');
+  const page = await openPage(`${norvd.url}/#/chats/${chat.id}`);
+  const answer = page.locator('[data-scroller-item]').filter({ has: page.getByText('Ich', { exact: true }) });
+  await answer.waitFor();
   // Change the texts of the page from outside and record all changes. React would have to restore such a text if it
   // rendered the message again.
   await page.evaluate(() => {
@@ -94,52 +113,51 @@ test('new text in an answer re-renders no other message', async () => {
       attributes: true,
     });
   });
-  daemon.emit({ type: 'message.delta', chatId: roundChat.id, messageId: 'msg_new', delta: ' schreibe' });
-  await row(page, 'msg_new').getByText('Ich schreibe').waitFor();
+  const id = await answer.getAttribute('id');
+  begun.release();
+  await page.locator(`#${id}`).getByText('Ich schreibe').waitFor();
   const changed = await page.evaluate(() => Reflect.get(window, 'changed') as string[]);
-  expect([...new Set(changed)]).toEqual(['m-msg_new']);
+  expect([...new Set(changed)]).toEqual([id]);
+  written.release();
 });
 
-test.each([paulaChat, roundChat])('on a phone no figure covers a card ($title)', async ({ id: chatId }) => {
-  const card = approvals[0]?.message.card;
-  if (!card) throw new Error('There is no sample card');
-  const message = aMessage({ id: 'msg_card', chatId, agentId: paula.id, text: '', card });
-  const daemon = await withMessages({ [chatId]: [message] });
-  const page = await openPage(`${daemon.url}/#/chats/${chatId}`, { viewport: SIZES.phone });
-  const shown = row(page, 'msg_card');
-  const cardBox = await shown.locator('[data-card]').boundingBox();
-  const figureBox = await shown.getByRole('button', { name: /^Paulas Profil/ }).boundingBox();
+test.each(['direct chat', 'round'])('on a phone no figure covers a card (%s)', async (kind) => {
+  const { first, chat } = await startRound(`Emma ${kind.length}`, `Frieda ${kind.length}`);
+  const place = kind === 'round' ? chat : first.chat;
+  const [id] = write(first, place, [{ card: approvals[0]?.message.card ?? null }]);
+  const page = await openPage(`${norvd.url}/#/chats/${place.id}`, { viewport: SIZES.phone });
+  const cardBox = await row(page, id).locator('[data-card]').boundingBox();
+  const figureBox = await row(page, id)
+    .getByRole('button', { name: /^Emma .* Profil/ })
+    .boundingBox();
   if (!cardBox || !figureBox) throw new Error('Card and figure are not both there');
   expect(figureBox.y + figureBox.height).toBeLessThanOrEqual(cardBox.y);
 });
 
 test('in a round, every button under an agent’s answer can be pressed', async () => {
-  const members = [{ agentId: paula.id, role: 'member', muted: false } as const];
-  const people = [{ userId: 'usr_owner', name: 'Ada Berger', role: 'owner' } as const];
-  const chat = aChat({ type: 'group', title: 'Allein', group: aRound({ members, people }) });
-  const daemon = await startFakeWithPage({
-    app: { ...structuredClone(workforce), chats: [chat] },
-    messages: {
-      [chat.id]: [aMessage({ id: 'msg_answer', chatId: chat.id, agentId: paula.id, text: 'Gut.' })],
-    },
-  });
-  const page = await openPage(`${daemon.url}/#/chats/${chat.id}`, { permissions: ['clipboard-write'] });
-  const answer = row(page, 'msg_answer').first();
+  const { first, second, chat } = await startRound('Gerda', 'Hanna');
+  // Only one agent is left, as in a round whose other members are gone.
+  await norvd.ask('DELETE', `/api/agents/${second.agent.id}`);
+  const [id] = write(first, chat, [{ text: 'Gut.' }]);
+  const page = await openPage(`${norvd.url}/#/chats/${chat.id}`, { permissions: ['clipboard-write'] });
+  const answer = row(page, id).first();
   await answer.getByText('Gut.').hover();
   await answer.getByRole('button', { name: 'Antwort kopieren' }).click();
   await answer.getByText('Antwort kopiert').waitFor();
   await answer.getByRole('button', { name: 'Im Thread antworten' }).click();
   await page.getByPlaceholder('Im Thread antworten — oder @jemand').fill('Danke');
   await page.keyboard.press('Enter');
-  await answer.getByRole('button', { name: /1 Antwort/ }).waitFor();
+  await answer.getByRole('button', { name: /[12] Antwort/ }).waitFor();
 });
 
 test('the picture viewer steps through the pictures of a message, and starts again after the last one', async () => {
-  const attachments = [1, 2, 3].map((number) =>
-    anAttachment({ name: `Bild ${number}.png`, mime: 'image/png', kind: 'image' }),
-  );
-  const daemon = await withMessages({ [paulaChat.id]: [aMessage({ chatId: paulaChat.id, attachments })] });
-  const page = await openPage(`${daemon.url}/#/chats/${paulaChat.id}`);
+  const { chat } = await norvd.hire('Ida');
+  const page = await openPage(`${norvd.url}/#/chats/${chat.id}`);
+  const picture = { mimeType: 'image/png', buffer: await page.screenshot() };
+  await page
+    .locator('input[type=file]')
+    .setInputFiles([1, 2, 3].map((number) => ({ name: `Bild ${number}.png`, ...picture })));
+  await page.getByRole('button', { name: 'Senden', exact: true }).click();
   await page.getByRole('button', { name: 'Bild 3.png groß anzeigen' }).click();
   const viewer = page.getByRole('dialog');
   await viewer.getByText('3 / 3').waitFor();
@@ -152,14 +170,14 @@ test('the picture viewer steps through the pictures of a message, and starts aga
 });
 
 test('a screen reader hears who said a message of a direct chat, and when', async () => {
-  const created = '2026-03-02T09:15:00.000Z';
-  const daemon = await withMessages({
-    [paulaChat.id]: [
-      aMessage({ chatId: paulaChat.id, author: 'human', text: 'Frage', created }),
-      aMessage({ chatId: paulaChat.id, agentId: paula.id, text: 'Antwort', created }),
-    ],
-  });
-  const page = await openPage(`${daemon.url}/#/chats/${paulaChat.id}`, { timezoneId: 'Europe/Berlin' });
+  const klara = await norvd.hire('Klara');
+  write(klara, klara.chat, [{ author: 'human', agentId: null, text: 'Frage' }, { text: 'Antwort' }]);
+  norvd.write(({ db }) =>
+    db
+      .prepare('UPDATE messages SET created = ? WHERE chat_id = ?')
+      .run('2026-03-02T09:15:00.000Z', klara.chat.id),
+  );
+  const page = await openPage(`${norvd.url}/#/chats/${klara.chat.id}`, { timezoneId: 'Europe/Berlin' });
   await page.getByRole('article', { name: 'Du, 10:15' }).getByText('Frage').waitFor();
-  await page.getByRole('article', { name: 'Paula, 10:15' }).getByText('Antwort').waitFor();
+  await page.getByRole('article', { name: 'Klara, 10:15' }).getByText('Antwort').waitFor();
 });

@@ -6,8 +6,8 @@ import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
 import type { PairingCode } from '@norv/shared/records/pairing';
-import type { User } from '@norv/shared/records/state';
-import { beforeAll } from 'vitest';
+import type { AppState, User } from '@norv/shared/records/state';
+import { beforeAll, expect } from 'vitest';
 import { openDb } from '../../server/src/db/open.ts';
 import { Store } from '../../server/src/db/store/index.ts';
 import type { NotPromise } from '../../server/src/db/tx.ts';
@@ -107,6 +107,21 @@ export class SharedDaemon {
   /** Returns the messages of the people in a chat, oldest first. */
   async sent(chat: Chat): Promise<Message[]> {
     return (await this.messages(chat)).filter(({ author }) => author === 'human');
+  }
+
+  /** Waits until an agent asks the owner for a decision in this chat, and returns its card. */
+  async openCard({ id }: Chat): Promise<Message> {
+    const find = async () =>
+      (await this.ask<Message[]>('GET', '/api/needs-you')).find(({ chatId }) => chatId === id);
+    await expect.poll(find).toBeDefined();
+    return (await find()) as Message;
+  }
+
+  /** Resolves when no agent answers any more. */
+  async atRest(): Promise<void> {
+    const isBusy = async () =>
+      (await this.ask<AppState>('GET', '/api/state')).chats.some(({ running }) => running);
+    await expect.poll(isBusy).toBe(false);
   }
 
   /** Sets the steps with which agents answer messages that contain this text. */

@@ -7,9 +7,11 @@ import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Project, ProjectDetails } from '@norv/shared/records/project';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { addRoot } from '../../server/src/services/node/project-folders/index.ts';
 import { TestMachine } from '../daemon/node-process.ts';
 import { type TestDaemon, WITH_COMMAND_LINE } from '../daemon/start.ts';
 import { startGitHost } from '../fakes/git-host.ts';
+import { holdAnswer } from './held-requests.ts';
 import { blankPage, openPage, startWithPage } from './page.ts';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
@@ -25,6 +27,44 @@ async function pair(daemon: TestDaemon, machine: TestMachine) {
   };
   return { device, connect };
 }
+
+test('a folder of another device is found step by step, and chosen only on purpose', async () => {
+  const machine = new TestMachine();
+  const website = join(machine.code, 'website');
+  execFileSync('git', ['init', '-q', website]);
+  const gone = join(machine.home, 'Umzug');
+  mkdirSync(gone);
+  addRoot(join(machine.folder, 'roots.json'), gone);
+  const daemon = await startWithPage({ env: { NORV_COMPUTER: 'on' } });
+  await (await pair(daemon, machine)).connect();
+  const page = await openPage(`${daemon.url}/#/projects`);
+  await page.getByRole('main').getByRole('button', { name: 'Erstes Projekt anlegen' }).click();
+  await page.getByRole('button', { name: /^Eigenen Ordner wählen/ }).click();
+  const folder = (name: string) => page.getByRole('listitem').getByRole('button', { name });
+  await folder('Code').waitFor();
+  expect(await button(page, 'Diesen wählen').count()).toBe(0);
+  rmSync(gone, { recursive: true });
+  await folder('Umzug').click();
+  await page.getByRole('alert').filter({ hasText: 'Umzug' }).waitFor();
+
+  // The late answer for one folder must not replace the folder that was opened after it.
+  const slow = await holdAnswer(page, /\/api\/projects\/list-folder$/);
+  await folder('Code').click();
+  await slow.arrived;
+  await folder('Code').click();
+  await folder('website').click();
+  await page.getByText('Keine Unterordner.').waitFor();
+  const answered = page.waitForResponse(/\/api\/projects\/list-folder$/);
+  slow.release();
+  await answered;
+  await page.getByRole('button', { name: 'Eine Ebene höher' }).click();
+  await folder('website').click();
+  await button(page, 'Diesen wählen').click();
+  await page.getByText('✓ gefunden auf MacBook').waitFor();
+  expect(await page.getByRole('textbox', { name: 'Pfad des Ordners' }).inputValue()).toMatch(
+    /Code\/website$/,
+  );
+});
 
 test('the folder of another device becomes a project, and its page shows how the copy stands', async () => {
   const machine = new TestMachine();

@@ -1,11 +1,11 @@
 /** The person's own computer in an agent's chat and profile. */
 
+import { ALL_APPS } from '@norv/shared/computer-use/apps';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import { expect, inject, test } from 'vitest';
 import { startOnMac } from '../daemon/own-mac.ts';
-import { Refusal } from '../fakes/daemon.ts';
-import { openPage, startFakeWithPage } from './page.ts';
+import { openPage } from './page.ts';
 
 test("an agent's chat shows that it operates the computer, stops it, and follows locks and pauses", async () => {
   const { daemon, helper } = await startOnMac({ NORV_ROOT: inject('installation') });
@@ -34,36 +34,38 @@ test("an agent's chat shows that it operates the computer, stops it, and follows
 });
 
 test('apps released by a card can be taken back beside "Alle Apps", and a refused folder can be corrected', async () => {
-  const daemon = await startFakeWithPage();
-  const saved: unknown[] = [];
-  const apps = [{ name: 'iTerm', running: true }, { name: 'Mail' }, { name: '1Password', blocked: true }];
-  daemon.on('GET /api/computer-use/apps', () => ({ source: 'helper', device: 'Annas Mac', apps }));
-  daemon.on('PATCH /api/agents/:id', ({ body }) => {
-    saved.push(body);
-    if (JSON.stringify(body).includes('..')) throw new Refusal(400, 'Pfade mit „..“ gehen nicht.');
-    return {};
+  const { daemon, helper } = await startOnMac({ NORV_ROOT: inject('installation') });
+  helper.installedApps = [{ name: 'iTerm', running: true }, { name: 'Mail' }, { name: '1Password' }];
+  const { agent } = (
+    await daemon.api<{ agent: Agent }>('POST', '/api/agents', { name: 'Ada', role: 'Hilft im Büro' })
+  ).body;
+  await daemon.api('PATCH', `/api/agents/${agent.id}`, {
+    computerUse: 'full',
+    computerUseAutonomy: 'autopilot',
+    computerUseApps: [ALL_APPS, 'Terminal'],
+    computerUseDirs: ['~/Buchhaltung'],
   });
-  const page = await openPage(`${daemon.url}/gallery/index.html?section=computers`);
-  const sample = (name: string) => page.locator('.ui-card').filter({ has: page.getByText(name) });
+  const saved = async () => (await daemon.api<Agent>('GET', `/api/agents/${agent.id}`)).body;
+  const apps = async () => (await saved()).computerUseApps;
+  const page = await openPage(`${daemon.url}/#/agents/${agent.id}`);
 
-  const autopilot = sample('Was Paula auf deinem echten Mac');
-  await autopilot.getByText('Löschen und Kaufen brauchen immer eine Freigabe.').waitFor();
-  await autopilot.getByRole('button', { name: 'Terminal entfernen' }).click();
-  await expect.poll(() => saved).toEqual([{ computerUseApps: ['*'] }]);
-  await autopilot.getByRole('button', { name: 'Apps wählen' }).click();
+  await page.getByText('Löschen und Kaufen brauchen immer eine Freigabe.').waitFor();
+  await page.getByRole('button', { name: 'Terminal entfernen' }).click();
+  await expect.poll(apps).toEqual([ALL_APPS]);
+  await page.getByRole('button', { name: 'Apps wählen' }).click();
   await page.getByPlaceholder('App suchen…').fill('iter');
+  await page.getByRole('option', { name: 'iTerm' }).waitFor();
   await page.keyboard.press('Enter');
-  await expect.poll(() => saved.at(-1)).toEqual({ computerUseApps: ['*', 'iTerm'] });
+  await expect.poll(apps).toEqual([ALL_APPS, 'iTerm']);
   await page.keyboard.press('Escape');
 
-  const full = sample('Was Emil auf deinem echten Mac');
-  const folder = full.getByPlaceholder('z. B. ~/Buchhaltung');
+  const folder = page.getByPlaceholder('z. B. ~/Buchhaltung');
   await folder.fill('~/../etc');
   await folder.press('Enter');
-  await page.getByText('Pfade mit „..“ gehen nicht.').waitFor();
+  await page.getByText(/^~\/\.\.\/etc: /).waitFor();
   expect(await folder.inputValue()).toBe('~/../etc');
   await folder.fill('~/Steuer');
   await folder.press('Enter');
   await expect.poll(() => folder.inputValue()).toBe('');
-  expect(saved.at(-1)).toEqual({ computerUseDirs: [expect.any(String), expect.any(String), '~/Steuer'] });
+  expect((await saved()).computerUseDirs).toEqual(['~/Buchhaltung', '~/Steuer']);
 });

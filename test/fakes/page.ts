@@ -93,7 +93,7 @@ export function openFakePage(url = 'http://127.0.0.1:1', hash = ''): FakePage {
     window: Object.assign(target, { location, history, open: () => null }),
     location,
     history,
-    WebSocket,
+    WebSocket: PageSocket,
     fetch: (path: string, options?: RequestInit) => request(new URL(path, base), options),
     requestAnimationFrame(callback: FrameRequestCallback) {
       frameId += 1;
@@ -126,4 +126,12 @@ export function openFakePage(url = 'http://127.0.0.1:1', hash = ''): FakePage {
       base = new URL(next);
     },
   };
+}
+
+/** Ignores errors that nobody listens for, as in a browser. Node would end the process. */
+class PageSocket extends WebSocket {
+  constructor(url: string) {
+    super(url);
+    this.on('error', () => {});
+  }
 }

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, request } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Socket } from 'node:net';
 import { type Duplex, pipeline } from 'node:stream';
 import { onTestFinished } from 'vitest';
 
@@ -12,6 +12,9 @@ export interface Wire {
   answers(): string[];
   /** Returns everything that was received over each socket so far. */
   frames(): string[];
+  /** Breaks all connections, and refuses new ones until `mend` is called. */
+  cut(): Promise<void>;
+  mend(): Promise<void>;
 }
 
 /**
@@ -48,15 +51,29 @@ export async function tapWire(daemonUrl: string, added: Record<string, string> =
     });
     onward.end();
   });
+  const connections = new Set<Socket>();
+  server.on('connection', (socket) => {
+    connections.add(socket);
+    socket.on('close', () => connections.delete(socket));
+  });
   await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
   // Close the proxy after the pages. Otherwise they would report a lost daemon.
   onTestFinished(() => void server.close());
 
   const texts = (kept: Buffer[][]) => kept.map((chunks) => Buffer.concat(chunks).toString());
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url: `http://127.0.0.1:${port}`,
     answers: () => texts(answers),
     frames: () => texts(frames),
+    async cut() {
+      const closed = once(server.close(), 'close');
+      for (const socket of connections) socket.destroy();
+      await closed;
+    },
+    async mend() {
+      await once(server.listen(port, '127.0.0.1'), 'listening');
+    },
   };
 }
 

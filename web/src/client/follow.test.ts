@@ -1,3 +1,5 @@
+// Each test needs an answer or an event at an exact moment, or one that is lost, so the daemon is a fake.
+
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ApprovalCard } from '../../../shared/src/records/cards.ts';
 import { type FakeDaemon, startFakeDaemon, stopFakeDaemons } from '../../../test/fakes/daemon.ts';
@@ -13,11 +15,11 @@ let store: typeof import('./store.ts');
 let loaders: typeof import('./loaders.ts');
 let opening: typeof import('./open-chat.ts');
 
-const LONG = aChat({ id: 'cht_long' });
+const OTHER = aChat({ id: 'cht_other' });
 const STREAM = aChat({ id: 'cht_stream' });
 
 beforeAll(async () => {
-  daemon = await startFakeDaemon({ app: { agents: [anAgent()], chats: [LONG, STREAM] } });
+  daemon = await startFakeDaemon({ app: { agents: [anAgent()], chats: [OTHER, STREAM] } });
   page = openFakePage(daemon.url);
   store = await import('./store.ts');
   loaders = await import('./loaders.ts');
@@ -47,44 +49,6 @@ async function caughtUp(): Promise<void> {
   daemon.emit({ type: 'memory.updated' });
   await until((state) => state.memoryVersion > memoryVersion);
 }
-
-test('a long chat loads its newest messages, then older ones, and keeps all after a restart of the daemon', async () => {
-  // All messages have the same time, as after an import.
-  const created = '2026-03-01T08:00:00.000Z';
-  const all = Array.from({ length: 620 }, (_, index) =>
-    aMessage({ chatId: LONG.id, text: String(index), created }),
-  );
-  daemon.state.messages[LONG.id] = [...all];
-  await loaders.loadMessages(LONG.id);
-  expect(store.getAppState().messages[LONG.id]).toEqual(all.slice(120));
-  expect(store.getAppState().hasOlder[LONG.id]).toBe(true);
-
-  // A changed message that isn't loaded must not be appended to the list.
-  daemon.emit({ type: 'message.updated', message: { ...all[0]!, reactions: { '👍': ['usr_owner'] } } });
-  const older = [loaders.loadOlderMessages(LONG.id), loaders.loadOlderMessages(LONG.id)];
-  await Promise.all(older);
-  expect(store.getAppState().messages[LONG.id]).toEqual(daemon.state.messages[LONG.id]);
-  expect(store.getAppState().hasOlder[LONG.id]).toBe(false);
-
-  const before = store.getAppState();
-  await daemon.stop();
-  await until(({ connected }) => !connected);
-  const missed = aMessage({ chatId: LONG.id, text: 'während der Pause' });
-  daemon.state.messages[LONG.id]!.push(missed);
-  daemon.state.app.agents[0]!.name = 'Berta';
-  await daemon.start();
-  await until(({ messages, app }) => {
-    return messages[LONG.id]?.at(-1)?.id === missed.id && app?.agents[0]?.name === 'Berta';
-  });
-  const after = store.getAppState();
-  expect(after.messages[LONG.id]).toEqual(daemon.state.messages[LONG.id]);
-  expect(after.app).toEqual(daemon.state.app);
-  // Unchanged records stay the same objects, so they aren't rendered again.
-  expect(after.messages[LONG.id]?.slice(0, 620).every((m, i) => m === before.messages[LONG.id]?.[i])).toBe(
-    true,
-  );
-  expect(after.app?.chats).toBe(before.app?.chats);
-});
 
 test('events that arrive during a request are not lost', async () => {
   const held = daemon.hold('GET /api/state');
@@ -178,7 +142,10 @@ test('streamed text changes the store once per frame and leaves other chats unto
   const message = aMessage({ chatId: STREAM.id, text: '', status: 'streaming' });
   daemon.emit({ type: 'message.new', message });
   await until(({ messages }) => messages[STREAM.id]?.at(-1)?.id === message.id);
-  const other = store.getAppState().messages[LONG.id];
+  daemon.state.messages[OTHER.id] = [aMessage({ chatId: OTHER.id })];
+  await loaders.loadMessages(OTHER.id);
+  const other = store.getAppState().messages[OTHER.id];
+  expect(other).toHaveLength(1);
   let changes = 0;
   let frames = 0;
   const stop = store.subscribeAppState(() => {
@@ -194,7 +161,7 @@ test('streamed text changes the store once per frame and leaves other chats unto
   }
   stop();
   expect(changes).toBeLessThanOrEqual(frames);
-  expect(store.getAppState().messages[LONG.id]).toBe(other);
+  expect(store.getAppState().messages[OTHER.id]).toBe(other);
 });
 
 test('a new chat opens as soon as its record arrives, by answer or by event', async () => {

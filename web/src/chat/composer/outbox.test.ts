@@ -1,3 +1,5 @@
+// Answers have to arrive late, in a certain order or not at all, so the daemon is a fake.
+
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Attachment } from '../../../../shared/src/records/message.ts';
 import { type FakeDaemon, Refusal, startFakeDaemon, stopFakeDaemons } from '../../../../test/fakes/daemon.ts';

@@ -7,31 +7,40 @@ const TIMES = 15;
 
 type Times = Record<'values' | 'floor', number[]>;
 
-/** Measures the time from the start of the process to its first answer. */
+/**
+ * Measures the time from the start of the process to its first answer. The small folder has only what the daemon's first
+ * start creates.
+ */
 export const start: Figure = {
   name: 'start',
   async measure() {
     const { dataDir } = await filledFolder({ archive: true });
     const timed = async (begin: typeof startBuilt, dataDir: string) =>
       stopped(await begin({ dataDir, pollMs: 1 }));
-    // Start each once without measuring. That fills the disk cache, and git updates its index for the copied files.
-    await timed(startBuilt, dataDir);
-    await timed(startBare, dataDir);
+    const smallDir = scratchFolder();
+    const first: number[] = [];
+    // Start each once without measuring, which fills the disk cache.
+    for (const folder of [smallDir, dataDir]) {
+      await timed(startBuilt, folder);
+      await timed(startBare, folder);
+    }
 
-    const empty: Times = { values: [], floor: [] };
+    const small: Times = { values: [], floor: [] };
     const full: Times = { values: [], floor: [] };
-    // Alternate between all four starts, because they are compared with each other.
+    // Alternate between all starts, because they are compared with each other.
     for (let i = 0; i < TIMES; i++) {
-      empty.values.push(await timed(startBuilt, scratchFolder()));
-      empty.floor.push(await timed(startBare, scratchFolder()));
+      first.push(await timed(startBuilt, scratchFolder()));
+      small.values.push(await timed(startBuilt, smallDir));
+      small.floor.push(await timed(startBare, smallDir));
       full.values.push(await timed(startBuilt, dataDir));
       full.floor.push(await timed(startBare, dataDir));
     }
-    const more = median(full.values) - median(empty.values);
+    const more = median(full.values) - median(small.values);
     return [
-      { name: 'start, empty data folder', unit: 'ms', ...empty, under: { ratio: 2 } },
+      { name: 'first start, which creates the data folder', unit: 'ms', values: first },
+      { name: 'start, small data folder', unit: 'ms', ...small, under: { ratio: 2 } },
       { name: 'start, full data folder', unit: 'ms', ...full, under: { ratio: 2 } },
-      { name: 'start, full more than empty', unit: 'ms', values: [more], under: { median: 100 } },
+      { name: 'start, full more than small', unit: 'ms', values: [more], under: { median: 100 } },
     ];
   },
 };

@@ -1,4 +1,5 @@
 import type { Server } from 'node:http';
+import { setTimeout as wait } from 'node:timers/promises';
 import { missingChildEntries } from '#base/child-run/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { MARKDOWN_ENTRY } from '#services/artifacts/markdown/index.ts';
@@ -48,7 +49,8 @@ function takeUp(engine: Engine, server: Server, settings: Settings): void {
     ['Ausgabeordner', () => engine.media.recoverOutputs()],
     ['Lernschleife', whenReady(() => engine.learning.resume())],
     ['Vorhaben fortsetzen', whenReady(() => engine.missions.resume())],
-    ['Chat-Themen', () => engine.backfillTopics()],
+    // No answer needs the names, so the first one does not wait for the search for unnamed chats.
+    ['Chat-Themen', () => wait(1000, undefined, { ref: false }).then(() => engine.backfillTopics())],
     ['Gedächtnis laden', () => void engine.memory.loaded()],
     ['Herzschlag', () => heartbeatMs !== null && engine.heartbeat.start(heartbeatMs)],
     ['Öffentliche Links', () => engine.publicLinks.start()],

@@ -141,11 +141,15 @@ export class Store {
   }
 }
 
-for (const [file, operations] of Object.entries(DOMAINS)) {
-  for (const [name, operation] of Object.entries(operations)) {
+// The operations are in an object of their own, from which the store inherits. Adding hundreds of methods to a class takes
+// V8 ten times as long.
+const operations: Record<string, unknown> = {};
+for (const [file, own] of Object.entries(DOMAINS)) {
+  for (const [name, operation] of Object.entries(own)) {
     // TypeScript doesn't notice two operations with the same name and signature, and the later would replace the
     // earlier.
-    if (name in Store.prototype) throw new Error(`store/${file}: "${name}" exists in another file already`);
-    Object.defineProperty(Store.prototype, name, { value: operation, writable: true, configurable: true });
+    if (name in operations) throw new Error(`store/${file}: "${name}" exists in another file already`);
+    operations[name] = operation;
   }
 }
+Object.setPrototypeOf(Store.prototype, operations);

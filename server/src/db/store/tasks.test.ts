@@ -136,7 +136,8 @@ test('lists hold the tasks that a person may see, without those of archived agen
   expect(ids(store.tasks(null, 2))).toEqual([inChat.id, noAgent.id]);
   expect(ids(store.tasksForChat(chatId))).toEqual([inChat.id, archived.id, noAgent.id]);
   expect(ids(store.tasksForAgent(agentId))).toEqual([inChat.id, nowhere.id, inRound.id, inMias.id]);
-  expect(store.tasksBeyondOwner()).toEqual([
+  const all = [inChat, inMias, inRound, nowhere, noAgent, archived].map(({ id }) => id);
+  expect(store.tasksBeyondOwner(all)).toEqual([
     { id: inMias.id, agentId, chatId: inMias.chatId, projectId: null },
     { id: inRound.id, agentId, chatId: round, projectId: null },
   ]);

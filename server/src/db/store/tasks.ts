@@ -297,18 +297,19 @@ export const tasks = {
     return message ? this.message(message) : null;
   },
 
-  /** The tasks that are not the owner's alone: another person requested them, or they belong to a round. */
+  /** Of these tasks, those that are not the owner's alone: another person requested them, or they belong to a round. */
   tasksBeyondOwner(
     this: Store,
+    ids: readonly string[],
   ): { id: string; agentId: string; chatId: string | null; projectId: string | null }[] {
     return statement<{ id: string; agentId: string; chatId: string | null; projectId: string | null }>(
       this.db,
       `SELECT t.id, t.agent_id AS agentId, t.chat_id AS chatId, t.project_id AS projectId
        FROM tasks t LEFT JOIN chats c ON c.id = t.chat_id
-       WHERE t.agent_id IS NOT NULL
+       WHERE t.id IN (SELECT value FROM json_each(?)) AND t.agent_id IS NOT NULL
          AND (coalesce(t.requested_by, c.user_id, '${OWNER_ID}') <> '${OWNER_ID}' OR c.type = 'group')
        ORDER BY t.rowid`,
-    ).all();
+    ).all(JSON.stringify(ids));
   },
 };
 

@@ -5,6 +5,7 @@ import { isOwner } from '@norv/shared/people';
 import { type MoveCallbacks, moveInside } from '#base/safe-fs/index.ts';
 import type { Engine } from '#engine/index.ts';
 import { keyUser } from '#services/computers/keys.ts';
+import { namesIn } from './folders.ts';
 import { workParts } from './layout.ts';
 
 /*
@@ -41,10 +42,14 @@ export function moveMemberWork(
     return entry && target && arrives(entry.folder, target) ? join(target, ...entry.rest) : null;
   };
 
-  for (const { id, agentId, chatId, projectId } of store.tasksBeyondOwner()) {
+  // Start from the folders: nearly all tasks of others have been moved long ago.
+  const taskFolders = namesIn(join(config.root, 'work')).flatMap((agentId) =>
+    namesIn(join(config.workDir(agentId), 'tasks')),
+  );
+  const tasks = taskFolders.length > 0 ? store.tasksBeyondOwner(taskFolders) : [];
+  for (const { id, agentId, chatId, projectId } of tasks) {
     each(`Auftrag ${id}`, () => {
       const from = join(config.workDir(agentId), 'tasks', id);
-      // Check this first: nearly all tasks have been moved long ago.
       if (!statusOf(from)) return;
       // The task works in the project's folder, which stays where it is.
       if (projectId && !store.projectArchived(projectId)) return;

@@ -31,6 +31,8 @@ import { askDatabase, findProjectFolders } from './project-folders.ts';
 /** The largest project file and `.gitignore` that is read. */
 const META_FILE_MAX = 4 * 1024 * 1024;
 
+const OLD_PROJECT_FILE = 'PROJEKT.md';
+
 /** Returns what was changed. Throws when the file system refuses a change outside the project folders. */
 export function migrateDataDir(
   dataDir: string,
@@ -84,13 +86,16 @@ class Migration {
   }
 
   #migrateProjects(isConverted: boolean, externalFolders: readonly string[]): void {
+    // The project file is renamed last. So in a data folder that an earlier start has converted, its old name marks the
+    // projects that are still to be done, and a start need not read the files of all others.
+    const isDone = (meta: string) => isConverted && !existsSync(join(meta, OLD_PROJECT_FILE));
     for (const folder of findProjectFolders(this.#path('projects'), !isConverted)) {
-      this.#migrateProjectDir(folder, folder, this.#dataDir);
+      if (!isDone(folder)) this.#migrateProjectDir(folder, folder, this.#dataDir);
     }
     for (const folder of externalFolders) {
       const meta = join(folder, '.norv');
       this.#attempt(folder, () => {
-        if (statusOf(meta)?.isDirectory()) this.#migrateProjectDir(folder, meta, folder);
+        if (!isDone(meta) && statusOf(meta)?.isDirectory()) this.#migrateProjectDir(folder, meta, folder);
       });
     }
   }
@@ -101,9 +106,9 @@ class Migration {
    */
   #migrateProjectDir(folder: string, meta: string, anchor: string): void {
     this.#attempt(folder, () => {
-      this.#moveSafely(meta, anchor, { 'PROJEKT.md': 'PROJECT.md' }, 'file');
       const projectFile = join(meta, 'PROJECT.md');
-      if (this.#rewriteSafely(projectFile, folder, anchor, migrateProjectMd)) {
+      const present = statusOf(projectFile) ? projectFile : join(meta, OLD_PROJECT_FILE);
+      if (this.#rewriteSafely(present, folder, anchor, migrateProjectMd)) {
         this.done.push(`${this.#shown(projectFile)}: Kopf englisch`);
       }
       this.#moveSafely(join(folder, '.norv'), anchor, { auftraege: 'tasks' }, 'dir');
@@ -116,6 +121,7 @@ class Migration {
           ),
       );
       if (folder === meta) this.#moveSafely(folder, anchor, PROJECT_FOLDERS, 'dir');
+      this.#moveSafely(meta, anchor, { [OLD_PROJECT_FILE]: 'PROJECT.md' }, 'file');
     });
   }
 

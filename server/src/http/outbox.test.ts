@@ -39,15 +39,12 @@ function client({ reads }: { reads: boolean }) {
 test('frames that are sent together are written at once and in order', async () => {
   const outbox = new Outbox();
   const { line, writes } = client({ reads: true });
-  outbox.stream(line, 'a');
-  outbox.send(line, 'b');
-  outbox.send(line, 'c');
-  // The answer to the request that caused the frames is written after them.
-  await Promise.resolve();
+  for (const frame of 'abc') outbox.send(line, frame);
+  outbox.flushDue();
   expect(writes).toEqual(['abc']);
 
-  for (const word of 'def') {
-    outbox.stream(line, word);
+  for (const frame of 'def') {
+    outbox.send(line, frame);
     await Promise.resolve();
   }
   await nextRound();
@@ -70,7 +67,7 @@ test('unread frames count with the memory that they need, and only for the clien
   const [stalled, reading] = [client({ reads: false }), client({ reads: true })];
   let words = 0;
   for (; stalled.isOpen() && words < 100_000; words++) {
-    for (const { line } of [stalled, reading]) outbox.stream(line, 'Wort');
+    for (const { line } of [stalled, reading]) outbox.send(line, 'Wort');
     outbox.flush();
   }
   expect(words).toBeGreaterThan(20_000);

@@ -30,28 +30,27 @@ export class Outbox {
   /** How many frames each connection got since its buffer was last empty. A flush removes closed connections. */
   readonly #behind = new Map<Line, number>();
   #timer: NodeJS.Timeout | undefined;
-  #dueNow = false;
-  #dueSoon = false;
+  #isPlanned = false;
+  /** The length of all frames since the last flush. */
+  #waitingText = 0;
 
-  /** Sends a frame as soon as the running code has ended, which is before the answer to the request that caused it. */
+  /**
+   * Sends a frame at the end of the current pass of the event loop, together with all others of that pass. Call
+   * `flushDue` before answering the request that caused the frame.
+   */
   send(line: Line, frame: string): void {
-    this.#put(line, frame);
-    if (this.#dueNow) return;
-    this.#dueNow = true;
-    queueMicrotask(() => {
-      this.#dueNow = false;
-      this.#flushDue();
-    });
-  }
-
-  /** Sends a frame at the end of the current pass of the event loop. A busy daemon then needs fewer writes. */
-  stream(line: Line, frame: string): void {
-    this.#put(line, frame);
-    if (this.#dueSoon) return;
-    this.#dueSoon = true;
+    if (!this.#corked.has(line)) {
+      if (!this.#waiting.delete(line)) this.#cork(line);
+      this.#corked.add(line);
+    }
+    this.#write(line, frame);
+    // Code that never pauses would otherwise fill the memory with frames.
+    if (this.#waitingText > UNREAD.all) this.flushDue();
+    if (this.#isPlanned) return;
+    this.#isPlanned = true;
     setImmediate(() => {
-      this.#dueSoon = false;
-      this.#flushDue();
+      this.#isPlanned = false;
+      this.flushDue();
     });
   }
 
@@ -74,21 +73,16 @@ export class Outbox {
     this.#timer = undefined;
     for (const line of this.#waiting) this.#corked.add(line);
     this.#waiting.clear();
-    this.#flushDue();
+    this.flushDue();
   }
 
-  #flushDue(): void {
+  /** Writes the waiting frames, except for those of `overview` that wait for company. */
+  flushDue(): void {
+    if (this.#corked.size === 0) return;
     for (const { connection } of this.#corked) connection.uncork();
     this.#corked.clear();
+    this.#waitingText = 0;
     this.#limitAll();
-  }
-
-  #put(line: Line, frame: string): void {
-    if (!this.#corked.has(line)) {
-      if (!this.#waiting.delete(line)) this.#cork(line);
-      this.#corked.add(line);
-    }
-    this.#write(line, frame);
   }
 
   #cork(line: Line): void {
@@ -99,6 +93,7 @@ export class Outbox {
 
   #write(line: Line, frame: string): void {
     this.#behind.set(line, (this.#behind.get(line) ?? 0) + 1);
+    this.#waitingText += frame.length;
     line.socket.send(frame);
   }
 

@@ -65,6 +65,11 @@ export class Realtime {
     if (access.kind === 'device') this.#wsDevice.set(socket, access.device.id);
   }
 
+  /** Sends the events so far. Call before answering a request, so that its sender gets the answer after its events. */
+  flush(): void {
+    this.#outbox.flushDue();
+  }
+
   close(): void {
     for (const stop of this.#stop) stop();
     this.#outbox.flush();
@@ -84,7 +89,7 @@ export class Realtime {
   /** Sends an event. Runs for every streamed word, so the frame is built once and access is checked once per person. */
   #send({ seq, event }: Numbered): void {
     if (this.clients.size === 0) return;
-    const whole = frame(event, seq);
+    let whole: string | undefined;
     const frames = new Map<string, string | null>();
     for (const client of this.clients.values()) {
       const { socket, user } = client;
@@ -92,12 +97,14 @@ export class Realtime {
       let text = frames.get(user);
       if (text === undefined) {
         const own = eventFor(this.#engine.store, event, user);
-        text = own === event ? whole : own && frame(own, seq);
+        if (own === event) {
+          whole ??= frame(event, seq);
+          text = whole;
+        } else text = own && frame(own, seq);
         frames.set(user, text);
       }
       if (text === null) continue;
-      if (event.type === 'message.delta') this.#outbox.stream(client, text);
-      else if (OVERVIEW.has(event.type)) this.#outbox.overview(client, text);
+      if (OVERVIEW.has(event.type)) this.#outbox.overview(client, text);
       else this.#outbox.send(client, text);
     }
   }

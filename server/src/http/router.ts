@@ -82,9 +82,12 @@ interface RouteEntry extends RegisteredRoute {
 export class Router {
   readonly #http: HttpContext;
   readonly #routes: RouteEntry[] = [];
+  readonly #beforeAnswer: () => void;
 
-  constructor(http: HttpContext) {
+  /** `beforeAnswer` is called when a handler has ended, before its answer is sent. */
+  constructor(http: HttpContext, beforeAnswer: () => void) {
     this.#http = http;
+    this.#beforeAnswer = beforeAnswer;
   }
 
   readonly route: UntypedRoute = (method, path, handler) => {
@@ -129,6 +132,7 @@ export class Router {
         this.#noteActivity(request, user);
       }
       const result = await route.handler({ params, query: queryOf(request), body, req: request, user });
+      this.#beforeAnswer();
       if (result instanceof LargeJson) return result.send(response);
       if (!(result instanceof RawReply)) return json(response, 200, result);
       response.writeHead(200, {

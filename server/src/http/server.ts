@@ -30,10 +30,10 @@ export function createNorvServer(engine: Engine, options: ServerOptions): Server
     handBacks: new HandBacks(),
     ...decisions,
   };
-  const router = new Router(http);
+  const realtime = new Realtime(engine);
+  const router = new Router(http, () => realtime.flush());
   registerRoutes(router.route, http);
   const stages = requestStages(http, router);
-  const realtime = new Realtime(engine);
   const upgrades = new Upgrades(http, realtime);
 
   /** The response to the latest request of each connection. */

@@ -1,38 +1,31 @@
+import type { Chat } from '@norv/shared/records/chat';
+import type { Project } from '@norv/shared/records/project';
+import type { AppState } from '@norv/shared/records/state';
 import type { BrowserContext, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import type { CardOf } from '../../shared/src/records/cards.ts';
-import type { Chat } from '../../shared/src/records/chat.ts';
-import type { Message } from '../../shared/src/records/message.ts';
-import type { AppState } from '../../shared/src/records/state.ts';
-import { approvals } from '../../web/gallery/samples/approvals.ts';
-import { emil, ida, paulaChat, roundChat, workforce } from '../../web/gallery/samples/workforce.ts';
-import { WITH_COMMAND_LINE } from '../daemon/start.ts';
-import { type FakeDaemon, FakeFile } from '../fakes/daemon.ts';
-import { aChat, aMessage, aProject, aTask } from '../fakes/records.ts';
-import { openPage, SIZES, startFakeWithPage, startWithPage } from './page.ts';
-import { heldAnswer } from './road/held-answer.ts';
+import { openPage, type PageOptions, SIZES } from './page.ts';
+import { tapWire } from './road/wire.ts';
+import { delegate, shareDaemon, tool } from './shared-daemon.ts';
 
-const emilChat = aChat({ id: 'cht_emil', title: 'Emil', agentId: emil.id });
-const idaChat = aChat({ id: 'cht_ida', title: 'Ida', agentId: ida.id });
+const norvd = shareDaemon();
 
-function startWith(messages: Record<string, Message[]> = {}): Promise<FakeDaemon> {
-  const app = structuredClone(workforce);
-  app.chats.push({ ...emilChat }, { ...idaChat });
-  return startFakeWithPage({ app, messages });
+const openChat = ({ id }: Chat, options: PageOptions = {}) => openPage(`${norvd.url}/#/chats/${id}`, options);
+
+/** Asks an agent, and resolves when it has answered. */
+async function ask(chat: Chat, question: string, answer: string): Promise<void> {
+  norvd.answer(question, `#say ${answer}`);
+  await norvd.say(chat, question);
+  await expect
+    .poll(async () => (await norvd.messages(chat)).at(-1))
+    .toMatchObject({
+      text: answer,
+      status: 'done',
+    });
+  await expect.poll(async () => (await stateOf(chat))?.running).toBeFalsy();
 }
 
-const openChat = (daemon: FakeDaemon, { id }: Chat, options = {}) =>
-  openPage(`${daemon.url}/#/chats/${id}`, options);
-
-/** Adds a new message of the chat's agent. */
-function say(daemon: FakeDaemon, chat: Chat, text: string): Message {
-  const created = new Date().toISOString();
-  const message = aMessage({ chatId: chat.id, agentId: chat.agentId, text, created });
-  daemon.emit({ type: 'message.new', message });
-  const known = daemon.state.app.chats.find(({ id }) => id === chat.id);
-  if (known) daemon.emit({ type: 'chat.updated', chat: known });
-  return message;
-}
+const chats = async () => (await norvd.ask<AppState>('GET', '/api/state')).chats;
+const stateOf = async ({ id }: Chat) => (await chats()).find((chat) => chat.id === id);
 
 /** Finds the entry of a chat in the sidebar that is marked as having unread messages. */
 const news = (page: Page, name: string) =>
@@ -56,23 +49,27 @@ async function look(page: Page, looking: boolean): Promise<void> {
 }
 
 test('nothing jumps on the way through a long chat, also while an answer grows at its end', async () => {
+  const { agent, chat } = await norvd.hire('Paula');
   const words = 'Bis Freitag liegen alle Belege vor und die drei offenen Posten sind geklärt'.split(' ');
-  const long = Array.from({ length: 620 }, (_, index) =>
-    aMessage({
-      id: `msg_${index}`,
-      chatId: paulaChat.id,
-      author: index % 3 ? 'agent' : 'human',
-      text: words
+  const first = norvd.write((store) => {
+    const ids = Array.from({ length: 620 }, (_, index) => {
+      const text = words
         .concat(words, words, words, words)
         .slice(0, 1 + ((index * 37) % 60))
-        .join(' '),
-    }),
-  );
-  const answer = aMessage({ id: 'msg_new', chatId: paulaChat.id, text: 'Ich', status: 'streaming' });
-  const daemon = await startWith({ [paulaChat.id]: [...long, answer] });
-  const page = await openChat(daemon, paulaChat);
-  await page.locator('#m-msg_new').getByText('Ich').waitFor();
+        .join(' ');
+      const author = index % 3 ? 'agent' : 'human';
+      return store.addMessage({ chatId: chat.id, author, agentId: index % 3 ? agent.id : null, text }).id;
+    });
+    return ids[0];
+  });
+  const pauses = Array.from({ length: 16 }, () => norvd.pause());
+  const more = pauses.flatMap(({ step }) => [step, '#say schreibe und schreibe']);
+  const end = norvd.pause();
+  norvd.answer('Was machst du', '#say Ich', ...more, end.step);
+  await norvd.say(chat, 'Was machst du');
+  const page = await openChat(chat);
   const list = page.getByRole('region', { name: 'Nachrichten' });
+  await list.getByText('Ich', { exact: true }).waitFor();
   await list.hover();
 
   /** Scrolls by `way`, and returns how far the text in the middle has moved beyond that. */
@@ -99,105 +96,112 @@ test('nothing jumps on the way through a long chat, also while an answer grows a
     }, way);
   };
   const jumps: number[] = [];
-  for (let step = 0; step < 16; step++) {
-    daemon.emit({
-      type: 'message.delta',
-      chatId: paulaChat.id,
-      messageId: answer.id,
-      delta: ' schreibe und schreibe',
-    });
+  for (const pause of pauses) {
+    pause.release();
     jumps.push(await jumpAfter(450));
   }
   expect(jumps.filter((jump) => Math.abs(jump) > 1)).toEqual([]);
 
-  while ((await page.locator('#m-msg_0').count()) === 0) await list.evaluate((view) => view.scrollTo(0, 0));
+  while ((await page.locator(`#m-${first}`).count()) === 0) {
+    await list.evaluate((view) => view.scrollTo(0, 0));
+  }
 
   await page.getByRole('button', { name: 'Zum Ende springen' }).click();
   const left = () => list.evaluate((view) => view.scrollHeight - view.scrollTop - view.clientHeight);
   await expect.poll(left).toBeLessThan(2);
+  end.release();
 });
 
 test('a chat opened without a daemon says so, and shows its messages as soon as there is one', async () => {
-  const daemon = await startWith({
-    [paulaChat.id]: [aMessage({ chatId: paulaChat.id, text: 'Da bin ich.' })],
-  });
-  const page = await openChat(daemon, emilChat);
-  await title(page, 'Emil').waitFor();
-  await page.waitForLoadState('networkidle');
-  await daemon.stop();
-  await page.getByRole('navigation', { name: 'Norvd' }).getByRole('link', { name: 'Paula' }).click();
+  const [berta, carla] = [await norvd.hire('Berta'), await norvd.hire('Carla')];
+  await ask(berta.chat, 'Bist du da?', 'Da bin ich.');
+  const wire = await tapWire(norvd.url);
+  const page = await openPage(`${wire.url}/#/chats/${carla.chat.id}`);
+  // This heading appears once the chat is known to be empty.
+  await page.getByRole('heading', { name: 'Carla', level: 2 }).waitFor();
+  await wire.cut();
+  await page.getByRole('navigation', { name: 'Norvd' }).getByRole('link', { name: 'Berta' }).click();
   const note = page.getByRole('alert').filter({ hasText: 'Die Nachrichten ließen sich nicht laden' });
   await note.getByRole('button', { name: 'Erneut versuchen' }).click();
   await note.waitFor();
-  await daemon.start();
-  await page.getByText('Da bin ich.').waitFor();
+  await wire.mend();
+  await page.getByRole('region', { name: 'Nachrichten' }).getByText('Da bin ich.').waitFor();
   expect(await note.count()).toBe(0);
 });
 
 test('a message that arrives while nobody looks stays unread until somebody looks, and is then read in every tab', async () => {
-  const daemon = await startWith();
-  const reading = await openChat(daemon, paulaChat);
-  const other = await secondTab(reading.context(), `${daemon.url}/#/chats/${idaChat.id}`);
-  await daemon.connected(2);
-  // Wait for the heading of an empty chat. It appears once the chat is known to be empty.
-  await reading.getByRole('heading', { name: 'Paula', level: 2 }).waitFor();
+  const [dora, emil, ida] = [await norvd.hire('Dora'), await norvd.hire('Emil'), await norvd.hire('Ida')];
+  const reading = await openChat(dora.chat);
+  const other = await secondTab(reading.context(), `${norvd.url}/#/chats/${ida.chat.id}`);
+  // This heading appears once the chat is known to be empty.
+  await reading.getByRole('heading', { name: 'Dora', level: 2 }).waitFor();
+  await other.getByRole('heading', { name: 'Ida', level: 2 }).waitFor();
   await look(reading, false);
 
-  say(daemon, paulaChat, 'Die Belege sind da.');
-  await reading.getByText('Die Belege sind da.').waitFor();
-  await news(other, 'Paula').waitFor();
+  await ask(dora.chat, 'Was ist mit den Belegen?', 'Die Belege sind da.');
+  await reading.getByText('Die Belege sind da.').first().waitFor();
+  await news(other, 'Dora').waitFor();
   // An answer that is still being written isn't read either, however long somebody looks at it.
-  const chat = daemon.state.app.chats.find(({ id }) => id === paulaChat.id) as Chat;
-  daemon.emit({ type: 'chat.updated', chat: { ...chat, running: true } });
-  say(daemon, emilChat, 'Fertig.');
+  const writing = norvd.pause();
+  norvd.answer('Fehlt noch einer?', '#say Ich sehe nach.', writing.step);
+  await norvd.say(dora.chat, 'Fehlt noch einer?');
+  await reading.getByText('Ich sehe nach.').first().waitFor();
+  await ask(emil.chat, 'Bist du fertig?', 'Fertig.');
   // Events come in order: by now the tab knows that the answer isn't finished.
   await news(reading, 'Emil').waitFor();
   await look(reading, true);
   await news(other, 'Emil').waitFor();
-  expect(await news(other, 'Paula').count()).toBe(1);
-  daemon.emit({ type: 'chat.updated', chat: { ...chat, running: false } });
-  await news(other, 'Paula').waitFor({ state: 'detached' });
+  expect(await news(other, 'Dora').count()).toBe(1);
+  writing.release();
+  await news(other, 'Dora').waitFor({ state: 'detached' });
   expect(await reading.getByText('Neu', { exact: true }).count()).toBe(0);
 
-  await other.goto(`${daemon.url}/#/chats/${emilChat.id}`);
+  await other.goto(`${norvd.url}/#/chats/${emil.chat.id}`);
   await other.getByLabel('Ab hier neu').waitFor();
 });
 
 test('two chats read in two tabs at the same moment both stay read', async () => {
-  const daemon = await startWith();
-  const first = await openChat(daemon, idaChat);
-  const second = await secondTab(first.context(), `${daemon.url}/#/chats/${idaChat.id}`);
-  await daemon.connected(2);
-  say(daemon, paulaChat, 'Die Belege sind da.');
-  say(daemon, emilChat, 'Die Seite ist schneller.');
+  const [frieda, gerda, hanna] = [
+    await norvd.hire('Frieda'),
+    await norvd.hire('Gerda'),
+    await norvd.hire('Hanna'),
+  ];
+  const names = ['Frieda', 'Gerda'];
+  const first = await openChat(hanna.chat);
+  const second = await secondTab(first.context(), `${norvd.url}/#/chats/${hanna.chat.id}`);
+  await ask(frieda.chat, 'Und die Belege?', 'Die Belege sind da.');
+  await ask(gerda.chat, 'Und die Seite?', 'Die Seite ist schneller.');
   for (const page of [first, second]) {
-    for (const name of ['Paula', 'Emil']) await news(page, name).waitFor();
+    for (const name of names) await news(page, name).waitFor();
   }
   await Promise.all([
-    first.evaluate((id) => location.assign(`#/chats/${id}`), paulaChat.id),
-    second.evaluate((id) => location.assign(`#/chats/${id}`), emilChat.id),
+    first.evaluate((id) => location.assign(`#/chats/${id}`), frieda.chat.id),
+    second.evaluate((id) => location.assign(`#/chats/${id}`), gerda.chat.id),
   ]);
   for (const page of [first, second]) {
-    for (const name of ['Paula', 'Emil']) await news(page, name).waitFor({ state: 'detached' });
-    await page.goto(`${daemon.url}/#/chats/${idaChat.id}`);
+    for (const name of names) await news(page, name).waitFor({ state: 'detached' });
+    await page.goto(`${norvd.url}/#/chats/${hanna.chat.id}`);
   }
   for (const page of [first, second]) {
     await page.reload();
-    await title(page, 'Ida').waitFor();
-    for (const name of ['Paula', 'Emil']) expect(await news(page, name).count()).toBe(0);
+    await title(page, 'Hanna').waitFor();
+    for (const name of names) expect(await news(page, name).count()).toBe(0);
   }
 });
 
 test.each(['phone', 'tablet'] as const)('on a %s a round is managed from its title', async (size) => {
-  const daemon = await startWith();
-  const page = await openChat(daemon, roundChat, { viewport: SIZES[size], hasTouch: true });
+  const names = ['Jana', 'Klara', 'Lena'].map((name) => `${name} (${size})`);
+  const members = await Promise.all(names.map((name) => norvd.hire(name)));
+  const memberIds = members.map(({ agent }) => agent.id);
+  const round = await norvd.ask<Chat>('POST', '/api/groups', { title: 'Wochenplanung', memberIds });
+  const page = await openChat(round, { viewport: SIZES[size], hasTouch: true });
   const way = title(page, 'Wochenplanung').getByRole('button');
   await way.click();
   const panel = page.getByRole('complementary', { name: 'Mitglieder & Grenzen' });
-  await panel.getByRole('button', { name: 'Emil: Optionen' }).click();
+  await panel.getByRole('button', { name: `${names[1]}: Optionen` }).click();
   await page.getByRole('menuitem', { name: 'Stumm — nur bei @' }).click();
   await panel.getByRole('img', { name: 'Stumm' }).waitFor();
-  const muted = daemon.state.app.chats.find(({ id }) => id === roundChat.id)?.group?.members;
+  const muted = (await stateOf(round))?.group?.members;
   expect(muted?.map((member) => member.muted)).toEqual([false, true, false]);
 
   await page.keyboard.press('Escape');
@@ -206,8 +210,8 @@ test.each(['phone', 'tablet'] as const)('on a %s a round is managed from its tit
 });
 
 test('files can be dropped anywhere in the chat, and the browser never opens them', async () => {
-  const daemon = await startWith();
-  const page = await openChat(daemon, paulaChat);
+  const { chat: ulla } = await norvd.hire('Ulla');
+  const page = await openChat(ulla);
   const chat = page.getByRole('region', { name: 'Chat' });
   const list = chat.getByRole('textbox');
   await list.waitFor();
@@ -228,7 +232,7 @@ test('files can be dropped anywhere in the chat, and the browser never opens the
   await drag('dragenter', chat);
   await drag('dragenter');
   await drag('dragleave', chat);
-  await page.getByText('an Paula · bis 25 MB pro Datei').waitFor();
+  await page.getByText('an Ulla · bis 25 MB pro Datei').waitFor();
   expect(await drag('drop')).toBe(true);
   await hint.waitFor({ state: 'detached' });
   for (const name of ['a.txt', 'datei']) await chat.getByText(name, { exact: true }).waitFor();
@@ -236,48 +240,45 @@ test('files can be dropped anywhere in the chat, and the browser never opens the
 });
 
 test("an agent's page is shown with its card, and can do nothing in the person's name", async () => {
-  const version = (number: number) =>
-    aMessage({
-      chatId: paulaChat.id,
-      text: '',
-      card: {
-        type: 'artifact',
-        artifactId: 'art_1',
-        title: 'Offene Rechnungen',
-        kind: 'html',
-        version: number,
-        taskId: null,
-      },
-    });
-  const daemon = await startWith({ [paulaChat.id]: [version(1), version(2)] });
-  const greedy = `<title>Da</title><p>Rechnungen</p><script>
-    fetch('/api/chats/${emilChat.id}', { method: 'DELETE' }).catch(() => {});
+  const [mara, nora] = [await norvd.hire('Mara'), await norvd.hire('Nora')];
+  const greedy = `<!doctype html><html lang="de"><title>Da</title><p>Rechnungen</p><script>
+    fetch('/api/chats/${nora.chat.id}', { method: 'DELETE' }).catch(() => {});
     try { parent.document.body.textContent = 'Übernommen'; } catch { document.body.append(' bleiben hier'); }
-  </script>`;
-  daemon.on(
-    'GET /api/artifacts/:id/raw',
-    () => new FakeFile(Buffer.from(greedy), 'text/html; charset=utf-8'),
+  </script></html>`;
+  const save = tool('mcp__norv__artifact', { title: 'Offene Rechnungen', content: greedy });
+  norvd.answer(
+    'Zeig mir die Rechnungen',
+    save,
+    save.replace('Rechnungen</p>', 'Alle Rechnungen</p>'),
+    '#say Da.',
   );
-  const page = await openChat(daemon, paulaChat);
+  await norvd.say(mara.chat, 'Zeig mir die Rechnungen');
+  const page = await openChat(mara.chat);
   await page.frameLocator('iframe').last().getByText('Rechnungen bleiben hier').waitFor();
   const cards = page.locator('[data-card]');
+  await expect.poll(() => cards.count()).toBe(2);
   expect(await cards.first().getByText('ältere Fassung').count()).toBe(1);
   expect(await cards.last().getByText('ältere Fassung').count()).toBe(0);
 
-  daemon.emit({ type: 'artifact.removed', artifactId: 'art_1' });
+  const [artifact] = await norvd.ask<{ id: string }[]>('GET', '/api/artifacts');
+  await norvd.ask('DELETE', `/api/artifacts/${artifact?.id}`);
   await cards.last().getByText('Dieses Artefakt wurde gelöscht.').waitFor();
   expect(await cards.last().getByRole('button', { name: 'Öffnen' }).isDisabled()).toBe(true);
-  expect(daemon.requests.filter(({ method }) => method === 'DELETE')).toEqual([]);
+  expect(await stateOf(nora.chat)).toBeDefined();
 });
 
 test('a chat that is deleted while its agent answers is replaced by a fresh one, and does not come back', async () => {
-  const daemon = await startWithPage({ env: WITH_COMMAND_LINE });
-  const made = await daemon.api<{ chat: Chat }>('POST', '/api/agents', { name: 'Paula', role: 'Belege' });
-  const { chat } = made.body;
-  const page = await openPage(`${daemon.url}/#/chats/${chat.id}`, { viewport: SIZES.phone });
+  const { chat } = await norvd.hire('Olga');
+  const page = await openChat(chat, { viewport: SIZES.phone });
   await title(page, chat.title).waitFor();
-  const { request } = heldAnswer(daemon, 'Im Oktober waren es zwölf.', 'Im November neun.');
-  await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text: request });
+  const writing = norvd.pause();
+  norvd.answer(
+    'Wie viele waren es?',
+    '#say Im Oktober waren es zwölf.',
+    writing.step,
+    '#say Im November neun.',
+  );
+  await norvd.say(chat, 'Wie viele waren es?');
   await page.locator('.ui-prose').getByText('Im Oktober waren').waitFor();
   await page.getByRole('button', { name: 'Chat-Menü' }).click();
   await page.getByRole('menuitem', { name: 'Chat löschen…' }).click();
@@ -290,48 +291,43 @@ test('a chat that is deleted while its agent answers is replaced by a fresh one,
   await title(page, chat.title).waitFor();
 
   // Events arrive in order: once the page shows an agent made after the run's end, it has seen all of that run.
-  const agents = async () => (await daemon.api<AppState>('GET', '/api/state')).body.agents;
+  const agents = async () => (await norvd.ask<AppState>('GET', '/api/state')).agents;
   await expect.poll(async () => (await agents()).some(({ status }) => status === 'working')).toBe(false);
-  await daemon.api('POST', '/api/agents', { name: 'Emil', role: 'Recherche' });
+  await norvd.hire('Petra');
   await page.getByRole('link', { name: 'Chats', exact: true }).click();
-  await page.getByRole('main').getByText('Emil', { exact: true }).waitFor();
-  expect(await page.getByRole('main').getByText('Paula', { exact: true }).count()).toBe(1);
+  await page.getByRole('main').getByText('Petra', { exact: true }).waitFor();
+  expect(await page.getByRole('main').getByText('Olga', { exact: true }).count()).toBe(1);
   expect(await page.locator(`a[href$="${chat.id}"]`).count()).toBe(0);
 });
 
 test('the list shows an agent that waits for an approval as waiting, although its turn still runs', async () => {
-  const card = { ...approvals[0]!.message, chatId: emilChat.id, agentId: emil.id };
-  const app = { ...structuredClone(workforce), agents: [emil], chats: [{ ...emilChat, running: true }] };
-  const daemon = await startFakeWithPage({ app, needsYou: [card] });
-  const page = await openPage(`${daemon.url}/#/chats`, { viewport: SIZES.phone });
-  await expect.poll(() => page.locator('main .ui-dot[title]').getAttribute('title')).toBe('wartet auf dich');
+  const { chat } = await norvd.hire('Rosa', { connectors: ['Mail'] });
+  norvd.answer(
+    'Schreib dem Kunden',
+    tool('mcp__claude_ai_Mail__send', { to: 'a@example.org', body: 'Hallo' }),
+  );
+  await norvd.say(chat, 'Schreib dem Kunden');
+  const page = await openPage(`${norvd.url}/#/chats`, { viewport: SIZES.phone });
+  const entry = page.getByRole('main').getByRole('link', { name: /^Rosa/ });
+  await expect.poll(() => entry.locator('.ui-dot[title]').getAttribute('title')).toBe('wartet auf dich');
+  expect((await stateOf(chat))?.running).toBe(true);
 });
 
 test('on a phone, an agent that waits in a project leads to its card, from the list and from its own chat', async () => {
-  const project = aProject({ name: 'angebote' });
-  const task = aTask({ agentId: emil.id, chatId: 'cht_work', projectId: project.id, status: 'waiting' });
-  const card: CardOf<'question'> = {
-    type: 'question',
-    question: 'Netto?',
-    options: ['Ja'],
-    freeText: true,
-    taskId: task.id,
-    status: 'open',
-  };
-  const item = aMessage({ chatId: 'cht_work', agentId: emil.id, taskId: task.id, card });
-  const direct = { ...emilChat, lastMessage: null };
-  const work = aChat({ id: 'cht_work', agentId: emil.id, projectId: project.id });
-  const daemon = await startFakeWithPage({
-    app: { agents: [emil], chats: [direct, work], projects: [project], tasks: [task] },
-    needsYou: [item],
-    messages: { cht_work: [item] },
-  });
-  const page = await openPage(`${daemon.url}/#/chats`, { viewport: SIZES.phone, hasTouch: true });
+  const { chat } = await norvd.hire('Silke');
+  const { agent } = await norvd.hire('Tina');
+  const project = await norvd.ask<Project>('POST', '/api/projects', { name: 'angebote' });
+  const values = { agentId: agent.id };
+  const work = await norvd.ask<Chat>('POST', `/api/projects/${project.id}/chats`, values);
+  const brief = tool('mcp__norv__ask_question', { question: 'Netto?', options: ['Ja'] });
+  norvd.answer('Vergleich sie', delegate('Silke', 'Preise', brief), '#say Silke macht das.');
+  await norvd.say(work, 'Vergleich sie');
+  const page = await openPage(`${norvd.url}/#/chats`, { viewport: SIZES.phone, hasTouch: true });
   const question = page.getByRole('main').getByText('Netto?');
   await page.getByRole('link', { name: /wartet in +angebote/ }).tap();
   await question.waitFor();
 
-  await page.goto(`${daemon.url}/#/chats/${direct.id}`);
+  await page.goto(`${norvd.url}/#/chats/${chat.id}`);
   await page.getByRole('button', { name: 'angebote' }).tap();
   await question.waitFor();
 });

@@ -197,6 +197,34 @@ export const messages = {
     return rows.reverse().map(({ id, ...said }) => ({ ...said, attachments: attachments.get(id) }));
   },
 
+  /**
+   * Returns the newest messages of people before the message `beforeId`, oldest first. They begin after the message
+   * `answeredId`, or if that is null, after the agent's last complete answer. Leaves out messages to tasks.
+   */
+  unansweredBefore(
+    this: Store,
+    chat: string,
+    beforeId: string,
+    answeredId: string | null,
+    limit: number,
+  ): Said[] {
+    const end = cursor(this, chat, beforeId);
+    if (!end) return [];
+    const start = (answeredId && cursor(this, chat, answeredId)) || lastAnswer(this, chat, end) || ['', 0];
+    const rows = statement<Said & { id: string }>(
+      this.db,
+      `SELECT id, author, agent_id AS agentId, user_id AS userId, text FROM messages
+       WHERE chat_id = ? AND (created, rowid) < (?, ?) AND (created, rowid) > (?, ?)
+         AND author = 'human' AND task_id IS NULL
+       ORDER BY created DESC, rowid DESC LIMIT ?`,
+    ).all(chat, ...end, ...start, limit);
+    const attachments = attachmentsOf(
+      this,
+      rows.map(({ id }) => id),
+    );
+    return rows.reverse().map(({ id, ...said }) => ({ ...said, attachments: attachments.get(id) }));
+  },
+
   /** The newest message of a person among the chat's last 500 messages. Null if there is none. */
   newestHumanMessage(this: Store, chat: string): string | null {
     return (
@@ -431,12 +459,27 @@ function placeInChat(store: Store, chat: string, time: Timestamp): Timestamp {
   return newest > Date.parse(time) ? new Date(newest + 1).toISOString() : time;
 }
 
-/** The sort position of a message in its chat; null if the chat doesn't contain it. */
-function cursor(store: Store, chat: string, message: string): [created: Timestamp, rowid: number] | null {
+/** The sort position of a message in its chat. */
+type Place = [created: Timestamp, rowid: number];
+
+/** Returns a message's place. Null if the chat doesn't contain it. */
+function cursor(store: Store, chat: string, message: string): Place | null {
   const row = statement<{ created: Timestamp; rowid: number }>(
     store.db,
     'SELECT created, rowid FROM messages WHERE id = ? AND chat_id = ?',
   ).get(message, chat);
+  return row ? [row.created, row.rowid] : null;
+}
+
+/** The place of the newest complete answer before another place in the chat. Null if there is none. */
+function lastAnswer(store: Store, chat: string, before: Place): Place | null {
+  const row = statement<{ created: Timestamp; rowid: number }>(
+    store.db,
+    `SELECT created, rowid FROM messages
+     WHERE chat_id = ? AND (created, rowid) < (?, ?)
+       AND author = 'agent' AND status = 'done' AND task_id IS NULL AND card IS NULL
+     ORDER BY created DESC, rowid DESC LIMIT 1`,
+  ).get(chat, ...before);
   return row ? [row.created, row.rowid] : null;
 }
 

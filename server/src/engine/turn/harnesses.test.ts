@@ -35,7 +35,8 @@ it.each<Harness>(['codex', 'grok'])(
   'answers through %s in one process, and in one bubble when the session was lost',
   async (harness) => {
     const { engine, chat, ask, starts } = await chatWith(harness);
-    engine.store.addMessage({ chatId: chat.id, author: 'human', text: 'Ich heiße Mia' });
+    const { id } = engine.store.addMessage({ chatId: chat.id, author: 'human', text: 'Ich heiße Mia' });
+    engine.store.writeHeartbeat(`answered:${chat.id}`, id);
     engine.store.setSessionRef(chat.id, `${harness}:weg`);
     expect(await ask('Hallo')).toMatchObject({
       text: 'Du schreibst „Hallo“, davor „Nutzer: Ich heiße Mia“.',

@@ -10,6 +10,7 @@ import { isSilent } from '../wake/wake-calls.ts';
 import { sessionOf } from './prepare.ts';
 import { type Answer, type Turn, takeOut } from './turn.ts';
 import { NO_RESULT } from './turn-end.ts';
+import { noteAnswered } from './unanswered.ts';
 
 export function finishTurn(engine: Engine, turn: Turn, answer: Answer): void {
   const { agent, chat, runId, bubble, options } = turn;
@@ -49,6 +50,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
 
   if (done && recalled?.used.length) store.updateMessage(messageId, { recalled: recalled.used });
   engine.finish(runId, agent.id, messageId, answer.text, end, passed === null ? undefined : '');
+  noteAnswered(engine, turn, answer, end);
   if (passed !== null) {
     const text = passed ? `${agent.name} passt: ${passed}` : `${agent.name} passt`;
     const card = { type: 'group-note', kind: 'pass', agentId: agent.id, text } as const;

@@ -7,6 +7,7 @@ import type { RunAttachment, RuntimeAdapter } from '#runtime/adapter.ts';
 import type { Engine } from '../index.ts';
 import type { Recall } from '../types.ts';
 import type { Carrier, Turn, TurnInput } from './turn.ts';
+import { withUnanswered } from './unanswered.ts';
 
 export const EXCERPT_MESSAGES = 12;
 const HISTORY_HEADING =
@@ -87,10 +88,10 @@ export function directAttachments(
 }
 
 function promptText(engine: Engine, turn: Turn, direct: RunAttachment[]): string {
-  const { agent, prompt, liveArtifactId, withTools, options } = turn;
+  const { agent, liveArtifactId, withTools, options } = turn;
   const { attachments = [], wakeCall } = options;
   return sections(
-    prompt,
+    withUnanswered(engine, turn),
     attachments.length > 0 &&
       engine.attachments.promptText(
         attachments,

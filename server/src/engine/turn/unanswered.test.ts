@@ -1,0 +1,38 @@
+import { expect, it } from 'vitest';
+import { updateBudgetSettings } from '#services/budget/settings.ts';
+import { DONE, heldRuntime, scripted, talkingChat } from './testing.ts';
+
+const HEADING = /noch unbeantwortet/;
+
+it('a message that got no turn is in the next input, and only there', async () => {
+  const runtime = scripted([{ ...DONE, text: 'Ja.', usage: { ...DONE.usage, usd: 1 } }]);
+  const { engine, chat, ask } = await talkingChat({ runtime });
+  const { store } = engine;
+  const lastInput = () => runtime.runs.at(-1)?.prompt ?? '';
+  await ask('Hallo');
+  // A kill leaves a message like this one: it is stored, but its place in the queue is gone.
+  store.addMessage({ chatId: chat.id, author: 'human', text: 'Wie viele Belege waren es?' });
+  updateBudgetSettings(store, { monthlyEur: 0.5 });
+  await ask('Denk an die Rechnungen');
+  expect(runtime.runs).toHaveLength(1);
+
+  updateBudgetSettings(store, { monthlyEur: 10 });
+  await ask('Mach weiter');
+  expect(lastInput()).toMatch(
+    /unbeantwortet.*\n- Wie viele Belege waren es\?\n- Denk an die Rechnungen\n\nDie neue Nachricht:\nMach weiter$/,
+  );
+  await ask('Danke');
+  expect(lastInput()).not.toMatch(HEADING);
+});
+
+it('messages that wait for their turn are answered one by one', async () => {
+  const { runtime, run } = heldRuntime();
+  const { engine, chat } = await talkingChat({ runtime });
+  for (const text of ['Eins', 'Zwei', 'Drei']) engine.sendMessage(chat.id, text);
+  for (const index of [0, 1, 2]) {
+    const { input, answer } = await run(index);
+    expect(input.prompt).not.toMatch(HEADING);
+    answer();
+  }
+  await engine.idle();
+});

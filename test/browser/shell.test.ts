@@ -1,30 +1,37 @@
-import { CEO_ID } from '@norv/shared/people';
-import type { CardOf } from '@norv/shared/records/cards';
+import type { Chat } from '@norv/shared/records/chat';
+import type { PairingRequest } from '@norv/shared/records/devices';
+import type { Message } from '@norv/shared/records/message';
+import type { PairingCode } from '@norv/shared/records/pairing';
+import type { Project } from '@norv/shared/records/project';
+import type { Task } from '@norv/shared/records/task';
 import type { Locator, Page } from 'playwright-core';
-import { expect, test } from 'vitest';
-import { type FakeDaemon, Refusal } from '../fakes/daemon.ts';
-import { aChat, aMessage, anAgent, aProject, aTask } from '../fakes/records.ts';
-import { openPage, SIZES, startFakeWithPage } from './page.ts';
+import { beforeAll, expect, test } from 'vitest';
+import { blankPage, openPage, SIZES, startWithPage } from './page.ts';
+import { tapWire } from './road/wire.ts';
+import { type Hired, shareDaemon } from './shared-daemon.ts';
 
-const marta = anAgent({ id: 'agt_marta', name: 'Marta' });
-const martaChat = aChat({ id: 'cht_marta', title: 'Marta', agentId: marta.id });
-const ceo = anAgent({ id: CEO_ID, name: 'CEO' });
+const norvd = shareDaemon();
+let marta: Hired;
+let emil: Hired;
+beforeAll(async () => {
+  await norvd.ask('PUT', '/api/owner', { name: 'Anna Berg' });
+  marta = await norvd.hire('Marta');
+  emil = await norvd.hire('Emil');
+});
 
-function approval(title: string, status: 'open' | 'approved' = 'open') {
-  return aMessage({
-    id: `msg_${title.replaceAll(' ', '_')}`,
-    chatId: martaChat.id,
-    agentId: marta.id,
-    card: { type: 'approval', title, status } as CardOf<'approval'>,
-  });
+/** Has Marta propose a project, and returns the card that waits for the owner. */
+async function propose(name: string): Promise<Message> {
+  const proposal = JSON.stringify({ name, goal: 'Alles ist verschickt' });
+  await norvd.say(marta.chat, `Los\n---\n#tool mcp__norv__propose_project ${proposal}\n#say Bitte sehr.`);
+  const find = async () =>
+    (await norvd.ask<Message[]>('GET', '/api/needs-you')).find(
+      ({ card }) => card?.type === 'project-proposal' && card.name === name,
+    );
+  await expect.poll(find).toBeTruthy();
+  return (await find()) as Message;
 }
 
-function startWithMarta(): Promise<FakeDaemon> {
-  return startFakeWithPage({
-    app: { agents: [{ ...marta }, { ...ceo }], chats: [{ ...martaChat }] },
-    needsYou: [approval('Mail an Weber')],
-  });
-}
+const decline = ({ id }: Message) => norvd.ask('POST', `/api/messages/${id}/project`, { decision: 'reject' });
 
 function sidebar(page: Page) {
   return page.getByRole('navigation', { name: 'Norvd' });
@@ -39,46 +46,45 @@ function rowOf(page: Page, name: string) {
 }
 
 test('a browser that the daemon refuses is paired, and then the page starts by itself', async () => {
-  const daemon = await startWithMarta();
-  let approved = false;
-  daemon.on('GET /api/version', () => ({ version: '0.39.0', api: 3, mode: 'server', visibility: 'open' }));
-  daemon.on('GET /api/devices/me', () => {
-    if (!approved) throw new Refusal(401, 'Nicht gekoppelt.', { pair: true });
-    return { access: 'device', device: null, route: 'direct' };
+  const setupCode = 'K7Q0-ZM4A-9XSB';
+  const daemon = await startWithPage({ env: { NORV_MODE: 'server', NORV_SETUP_CODE: setupCode } });
+  const phone = await daemon.pair({ code: setupCode });
+  await phone.api('POST', '/api/agents', { name: 'Marta', role: 'Buchhaltung' });
+  const page = await blankPage();
+  const answered: number[] = [];
+  page.on('response', (response) => {
+    if (response.url().endsWith('/api/state')) answered.push(response.status());
   });
-  const page = await openPage(daemon.url);
+  await page.goto(daemon.url);
   const code = page.getByLabel('Code');
   const connect = page.getByRole('button', { name: 'Verbinden' });
   await expect.poll(() => hasFocus(code)).toBe(true);
 
-  daemon.on('POST /api/devices/pair', () => {
-    throw new Refusal(403, 'Der Code ist falsch oder abgelaufen.');
-  });
   await code.fill('aaaa-bbbb-ccc');
   expect(await connect.isDisabled()).toBe(true);
   await code.fill('aaaa-bbbb-cccc');
   await code.press('Enter');
-  await page.getByRole('alert').getByText('falsch oder abgelaufen').waitFor();
+  await page.getByRole('alert').getByText('ungültig oder abgelaufen').waitFor();
   await expect.poll(() => code.inputValue()).toBe('');
 
-  daemon.on('POST /api/devices/pair', () => {
-    // Use a refusal for status 202, because the fake daemon answers only with 200 or a refusal.
-    if (!approved) throw new Refusal(202, '', { hint: 'Bestätige es auf deinem Handy.' });
-    return {};
-  });
   // The field still has the focus, so the next attempt needs no click.
-  await page.keyboard.type('7k3m-9xq2-r8wd');
+  const invitation = await phone.api<PairingCode>('POST', '/api/devices/pairing-code');
+  await page.keyboard.type(invitation.body.code.toLowerCase());
   await page.keyboard.press('Enter');
-  await page.getByRole('status').getByText('Bestätige es auf deinem Handy.').waitFor();
-  expect(daemon.requests.some(({ path }) => path === '/api/state')).toBe(false);
-  approved = true;
+  await page
+    .getByRole('status')
+    .getByText(/^Bestätige/)
+    .waitFor();
+  expect(answered).not.toContain(200);
+  const [request] = (await phone.api<PairingRequest[]>('GET', '/api/devices/requests')).body;
+  await phone.api('POST', `/api/devices/requests/${request?.id}`, { approve: true });
   await rowOf(page, 'Marta').waitFor();
 });
 
 test('the page says that the daemon is gone, stays usable, and is right again once it is back', async () => {
-  const daemon = await startWithMarta();
-  const page = await openPage(`${daemon.url}/#/chats/${martaChat.id}`);
-  await daemon.connected();
+  const old = await propose('Mail an Weber');
+  const wire = await tapWire(norvd.url);
+  const page = await openPage(`${wire.url}/#/chats/${marta.chat.id}`);
   const banner = page.getByText('Verbindung zu norvd unterbrochen — verbinde neu…');
   await sidebar(page).getByText('Mail an Weber').waitFor();
   expect(await banner.count()).toBe(0);
@@ -89,23 +95,25 @@ test('the page says that the daemon is gone, stays usable, and is right again on
     return search && import(search.name).then(() => true);
   })()`);
 
-  await daemon.stop();
+  await wire.cut();
   await banner.waitFor();
   await page.keyboard.press('Control+k');
   await page.getByRole('dialog', { name: 'Befehlspalette' }).getByText('Marta', { exact: true }).waitFor();
   await page.keyboard.press('Escape');
 
-  daemon.state.needsYou = [approval('Mail an Lindt'), approval('Termin absagen')];
-  daemon.state.app.chats.push(aChat({ type: 'group', title: 'Wochenplanung' }));
-  await daemon.start();
+  await decline(old);
+  const cards = [await propose('Mail an Lindt'), await propose('Termin absagen')];
+  const memberIds = [marta.agent.id, emil.agent.id];
+  await norvd.ask('POST', '/api/groups', { title: 'Wochenplanung', memberIds });
+  await wire.mend();
   await banner.waitFor({ state: 'detached' });
   await sidebar(page).getByText('Mail an Lindt').waitFor();
   await rowOf(page, 'Wochenplanung').waitFor();
   expect(await sidebar(page).getByText('Mail an Weber').count()).toBe(0);
+  for (const card of cards) await decline(card);
 });
 
 test('a page that finds no daemon says so, and starts once there is one', async () => {
-  const daemon = await startWithMarta();
   const page = await openPage('about:blank');
   let answering = false;
   await page.route('**/api/**', (route) => (answering ? route.continue() : route.abort()));
@@ -113,7 +121,7 @@ test('a page that finds no daemon says so, and starts once there is one', async 
     if (answering) socket.connectToServer();
     else void socket.close();
   });
-  await page.goto(daemon.url);
+  await page.goto(norvd.url);
   await page.getByText('norvd nicht erreichbar. Läuft der Daemon?').waitFor();
   expect(await page.getByText('Verbindung zu norvd unterbrochen').count()).toBe(0);
   answering = true;
@@ -127,12 +135,11 @@ test.each([
 ] as const)(
   'the first frame has the right background: system %s, chosen %s',
   async (colorScheme, chosen, dark) => {
-    const daemon = await startFakeWithPage();
-    const page = await openPage(`${daemon.url}/api/version`, { colorScheme });
+    const page = await openPage(`${norvd.url}/api/version`, { colorScheme });
     await page.evaluate((theme) => theme && localStorage.setItem('norv.theme', theme), chosen);
     // A slow network: neither style sheet nor script ever arrive.
     await page.route('**/assets/**', () => {});
-    await page.goto(daemon.url, { waitUntil: 'commit' });
+    await page.goto(norvd.url, { waitUntil: 'commit' });
     await page.waitForFunction(() => document.documentElement.dataset.palette !== undefined);
     const look = await page.evaluate(() => ({
       dark: document.documentElement.classList.contains('dark'),
@@ -143,25 +150,33 @@ test.each([
 );
 
 test('deciding a card that was opened from a link keeps its chat on the page', async () => {
-  const daemon = await startWithMarta();
-  const page = await openPage(`${daemon.url}/#/needs-you/msg_Mail_an_Weber`);
-  await page.waitForURL(`**/#/chats/${martaChat.id}`);
-  daemon.emit({ type: 'message.updated', message: approval('Mail an Weber', 'approved') });
+  const card = await propose('Umzug');
+  const page = await openPage(`${norvd.url}/#/needs-you/${card.id}`);
+  await page.waitForURL(`**/#/chats/${marta.chat.id}`);
+  await sidebar(page).getByText('Projekt: Umzug').waitFor();
+  await decline(card);
   await sidebar(page).getByText('Alles erledigt').waitFor();
-  expect(new URL(page.url()).hash).toBe(`#/chats/${martaChat.id}`);
+  expect(new URL(page.url()).hash).toBe(`#/chats/${marta.chat.id}`);
 });
 
 test('a blocked task is shown as blocked at its project, and at its chat when nothing else waits there', async () => {
-  const project = aProject({ name: 'angebote', waiting: 1 });
-  const task = aTask({ title: 'Preise', chatId: martaChat.id, projectId: project.id, status: 'blocked' });
-  const daemon = await startFakeWithPage({
-    app: { agents: [{ ...marta }], chats: [{ ...martaChat }], projects: [project], tasks: [task] },
-  });
-  const page = await openPage(daemon.url);
+  const project = await norvd.ask<Project>('POST', '/api/projects', { name: 'Angebote' });
+  const agentId = emil.agent.id;
+  const chat = await norvd.ask<Chat>('POST', `/api/projects/${project.id}/chats`, { agentId });
+  await norvd.hire('Ida');
+  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+  const order = { agent: 'Ida', title: 'Preise', brief: 'Los\n#fail crash', then: 'Ich sage Bescheid.' };
+  const text = `Los\n---\n#tool mcp__norv__ask_colleague ${JSON.stringify(order)}\n#say Ida macht das.`;
+  await norvd.say(chat, text);
+  const find = async () =>
+    (await norvd.ask<Task[]>('GET', '/api/tasks')).find(({ title }) => title === 'Preise');
+  await expect.poll(async () => (await find())?.status).toBe('blocked');
+  const task = await find();
+  const page = await openPage(norvd.url);
   await sidebar(page).getByRole('link', { name: 'Preise blockiert' }).click();
-  await page.waitForURL(`**/#/chats/${martaChat.id}`);
+  await page.waitForURL(`**/#/chats/${task?.chatId}`);
   await sidebar(page).getByTitle('blockiert').waitFor();
-  daemon.emit({ type: 'task.updated', task: { ...task, status: 'done' } });
+  await norvd.ask('POST', `/api/tasks/${task?.id}/cancel`);
   await sidebar(page).getByText('Alles erledigt').waitFor();
   expect(
     await sidebar(page)
@@ -171,8 +186,7 @@ test('a blocked task is shown as blocked at its project, and at its chat when no
 });
 
 test('the search finds and opens, and Escape gives text and cursor back', async () => {
-  const daemon = await startWithMarta();
-  const page = await openPage(`${daemon.url}/#/chats/${martaChat.id}`);
+  const page = await openPage(`${norvd.url}/#/chats/${marta.chat.id}`);
   const draft = page.getByRole('textbox');
   await draft.fill('Hallo Marta');
   await draft.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(5, 5));
@@ -194,29 +208,32 @@ test('the search finds and opens, and Escape gives text and cursor back', async 
 });
 
 test('on a phone a new conversation is an empty chat, from the sidebar and from the search', async () => {
-  const daemon = await startWithMarta();
-  const page = await openPage(daemon.url, { viewport: SIZES.phone, hasTouch: true, isMobile: true });
+  const page = await openPage(norvd.url, { viewport: SIZES.phone, hasTouch: true, isMobile: true });
   const more = page.getByRole('button', { name: 'Mehr', exact: true });
   await more.click();
   await sidebar(page).getByRole('button', { name: 'Neues Gespräch' }).click();
-  await page.waitForURL(/#\/chats\/cht_\d+$/);
+  await page.waitForURL(/#\/chats\/chat_\w+$/);
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await expect.poll(() => hasFocus(page.getByRole('textbox'))).toBe(true);
 
+  // Without a message in it, the same conversation would open again.
   const first = page.url();
+  await page.getByRole('textbox').fill('Hallo');
+  await page.getByRole('button', { name: 'Senden', exact: true }).click();
+  await page.getByRole('region', { name: 'Nachrichten' }).getByText('Hallo', { exact: true }).waitFor();
   await more.click();
   await sidebar(page).getByRole('button', { name: 'Suchen' }).click();
   await page.keyboard.type('neues gespräch');
   await page.getByRole('option', { name: 'Neues Gespräch mit dem CEO' }).click();
-  await page.waitForURL((url) => /#\/chats\/cht_\d+$/.test(url.hash) && url.href !== first);
+  await page.waitForURL((url) => /#\/chats\/chat_\w+$/.test(url.hash) && url.href !== first);
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await expect.poll(() => hasFocus(page.getByRole('textbox'))).toBe(true);
 });
 
 test('choosing the open chat in the sidebar again returns the focus to its text field', async () => {
-  const daemon = await startWithMarta();
-  const page = await openPage(`${daemon.url}/#/chats/${martaChat.id}`);
+  const page = await openPage(`${norvd.url}/#/chats/${marta.chat.id}`);
   const field = page.getByRole('textbox');
+  await field.waitFor();
   await rowOf(page, 'Marta').click();
   await page.keyboard.type('Hallo');
   expect(await field.inputValue()).toBe('Hallo');
@@ -231,17 +248,18 @@ test('choosing the open chat in the sidebar again returns the focus to its text 
 });
 
 test('the interface keeps working when a proxy answers the request for a list with HTML', async () => {
-  const daemon = await startWithMarta();
-  daemon.on('GET /api/people', () => '<!doctype html>');
-  const page = await openPage(daemon.url);
-  await page.waitForLoadState('networkidle');
-  expect(daemon.requests.some(({ path }) => path === '/api/people')).toBe(true);
+  const page = await blankPage();
+  const answered = page.waitForResponse(/\/api\/people$/);
+  await page.route(/\/api\/people$/, (route) =>
+    route.fulfill({ contentType: 'text/html', body: '<!doctype html>' }),
+  );
+  await page.goto(norvd.url);
+  await answered;
   await rowOf(page, 'Marta').waitFor();
 });
 
 test('the sheet of the sidebar stays closed after the window was wide for a moment', async () => {
-  const daemon = await startFakeWithPage();
-  const page = await openPage(`${daemon.url}/#/needs-you`, { viewport: SIZES.phone });
+  const page = await openPage(`${norvd.url}/#/needs-you`, { viewport: SIZES.phone });
   const more = page.getByRole('button', { name: 'Mehr', exact: true, includeHidden: true });
   await more.click();
   await page.getByRole('dialog').waitFor();

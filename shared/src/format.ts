@@ -1,3 +1,5 @@
+import { dateFormat } from './lazily.ts';
+
 /**
  * Formats an amount in euro with two decimals and a comma, without a thousands separator: "1234,50 €". A cost that would
  * round to nothing becomes "< 0,01 €".
@@ -29,10 +31,10 @@ export function durationText(ms: number): string {
 }
 
 /** Formats a time as "09:05", in the local time zone. */
-export const clockFormat = new Intl.DateTimeFormat('de-DE', { hour: '2-digit', minute: '2-digit' });
+export const clockFormat = dateFormat({ hour: '2-digit', minute: '2-digit' });
 
 /** Formats a date and time as "Do., 05.03., 09:05". */
-export const momentFormat = new Intl.DateTimeFormat('de-DE', {
+export const momentFormat = dateFormat({
   weekday: 'short',
   day: '2-digit',
   month: '2-digit',
@@ -40,7 +42,7 @@ export const momentFormat = new Intl.DateTimeFormat('de-DE', {
   minute: '2-digit',
 });
 
-const dayFormat = new Intl.DateTimeFormat('de-DE', { day: '2-digit', month: '2-digit' });
+const dayFormat = dateFormat({ day: '2-digit', month: '2-digit' });
 
 /** Parses an ISO time. Returns undefined for any other text. */
 export function parseTime(time: string): Date | undefined {

@@ -51,7 +51,7 @@ test('attachments are loose until they are sent, and then stay with their messag
 
 test('files are found by a path prefix, in which no character is a wildcard', () => {
   const store = testStore();
-  const { agent, chat } = testAgent(store);
+  const { agent, chat } = testAgent(store, { visibility: 'private' }, store.addUser('Mia'));
   store.db.exec(`
     INSERT INTO attachments (id, chat_id, name, mime, size, kind, path, created) VALUES
       ('att_1', '${chat.id}', '', '', 0, 'file', '/a_%/x', '1'), ('att_2', '${chat.id}', '', '', 0, 'file', '/ab%/x', '1');
@@ -61,7 +61,7 @@ test('files are found by a path prefix, in which no character is a wildcard', ()
       VALUES ('art_1', 1, 0, '/a_%/v1', '1'), ('art_1', 2, 0, '/b/v2', '1');
   `);
   expect(store.attachmentsUnder('/a_%')).toEqual([{ id: 'att_1', chatId: chat.id, path: '/a_%/x' }]);
-  expect(store.artifactVersionsUnder('/a_%')).toEqual([
+  expect(store.artifactVersionsBeyondOwner('/a_%')).toEqual([
     { artifactId: 'art_1', version: 1, path: '/a_%/v1', chatId: chat.id, taskId: null },
   ]);
   store.setAttachmentPath('att_1', '/neu/x');

@@ -1,3 +1,4 @@
+import { OWNER_ID } from '@norv/shared/people';
 import type { Attachment, AttachmentKind } from '@norv/shared/records/message';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { statement, valueStatement } from '../statements.ts';
@@ -109,12 +110,16 @@ export const attachments = {
     statement(this.db, 'UPDATE attachments SET path = ? WHERE id = ?').run(path, attachment);
   },
 
-  artifactVersionsUnder(this: Store, prefix: string): ArtifactVersionFile[] {
+  /** The versions below a path that are not the owner's alone, see `tasksBeyondOwner`. */
+  artifactVersionsBeyondOwner(this: Store, prefix: string): ArtifactVersionFile[] {
     return statement<ArtifactVersionFile>(
       this.db,
       `SELECT v.artifact_id AS artifactId, v.version, v.path, a.chat_id AS chatId, a.task_id AS taskId
        FROM artifact_versions v JOIN artifacts a ON a.id = v.artifact_id
-       WHERE substr(v.path, 1, length(@prefix)) = @prefix ORDER BY v.rowid`,
+       LEFT JOIN tasks t ON t.id = a.task_id LEFT JOIN chats c ON c.id = coalesce(a.chat_id, t.chat_id)
+       WHERE substr(v.path, 1, length(@prefix)) = @prefix
+         AND (coalesce(t.requested_by, c.user_id, '${OWNER_ID}') <> '${OWNER_ID}' OR c.type = 'group')
+       ORDER BY v.rowid`,
     ).all({ prefix });
   },
 };

@@ -76,7 +76,7 @@ it('the work of members and rounds moves to their own areas once', () => {
     join(members, 'attachments/a1/y.txt'),
     legacy('attachments/a2/z.txt'),
   ]);
-  expect(store.artifactVersionsUnder(rounds)).toMatchObject([
+  expect(store.artifactVersionsBeyondOwner(rounds)).toMatchObject([
     { path: join(rounds, 'artifacts/art_1/v1.html') },
   ]);
   expect(logged).toEqual([

@@ -66,7 +66,7 @@ export function moveMemberWork(
         if (moved) store.setAttachmentPath(id, moved);
       });
     }
-    for (const { artifactId, version, path, chatId, taskId } of store.artifactVersionsUnder(stock)) {
+    for (const { artifactId, version, path, chatId, taskId } of store.artifactVersionsBeyondOwner(stock)) {
       each(`Artefakt ${artifactId} v${version}`, () => {
         const moved = follow(path, 'artifacts', (agentId) => engine.workKey(agentId, chatId, taskId));
         if (moved) store.setArtifactVersionPath(artifactId, version, moved);

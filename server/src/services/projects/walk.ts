@@ -4,6 +4,7 @@
  */
 
 import { type Dirent, lstatSync, readdirSync } from 'node:fs';
+import { lazily } from '@norv/shared/lazily';
 import { PROJECT_DEPTH_MAX } from '@norv/shared/records/project';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Projects } from './index.ts';
@@ -101,12 +102,16 @@ function canBeProject(entry: Dirent): boolean {
   return entry.isDirectory() && !/^[.:]|#/.test(entry.name) && !NO_SUBPROJECTS.includes(entry.name);
 }
 
-let collator: Intl.Collator | undefined;
+const collator = lazily(() => new Intl.Collator('de'));
+
+/** The characters of generated folder names. The collator orders texts of them as `<` does. */
+const PLAIN_NAME = /^[a-z0-9-]*$/;
 
 /** Orders file names as a German reader expects. */
 export function compareNames(a: string, b: string): number {
-  collator ??= new Intl.Collator('de');
-  return collator.compare(a, b);
+  // The first use of the collator loads the system's language data, for which the daemon's start would have to wait.
+  if (PLAIN_NAME.test(a) && PLAIN_NAME.test(b)) return a < b ? -1 : Number(a > b);
+  return collator().compare(a, b);
 }
 
 /** Returns the state of the folder's meta files. Null when there is no `PROJECT.md`. */

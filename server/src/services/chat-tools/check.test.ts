@@ -1,6 +1,6 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { testProject, testVault } from '#db/store/testing.ts';
 import type { ApprovalDecision } from '#services/tasks/types.ts';
 import { PAUSE } from './gate.ts';
@@ -130,6 +130,17 @@ describe('a call that needs an approval', () => {
     expect(chat.cards('approval')).toBe(1);
     expect(await check(SEND, MAIL)).toEqual(paused);
     expect(chat.cards('approval')).toBe(2);
+  });
+
+  it('stays open at the cost limit if only a new turn could run it', async () => {
+    const chat = mailer({}, { cfg: { waitMs: 1 } });
+    await chat.check(SEND, MAIL);
+    const remaining = vi.spyOn(chat.engine, 'norvRemaining').mockReturnValue(0);
+    expect(() => decide(chat, { decision: 'approve' })).toThrow(/^Die Kostengrenze ist erreicht/);
+    expect(chat.card('approval').card.status).toBe('open');
+    remaining.mockRestore();
+    decide(chat, { decision: 'approve' });
+    expect(chat.card('approval').card.status).toBe('approved');
   });
 
   it('runs with the edits from its card if it is repeated in the turn after the decision', async () => {

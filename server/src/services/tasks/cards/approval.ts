@@ -48,6 +48,13 @@ export function decideApproval(
   const actor = by.kind === 'human' ? by.userId : by.agentId;
   const files = changed ? changedFiles(engine, approval, version) : null;
 
+  // Without a waiting call, the chat needs a new turn to carry out the action. At the cost limit none can start, and the
+  // approval would expire unused, so the card stays open.
+  const needsTurn = !approval.taskId && !engine.tasks.cards.isAwaited(messageId);
+  if (approve && needsTurn && engine.norvRemaining() <= 0) {
+    throw new HttpError(409, engine.norvLimitNote(message.chatId));
+  }
+
   // Changing the agent's settings writes and commits its file, so it cannot be part of the transaction. If it fails,
   // the card stays open.
   if (approve) changeComputerUse(engine, open, scope);

@@ -83,10 +83,16 @@ await Promise.all([
 cpSync(join(ROOT, 'server/src/db/schema'), join(folder, 'schema'), { recursive: true });
 cpSync(join(ROOT, 'server/launch.mjs'), join(folder, 'main.mjs'));
 writeFileSync(script, inAscii(readFileSync(script, 'utf8')));
-execFileSync(process.execPath, [join(ROOT, 'tools/compile-daemon.mjs'), script], {
-  // Show only the errors of this start.
-  stdio: ['ignore', 'ignore', 'inherit'],
-});
+try {
+  execFileSync(process.execPath, [join(ROOT, 'tools/compile-daemon.mjs'), script], {
+    // Show only the errors of this start.
+    stdio: ['ignore', 'ignore', 'inherit'],
+    timeout: 120_000,
+  });
+} catch (error) {
+  // The daemon also starts without compiled code, only slower.
+  console.warn('The daemon could not be compiled in advance:', error);
+}
 
 /**
  * Escapes all characters outside ASCII, so that `main.mjs` can load the script without decoding it, and V8 needs one

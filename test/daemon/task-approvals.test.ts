@@ -4,12 +4,13 @@ import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'no
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { TaskDetails } from '@norv/shared/api/tasks';
 import { DAEMON_LOCK } from '@norv/shared/package-check';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf, CardType } from '@norv/shared/records/cards';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import type { Step, Task } from '@norv/shared/records/task';
+import type { Task } from '@norv/shared/records/task';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type ProcessMark, surelyRuns } from '../../server/src/base/process-mark.ts';
 import { startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
@@ -147,12 +148,6 @@ test("a message passed on from the chat arrives with a tool's result, and delays
 });
 
 const PATIENCE = { timeout: 40_000, interval: 25 };
-
-interface TaskDetails {
-  task: Task;
-  steps: Step[];
-  messages: Message[];
-}
 
 function follow(daemon: TestDaemon, id: string) {
   const until = (fits: (details: TaskDetails) => boolean) =>

@@ -7,9 +7,10 @@
  */
 
 import type { ProjectRoutes } from './projects.ts';
+import type { TaskRoutes } from './tasks.ts';
 
 /** All routes, by method and path. */
-export interface ApiRoutes extends ProjectRoutes {}
+export interface ApiRoutes extends ProjectRoutes, TaskRoutes {}
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 

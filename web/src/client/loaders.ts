@@ -1,9 +1,9 @@
+import type { TaskDetails } from '@norv/shared/api/tasks';
 import { errorText } from '@norv/shared/errors';
 import type { ServerEvent } from '@norv/shared/events';
 import type { HarnessOrderState, HarnessStatus } from '@norv/shared/harness';
 import type { Message } from '@norv/shared/records/message';
 import { api } from './api/index.ts';
-import type { TaskDetails } from './api/tasks.ts';
 import { upsert } from './events/lists.ts';
 import { dropPieces } from './events/pieces.ts';
 import { applyServerEvents } from './events/reduce.ts';

@@ -3,13 +3,13 @@ import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { SHORTENED, text } from '../body.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 
 const TITLE_MAX = 120;
 const NO_TASK = 'Auftrag nicht gefunden';
 
 /** Tasks, and the screenshots that agents took during them. */
-export function register(route: UntypedRoute, engine: Engine): void {
+export function register(route: Route, engine: Engine): void {
   const { store, tasks } = engine;
 
   route('GET', '/api/tasks', ({ user }) => store.tasks(user).map((task) => tasks.withLiveCost(task)));

@@ -1,24 +1,14 @@
-import type { Message } from '@norv/shared/records/message';
-import type { Screen, Step, Task } from '@norv/shared/records/task';
-import { fileAddress } from './requests.ts';
-import { get, patch, post } from './untyped-requests.ts';
-
-/** A task with its steps and messages. */
-export interface TaskDetails {
-  task: Task;
-  messages: Message[];
-  steps: Step[];
-}
+import { fileAddress, get, patch, post } from './requests.ts';
 
 export const tasks = {
-  task: (taskId: string) => get<TaskDetails>(`/api/tasks/${taskId}`),
-  taskMessage: (taskId: string, text: string) => post<Message>(`/api/tasks/${taskId}/message`, { text }),
-  resume: (taskId: string) => post<Task>(`/api/tasks/${taskId}/resume`),
-  pause: (taskId: string) => post<Task>(`/api/tasks/${taskId}/pause`),
-  cancel: (taskId: string) => post<Task>(`/api/tasks/${taskId}/cancel`),
-  updateTask: (taskId: string, changes: { title: string }) => patch<Task>(`/api/tasks/${taskId}`, changes),
-  taskScreens: (taskId: string) => get<Screen[]>(`/api/tasks/${taskId}/screens`),
-  taskFileUrl: (taskId: string, name: string, download = false) =>
-    fileAddress('/api/tasks/:id/file', { id: taskId, name, download }),
-  screensAgent: (agentId: string) => get<Screen[]>(`/api/agents/${agentId}/screens`),
+  task: (id: string) => get('/api/tasks/:id', { id }),
+  taskMessage: (id: string, text: string) => post('/api/tasks/:id/message', { id }, { text }),
+  resume: (id: string) => post('/api/tasks/:id/resume', { id }),
+  pause: (id: string) => post('/api/tasks/:id/pause', { id }),
+  cancel: (id: string) => post('/api/tasks/:id/cancel', { id }),
+  updateTask: (id: string, changes: { title: string }) => patch('/api/tasks/:id', { id }, changes),
+  taskScreens: (id: string) => get('/api/tasks/:id/screens', { id }),
+  screensAgent: (id: string) => get('/api/agents/:id/screens', { id }),
+  taskFileUrl: (id: string, name: string, download = false) =>
+    fileAddress('/api/tasks/:id/file', { id, name, download }),
 };

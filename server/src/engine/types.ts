@@ -288,7 +288,8 @@ export type ToolHandler = (
 ) => string | Promise<string>;
 
 export interface TurnTools {
-  tools: McpToolDef[];
+  /** Built at the first access, because a harness lists its tools only while the person already waits for the answer. */
+  readonly tools: McpToolDef[];
   /** The names of the tools that the harness may call without approval. */
   allowed: string[];
   gate: ChatGate | null;

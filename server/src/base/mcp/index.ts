@@ -40,9 +40,23 @@ export class McpEndpoint {
 
   /** Registers a run's tools under a new token. `signOut` removes them and aborts all calls that still wait. */
   register(tools: McpToolDef[], info: RegisterInfo = {}): { token: string; signOut(): void } {
+    return this.registerLazy(() => tools, info);
+  }
+
+  /** Like `register`, but builds the tools at the run's first request. */
+  registerLazy(build: () => McpToolDef[], info: RegisterInfo = {}): { token: string; signOut(): void } {
     const token = randomBytes(18).toString('base64url');
     const ended = new AbortController();
-    this.#registrations.set(token, { tools, info, ended, running: new Set() });
+    let tools: McpToolDef[] | null = null;
+    this.#registrations.set(token, {
+      get tools() {
+        tools ??= build();
+        return tools;
+      },
+      info,
+      ended,
+      running: new Set(),
+    });
     return {
       token,
       signOut: () => {

@@ -9,7 +9,7 @@ import type { McpToolDef } from './tool.ts';
 
 /** The tools and settings of one run, which are reached with its token. */
 export interface Registration {
-  tools: McpToolDef[];
+  readonly tools: McpToolDef[];
   info: RegisterInfo;
   /** Aborts when the run signs out. */
   ended: AbortController;

@@ -92,7 +92,7 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     : [];
   const ceo = turn.ceoRun ? ceoTools(engine, agent, chat, ceoContext(turn)) : [];
 
-  const tools = [
+  const buildTools = (): McpToolDef[] => [
     ...passTools,
     ...askTools,
     ...createTools,
@@ -119,8 +119,12 @@ export function chatTools(engine: Engine, agent: Agent, chat: Chat, context: Tur
     ...(gate ? [chatApprovalTool(engine, gate), ...chatRun.workTools(agent, gate)] : []),
   ];
   const ceoNames = names(ceo);
+  let tools: McpToolDef[] | null = null;
   return {
-    tools,
+    get tools() {
+      tools ??= buildTools();
+      return tools;
+    },
     allowed: [
       ...names([...createTools, ...passTools, ...askTools]),
       ...ALWAYS_ALLOWED,

@@ -34,13 +34,14 @@ export async function equip(
   engine: Engine,
   agent: Agent,
   chat: Chat,
-  { tools, allowed, gate, apps }: TurnTools,
+  turnTools: TurnTools,
   group: GroupRun | null,
 ): Promise<Equipment> {
   const { store, mcp, chatRun, config, webLogins } = engine;
+  const { allowed, gate, apps } = turnTools;
   let turnStopped: AbortSignal | null = null;
   const guard = (tool: McpToolDef) => obeyingStop(tool, () => turnStopped);
-  const access = mcp.register(tools.map(guard), {
+  const access = mcp.registerLazy(() => turnTools.tools.map(guard), {
     userId: engine.maskUserFor(chat.id),
     // Send progress notifications: a tool call may wait for a person longer than the harness's idle timeout.
     progress: WAITS_FOR_PEOPLE,

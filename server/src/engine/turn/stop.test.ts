@@ -13,10 +13,10 @@ async function disobedientTurn(computer?: FakeComputers) {
   const runtime: RuntimeAdapter = { name: 'mock', check: async () => ({ ready: true }), start };
   const test = await talkingChat({ runtime, with: computer && { computer } }, { level: 'L0' });
   const { engine, chat } = test;
-  const register = vi.spyOn(engine.mcp, 'register');
+  const register = vi.spyOn(engine.mcp, 'registerLazy');
   engine.sendMessage(chat.id, 'Hallo');
   await vi.waitFor(() => expect(start).toHaveBeenCalled(), 30_000);
-  const tools: McpToolDef[] = register.mock.calls[0]?.[0] ?? [];
+  const tools: McpToolDef[] = register.mock.calls[0]?.[0]() ?? [];
   const callTool = (name: string, args: Record<string, unknown>) =>
     tools.find((tool) => tool.name === name)?.handler(args, { signal: new AbortController().signal });
   return {

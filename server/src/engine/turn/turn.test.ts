@@ -219,7 +219,7 @@ it.each([
 
 it('registers its tools with progress notifications, so that the harness waits for approval cards', async () => {
   const { engine, ask } = await talkingChat({ runtime: scripted([DONE]) });
-  const register = vi.spyOn(engine.mcp, 'register');
+  const register = vi.spyOn(engine.mcp, 'registerLazy');
   await ask('Hallo');
   expect(register.mock.calls.map(([, info]) => info?.progress)).toEqual([WAITS_FOR_PEOPLE]);
 });

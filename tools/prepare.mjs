@@ -222,7 +222,8 @@ function newest(path) {
 function runBuild({ name, mark, command }) {
   console.log(`${name} wird gebaut …`);
   const begun = new Date();
-  run(process.execPath, command);
+  // Tests call this, too, and their own NODE_ENV would build the interface with React's development version.
+  run(process.execPath, command, {}, { NODE_ENV: 'production' });
   // Date the output back to the start of the build. A file that was saved meanwhile is then newer, and causes the
   // next build.
   utimesSync(join(ROOT, mark), begun, begun);
@@ -265,12 +266,13 @@ function installDebianPackages() {
 /**
  * @param {string} program
  * @param {string[]} args
- * @param {Record<string, string>} [env]
+ * @param {Record<string, string>} [defaults] variables that the caller's environment may replace
+ * @param {Record<string, string>} [fixed] variables that it may not
  */
-function run(program, args, env = {}) {
+function run(program, args, defaults = {}, fixed = {}) {
   const { status, error } = spawnSync(program, args, {
     cwd: ROOT,
-    env: { ...env, ...process.env },
+    env: { ...defaults, ...process.env, ...fixed },
     stdio: ['ignore', 'inherit', 'inherit'],
   });
   if (error || status !== 0)

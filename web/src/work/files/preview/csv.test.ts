@@ -20,12 +20,13 @@ test('tables are read with their own separator, quotes and line ends', () => {
   expect(parseCsv('a\n'.repeat(9000), 'a.csv')).toHaveLength(5001);
 });
 
-test('a table of one quoted or separated run is read in linear time', () => {
-  const begun = performance.now();
-  for (const text of ['"'.repeat(1_000_000), ';'.repeat(1_000_000), `"${'a""'.repeat(300_000)}`]) {
+test('the largest file does not stop the page, even if it is one quoted or separated run', () => {
+  const begun = process.cpuUsage();
+  for (const text of ['"'.repeat(20_000_000), ';'.repeat(20_000_000), `"${'a""'.repeat(300_000)}`]) {
     expect(parseCsv(text, 'a.csv').length).toBeLessThan(3);
   }
-  expect(performance.now() - begun).toBeLessThan(5000);
+  const { user } = process.cpuUsage(begun);
+  expect(user / 1000).toBeLessThan(2000);
 });
 
 test('numbers in German notation are parsed, and columns sort by them', () => {

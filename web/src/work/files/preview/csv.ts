@@ -5,6 +5,9 @@ export const CSV_PREVIEW_MAX_ROWS = 5000;
 /** Maximum number of columns. A broken file can have a million separators in one line. */
 const MAX_COLUMNS = 1000;
 
+/** Maximum number of characters of a quoted field. A missing end quote makes the rest of the file one field. */
+const MAX_QUOTED_LENGTH = 100_000;
+
 /**
  * The rows of a table, the header first and at most `CSV_PREVIEW_MAX_ROWS` after it. The separator is the one that
  * splits the first line into the most pieces, and a tab for files named ".tsv".
@@ -13,6 +16,8 @@ export function parseCsv(source: string, name: string): string[][] {
   const text = source.startsWith('\uFEFF') ? source.slice(1) : source;
   const separator = /\.tsv$/i.test(name) ? '\t' : findSeparator(text);
   const endOfPlainText = new RegExp(`[${separator}\\r\\n]`, 'g');
+  // Fields beyond the last column are skipped in one step, up to the next one in quotes, which may contain line ends.
+  const endOfSkipped = new RegExp(`${separator}(?=")|[\\r\\n]`, 'g');
   const rows: string[][] = [];
   let row: string[] = [];
   let position = 0;
@@ -24,10 +29,11 @@ export function parseCsv(source: string, name: string): string[][] {
       field = quoted.field;
       position = quoted.end;
     }
-    endOfPlainText.lastIndex = position;
-    const end = endOfPlainText.exec(text)?.index ?? text.length;
-    field += text.slice(position, end);
-    if (row.length < MAX_COLUMNS) row.push(field);
+    const isSkipped = row.length >= MAX_COLUMNS;
+    const endOfField = isSkipped ? endOfSkipped : endOfPlainText;
+    endOfField.lastIndex = position;
+    const end = endOfField.exec(text)?.index ?? text.length;
+    if (!isSkipped) row.push(field + text.slice(position, end));
 
     position = end + 1;
     if (text[end] === separator) {
@@ -57,16 +63,11 @@ function findSeparator(text: string): string {
 
 /** Reads a field that opens with a quote at `start`. Two quotes stand for one; a missing end quote ends with the text. */
 function readQuoted(text: string, start: number): { field: string; end: number } {
-  let field = '';
-  let position = start + 1;
-  for (;;) {
-    const quote = text.indexOf('"', position);
-    if (quote < 0) return { field: field + text.slice(position), end: text.length };
-    field += text.slice(position, quote);
-    if (text[quote + 1] !== '"') return { field, end: quote + 1 };
-    field += '"';
-    position = quote + 2;
-  }
+  let quote = text.indexOf('"', start + 1);
+  while (quote >= 0 && text[quote + 1] === '"') quote = text.indexOf('"', quote + 2);
+  const end = quote < 0 ? text.length : quote;
+  const field = text.slice(start + 1, Math.min(end, start + 1 + MAX_QUOTED_LENGTH)).replaceAll('""', '"');
+  return { field, end: quote < 0 ? end : end + 1 };
 }
 
 const DECIMAL_COMMA = /,\d{1,2}$/;

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { brotliCompressSync } from 'node:zlib';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
@@ -16,6 +17,8 @@ function builtInterface(): string {
   mkdirSync(join(web, 'assets'), { recursive: true });
   writeFileSync(join(web, 'index.html'), '<title>Norvd</title>');
   writeFileSync(join(web, 'assets', 'app.js'), 'start()');
+  writeFileSync(join(web, 'assets', 'chat.js'), 'chat()');
+  writeFileSync(join(web, 'assets', 'chat.js.br'), brotliCompressSync('chat()'));
   return web;
 }
 
@@ -48,6 +51,13 @@ test('every path of the interface gets the page, and files are cached as long as
   const packed = await fetch(`${server.url}/assets/app.js`);
   expect(packed.headers.get('content-encoding')).toBe('gzip');
   expect(await packed.text()).toBe('start()');
+  // The build has compressed this one. A browser that doesn't know that format gets another.
+  for (const encoding of ['br', 'gzip']) {
+    const headers = { 'accept-encoding': encoding };
+    const chat = await fetch(`${server.url}/assets/chat.js`, { headers });
+    expect(chat.headers.get('content-encoding')).toBe(encoding);
+    expect(await chat.text()).toBe('chat()');
+  }
   expect((await raw(server, '/%E0')).status).toBe(400);
 });
 

@@ -19,16 +19,20 @@ export async function serveStatic(response: ServerResponse, root: string, path: 
     return;
   }
   const type = MIME[extname(file)] ?? 'application/octet-stream';
-  const compress = PACKED.test(type) && /\bgzip\b/.test(String(response.req.headers['accept-encoding']));
+  const isPacked = PACKED.test(type);
+  const accepted = isPacked ? String(response.req.headers['accept-encoding']).match(/\b(br|gzip)\b/g) : null;
+  const ready = accepted && (await findCompressed(file, accepted));
+  const compress = !ready && accepted?.includes('gzip');
   response.writeHead(200, {
     'content-type': type,
-    ...(PACKED.test(type) && { vary: 'accept-encoding' }),
+    ...(isPacked && { vary: 'accept-encoding' }),
+    ...(ready && { 'content-encoding': ready.encoding }),
     ...(compress && { 'content-encoding': 'gzip' }),
     'cache-control': cacheControl(file.slice(root.length).replaceAll(sep, '/')),
     ...(basename(file) === 'index.html' && APP_SHELL_HEADERS),
   });
   // A client that disconnects is not an error.
-  const content = createReadStream(file);
+  const content = createReadStream(ready ? ready.file : file);
   try {
     await (compress ? pipeline(content, createGzip(), response) : pipeline(content, response));
   } catch {
@@ -40,6 +44,27 @@ export async function serveStatic(response: ServerResponse, root: string, path: 
 
 /** The types that are sent compressed. This reduces them to a third, so that phones load the page faster. */
 const PACKED = /^text\/|javascript|json|svg|wasm/;
+
+interface CompressedFile {
+  file: string;
+  encoding: string;
+}
+
+/** Finds the copy of a file that the build has compressed, the smallest first. Large or rare files have none. */
+async function findCompressed(
+  file: string,
+  accepted: readonly string[],
+): Promise<CompressedFile | undefined> {
+  for (const [encoding, extension] of [
+    ['br', '.br'],
+    ['gzip', '.gz'],
+  ] as const) {
+    if (accepted.includes(encoding) && (await isFile(file + extension))) {
+      return { file: file + extension, encoding };
+    }
+  }
+  return undefined;
+}
 
 /** Chooses how long browsers cache a file. Pass the path relative to the interface's folder. */
 function cacheControl(path: string): string {

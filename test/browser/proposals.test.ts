@@ -1,55 +1,35 @@
-import type { CardOf, CardType } from '@norv/shared/records/cards';
-import type { Message } from '@norv/shared/records/message';
-import type { RoutineEvent } from '@norv/shared/records/routine';
-import type { BrowserContextOptions, Page } from 'playwright-core';
-import { expect, test } from 'vitest';
-import { approvals } from '../../web/gallery/samples/approvals.ts';
-import { missions } from '../../web/gallery/samples/missions.ts';
-import { people } from '../../web/gallery/samples/people.ts';
-import { proposals } from '../../web/gallery/samples/proposals.ts';
-import { routines } from '../../web/gallery/samples/routines.ts';
-import { taskQuestion } from '../../web/gallery/samples/tasks.ts';
-import {
-  type CardSample,
-  emil,
-  ida,
-  paula,
-  paulaChat,
-  workforce,
-} from '../../web/gallery/samples/workforce.ts';
-import type { FakeDaemon, FakeOptions } from '../fakes/daemon.ts';
-import { aChat, anAgent, aTask } from '../fakes/records.ts';
-import { openPage, startFakeWithPage, startWithPage } from './page.ts';
+import type { Chat } from '@norv/shared/records/chat';
+import type { Project } from '@norv/shared/records/project';
+import type { AppState } from '@norv/shared/records/state';
+import type { Task } from '@norv/shared/records/task';
+import type { Page } from 'playwright-core';
+import { beforeAll, expect, test } from 'vitest';
+import { holdableEvents } from './held-events.ts';
+import { recordRequests } from './held-requests.ts';
+import { blankPage, openPage, startWithPage } from './page.ts';
+import { type Hired, shareDaemon } from './shared-daemon.ts';
 
-const CHAT = paulaChat.id;
+const norvd = shareDaemon();
+let paula: Hired;
+let emil: Hired;
+beforeAll(async () => {
+  paula = await norvd.hire('Paula');
+  emil = await norvd.hire('Emil');
+});
 
-/** Starts a fake daemon with these cards in the chat with Paula. */
-async function withCards(messages: Message[], options: FakeOptions = {}): Promise<FakeDaemon> {
-  return startFakeWithPage({
-    messages: { [CHAT]: structuredClone(messages) },
-    ...options,
-    app: { ...structuredClone(workforce), ...options.app },
-  });
-}
-
-async function openChat(daemon: FakeDaemon, options?: BrowserContextOptions): Promise<Page> {
-  const page = await openPage(`${daemon.url}/#/chats/${CHAT}`, options);
-  await page.locator('[data-card]').first().waitFor();
-  return page;
-}
-
-function sample<T extends CardType>(type: T, samples: CardSample[], name: string) {
-  const message = samples.find((one) => one.name === name)?.message;
-  if (message?.card?.type !== type) throw new Error(`There is no card "${name}"`);
-  return { message, card: message.card as CardOf<T> };
-}
-
-const bodies = (daemon: FakeDaemon, end: string) =>
-  daemon.requests
-    .filter(({ method, path }) => method === 'POST' && path.endsWith(end))
-    .map(({ body }) => body);
+const tool = (name: string, input: object) => `#tool mcp__norv__${name} ${JSON.stringify(input)}`;
 const place = (page: Page) => new URL(page.url()).hash;
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const openChat = ({ id }: Chat, options = {}) => openPage(`${norvd.url}/#/chats/${id}`, options);
+const state = () => norvd.ask<AppState>('GET', '/api/state');
+
+/** Starts a conversation with the CEO, who answers this message with these steps. */
+async function askCeo(text: string, ...steps: string[]): Promise<Chat> {
+  norvd.answer(text, ...steps);
+  const chat = await norvd.ask<Chat>('POST', '/api/ceo/chats');
+  await norvd.say(chat, text);
+  return chat;
+}
 
 test("a newcomer's first agent starts from its card, under the name that the person gave it", async () => {
   const daemon = await startWithPage();
@@ -66,144 +46,115 @@ test("a newcomer's first agent starts from its card, under the name that the per
 });
 
 test('a project is created as it was proposed once its form is closed, and its chat opens as soon as it is known', async () => {
-  const { message, card } = sample('project-proposal', proposals, 'Projekt');
-  const daemon = await withCards([message]);
-  const chat = aChat({ agentId: emil.id, projectId: 'prj_new', topic: 'Los geht es' });
-  daemon.on('POST /api/messages/:id/project', () => {
-    const created = { ...card, status: 'created' as const, projectId: 'prj_new', targetChatId: chat.id };
-    daemon.emit({ type: 'message.updated', message: { ...message, card: created } });
-    return { ...message, card: created };
-  });
-  const page = await openChat(daemon);
-  await daemon.connected();
+  const proposal = { name: 'Umzug', goal: 'Alles steht im neuen Büro', lead: 'Emil', kickoff: 'Los geht es' };
+  await norvd.say(paula.chat, `Hilf mir\n---\n${tool('propose_project', proposal)}\n#say Bitte sehr.`);
+  const page = await blankPage();
+  const events = await holdableEvents(page);
+  await page.goto(`${norvd.url}/#/chats/${paula.chat.id}`);
   await button(page, 'Ändern').click();
   await page.getByRole('textbox', { name: 'Name' }).fill('Anderer Name');
   await button(page, 'Fertig').click();
-  await page.getByText(card.name).waitFor();
+  await page.getByText('Umzug', { exact: true }).first().waitFor();
+  events.hold();
+  const answered = page.waitForResponse(/\/project$/);
   await button(page, 'Anlegen').click();
-  await page.getByText('angelegt', { exact: true }).waitFor();
-  expect(bodies(daemon, '/project')).toEqual([{ decision: 'create', departmentId: null }]);
+  await answered;
+  const projects = (await norvd.ask<Project[]>('GET', '/api/projects')).map(({ name }) => name);
+  expect(projects).toEqual(['Umzug']);
 
-  expect(place(page)).toBe(`#/chats/${CHAT}`);
-  daemon.emit({ type: 'chat.updated', chat });
-  await expect.poll(() => place(page)).toBe(`#/chats/${chat.id}`);
+  expect(place(page)).toBe(`#/chats/${paula.chat.id}`);
+  events.release();
+  const chat = (await state()).chats.find(({ agentId, projectId }) => agentId === emil.agent.id && projectId);
+  await expect.poll(() => place(page)).toBe(`#/chats/${chat?.id}`);
 });
 
 test('only the chosen agents of a proposed team are created, in the departments that were kept', async () => {
-  const { message, card } = sample('team-proposal', people, 'Neues Team');
-  const daemon = await withCards([message]);
-  const made = ['Mia', 'Ben'].map((name) => anAgent({ name }));
-  const chats = made.map((agent) => aChat({ agentId: agent.id, title: agent.name }));
-  daemon.on('POST /api/messages/:id/accept-team', ({ body }) => {
-    const { proposals: chosen, departments } = body as Pick<typeof card, 'proposals' | 'departments'>;
-    for (const agent of made) daemon.emit({ type: 'agent.updated', agent });
-    for (const chat of chats) daemon.emit({ type: 'chat.updated', chat });
-    const accepted = {
-      ...card,
-      status: 'accepted' as const,
-      proposals: chosen,
-      departments,
-      agentIds: made.map(({ id }) => id),
-    };
-    daemon.emit({ type: 'message.updated', message: { ...message, card: accepted } });
-    return { agents: made, departments };
-  });
-  const page = await openChat(daemon);
-  await daemon.connected();
-
-  const [, second] = card.departments;
+  const colleague = (name: string, department: string) => {
+    return { name, role: `${name} hilft`, description: 'Hilft.', level: 'L1', first_message: '', department };
+  };
+  const chat = await askCeo(
+    'Ich brauche ein Messeteam',
+    tool('propose_agents', {
+      departments: [
+        { key: 'werbung', name: 'Werbung' },
+        { key: 'messen', name: 'Messen' },
+      ],
+      agents: [colleague('Mia', 'werbung'), colleague('Ben', 'werbung'), colleague('Ole', 'messen')],
+    }),
+    '#say Drei Kollegen.',
+  );
+  const page = await openChat(chat);
   // Remove the first department, to which Mia and Ben were assigned.
   await button(page, 'Abteilung entfernen').first().click();
-  const member = (name: string) => page.getByRole('listitem').filter({ hasText: name });
+  const member = (name: string) => page.getByRole('listitem').filter({ hasText: `${name} hilft` });
   await member('Ben').getByRole('combobox', { name: 'Abteilung' }).click();
-  await page.getByRole('option', { name: `${second?.name} · neu` }).click();
+  await page.getByRole('option', { name: 'Messen · neu' }).click();
   await page.getByRole('checkbox', { name: 'Ole anlegen' }).click();
   await button(page, '2 anlegen').click();
 
   await page.getByText('2 Agenten angelegt, 1 Abteilung').waitFor();
-  const [mia, ben] = card.proposals;
-  expect(bodies(daemon, '/accept-team')).toEqual([
-    {
-      proposals: [
-        { ...mia, department: null },
-        { ...ben, department: second?.key },
-      ],
-      departments: [second],
-    },
-  ]);
+  const { agents, departments, chats } = await state();
+  const messen = departments?.find(({ name }) => name === 'Messen');
+  expect(departments).toEqual([messen]);
+  const find = (name: string) => agents.find((agent) => agent.name === name);
+  expect([find('Mia')?.departmentId, find('Ben')?.departmentId]).toEqual([null, messen?.id]);
+  expect(find('Ole')).toBeUndefined();
   await button(page, 'Chat mit Mia').waitFor();
   await button(page, 'Chat mit Ben').click();
-  await expect.poll(() => place(page)).toBe(`#/chats/${chats[1]?.id}`);
+  const chatOfBen = chats.find(({ agentId }) => agentId === find('Ben')?.id);
+  await expect.poll(() => place(page)).toBe(`#/chats/${chatOfBen?.id}`);
 });
 
 test('an accepted plan shows its progress in every browser, leads to the waiting step, and ends only after a confirmation', async () => {
-  const { message, card } = sample('mission', missions, 'Plan');
-  const daemon = await withCards([message]);
-  const task = aTask({ id: 'tsk_halls', agentId: paula.id, status: 'waiting', costEur: 0.5 });
-  const running = {
-    ...card.mission,
-    status: 'running' as const,
-    steps: card.mission.steps.map((step, index) =>
-      index === 0 ? { ...step, status: 'running' as const, taskId: task.id } : step,
-    ),
-  };
-  daemon.on('POST /api/messages/:id/plan', () => {
-    const accepted = { ...message, card: { ...card, status: 'applied' as const, mission: running } };
-    daemon.emit({ type: 'message.updated', message: accepted });
-    return accepted;
-  });
-  daemon.on('POST /api/missions/:id/stop', () => running);
-  const pages = await Promise.all([openChat(daemon), openChat(daemon)]);
+  await norvd.ask('PATCH', `/api/agents/${paula.agent.id}`, { connectors: ['Mail'] });
+  const mail = { to: 'messe@example.com', subject: 'Hallen', body: 'Welche ist frei?' };
+  const brief = `Frag nach.\n#tool mcp__claude_ai_Mail__send ${JSON.stringify(mail)}\n#say Fertig.`;
+  const chat = await askCeo(
+    'Plane unseren Stand',
+    tool('propose_plan', {
+      goal: 'Der Stand ist gebucht',
+      criteria: ['Eine Halle ist bestätigt'],
+      steps: [{ key: 'a', title: 'Hallen vergleichen', brief, agent: 'Paula' }],
+    }),
+    '#say Paula fragt nach.',
+  );
+  const pages = await Promise.all([openChat(chat), openChat(chat)]);
   const [page] = pages;
-  await daemon.connected(2);
+  const stops = recordRequests(page, /\/api\/missions\/\w+\/stop$/);
   await button(page, 'Übernehmen').click();
-  for (const each of pages) await each.getByText('läuft', { exact: true }).first().waitFor();
-
-  const { message: asks, card: approval } = sample('approval', approvals, 'Mail, offen');
-  daemon.emit({ type: 'task.updated', task });
-  daemon.emit({
-    type: 'message.new',
-    message: { ...asks, chatId: 'cht_elsewhere', taskId: task.id, card: { ...approval, taskId: task.id } },
-  });
-  for (const each of pages) await each.getByText('wartet auf dich · Freigabe').waitFor();
+  for (const each of pages) {
+    await each.getByText('läuft', { exact: true }).first().waitFor();
+    await each.getByText('wartet auf dich · Freigabe').waitFor();
+  }
 
   await button(page, 'Beenden').click();
   await page.getByRole('alertdialog').getByText('Laufende Schritte werden abgebrochen.').waitFor();
   await button(page, 'Abbrechen').click();
   await page.getByRole('alertdialog').waitFor({ state: 'detached' });
-  expect(bodies(daemon, '/stop')).toEqual([]);
+  expect(stops).toEqual([]);
+
+  const task = (await norvd.ask<Task[]>('GET', '/api/tasks')).find(
+    ({ title }) => title === 'Hallen vergleichen',
+  );
+  await page.getByRole('button', { name: 'Wartet auf dich: Freigabe' }).click();
+  await expect.poll(() => place(page)).toBe(`#/tasks/${task?.id}`);
+  await page.goBack();
   await button(page, 'Beenden').click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Beenden' }).click();
-  await expect.poll(() => bodies(daemon, '/stop').length).toBe(1);
-
-  await page.getByRole('button', { name: 'Wartet auf dich: Freigabe' }).click();
-  await expect.poll(() => place(page)).toBe(`#/tasks/${task.id}`);
+  for (const each of pages) await each.getByText('wartet auf dich · Freigabe').waitFor({ state: 'detached' });
+  const stopped = async () => (await norvd.ask<{ task: Task }>('GET', `/api/tasks/${task?.id}`)).task.status;
+  await expect.poll(stopped).toBe('cancelled');
 });
 
 test("a webhook's address is masked on the screen but copied in full, and its calls are listed", async () => {
-  const { message, card } = sample('routine', routines, 'Webhook');
-  const daemon = await withCards([message]);
-  const url = 'https://norvd.example/hook/rtn_github/4f7c1d9e2b8a60315c7fe2a1';
-  const calls: Partial<RoutineEvent>[] = [];
-  daemon.on('POST /api/messages/:id/routine', () => {
-    const accepted = { ...message, card: { ...card, status: 'applied' as const, routineId: 'rtn_github' } };
-    daemon.emit({ type: 'message.updated', message: accepted });
-    return accepted;
-  });
-  daemon.on('GET /api/routines/:id/webhook', () => ({ url, local: false, hint: null }));
-  daemon.on('GET /api/routines/:id/events', () => calls);
-  daemon.on('POST /api/routines/:id/test', () => {
-    const body = '{"probe":true}';
-    const call = { id: 'evt_1', method: 'POST', contentType: 'application/json', headers: {}, body };
-    calls.push({ ...call, size: body.length, status: 'new', receivedAt: '2026-03-05T08:00:00.000Z' });
-    return { ok: true, event: 'evt_1' };
-  });
-  const page = await openChat(daemon, { permissions: ['clipboard-read', 'clipboard-write'] });
-  await daemon.connected();
+  const routine = { title: 'Bestellungen', trigger: 'webhook', kind: 'agent', text: 'Trag sie ein.' };
+  await norvd.say(emil.chat, `Los\n---\n${tool('propose_routine', routine)}\n#say Bitte sehr.`);
+  const page = await openChat(emil.chat, { permissions: ['clipboard-read', 'clipboard-write'] });
   await button(page, 'Einrichten').click();
-
-  const address = page.getByText('https://norvd.example/hook');
+  const address = page.getByText(`${norvd.url}/hook`);
   await address.waitFor();
+  const [{ id }] = await norvd.ask<[{ id: string }]>('GET', '/api/routines');
+  const { url } = await norvd.ask<{ url: string }>('GET', `/api/routines/${id}/webhook`);
   expect(await page.getByText(url).count()).toBe(0);
   await address.hover();
   await page.getByRole('tooltip').getByText(url).waitFor();
@@ -213,22 +164,28 @@ test("a webhook's address is masked on the screen but copied in full, and its ca
   await button(page, 'Probe senden').click();
   await page.getByText('Probe-Aufruf gesendet').waitFor();
 
-  // The list of calls stands in an agent's profile; here the gallery shows it.
-  const gallery = await openPage(`${daemon.url}/gallery/index.html?section=routines`);
-  await gallery.getByRole('button', { name: 'application/json' }).click();
-  await gallery.getByText('14 B').waitFor();
-  await gallery.getByText('"probe": true').waitFor();
+  const body = JSON.stringify({ bestellung: 17 });
+  const headers = { 'content-type': 'application/json' };
+  expect((await fetch(url, { method: 'POST', headers, body })).status).toBe(202);
+  await page.goto(`${norvd.url}/#/agents/${emil.agent.id}`);
+  const call = page.getByRole('button', { name: `application/json ${body.length} B` });
+  await call.click();
+  await page.getByText('"bestellung": 17').waitFor();
 });
 
 test('questions of an incognito agent are not mentioned in the chat with the CEO', async () => {
-  const { message } = sample('task-news', proposals, 'Frage in einem Auftrag des CEO');
-  const task = aTask({ id: 'tsk_waiting', agentId: ida.id, title: 'Überraschung planen' });
-  const daemon = await withCards([message], { needsYou: [taskQuestion], app: { tasks: [task] } });
-  const page = await openChat(daemon);
-  await daemon.connected();
+  const ida = await norvd.hire('Ida');
+  const question = tool('ask_question', { question: 'Hotel am Bahnhof oder am See?' });
+  const chat = await askCeo(
+    'Plant eine Feier',
+    tool('delegate', { agent: 'Ida', title: 'Überraschung planen', brief: `Such ein Hotel.\n${question}` }),
+    '#say Mache ich.',
+  );
+  const page = await openChat(chat);
   await page.getByRole('main').getByText('Hotel am Bahnhof').waitFor();
-  daemon.emit({ type: 'agent.updated', agent: { ...ida, incognito: true } });
-  await page.getByText('Ein Auftrag wartet auf dich').waitFor();
-  const shown = await page.locator('[data-card]').allInnerTexts();
-  expect(shown.join()).not.toMatch(/Hotel|Ida|Überraschung/);
+  await norvd.ask('PATCH', `/api/agents/${ida.agent.id}`, { incognito: true });
+  const notice = page.locator('[data-card]').filter({ hasText: 'Ein Auftrag wartet auf dich' });
+  await notice.waitFor();
+  expect(await notice.innerText()).not.toMatch(/Ida|Überraschung/);
+  expect(await page.getByRole('main').getByText('Hotel am Bahnhof').count()).toBe(0);
 });

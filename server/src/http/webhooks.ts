@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http';
+import type { RoutineWebhook } from '@norv/shared/api/routines';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
 import { HttpError } from '#base/http-error.ts';
 import { NotStored } from '#db/outage.ts';
@@ -127,20 +128,12 @@ async function readOrCut(request: IncomingMessage, max: number): Promise<Buffer 
   return Buffer.concat(pieces);
 }
 
-/** A webhook's address, as shown to people who may know it. */
-export interface WebhookInfo {
-  /** The address, including its secret token. */
-  url: string;
-  /** Whether only the local network can reach it. */
-  local: boolean;
-  hint: string | null;
-}
-
+/** A routine's webhook, as shown to people who may know its address. */
 export function webhookInfo(
   { engine, addresses }: HttpContext,
   routineId: string,
   request: IncomingMessage,
-): WebhookInfo {
+): RoutineWebhook {
   const { base, local, localHint } = addresses.webhookAddress(request);
   const { url } = engine.routines.webhookUrl(routineId, base);
   return { url, local, hint: local ? localHint : null };

@@ -7,10 +7,11 @@
  */
 
 import type { ProjectRoutes } from './projects.ts';
+import type { RoutineRoutes } from './routines.ts';
 import type { TaskRoutes } from './tasks.ts';
 
 /** All routes, by method and path. */
-export interface ApiRoutes extends ProjectRoutes, TaskRoutes {}
+export interface ApiRoutes extends ProjectRoutes, RoutineRoutes, TaskRoutes {}
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 

@@ -1,8 +1,8 @@
+import type { RoutineWebhook } from '@norv/shared/api/routines';
 import type { Routine } from '@norv/shared/records/routine';
 import { expect, test } from 'vitest';
 import { testAgent, testRound } from '#db/store/testing.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
-import type { WebhookInfo } from '../webhooks.ts';
 
 async function withRoutines() {
   const server = await startWithPeople();
@@ -57,8 +57,8 @@ test('in a round all people see the calls of a webhook, but only its creator see
   }
 
   const address = async (method: string) =>
-    (await owner.api<WebhookInfo>(method, `/api/routines/${id}/webhook`)).body;
-  const visit = async ({ url }: WebhookInfo) => (await stranger.api('GET', new URL(url).pathname)).status;
+    (await owner.api<RoutineWebhook>(method, `/api/routines/${id}/webhook`)).body;
+  const visit = async ({ url }: RoutineWebhook) => (await stranger.api('GET', new URL(url).pathname)).status;
   const first = await address('GET');
   expect(first).toMatchObject({ local: true, hint: expect.stringContaining('NORV_WEBHOOK_BASE_URL') });
   expect(await visit(first)).toBe(200);

@@ -1,16 +1,17 @@
+import type { AcceptedCall } from '@norv/shared/api/routines';
 import { fields } from '@norv/shared/json';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { PROBE, WEBHOOK_BODY_MAX } from '#services/routines/types.ts';
 import { textOrNull, tooLarge } from '../body.ts';
 import type { HttpContext } from '../context.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 import { webhookInfo } from '../webhooks.ts';
 
 const TEST_CONTENT = { max: WEBHOOK_BODY_MAX, status: 413, message: tooLarge(WEBHOOK_BODY_MAX) };
 
 /** Routines with their webhooks, commitments and check-ins of agents. */
-export function register(route: UntypedRoute, engine: Engine, http: HttpContext): void {
+export function register(route: Route, engine: Engine, http: HttpContext): void {
   const { store, routines, rules } = engine;
 
   const visible = (user: string, agentId?: string) =>
@@ -58,7 +59,7 @@ export function register(route: UntypedRoute, engine: Engine, http: HttpContext)
 }
 
 /** Calls a person's webhook as an outside service would. If no content is given, sends an example. */
-function tryWebhook({ store, routines, now }: Engine, routineId: string, given: string | null): object {
+function tryWebhook({ store, routines, now }: Engine, routineId: string, given: string | null): AcceptedCall {
   if (store.routine(routineId)?.trigger !== 'webhook') {
     throw new HttpError(404, 'Webhook-Routine nicht gefunden');
   }
@@ -73,6 +74,6 @@ function tryWebhook({ store, routines, now }: Engine, routineId: string, given: 
     body: content,
     size: Buffer.byteLength(content),
   });
-  if (status >= 400) throw new HttpError(status, textOrNull(body, 'error') || 'Fehler');
+  if ('error' in body) throw new HttpError(status, body.error);
   return body;
 }

@@ -6,6 +6,7 @@
  * others.
  */
 
+import type { HeartbeatInfo } from '@norv/shared/api/routines';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Card } from '@norv/shared/records/cards';
 import type { Task } from '@norv/shared/records/task';
@@ -48,15 +49,6 @@ type Surroundings = Pick<
   | 'agentBusy'
   | 'norvRemaining'
 >;
-
-/** An agent's check-in schedule, as its profile shows it. */
-export interface HeartbeatInfo {
-  schedule: string;
-  last: Timestamp | null;
-  next: Timestamp | null;
-  /** Check-ins are suspended because nobody replied to the last reports. */
-  paused: boolean;
-}
 
 /** Runs the minute tick, and calculates what an agent's profile shows of its check-ins. */
 export class Heartbeat {

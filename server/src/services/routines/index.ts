@@ -25,7 +25,7 @@ import { decide } from './decide.ts';
 import { promptText } from './prompt-text.ts';
 import { tick } from './tick.ts';
 import { routineTools, type ToolPlace } from './tools.ts';
-import type { PROBE, RoutineCall, RoutinesEngine, RunOutcome, WakeUp } from './types.ts';
+import type { PROBE, RoutineCall, RoutinesEngine, RunOutcome, WakeUp, WebhookReply } from './types.ts';
 import { runEnd, runStarted, wakeCallText } from './wake-ups.ts';
 import { generateWebhook, receive, tokenMatches, webhookUrl } from './webhook.ts';
 import { publicRun, withInfo } from './with-info.ts';
@@ -148,7 +148,7 @@ export class Routines {
     token: string | typeof PROBE,
     call: RoutineCall,
     now = this.engine.now(),
-  ): { status: number; body: object } {
+  ): WebhookReply {
     return receive(this, routineId, token, call, now);
   }
 }

@@ -1,3 +1,4 @@
+import type { AcceptedCall } from '@norv/shared/api/routines';
 import type { Engine } from '#engine/index.ts';
 
 /** The engine fields that routines use. Read them at each call, because some services are created later. */
@@ -46,6 +47,12 @@ export interface RoutineCall {
   body: string;
   /** The size of the body as received, in bytes. */
   size: number;
+}
+
+/** The answer to a call of a webhook. */
+export interface WebhookReply {
+  status: number;
+  body: AcceptedCall | { error: string };
 }
 
 /** Passed instead of a token when a person tests their own webhook. */

@@ -19,7 +19,14 @@ import { emitRoutine, postAsAgent, ran, setHint } from './announce.ts';
 import type { Routines } from './index.ts';
 import { reasonText, startObstacle } from './slots.ts';
 import { fillTemplate, selectHeaders } from './template.ts';
-import { PROBE, type RoutineCall, type RoutinesEngine, type RunOutcome, type WakeUp } from './types.ts';
+import {
+  PROBE,
+  type RoutineCall,
+  type RoutinesEngine,
+  type RunOutcome,
+  type WakeUp,
+  type WebhookReply,
+} from './types.ts';
 import { TEXT_MAX } from './values.ts';
 import { webhookWakeText } from './wake-text.ts';
 
@@ -60,12 +67,7 @@ export function tokenMatches({ store }: RoutinesEngine, routineId: string, token
   return hookTokenMatches(store.routineWebhook(routineId).hash, token);
 }
 
-interface Reply {
-  status: number;
-  body: object;
-}
-
-const refusal = (status: number, error: string): Reply => ({ status, body: { error } });
+const refusal = (status: number, error: string): WebhookReply => ({ status, body: { error } });
 
 /** Accepts or refuses one call. Contains no `await`, so simultaneous calls cannot exceed the daily limit. */
 export function receive(
@@ -74,7 +76,7 @@ export function receive(
   token: string | typeof PROBE,
   call: RoutineCall,
   now: Date,
-): Reply {
+): WebhookReply {
   const { engine, running } = routines;
   const { store } = engine;
   const routine = store.routine(routineId);

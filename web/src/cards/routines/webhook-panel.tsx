@@ -1,5 +1,5 @@
+import type { RoutineWebhook } from '@norv/shared/api/routines';
 import { api } from '../../client/api/index.ts';
-import type { RoutineWebhook } from '../../client/api/routines.ts';
 import { RequestError } from '../../client/http.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
 import { IconButton } from '../../ui/button.tsx';

@@ -1,102 +1,158 @@
+import type { Chat } from '@norv/shared/records/chat';
+import type { AppState } from '@norv/shared/records/state';
 import type { Page } from 'playwright-core';
-import { expect, test } from 'vitest';
-import type { GroupInfo } from '../../shared/src/records/round.ts';
-import { emil, ida, paula, roundChat, workforce } from '../../web/gallery/samples/workforce.ts';
-import type { FakeDaemon } from '../fakes/daemon.ts';
-import { aMessage, anAgent } from '../fakes/records.ts';
-import { openPage, startFakeWithPage } from './page.ts';
+import { beforeAll, expect, test } from 'vitest';
+import { FROM_OUTSIDE, type TestDevice } from '../daemon/start.ts';
+import { holdRequest } from './held-requests.ts';
+import { openPage } from './page.ts';
+import { tapWire } from './road/wire.ts';
+import { type Hired, shareDaemon } from './shared-daemon.ts';
 
-const JONAS = 'usr_jonas';
+const norvd = shareDaemon();
+let paula: Hired;
+let emil: Hired;
+let ida: Hired;
+let jonas: { user: { id: string }; phone: TestDevice };
+beforeAll(async () => {
+  paula = await norvd.hire('Paula');
+  emil = await norvd.hire('Emil');
+  ida = await norvd.hire('Ida');
+  jonas = await norvd.invite('Jonas Weber');
+});
 
-/** Opens the round as another person, whom the fake daemon recognises by a header. */
-function openRoundAs(daemon: FakeDaemon, person: string): Promise<Page> {
-  return openPage(`${daemon.url}/#/chats/${roundChat.id}`, {
-    extraHTTPHeaders: { 'x-person': person },
+/** Starts a round of the owner, Jonas and these agents, and opens it as both people. */
+async function openRound(title: string, agents: Hired[]): Promise<{ round: Chat; ada: Page; jonas: Page }> {
+  const memberIds = agents.map(({ agent }) => agent.id);
+  const round = await norvd.ask<Chat>('POST', '/api/groups', {
+    title,
+    memberIds,
+    peopleIds: [jonas.user.id],
   });
+  const token = { ...FROM_OUTSIDE, authorization: `Bearer ${jonas.phone.token}` };
+  const { url } = await tapWire(norvd.url, token);
+  const pages = [openPage(`${norvd.url}/#/chats/${round.id}`), openPage(`${url}/#/chats/${round.id}`)];
+  const [ada, his] = (await Promise.all(pages)) as [Page, Page];
+  for (const page of [ada, his]) await page.getByRole('heading', { name: title, level: 1 }).waitFor();
+  return { round, ada, jonas: his };
 }
 
-test('two people see who speaks and whom the round waits for, and either of them steps in for both', async () => {
-  const daemon = await startFakeWithPage({ app: structuredClone(workforce) });
-  daemon.on('GET /api/state', ({ headers }, { state: { app } }) =>
-    headers['x-person'] === JONAS ? { ...app, me: { userId: JONAS, role: 'member' } } : app,
-  );
-  const goOn = (round: Partial<GroupInfo>) => {
-    const group = daemon.state.app.chats.find(({ id }) => id === roundChat.id)?.group as GroupInfo;
-    daemon.emit({ type: 'group.state', chatId: roundChat.id, group: { ...group, ...round } });
-  };
-  const ada = await openRoundAs(daemon, 'usr_owner');
-  const jonas = await openRoundAs(daemon, JONAS);
-  await daemon.connected(2);
+const chats = async () => (await norvd.ask<AppState>('GET', '/api/state')).chats;
 
-  goOn({ status: 'running', speaker: paula.id, next: [emil.id, ida.id] });
-  for (const page of [ada, jonas]) {
+test('two people see who speaks and whom the round waits for, and either of them steps in for both', async () => {
+  const { round, ada, jonas: his } = await openRound('Messe', [paula, emil, ida]);
+  const pages = [ada, his];
+  /** Sets what the next speaker does, whoever that is. It waits until the returned function is called. */
+  const nextSays = (text: string) => {
+    const pause = norvd.pause();
+    norvd.answer('Welche Halle', pause.step, `#say ${text}`);
+    return pause.release;
+  };
+
+  let goOn = nextSays('Halle 4.');
+  await norvd.say(round, '@Paula @Emil @Ida Welche Halle nehmen wir?');
+  for (const page of pages) {
     await page.getByText('Paula denkt nach').waitFor();
     await page.getByText('· als Nächstes: Emil, Ida').waitFor();
   }
-  goOn({ speaker: emil.id, next: [] });
-  for (const page of [ada, jonas]) await page.getByText('Emil denkt nach').waitFor();
+  const endPaula = goOn;
+  goOn = nextSays('@Jonas Weber, passt dir Halle 4?');
+  endPaula();
+  for (const page of pages) await page.getByText('Emil denkt nach').waitFor();
 
-  goOn({ status: 'waiting', speaker: null, waitingFor: [JONAS] });
+  const endEmil = goOn;
+  goOn = nextSays('Dann nehmen wir sie.');
+  endEmil();
   await ada.getByText('Die Runde wartet auf Jonas Weber').waitFor();
-  await jonas.getByText('Die Runde wartet auf dich').waitFor();
+  await his.getByText('Die Runde wartet auf dich').waitFor();
   const withoutMe = { name: 'Weiter ohne mich' };
   expect(await ada.getByRole('button', withoutMe).count()).toBe(0);
-  await jonas.getByRole('button', withoutMe).first().click();
-  for (const page of [ada, jonas]) await page.getByText('Moderator überlegt, wer dran ist').waitFor();
+  await his.getByRole('button', withoutMe).first().click();
+  for (const page of pages) await page.getByText('Emil denkt nach').waitFor();
 
+  const endEmilAgain = goOn;
+  goOn = nextSays('Ich schreibe es auf.');
+  endEmilAgain();
+  for (const page of pages) await page.getByText('Ida denkt nach').waitFor();
+
+  // The moderator is a run too, and reads the same question.
+  const endIda = goOn;
+  goOn = nextSays('{}');
+  endIda();
+  for (const page of pages) await page.getByText('Moderator überlegt, wer dran ist').waitFor();
   await ada.getByRole('button', { name: 'Stopp' }).click();
-  for (const page of [ada, jonas]) {
+  for (const page of pages) {
     await page.getByRole('button', { name: 'Stopp' }).waitFor({ state: 'detached' });
   }
+  goOn();
 
-  // Another person has already answered, but the page has not received the event yet.
-  goOn({ status: 'waiting', waitingFor: [JONAS] });
-  await jonas.getByRole('button', { name: 'Nicht nötig' }).first().waitFor();
-  const chat = daemon.state.app.chats.find(({ id }) => id === roundChat.id);
-  if (chat?.group) chat.group = { ...chat.group, status: 'idle' };
-  await jonas.getByRole('button', { name: 'Nicht nötig' }).first().click();
-  await jonas.getByText('Die Runde wartet gerade auf niemanden.').waitFor();
+  // The request of one window arrives after that of another.
+  norvd.answer('Und das Catering', '#say @Jonas Weber, was meinst du?');
+  await norvd.say(round, '@Emil Und das Catering?');
+  const notNeeded = his.getByRole('button', { name: 'Nicht nötig' }).first();
+  const late = await holdRequest(his, /\/dismiss$/);
+  await notNeeded.click();
+  await late.arrived;
+  expect((await jonas.phone.api('POST', `/api/groups/${round.id}/dismiss`)).status).toBe(200);
+  late.release();
+  await his.getByText('Die Runde wartet gerade auf niemanden.').waitFor();
 });
 
 test('a round whose agents are gone says so, and only its owner brings in another', async () => {
-  const answer = aMessage({ chatId: roundChat.id, agentId: paula.id, text: 'Halle 4 ist frei.' });
-  const daemon = await startFakeWithPage({
-    app: structuredClone(workforce),
-    messages: { [roundChat.id]: [answer] },
-  });
-  daemon.on('GET /api/state', ({ headers }, { state: { app } }) =>
-    headers['x-person'] === JONAS ? { ...app, me: { userId: JONAS, role: 'member' } } : app,
-  );
-  const { app } = daemon.state;
-  const group = app.chats.find(({ id }) => id === roundChat.id)?.group as GroupInfo;
-  const ada = await openRoundAs(daemon, 'usr_owner');
-  const jonas = await openRoundAs(daemon, JONAS);
-  await daemon.connected(2);
+  const agents = [await norvd.hire('Vera'), await norvd.hire('Otto')];
+  const { round, ada, jonas: his } = await openRound('Standbau', agents);
   const hint = 'Hier antwortet kein Agent mehr';
+  norvd.answer('Ist Halle 4 frei', '#say Halle 4 ist frei.');
+  await norvd.say(round, '@Vera Ist Halle 4 frei?');
+  for (const page of [ada, his]) await page.getByText('Halle 4 ist frei.').first().waitFor();
   expect(await ada.getByText(hint).count()).toBe(0);
 
-  daemon.emit({
-    type: 'group.state',
-    chatId: roundChat.id,
-    group: { ...group, members: [], status: 'idle' },
-  });
-  for (const page of [ada, jonas]) await page.getByText(hint).waitFor();
+  for (const { agent } of agents) await norvd.ask('DELETE', `/api/agents/${agent.id}`);
+  for (const page of [ada, his]) await page.getByText(hint).waitFor();
   const bringIn = { name: 'Agent dazuholen' };
+  expect(await his.getByRole('button', bringIn).count()).toBe(0);
   const composer = ada.locator('div', { has: ada.getByText(hint) }).last();
   await composer.getByRole('button', bringIn).click();
-  await ada.getByRole('menuitem', { name: emil.name }).click();
-  await expect
-    .poll(() => daemon.requests.map(({ method, path }) => `${method} ${path}`))
-    .toContain(`POST /api/groups/${roundChat.id}/members`);
-  expect(await jonas.getByRole('button', bringIn).count()).toBe(0);
+  await ada.getByRole('menuitem', { name: 'Emil' }).click();
+  for (const page of [ada, his]) await page.getByText(hint).waitFor({ state: 'detached' });
+  const group = (await chats()).find(({ id }) => id === round.id)?.group;
+  expect(group?.members.map(({ agentId }) => agentId)).toEqual([emil.agent.id]);
+});
+
+test('the dialog keeps what was chosen while it is closed, and two people alone get a direct message', async () => {
+  const page = await openPage(norvd.url);
+  const dialog = page.getByRole('dialog', { name: 'Neue Runde' });
+  const chip = (name: string) => dialog.getByRole('button', { name });
+  const open = () => page.getByRole('button', { name: 'Neue Runde' }).first().click();
+  await open();
+  await chip('Paula').click();
+  await chip('Emil').click();
+  await dialog.getByRole('combobox', { name: 'Leitung' }).click();
+  await page.getByRole('option', { name: 'Emil' }).click();
+  await chip('Emil · Leitung').click();
+  await chip('Ida').click();
+  await dialog.getByRole('button', { name: 'Abbrechen' }).click();
+  await dialog.waitFor({ state: 'detached' });
+
+  await open();
+  expect(await dialog.getByRole('button', { pressed: true }).allInnerTexts()).toEqual(['Paula', 'Ida']);
+  // Chosen again, Emil leads again.
+  await chip('Emil').click();
+  await chip('Emil · Leitung').waitFor();
+
+  for (const name of ['Paula', 'Emil', 'Ida']) await chip(name).click();
+  await chip('Jonas Weber').click();
+  await dialog.getByText('Zu zweit — das wird eine Direktnachricht.').waitFor();
+  expect(await dialog.getByText('Modus').count()).toBe(0);
+  await dialog.getByRole('button', { name: 'Direktnachricht öffnen' }).click();
+  await expect.poll(async () => (await chats()).some(({ purpose }) => purpose === 'dm')).toBe(true);
 });
 
 test('six of many agents are brought together by keyboard alone, and work only with a lead and a goal', async () => {
-  const agents = Array.from({ length: 60 }, (_, index) =>
-    anAgent({ id: `agt_${index}`, name: `Agent ${index}`, role: `Rolle ${index}` }),
-  );
-  const daemon = await startFakeWithPage({ app: { agents } });
-  const page = await openPage(daemon.url);
+  const agents: Hired[] = [];
+  for (let index = 0; index < 60; index++) {
+    agents.push(await norvd.hire(`Agent ${index}`, { role: `Rolle ${index}` }));
+  }
+  const page = await openPage(norvd.url);
   const { keyboard } = page;
   await page.getByRole('navigation', { name: 'Norvd' }).getByText('Agent 0').waitFor();
   await keyboard.press('Control+k');
@@ -123,8 +179,8 @@ test('six of many agents are brought together by keyboard alone, and work only w
   expect(await dialog.getByRole('button', { name: 'Agent 3', exact: true }).isDisabled()).toBe(true);
   await keyboard.press('Escape');
 
-  // Move on to the chosen agents, the lead and the mode, whose second option is a work round.
-  for (const key of ['Tab', 'Tab', 'Tab', 'ArrowRight']) await keyboard.press(key);
+  // Move on to the chosen agents, Jonas, the lead and the mode, whose second option is a work round.
+  for (const key of ['Tab', 'Tab', 'Tab', 'Tab', 'ArrowRight']) await keyboard.press(key);
   const start = dialog.getByRole('button', { name: 'Arbeitsrunde starten' });
   await dialog.getByText('Eine Arbeitsrunde braucht eine Leitung.').waitFor();
   expect(await start.isDisabled()).toBe(true);
@@ -141,38 +197,8 @@ test('six of many agents are brought together by keyboard alone, and work only w
   for (const key of ['Tab', 'Tab', 'Tab', 'Enter']) await keyboard.press(key);
 
   await dialog.waitFor({ state: 'detached' });
-  const round = daemon.state.app.chats.find(({ title }) => title === 'Messe')?.group;
-  expect(round).toMatchObject({ leadId: 'agt_42', mode: 'work', goal: 'Der Stand steht' });
+  const round = (await chats()).find(({ title }) => title === 'Messe')?.group;
+  expect(round).toMatchObject({ leadId: agents[42]?.agent.id, mode: 'work', goal: 'Der Stand steht' });
   expect(round?.members).toHaveLength(6);
-  expect(new URL(page.url()).hash).toMatch(/^#\/chats\/cht_/);
-});
-
-test('the dialog keeps what was chosen while it is closed, and two people alone get a direct message', async () => {
-  const daemon = await startFakeWithPage({ app: structuredClone(workforce) });
-  const page = await openPage(daemon.url);
-  const dialog = page.getByRole('dialog', { name: 'Neue Runde' });
-  const chip = (name: string) => dialog.getByRole('button', { name });
-  const open = () => page.getByRole('button', { name: 'Neue Runde' }).first().click();
-  await open();
-  await chip('Paula').click();
-  await chip('Emil').click();
-  await dialog.getByRole('combobox', { name: 'Leitung' }).click();
-  await page.getByRole('option', { name: 'Emil' }).click();
-  await chip('Emil · Leitung').click();
-  await chip('Ida').click();
-  await dialog.getByRole('button', { name: 'Abbrechen' }).click();
-  await dialog.waitFor({ state: 'detached' });
-
-  await open();
-  expect(await dialog.getByRole('button', { pressed: true }).allInnerTexts()).toEqual(['Paula', 'Ida']);
-  // Chosen again, Emil leads again.
-  await chip('Emil').click();
-  await chip('Emil · Leitung').waitFor();
-
-  for (const name of ['Paula', 'Emil', 'Ida']) await chip(name).click();
-  await chip('Jonas Weber').click();
-  await dialog.getByText('Zu zweit — das wird eine Direktnachricht.').waitFor();
-  expect(await dialog.getByText('Modus').count()).toBe(0);
-  await dialog.getByRole('button', { name: 'Direktnachricht öffnen' }).click();
-  await expect.poll(() => daemon.state.app.chats.some(({ purpose }) => purpose === 'dm')).toBe(true);
+  expect(new URL(page.url()).hash).toMatch(/^#\/chats\/chat_/);
 });

@@ -219,6 +219,7 @@ test('in the desktop app, shortcuts and the clipboard reach the agent’s comput
   await expect.poll(() => captures().at(-1)).toBe(false);
 });
 
+// The fake daemon sends a new screenshot exactly when the test needs it. The real one only does while a computer works.
 test('the strip follows new screenshots, but stays in place while a person looks at an older one, even when it is full', async () => {
   const agent = anAgent({ name: 'Ada' });
   const daemon = await startFakeWithPage({ app: { agents: [agent] } });

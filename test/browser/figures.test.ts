@@ -21,6 +21,7 @@ async function followMoods(page: Page): Promise<() => Promise<string[]>> {
   return () => page.evaluate(() => (window as unknown as { moods: string[] }).moods);
 }
 
+// The fake daemon has 200 agents at once, and sends each piece of the answer when the test has seen the last mood.
 test('a figure shows what its agent is doing, and no other one changes meanwhile', async () => {
   const agents = Array.from({ length: 200 }, (_, n) => anAgent({ id: `agt_${n}`, name: `Agent ${n}` }));
   const chats = agents.map((agent) => aChat({ id: `cht_${agent.id}`, title: agent.name, agentId: agent.id }));

@@ -22,6 +22,7 @@ const brokenCard = broken(approval, {
   card: { ...approval.card, preview: null, risk: null },
 });
 
+/** Starts the fake daemon, because the real one never sends broken records. */
 function startWith(messages: Message[]) {
   return startFakeWithPage(
     structuredClone({

@@ -109,12 +109,12 @@ export class SharedDaemon {
     return (await this.messages(chat)).filter(({ author }) => author === 'human');
   }
 
-  /** Waits until an agent asks the owner for a decision in this chat, and returns its card. */
-  async openCard({ id }: Chat): Promise<Message> {
-    const find = async () =>
-      (await this.ask<Message[]>('GET', '/api/needs-you')).find(({ chatId }) => chatId === id);
-    await expect.poll(find).toBeDefined();
-    return (await find()) as Message;
+  /** Waits until an agent asks for a decision in this chat, and returns its card. A failure shows the messages. */
+  async openCard(chat: Chat): Promise<Message> {
+    const open = { card: expect.objectContaining({ status: 'open' }) };
+    await expect.poll(() => this.messages(chat)).toContainEqual(expect.objectContaining(open));
+    const isOpen = ({ card }: Message) => card !== null && 'status' in card && card.status === 'open';
+    return (await this.messages(chat)).find(isOpen) as Message;
   }
 
   /** Resolves when no agent answers any more. */

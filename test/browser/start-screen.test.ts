@@ -3,7 +3,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import type { AppState } from '@norv/shared/records/state';
 import type { Page, Request } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { holdAnswer, holdRequest, recordRequests } from './held-requests.ts';
+import { holdAnswer, recordRequests } from './held-requests.ts';
 import { blankPage, type PageOptions, SIZES } from './page.ts';
 import { shareDaemon } from './shared-daemon.ts';
 
@@ -67,12 +67,12 @@ test('when another window uses the new conversation first, the text typed here m
 });
 
 test('a CEO who can take no conversation says why', async () => {
-  const page = await blankPage();
-  const request = await holdRequest(page, NEW_CHAT);
-  await page.goto(norvd.url);
-  await request.arrived;
+  // The page knows only the state from before the CEO was archived.
+  const json = await norvd.ask<AppState>('GET', '/api/state');
   norvd.write((store) => store.archiveAgent(CEO_ID));
-  request.release();
+  const page = await blankPage();
+  await page.route(/\/api\/state$/, (route) => route.fulfill({ json }));
+  await page.goto(norvd.url);
   await page.getByRole('alert').getByText('Der CEO ist archiviert').waitFor();
 });
 

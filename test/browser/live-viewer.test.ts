@@ -272,6 +272,24 @@ test('over plain http the secret addresses can be copied, and a withdrawn link i
   expect(await ok(daemon, 'GET', `${path}/links`)).toMatchObject({ links: [] });
 });
 
+test('a live page outlives its agent with its webhook, as the person reads before the deletion', async () => {
+  const { daemon, agent, path } = await start();
+  const target = { dataset: 'karten', mode: 'set' };
+  const { url } = await ok<{ url: string }>(daemon, 'PUT', `${path}/hook`, target);
+  const view = await openPage(`${daemon.url}/#/agents/${agent.id}`);
+  await view.getByRole('button', { name: 'Agent löschen' }).click();
+  const question = view.getByRole('alertdialog');
+  await question.getByText('Die Live-Seiten von Zähler bleiben unter „Alle Artefakte“').waitFor();
+  await question.getByRole('button', { name: 'Löschen' }).click();
+  await view.getByText('Zähler gelöscht').waitFor();
+
+  expect((await fetch(url, { method: 'POST', body: '"Strom"' })).status).toBe(202);
+  await view.getByRole('link', { name: 'Alle Artefakte' }).click();
+  await view.getByRole('main').getByText('Brett').first().click();
+  const viewer = view.getByRole('dialog', { name: 'Artefakt' });
+  await viewer.frameLocator('iframe').getByText('Strom').waitFor();
+});
+
 const EVERYTHING = createRequire(import.meta.url).resolve(
   '@modelcontextprotocol/server-everything/dist/index.js',
 );

@@ -12,6 +12,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { nip98Header } from '@norv/nostr/http-auth';
 import { transportAllowed } from '@norv/nostr/transport';
 import { listTarGz } from '@norv/server/services/installation/package/index';
+import type { DataSummary, LastImport } from '@norv/shared/api/system';
 import { errorText } from '@norv/shared/errors';
 import { fields, isRecord, parseJson } from '@norv/shared/json';
 import { analyzePackage, type SkippedLink, summarizeEntries } from '@norv/shared/package-check';
@@ -26,30 +27,10 @@ export interface ImportTarget {
 }
 
 /** The server's summary of its data. Older servers omit some fields. */
-export interface DataSummary {
-  version?: string;
-  /** Whether the daemon accepts imports. False if it is not in server mode. */
-  importAvailable?: boolean;
-  /** Whether the server's master key comes from its environment. It could then not read the vault of a package. */
-  masterKeyFromEnv?: boolean;
-  /** Whether another import is waiting for the restart. */
-  pending?: boolean;
-  empty?: boolean;
-  /** Whether this device has just been paired as the server's first. */
-  freshDevice?: boolean;
-  lastImport?: ImportResult | null;
-  counts?: { agents?: number; chats?: number; projects?: number };
-}
-
-export interface ImportResult {
-  id: string;
-  error: string | null;
-  /** Links that were not imported. */
-  warnings?: SkippedLink[];
-}
+export type ServerSummary = Partial<DataSummary>;
 
 /** Requests the summary with one particular login. After an import, only the new login is valid. */
-export type SummarySource = () => Promise<DataSummary>;
+export type SummarySource = () => Promise<ServerSummary>;
 
 const SUMMARY_MS = 10_000;
 /**
@@ -88,7 +69,7 @@ export function importTarget(connection: {
 
 /** The reasons against an upload, as sentences for the person. If there are none, the upload may begin. */
 export function preflight(
-  summary: DataSummary,
+  summary: ServerSummary,
   packageVersion: string,
   { code, confirmReplace }: { code?: string | null; confirmReplace?: boolean },
 ): { blockers: string[]; needsUpdate: boolean; needsCode: boolean } {
@@ -117,7 +98,7 @@ export function preflight(
   return { blockers: blockers.flatMap(([applies, text]) => (applies ? text : [])), needsUpdate, needsCode };
 }
 
-export async function fetchSummary(target: ImportTarget, timeoutMs = SUMMARY_MS): Promise<DataSummary> {
+export async function fetchSummary(target: ImportTarget, timeoutMs = SUMMARY_MS): Promise<ServerSummary> {
   const url = `${target.base}/api/data/summary`;
   const response = await fetch(url, {
     headers: target.headers(url, 'GET'),
@@ -197,7 +178,7 @@ export async function waitForImport(options: {
   timeoutMs?: number;
   extraCheck?: () => Promise<unknown>;
   intervalMs?: number;
-}): Promise<ImportResult> {
+}): Promise<LastImport> {
   const { summaries, importId, timeoutMs = importTimeoutMs(0), extraCheck, intervalMs = POLL_MS } = options;
   for (const deadline = Date.now() + timeoutMs; Date.now() <= deadline; await wait(intervalMs)) {
     const result = await resultOf(summaries, importId);
@@ -249,7 +230,7 @@ export function cliCommands(host: string, file = 'norv-migration.tar.gz'): strin
 }
 
 /** The result of this import; null while it isn't applied, or if the server can't be reached. */
-async function resultOf(summaries: readonly SummarySource[], importId: string): Promise<ImportResult | null> {
+async function resultOf(summaries: readonly SummarySource[], importId: string): Promise<LastImport | null> {
   for (const ask of summaries) {
     const summary = await ask().catch(() => null);
     if (summary) return summary.lastImport?.id === importId ? summary.lastImport : null;

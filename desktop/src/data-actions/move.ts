@@ -8,15 +8,14 @@ import { chmodSync, existsSync, mkdirSync, rmSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
+import type { LastImport } from '@norv/shared/api/system';
 import type { DataResult } from '@norv/shared/desktop-bridge';
 import { errorText } from '@norv/shared/errors';
 import { describeSkippedLinks, fileStamp, type SkippedLink } from '@norv/shared/package-check';
 import { adoptImport } from '../connection/after-import.ts';
 import {
   checkLocalPackage,
-  type DataSummary,
   fetchSummary,
-  type ImportResult,
   importStatus,
   importTarget,
   importTimeoutMs,
@@ -86,7 +85,7 @@ export async function moveDataToServer(
   await installation.check();
 
   let localHint: string | null = null;
-  let result: ImportResult;
+  let result: LastImport;
   try {
     report.progress('Lokale Installation wird angehalten…');
     await installation.stop();
@@ -188,12 +187,12 @@ async function confirmImport(
   { store }: MoveParts,
   server: ProfileRecord,
   upload: { token: string; importId: string; unpackedBytes: number },
-): Promise<ImportResult> {
+): Promise<LastImport> {
   const { token, importId, unpackedBytes } = upload;
   // The new login is valid after a successful import, and the old one after a failure. So try both.
   const summaries = [token, store.token(server)].flatMap((login): SummarySource[] => {
     const target = targetOf(store, server, login);
-    return target ? [(): Promise<DataSummary> => fetchSummary(target, SUMMARY_MS)] : [];
+    return target ? [() => fetchSummary(target, SUMMARY_MS)] : [];
   });
   try {
     return await waitForImport({

@@ -1,6 +1,7 @@
 import type { Device } from '@norv/shared/records/devices';
 import type { NostrStatus } from '@norv/shared/records/pairing';
-import { API_VERSION, VERSION, type VersionInfo, versionGap } from '@norv/shared/version';
+import type { TaskStatus } from '@norv/shared/records/task';
+import { API_VERSION, VERSION, versionGap } from '@norv/shared/version';
 import { domainOf, type Installation, type InstallKind } from '#services/installation/record.ts';
 import { recordedUpdate } from '#services/installation/update-hint.ts';
 import { Api } from './api.ts';
@@ -19,12 +20,6 @@ const KIND_LABELS: Record<InstallKind, string> = {
 const NOT_RUNNING = 3;
 const LABEL_WIDTH = 13;
 
-/** The response of `GET /api/version`. */
-interface RunningVersion extends VersionInfo {
-  mode: string;
-  visibility: string;
-}
-
 type Row = [label: string, value: string];
 
 export async function status(installation: Installation, args: Args): Promise<void> {
@@ -36,19 +31,17 @@ export async function status(installation: Installation, args: Args): Promise<vo
     return;
   }
   const [running, nostr, devices, state] = await Promise.all([
-    api.untyped<RunningVersion>('GET', '/api/version'),
+    api.get('/api/version'),
     api.untyped<NostrStatus>('GET', '/api/nostr').catch(() => null),
     api.untyped<Device[]>('GET', '/api/devices').catch(() => []),
-    api
-      .untyped<{ agents: unknown[]; tasks: { status: string }[] }>('GET', '/api/state?compact=1')
-      .catch(() => null),
+    api.get('/api/state', { compact: true }).catch(() => null),
   ]);
   if (flag(args, 'json')) {
     print(JSON.stringify({ version: running, nostr, devices: devices.length }, null, 2));
     return;
   }
 
-  const tasks = (...states: string[]) =>
+  const tasks = (...states: TaskStatus[]) =>
     state?.tasks.filter((task) => states.includes(task.status)).length ?? 0;
   const server = running.mode === 'server';
   const gap = versionGap({ api: API_VERSION }, { api: running.api });

@@ -48,13 +48,17 @@ export class SnapshotQueue {
   }
 
   /** Queues a snapshot and resolves with it. Its data is read when its turn comes. */
-  add(request: IncomingMessage, user: string, options: { compact: boolean }): Promise<LargeJson> {
+  add(request: IncomingMessage, user: string, options: { compact: boolean }): Promise<LargeJson<AppState>> {
     const answer = this.#last.then(() => this.#build(request, user, options));
     this.#last = answer.then(letOthersIn, letOthersIn);
     return answer;
   }
 
-  async #build(request: IncomingMessage, user: string, options: { compact: boolean }): Promise<LargeJson> {
+  async #build(
+    request: IncomingMessage,
+    user: string,
+    options: { compact: boolean },
+  ): Promise<LargeJson<AppState>> {
     // Skip requests whose client has disconnected.
     if (!request.socket.writable) throw new HttpError(400, INCOMPLETE);
     for (const _step of readAhead(this.#http.engine.store, user)) await letOthersIn();

@@ -8,10 +8,11 @@
 
 import type { ProjectRoutes } from './projects.ts';
 import type { RoutineRoutes } from './routines.ts';
+import type { SystemRoutes } from './system.ts';
 import type { TaskRoutes } from './tasks.ts';
 
 /** All routes, by method and path. */
-export interface ApiRoutes extends ProjectRoutes, RoutineRoutes, TaskRoutes {}
+export interface ApiRoutes extends ProjectRoutes, RoutineRoutes, SystemRoutes, TaskRoutes {}
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, statfsSync, statSync } from 'node:fs';
 import { totalmem } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { Health } from '@norv/shared/api/system';
 import { isRecord, parseJson } from '@norv/shared/json';
 import { PRODUCT_URL } from '@norv/shared/makers';
 import type { Device } from '@norv/shared/records/devices';
@@ -17,7 +18,7 @@ import { foreign } from '../output.ts';
 import { dockerBin } from '../programs.ts';
 import { missingServices } from '../stack.ts';
 import { checkDomain } from './domain.ts';
-import { type Check, type Finding, finding, type Health, type Severity } from './examination.ts';
+import { type Check, type Finding, finding, type Severity } from './examination.ts';
 
 const DAY_MS = 86_400_000;
 const STALE_DEVICE_MS = 60 * DAY_MS;
@@ -49,7 +50,7 @@ const checkDaemon: Check = async (examination) => {
   const answer = await exchange(`${api.base}/api/health`, { timeoutMs: 3000 }).catch(() => null);
   const health = parseJson(answer?.body);
   if (!isRecord(health)) return finding('D201', 'error', `norvd antwortet nicht unter ${api.base}`);
-  examination.health = health as Health;
+  examination.health = health as Partial<Health>;
   const version = foreign(String(health.version));
   return [
     ...finding('D201', 'ok', `norvd ${version} antwortet`),
@@ -76,7 +77,7 @@ const checkRuntime: Check = async ({ installation, api, isServer, health }) => {
 };
 
 function runtimeFinding(
-  { name, ready, hint }: NonNullable<Health['runtime']>,
+  { name, ready, hint }: Health['runtime'],
   setup: RuntimeStatus | null,
   isServer: boolean,
 ): Finding[] {

@@ -1,4 +1,4 @@
-import type { RuntimeStatus } from '@norv/shared/records/state';
+import type { Health } from '@norv/shared/api/system';
 import type { HelpCode } from '#services/installation/help-codes.ts';
 import { domainOf, type Installation } from '#services/installation/record.ts';
 import { Api } from '../api.ts';
@@ -11,12 +11,6 @@ export interface Finding {
   text: string;
 }
 
-/** The response of `GET /api/health`. */
-export interface Health {
-  version?: string;
-  runtime?: Pick<RuntimeStatus, 'name' | 'ready' | 'hint'>;
-}
-
 /** Data that all checks share, including results that earlier checks store for later ones. */
 export interface Examination {
   readonly installation: Installation;
@@ -27,8 +21,8 @@ export interface Examination {
   readonly domain: string | null;
   readonly relayWaitMs: number;
   dockerAnswers: boolean;
-  /** Null if the daemon has not answered yet. */
-  health: Health | null;
+  /** The daemon's answer, in which older daemons lack some fields. Null if it has not answered yet. */
+  health: Partial<Health> | null;
 }
 
 /** A check returns its findings. If it doesn't apply, the list is empty. */

@@ -1,3 +1,4 @@
+import type { DataSummary } from '@norv/shared/api/system';
 import { API_VERSION, VERSION } from '@norv/shared/version';
 import { machineName } from '#base/machine-name.ts';
 import { isServer, mode, visibility } from '#base/mode.ts';
@@ -13,15 +14,14 @@ import {
 import { updateInfo } from '#services/installation/update-hint.ts';
 import { ownerOnly } from '../access.ts';
 import type { Access, HttpContext } from '../context.ts';
-import { queryOf } from '../request.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 import { SnapshotQueue } from '../snapshot.ts';
 
 /** The number of timings in one answer unless the request names another. */
 const TIMINGS = 50;
 
 /** The daemon's state, version and data. */
-export function register(route: UntypedRoute, engine: Engine, http: HttpContext): void {
+export function register(route: Route, engine: Engine, http: HttpContext): void {
   const snapshots = new SnapshotQueue(http);
 
   // Scripts, services and tests poll this route, so it must answer at once and wait for no other service.
@@ -38,8 +38,8 @@ export function register(route: UntypedRoute, engine: Engine, http: HttpContext)
     visibility: visibility(),
   }));
 
-  route('GET', '/api/state', ({ req, user }) =>
-    snapshots.add(req, user, { compact: queryOf(req).get('compact') === '1' }),
+  route('GET', '/api/state', ({ req, query, user }) =>
+    snapshots.add(req, user, { compact: query.get('compact') === '1' }),
   );
 
   route('GET', '/api/update', () => updateInfo(engine.cfg.dataDir));
@@ -47,14 +47,14 @@ export function register(route: UntypedRoute, engine: Engine, http: HttpContext)
   route('GET', '/api/data/summary', ({ req }) => dataSummary(http, http.accessOf(req)));
 
   // The timings name the chats and tasks of all people.
-  route('GET', '/api/runs/timings', ({ req, user }) => {
+  route('GET', '/api/runs/timings', ({ query, user }) => {
     ownerOnly(user);
-    return engine.store.runTimings(Math.trunc(Number(queryOf(req).get('limit'))) || TIMINGS);
+    return engine.store.runTimings(Math.trunc(Number(query.get('limit'))) || TIMINGS);
   });
 }
 
 /** A summary of the stored data, and whether this caller may import the data of another installation. */
-function dataSummary({ engine }: HttpContext, access: Access | null) {
+function dataSummary({ engine }: HttpContext, access: Access | null): DataSummary {
   const { dataDir } = engine.cfg;
   const counts = usageCounts(engine.store.db);
   return {

@@ -1,7 +1,7 @@
+import type { DaemonVersion } from '@norv/shared/api/system';
 import { errorText } from '@norv/shared/errors';
 import type { MachineName } from '@norv/shared/machine-name';
 import { useEffect, useRef, useState } from 'react';
-import type { DaemonVersion } from '../../client/api/system.ts';
 import { NorvIcon } from '../../figures/norv-icon.tsx';
 import { Button } from '../../ui/button.tsx';
 import { CodeInput } from '../../ui/code-input.tsx';

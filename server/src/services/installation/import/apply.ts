@@ -1,6 +1,7 @@
 /** Applies a staged import. Afterwards the data folder has either all of the new content or all of the previous one. */
 import { lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import type { LastImport } from '@norv/shared/api/system';
 import { errorText } from '@norv/shared/errors';
 import { flushFile } from '#base/durable-file.ts';
 import { decodeMasterKey } from '#services/vault/material.ts';
@@ -8,7 +9,6 @@ import { DEFAULT_TAR_LIMITS, inspectPackage, LOCAL_FILE_LIMITS } from '../packag
 import {
   type ImportMarker,
   importDir,
-  type LastImport,
   lastImport,
   markerFile,
   readMarker,

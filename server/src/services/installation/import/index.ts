@@ -10,7 +10,7 @@
  */
 export { applyPendingImport, type ImportOutcome } from './apply.ts';
 export { consumeImportCode, createImportCode, verifyImportCode } from './code.ts';
-export { importDir, importPending, type LastImport, lastImport } from './marker.ts';
+export { importDir, importPending, lastImport } from './marker.ts';
 export {
   assertSpaceForUnpack,
   FRESH_DEVICE_MS,

@@ -1,6 +1,7 @@
 /** The records of an import in the folder `import-pending` of the data folder. */
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { LastImport } from '@norv/shared/api/system';
 import type { SkippedLink } from '@norv/shared/package-check';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { replaceDurably } from '#base/durable-file.ts';
@@ -62,16 +63,6 @@ export interface SwapState {
   rollbackStep?: 'trash' | 'restore' | 'done';
   /** Device and inode number of each incoming entry, which a rename keeps; empty when they could not be read. */
   incomingIds?: Record<string, string>;
-}
-
-/** The result of the last import. */
-export interface LastImport {
-  id: string;
-  at: Timestamp;
-  error: string | null;
-  /** The folder with the previous state. */
-  archive: string | null;
-  warnings?: SkippedLink[];
 }
 
 export const IMPORT_DIR = 'import-pending';

@@ -1,14 +1,7 @@
+import type { UsageCounts } from '@norv/shared/api/system';
 import { CEO_ID } from '@norv/shared/people';
 import type { DB } from '#db/open.ts';
 import { valueStatement } from '#db/statements.ts';
-
-export interface UsageCounts {
-  agents: number;
-  chats: number;
-  projects: number;
-  tasks: number;
-  messages: number;
-}
 
 /** Counts what people have made here. The CEO and the conversations with it exist from the start. */
 export function usageCounts(db: DB): UsageCounts {

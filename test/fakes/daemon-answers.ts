@@ -9,14 +9,3 @@ export class Refusal extends Error {
     this.more = more;
   }
 }
-
-/** Answered by a handler that serves a file instead of JSON. */
-export class FakeFile {
-  readonly bytes: Uint8Array;
-  readonly mime: string;
-
-  constructor(bytes: Uint8Array, mime: string) {
-    this.bytes = bytes;
-    this.mime = mime;
-  }
-}

@@ -21,64 +21,10 @@ export function remember(state: FakeState, event: ServerEvent): void {
     case 'chat.updated':
       put(app.chats, event.chat);
       return;
-    case 'group.state': {
-      const chat = app.chats.find(({ id }) => id === event.chatId);
-      if (chat) chat.group = event.group;
-      return;
-    }
     case 'chat.removed':
       app.chats = app.chats.filter(({ id }) => id !== event.chatId);
       state.needsYou = state.needsYou.filter(({ chatId }) => chatId !== event.chatId);
       delete state.messages[event.chatId];
-      return;
-    case 'agent.updated':
-      put(app.agents, event.agent);
-      return;
-    case 'agent.removed':
-      app.agents = app.agents.filter(({ id }) => id !== event.agentId);
-      app.chats = app.chats.filter(({ id, agentId }) => id !== event.chatId && agentId !== event.agentId);
-      app.tasks = app.tasks.filter(({ agentId }) => agentId !== event.agentId);
-      return;
-    case 'task.updated':
-      put(app.tasks, event.task);
-      return;
-    case 'project.updated':
-      put(app.projects, event.project);
-      return;
-    case 'project.removed':
-      app.projects = app.projects.filter(({ id }) => !event.projectIds.includes(id));
-      return;
-    case 'step.new': {
-      const { taskId } = event.step;
-      if (taskId) {
-        state.steps[taskId] ??= [];
-        state.steps[taskId].push(event.step);
-      }
-      return;
-    }
-    case 'departments.updated':
-      app.departments = event.departments;
-      return;
-    case 'cardDisplay.updated':
-      app.cardDisplay = event.cardDisplay;
-      return;
-    case 'ceoReads.updated':
-      app.ceoReads = event.ceoReads;
-      return;
-    case 'ceoApprovals.updated':
-      app.ceoApprovals = event.ceoApprovals;
-      return;
-    case 'budgets.updated':
-      app.budgets = event.budgets;
-      return;
-    case 'view.updated':
-      app.view = event.view;
-      return;
-    case 'owner.updated':
-      app.owner = event.owner;
-      return;
-    case 'costs.updated':
-      app.costs = event.costs;
       return;
     default:
   }

@@ -5,16 +5,15 @@ import { extname, join, normalize } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { ServerEvent } from '../../shared/src/events.ts';
-import type { LiveSummary } from '../../shared/src/records/live.ts';
 import type { Attachment, Message } from '../../shared/src/records/message.ts';
 import type { AppState } from '../../shared/src/records/state.ts';
-import type { Screen, Step } from '../../shared/src/records/task.ts';
-import { FakeFile, Refusal } from './daemon-answers.ts';
+import type { Screen } from '../../shared/src/records/task.ts';
+import { Refusal } from './daemon-answers.ts';
 import { remember } from './daemon-memory.ts';
 import { defaultRoutes } from './daemon-routes.ts';
 import { anAppState } from './records.ts';
 
-export { FakeFile, Refusal };
+export { Refusal };
 
 /**
  * The state from which the fake answers. Tests read and change it directly, but pages only learn of changes from
@@ -25,11 +24,8 @@ export interface FakeState {
   needsYou: Message[];
   /** The messages by chat id, oldest first. */
   messages: Record<string, Message[]>;
-  /** The steps by task id. */
-  steps: Record<string, Step[]>;
-  /** The screenshots by task id or agent id. */
+  /** The screenshots by agent id. */
   screens: Record<string, Screen[]>;
-  liveArtifacts: LiveSummary[];
   /** The files by attachment id, sent or not. */
   files: Record<string, { attachment: Attachment; bytes: Uint8Array }>;
 }
@@ -66,13 +62,9 @@ export interface FakeDaemon {
   hold(route: string): Held;
   /** Applies an event to the state and sends it to every open page. */
   emit(event: ServerEvent): void;
-  /** Sends an event to the open pages without changing the state. */
-  send(event: ServerEvent): void;
   /** Resolves when this many pages have an open socket. */
   connected(pages?: number): Promise<void>;
-  /** Cuts all connections and answers nothing, until `start`. */
   stop(): Promise<void>;
-  start(): Promise<void>;
 }
 
 export interface FakeOptions {
@@ -90,9 +82,7 @@ export async function startFakeDaemon(options: FakeOptions = {}): Promise<FakeDa
     app: anAppState(options.app),
     needsYou: options.needsYou ?? [],
     messages: options.messages ?? {},
-    steps: {},
     screens: {},
-    liveArtifacts: [],
     files: {},
   };
   const routes: { method: string; pattern: string[]; handler: Handler }[] = [];
@@ -100,7 +90,6 @@ export async function startFakeDaemon(options: FakeOptions = {}): Promise<FakeDa
   const connections = new Set<Socket>();
   const pages = new Set<WebSocket>();
   const waiting = new Set<() => void>();
-  let port = 0;
   let seq = 0;
 
   const server = createServer((request, response) => {
@@ -137,15 +126,14 @@ export async function startFakeDaemon(options: FakeOptions = {}): Promise<FakeDa
     if (!route) throw new Refusal(404, `Der Ersatz-Daemon kennt ${method} ${url.pathname} nicht.`);
     // Serialise the answer at once. Changes that happen while it is held back must not appear in it.
     const result = (await route.handler(request, daemon)) ?? {};
-    const isFile = result instanceof FakeFile;
-    const body = isFile ? result.bytes : JSON.stringify(result);
+    const body = JSON.stringify(result);
     const held = holds.findIndex((hold) => hold.route === route.name);
     if (held >= 0) {
       const [hold] = holds.splice(held, 1);
       hold?.arrive(request);
       await hold?.released;
     }
-    response.writeHead(200, { 'content-type': isFile ? result.mime : 'application/json' }).end(body);
+    response.writeHead(200, { 'content-type': 'application/json' }).end(body);
   }
 
   function match(method: string, path: string) {
@@ -185,9 +173,6 @@ export async function startFakeDaemon(options: FakeOptions = {}): Promise<FakeDa
     },
     emit(event) {
       remember(state, event);
-      daemon.send(event);
-    },
-    send(event) {
       seq += 1;
       const frame = JSON.stringify({ ...event, seq });
       for (const page of pages) page.send(frame);
@@ -207,14 +192,10 @@ export async function startFakeDaemon(options: FakeOptions = {}): Promise<FakeDa
       for (const socket of connections) socket.destroy();
       await closed;
     },
-    async start() {
-      await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve));
-      port = (server.address() as AddressInfo).port;
-      daemon.url = `http://127.0.0.1:${port}`;
-    },
   };
   for (const [route, handler] of Object.entries(defaultRoutes)) daemon.on(route, handler);
-  await daemon.start();
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  daemon.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   running.add(daemon);
   return daemon;
 }

@@ -39,6 +39,8 @@ function takeUp(engine: Engine, server: Server, settings: Settings): void {
   const { computer } = engine;
   // Resume work only when the computers are ready. Before that, a run would choose the wrong place or harness.
   const whenReady = (resume: () => unknown) => () => (computer ? computer.ready.then(resume) : resume());
+  // The first answer needs neither the names of chats nor the memory, so it does not wait for these long queries.
+  const later = (ms: number, work: () => unknown) => () => wait(ms, undefined, { ref: false }).then(work);
   runSteps([
     ['Kindprozess-Einstiege', warnOfMissingEntries],
     ['Relay-Brücke', () => startNostr(engine, server, settings)],
@@ -49,9 +51,8 @@ function takeUp(engine: Engine, server: Server, settings: Settings): void {
     ['Ausgabeordner', () => engine.media.recoverOutputs()],
     ['Lernschleife', whenReady(() => engine.learning.resume())],
     ['Vorhaben fortsetzen', whenReady(() => engine.missions.resume())],
-    // No answer needs the names, so the first one does not wait for the search for unnamed chats.
-    ['Chat-Themen', () => wait(1000, undefined, { ref: false }).then(() => engine.backfillTopics())],
-    ['Gedächtnis laden', () => void engine.memory.loaded()],
+    ['Chat-Themen', later(1000, () => engine.backfillTopics())],
+    ['Gedächtnis laden', later(100, () => engine.memory.loaded())],
     ['Herzschlag', () => heartbeatMs !== null && engine.heartbeat.start(heartbeatMs)],
     ['Öffentliche Links', () => engine.publicLinks.start()],
   ]);

@@ -52,7 +52,7 @@ async function firstScript(browser: Browser, address: string): Promise<Reading> 
     name: 'page: script of the first chat, compressed',
     unit: 'KB',
     values: [bytes / 1000],
-    under: { max: 250 },
+    under: { max: 220 },
   };
 }
 
@@ -68,7 +68,12 @@ async function opening(browser: Browser, address: string, { messageIds }: LongCh
     await page.close();
     return time;
   });
-  return { name: 'page: address to newest message, nothing cached', unit: 'ms', values };
+  return {
+    name: 'page: address to newest message, nothing cached',
+    unit: 'ms',
+    values,
+    under: { max: 700 },
+  };
 }
 
 async function atWork(browser: Browser, address: string, chat: LongChat): Promise<Reading[]> {
@@ -98,11 +103,9 @@ async function atWork(browser: Browser, address: string, chat: LongChat): Promis
   const others = page.locator('nav a').filter({ hasText: 'Recherche' });
   const switching = await repeated((time) =>
     longestTask(page, async () => {
+      const path = await others.nth(time).getAttribute('href');
       await others.nth(time).click();
-      await page
-        .locator('h1')
-        .getByText(await others.nth(time).innerText())
-        .waitFor();
+      await page.waitForURL(`**${path}`);
       await page.locator('[data-scroller-item]').first().waitFor();
     }),
   );

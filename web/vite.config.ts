@@ -1,8 +1,13 @@
 import { createReadStream, readdirSync, readFileSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+import { brotliCompress, gzip } from 'node:zlib';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defaultClientConditions, defineConfig, type Plugin } from 'vite';
+import { chatFiles, preloadChatFiles } from './chunks.ts';
 
 const PDFJS = new URL('.', import.meta.resolve('pdfjs-dist/package.json'));
 
@@ -37,8 +42,46 @@ function pdfjsAssets(): Plugin {
   };
 }
 
+/** Larger files are needed rarely, and would take many seconds to compress. */
+const MAX_COMPRESSED_BYTES = 2_000_000;
+
+/**
+ * Writes compressed copies of scripts and style sheets beside them, which the daemon sends. They are smaller than what
+ * it could compress during a request.
+ */
+function compressedCopies(): Plugin {
+  let isProduction = false;
+  return {
+    name: 'norv-compressed-copies',
+    configResolved(config) {
+      isProduction = config.isProduction;
+    },
+    async writeBundle({ dir = '' }, bundle) {
+      if (!isProduction) return;
+      const copies = Object.values(bundle).flatMap((file) => {
+        const content = file.type === 'chunk' ? file.code : file.source;
+        if (!/\.(js|css)$/.test(file.fileName) || content.length > MAX_COMPRESSED_BYTES) return [];
+        const path = join(dir, file.fileName);
+        return [
+          promisify(brotliCompress)(content).then((bytes) => writeFile(`${path}.br`, bytes)),
+          promisify(gzip)(content, { level: 9 }).then((bytes) => writeFile(`${path}.gz`, bytes)),
+        ];
+      });
+      await Promise.all(copies);
+    },
+  };
+}
+
 export default defineConfig({
-  plugins: [react(), tailwindcss(), pdfjsAssets()],
+  plugins: [react(), tailwindcss(), pdfjsAssets(), preloadChatFiles(), compressedCopies()],
+  build: {
+    rolldownOptions: {
+      preserveEntrySignatures: 'allow-extension',
+      output: {
+        codeSplitting: { groups: [{ name: chatFiles(), includeDependenciesRecursively: false }] },
+      },
+    },
+  },
   // Load shared code from its sources, so that it needs no build.
   resolve: { conditions: ['norv-source', ...defaultClientConditions] },
 });

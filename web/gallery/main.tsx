@@ -11,7 +11,6 @@ import { MonitorIcon, MoonIcon, PaletteIcon, SunIcon } from '../src/ui/icons.ts'
 import { Sidebar, SidebarFrame, SidebarGroup, SidebarItem, SidebarToggle } from '../src/ui/sidebar.tsx';
 import { applyTheme, setTheme, type Theme, useTheme } from '../src/ui/theme.ts';
 import { Toaster } from '../src/ui/toaster.tsx';
-import { TooltipProvider } from '../src/ui/tooltip.tsx';
 import { applyAppearance, type Palette, setPalette, usePalette } from '../src/widgets/appearance.ts';
 import { PageHeader } from '../src/widgets/page.tsx';
 import { SegmentedChoice } from '../src/widgets/segmented-choice.tsx';
@@ -166,9 +165,7 @@ if (chatId) startClient();
 else showWorkforce();
 createRoot(root).render(
   <StrictMode>
-    <TooltipProvider>
-      <Suspense>{chatId ? <LiveCards chatId={chatId} /> : <Gallery />}</Suspense>
-      <Toaster />
-    </TooltipProvider>
+    <Suspense>{chatId ? <LiveCards chatId={chatId} /> : <Gallery />}</Suspense>
+    <Toaster />
   </StrictMode>,
 );

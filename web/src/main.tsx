@@ -2,6 +2,7 @@ import './styles.css';
 import { useCallback, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { preloadChats } from './chat/list/chats-screen.tsx';
+import { fetchOnce } from './client/early-answers.ts';
 import { onServerEvent } from './client/events/dispatch.ts';
 import { allLoaded } from './client/loads.ts';
 import { currentRoute } from './client/router.ts';
@@ -14,7 +15,6 @@ import { showPushNotice } from './shell/push-notice.ts';
 import { OverlayBoundary } from './shell/view-boundary.tsx';
 import { followKeyboard } from './shell/visible-height.ts';
 import { applyTheme } from './ui/theme.ts';
-import { TooltipProvider } from './ui/tooltip.tsx';
 import { applyAppearance } from './widgets/appearance.ts';
 
 const ANSWER_TIMEOUT_MS = 5000;
@@ -71,10 +71,10 @@ function Application() {
     if (!isPanel()) preloadViews();
   }, []);
   return (
-    <TooltipProvider>
+    <>
       <AppRoot onDrawn={loadMore} />
       <OverlayBoundary>{complete && <Toaster />}</OverlayBoundary>
-    </TooltipProvider>
+    </>
   );
 }
 
@@ -84,7 +84,9 @@ function Application() {
  */
 async function mustPair(): Promise<boolean> {
   try {
-    const response = await fetch('/api/devices/me', { signal: AbortSignal.timeout(ANSWER_TIMEOUT_MS) });
+    const signal = AbortSignal.timeout(ANSWER_TIMEOUT_MS);
+    const late = new Promise<never>((_, reject) => signal.addEventListener('abort', reject));
+    const response = await Promise.race([fetchOnce('/api/devices/me', { signal }), late]);
     // An answer that nobody reads is broken off by the signal, and stands among the failed requests.
     await response.text();
     return response.status === 401;

@@ -1,5 +1,6 @@
 import type { Method } from '@norv/shared/api/index';
 import type { DesktopBridge } from '@norv/shared/desktop-bridge';
+import { fetchOnce } from './early-answers.ts';
 
 declare global {
   interface Window {
@@ -103,7 +104,7 @@ export function desktopBridge(): DesktopBridge | null {
 
 async function ask(path: string, request: RequestInit): Promise<{ response: Response; answer: unknown }> {
   try {
-    const response = await fetch(path, request);
+    const response = await (request.method === 'GET' ? fetchOnce : fetch)(path, request);
     return { response, answer: await readJson(response) };
   } catch (cause) {
     throw request.signal?.aborted ? cause : new Error(NO_ANSWER, { cause });

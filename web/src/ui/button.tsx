@@ -1,4 +1,4 @@
-import { Slot } from 'radix-ui';
+import { Root as Slot } from 'radix-ui/slot';
 import type { ComponentProps, MouseEvent, ReactNode } from 'react';
 import { cx } from './cx.ts';
 import { Spinner } from './spinner.tsx';
@@ -35,9 +35,9 @@ export function Button({
   };
   if (asChild) {
     return (
-      <Slot.Root {...props} onClick={onClick}>
+      <Slot {...props} onClick={onClick}>
         {children}
-      </Slot.Root>
+      </Slot>
     );
   }
   return (

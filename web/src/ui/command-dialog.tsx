@@ -1,10 +1,7 @@
-/** The frame of a command search. It does not import the menu library, so it can open before that has loaded. */
-
 import { Dialog as Radix } from 'radix-ui';
-import { createContext, type KeyboardEvent, type ReactNode, use, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useLayoutEffect } from 'react';
+import { IsOpenContext, keepFocusInside } from './command-field.tsx';
 import { useFocusReturn } from './focus-return.ts';
-import { SearchIcon } from './icons.ts';
-import { Kbd } from './kbd.tsx';
 
 export interface CommandDialogProps {
   open: boolean;
@@ -15,8 +12,6 @@ export interface CommandDialogProps {
   /** A `CommandMenu`, or a `CommandField` while the menu loads. */
   children: ReactNode;
 }
-
-const IsOpenContext = createContext(false);
 
 /** A dialog for searching everything that can be opened or done. */
 export function CommandDialog({ open, onOpenChange, title, description, children }: CommandDialogProps) {
@@ -43,36 +38,4 @@ export function CommandDialog({ open, onOpenChange, title, description, children
       </Radix.Portal>
     </Radix.Root>
   );
-}
-
-/**
- * The row around the search's `input`. The input takes the focus in the commit that shows it, with the cursor after its
- * text, so no key is lost when one field replaces another.
- */
-export function CommandField({ children }: { children: ReactNode }) {
-  const row = useRef<HTMLDivElement>(null);
-  const isOpen = use(IsOpenContext);
-  useLayoutEffect(() => {
-    const input = row.current?.querySelector('input');
-    if (!isOpen || !input) return;
-    input.focus();
-    input.setSelectionRange(input.value.length, input.value.length);
-  }, [isOpen]);
-  return (
-    <div ref={row} className="ui-command-field">
-      <SearchIcon aria-hidden />
-      {children}
-      <Kbd>esc</Kbd>
-    </div>
-  );
-}
-
-/** Whether a command search is open. A screen that appears behind it must not take the focus. */
-export function isCommandDialogOpen(): boolean {
-  return document.querySelector('.ui-command[data-state=open]') !== null;
-}
-
-/** Only the field takes the focus; the arrow keys choose an entry. */
-function keepFocusInside(event: KeyboardEvent): void {
-  if (event.key === 'Tab') event.preventDefault();
 }

@@ -1,6 +1,6 @@
 import { Command as Cmdk, defaultFilter, useCommandState } from 'cmdk';
 import type { ReactNode } from 'react';
-import { CommandField } from './command-dialog.tsx';
+import { CommandField } from './command-field.tsx';
 import { Kbd } from './kbd.tsx';
 
 export interface CommandMenuProps {

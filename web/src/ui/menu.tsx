@@ -1,14 +1,32 @@
-import { ContextMenu as Context, DropdownMenu as Dropdown } from 'radix-ui';
-import { createContext, type ReactElement, type ReactNode, use, useRef, useState } from 'react';
+import { Root as Slot } from 'radix-ui/slot';
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type PointerEvent,
+  type ReactElement,
+  type ReactNode,
+  Suspense,
+  use,
+  useEffect,
+  useId,
+  useRef,
+  useState,
+} from 'react';
 import { useIsNarrow } from '../client/viewport.ts';
-import { cx } from './cx.ts';
+import { lazyView } from '../shell/lazy-view.tsx';
 import { CheckIcon, ChevronRightIcon } from './icons.ts';
 import { Kbd } from './kbd.tsx';
+import { MenuContext, type MenuKind } from './menu-context.ts';
+import type { Point } from './menu-layer.tsx';
 
-export type MenuKind = 'dropdown' | 'context';
+const DropdownLayer = lazyView(async () => (await import('./menu-layer.tsx')).DropdownLayer);
+const ContextLayer = lazyView(async () => (await import('./menu-layer.tsx')).ContextLayer);
 
-const PIECES = { dropdown: Dropdown, context: Context };
-const MenuContext = createContext<MenuKind>('dropdown');
+function usePieces() {
+  const menu = use(MenuContext);
+  if (!menu) throw new Error('A menu entry needs a menu around it');
+  return menu.pieces[menu.kind];
+}
 
 export interface DropdownMenuProps {
   open?: boolean;
@@ -23,24 +41,60 @@ export interface DropdownMenuProps {
 }
 
 /** A menu that a button opens. `ContextMenu` takes the same entries. */
-export function DropdownMenu(props: DropdownMenuProps) {
+export function DropdownMenu({ trigger, onOpenChange, ...layer }: DropdownMenuProps) {
+  const [ownOpen, setOwnOpen] = useState(false);
+  const open = layer.open ?? ownOpen;
+  const [isUsed, setIsUsed] = useState(open);
+  if (open && !isUsed) setIsUsed(true);
+  const button = useRef<HTMLElement>(null);
+  const id = useId();
+  const menuId = `${id}-menu`;
+
+  function change(next: boolean): void {
+    setOwnOpen(next);
+    onOpenChange?.(next);
+  }
+
+  function pressPointer(event: PointerEvent): void {
+    if (event.button !== 0 || event.ctrlKey) return;
+    // Otherwise the button would take the focus from the opened menu.
+    if (!open) event.preventDefault();
+    change(!open);
+  }
+
+  function pressKey(event: KeyboardEvent): void {
+    if (!['Enter', ' ', 'ArrowDown'].includes(event.key)) return;
+    event.preventDefault();
+    change(event.key === 'ArrowDown' || !open);
+  }
+
   return (
-    <Dropdown.Root open={props.open} onOpenChange={props.onOpenChange}>
-      <Dropdown.Trigger asChild>{props.trigger}</Dropdown.Trigger>
-      <Dropdown.Portal>
-        <Dropdown.Content
-          side={props.side}
-          align={props.align ?? 'start'}
-          sideOffset={6}
-          collisionPadding={8}
-          onCloseAutoFocus={props.onCloseAutoFocus}
-          data-region="floating"
-          className={cx('ui-layer ui-menu', props.className)}
-        >
-          <MenuContext value="dropdown">{props.children}</MenuContext>
-        </Dropdown.Content>
-      </Dropdown.Portal>
-    </Dropdown.Root>
+    <>
+      <Slot
+        ref={button}
+        id={id}
+        aria-haspopup="menu"
+        aria-expanded={open}
+        aria-controls={open ? menuId : undefined}
+        data-state={open ? 'open' : 'closed'}
+        onPointerDown={pressPointer}
+        onKeyDown={pressKey}
+      >
+        {trigger}
+      </Slot>
+      {isUsed && (
+        <Suspense>
+          <DropdownLayer
+            {...layer}
+            open={open}
+            onOpenChange={change}
+            id={menuId}
+            button={button}
+            buttonId={id}
+          />
+        </Suspense>
+      )}
+    </>
   );
 }
 
@@ -52,21 +106,56 @@ export interface ContextMenuProps {
   children: ReactNode;
 }
 
+const LONG_PRESS_MS = 700;
+
 export function ContextMenu({ target, onOpenChange, onCloseAutoFocus, children }: ContextMenuProps) {
+  const [open, setOpen] = useState(false);
+  const [point, setPoint] = useState<Point>();
+  const longPress = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const endPress = () => clearTimeout(longPress.current);
+  useEffect(() => () => clearTimeout(longPress.current), []);
+
+  function openAt({ clientX, clientY }: MouseEvent): void {
+    endPress();
+    setPoint({ x: clientX, y: clientY });
+  }
+
+  function beginPress(event: PointerEvent): void {
+    endPress();
+    if (event.pointerType !== 'mouse') longPress.current = setTimeout(openAt, LONG_PRESS_MS, event);
+  }
+
   return (
-    <Context.Root onOpenChange={onOpenChange}>
-      <Context.Trigger asChild>{target}</Context.Trigger>
-      <Context.Portal>
-        <Context.Content
-          collisionPadding={8}
-          onCloseAutoFocus={onCloseAutoFocus}
-          data-region="floating"
-          className="ui-layer ui-menu"
-        >
-          <MenuContext value="context">{children}</MenuContext>
-        </Context.Content>
-      </Context.Portal>
-    </Context.Root>
+    <>
+      <Slot
+        data-state={open ? 'open' : 'closed'}
+        style={{ WebkitTouchCallout: 'none' }}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          openAt(event);
+        }}
+        onPointerDown={beginPress}
+        onPointerMove={endPress}
+        onPointerCancel={endPress}
+        onPointerUp={endPress}
+      >
+        {target}
+      </Slot>
+      {point && (
+        <Suspense>
+          <ContextLayer
+            point={point}
+            onOpenChange={(next) => {
+              setOpen(next);
+              onOpenChange?.(next);
+            }}
+            onCloseAutoFocus={onCloseAutoFocus}
+          >
+            {children}
+          </ContextLayer>
+        </Suspense>
+      )}
+    </>
   );
 }
 
@@ -90,7 +179,7 @@ export interface MenuItemProps {
 }
 
 export function MenuItem(props: MenuItemProps) {
-  const { Item, CheckboxItem } = PIECES[use(MenuContext)];
+  const { Item, CheckboxItem } = usePieces();
   const common = {
     onSelect: props.onSelect,
     disabled: props.disabled,
@@ -128,7 +217,7 @@ export interface MenuSubProps {
 
 /** An entry that opens a submenu beside it. */
 export function MenuSub({ label, icon, disabled, children }: MenuSubProps) {
-  const { Sub, SubTrigger, SubContent, Portal } = PIECES[use(MenuContext)];
+  const { Sub, SubTrigger, SubContent, Portal } = usePieces();
   const [open, setOpen] = useState(false);
   const trigger = useRef<HTMLDivElement>(null);
   // A phone has no room beside the first menu, so the submenu covers a part of it.
@@ -161,17 +250,17 @@ export function MenuSub({ label, icon, disabled, children }: MenuSubProps) {
 }
 
 export function MenuHeading({ children }: { children: ReactNode }) {
-  const { Label } = PIECES[use(MenuContext)];
+  const { Label } = usePieces();
   return <Label className="ui-menu-heading">{children}</Label>;
 }
 
 export function MenuSeparator() {
-  const { Separator } = PIECES[use(MenuContext)];
+  const { Separator } = usePieces();
   return <Separator className="ui-menu-separator" />;
 }
 
 /** Tells the entries inside in which kind of menu they are rendered. Without `kind`, the surrounding kind applies. */
 export function MenuKindProvider({ kind, children }: { kind?: MenuKind; children: ReactNode }) {
-  const surrounding = use(MenuContext);
-  return <MenuContext value={kind ?? surrounding}>{children}</MenuContext>;
+  const menu = use(MenuContext);
+  return <MenuContext value={menu && kind ? { ...menu, kind } : menu}>{children}</MenuContext>;
 }

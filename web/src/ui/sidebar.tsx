@@ -5,6 +5,7 @@ import {
   type MouseEvent,
   type ReactElement,
   type ReactNode,
+  Suspense,
   use,
   useEffect,
   useMemo,
@@ -12,11 +13,13 @@ import {
   useState,
 } from 'react';
 import { useIsNarrow } from '../client/viewport.ts';
+import { lazyView } from '../shell/lazy-view.tsx';
 import { IconButton } from './button.tsx';
 import { cx } from './cx.ts';
 import { ChevronRightIcon, PanelLeftIcon } from './icons.ts';
-import { Sheet } from './sheet.tsx';
 import { Tooltip } from './tooltip.tsx';
+
+const Sheet = lazyView(async () => (await import('./sheet.tsx')).Sheet);
 
 export interface SidebarState {
   /**
@@ -88,6 +91,9 @@ export interface SidebarProps {
 
 export function Sidebar({ label, header, footer, children }: SidebarProps) {
   const state = useSidebar();
+  const sheetOpen = state?.sheetOpen ?? false;
+  const [sheetUsed, setSheetUsed] = useState(sheetOpen);
+  if (sheetOpen && !sheetUsed) setSheetUsed(true);
   const content = (
     <nav
       aria-label={label}
@@ -105,17 +111,20 @@ export function Sidebar({ label, header, footer, children }: SidebarProps) {
     </nav>
   );
   if (!state?.narrow) return content;
+  if (!sheetUsed) return null;
   return (
-    <Sheet
-      bare
-      side="left"
-      title={label}
-      open={state.sheetOpen}
-      onOpenChange={(open) => open || state.closeSheet()}
-      className="ui-side-sheet"
-    >
-      {content}
-    </Sheet>
+    <Suspense>
+      <Sheet
+        bare
+        side="left"
+        title={label}
+        open={sheetOpen}
+        onOpenChange={(open) => open || state.closeSheet()}
+        className="ui-side-sheet"
+      >
+        {content}
+      </Sheet>
+    </Suspense>
   );
 }
 

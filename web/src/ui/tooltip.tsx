@@ -1,23 +1,32 @@
-import { Tooltip as Radix } from 'radix-ui';
-import { type MouseEvent, type ReactElement, type ReactNode, useRef, useState } from 'react';
+import { Root as Slot } from 'radix-ui/slot';
+import {
+  type MouseEvent,
+  type PointerEvent,
+  type ReactElement,
+  type ReactNode,
+  Suspense,
+  useEffect,
+  useId,
+  useRef,
+  useState,
+} from 'react';
+import { lazyView } from '../shell/lazy-view.tsx';
 import { Kbd } from './kbd.tsx';
+import { wasPointerLast } from './last-input.ts';
+
+const TooltipLayer = lazyView(async () => (await import('./tooltip-layer.tsx')).TooltipLayer);
 
 export type TooltipSide = 'top' | 'right' | 'bottom' | 'left';
 
-let pointerWasLast = false;
-if (typeof window !== 'undefined') {
-  window.addEventListener('pointerdown', () => (pointerWasLast = true), true);
-  window.addEventListener('keydown', () => (pointerWasLast = false), true);
-}
+const DELAY_MS = 300;
+/** For this long after a tooltip has closed, the next one opens without a delay. */
+const NO_DELAY_MS = 400;
+/** The time for moving the pointer from an element into its tooltip, which then stays open. */
+const LEAVE_MS = 150;
 
-/** Placed once around the page. After the first tooltip, the next ones open without a delay. */
-export function TooltipProvider({ children }: { children: ReactNode }) {
-  return (
-    <Radix.Provider delayDuration={300} skipDelayDuration={400}>
-      {children}
-    </Radix.Provider>
-  );
-}
+/** Closes the visible tooltip. Only one is visible at a time. */
+let closeVisible: (() => void) | null = null;
+let closedAt = 0;
 
 export interface TooltipProps {
   /** The tooltip's content. If it is empty, only the child is rendered. */
@@ -34,39 +43,90 @@ export interface TooltipProps {
  */
 export function Tooltip({ text, shortcut, side = 'top', children }: TooltipProps) {
   const [open, setOpen] = useState(false);
-  const touched = useRef(false);
+  const id = useId();
+  const trigger = useRef<HTMLElement>(null);
+  const pointer = useRef({ inside: false, touched: false });
+  const delay = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(delay.current), []);
+
+  useEffect(() => {
+    if (!open) return;
+    const close = () => setOpen(false);
+    closeVisible?.();
+    closeVisible = close;
+    return () => {
+      if (closeVisible !== close) return;
+      closeVisible = null;
+      closedAt = Date.now();
+    };
+  }, [open]);
+
   if (!text) return children;
 
-  function showOnTap(event: MouseEvent): void {
-    const target = event.target instanceof Element ? event.target : null;
-    if (!touched.current || target?.closest('a, button, input, label, select, textarea, [role]')) return;
-    // Without this, the same click would close the tooltip again.
-    event.preventDefault();
+  function show(): void {
+    clearTimeout(delay.current);
     setOpen(true);
   }
 
+  function hide(): void {
+    clearTimeout(delay.current);
+    setOpen(false);
+  }
+
+  function showUnderPointer({ pointerType }: PointerEvent): void {
+    if (pointerType === 'touch' || pointer.current.inside) return;
+    pointer.current.inside = true;
+    clearTimeout(delay.current);
+    if (closeVisible || Date.now() - closedAt < NO_DELAY_MS) show();
+    else delay.current = setTimeout(show, DELAY_MS);
+  }
+
+  function leave(): void {
+    clearTimeout(delay.current);
+    pointer.current.inside = false;
+    delay.current = setTimeout(hide, LEAVE_MS);
+  }
+
+  function showOnTap({ target }: MouseEvent): void {
+    const control = (target as Element).closest('a, button, input, label, select, textarea, [role]');
+    if (pointer.current.touched && !control) show();
+    else hide();
+  }
+
   return (
-    <Radix.Root open={open} onOpenChange={setOpen}>
-      <Radix.Trigger
-        asChild
-        onPointerDown={(event) => {
-          touched.current = event.pointerType === 'touch';
+    <>
+      <Slot
+        ref={trigger}
+        aria-describedby={open ? id : undefined}
+        onPointerMove={showUnderPointer}
+        onPointerLeave={leave}
+        onPointerDown={({ pointerType }) => {
+          pointer.current.touched = pointerType === 'touch';
+          hide();
         }}
         onClick={showOnTap}
         // A menu returns the focus to its button when it closes. If the mouse closed it, no tooltip should appear for
         // that button.
-        onFocus={(event) => {
-          if (pointerWasLast) event.preventDefault();
-        }}
+        onFocus={() => wasPointerLast() || show()}
+        onBlur={hide}
       >
         {children}
-      </Radix.Trigger>
-      <Radix.Portal>
-        <Radix.Content side={side} sideOffset={6} collisionPadding={8} className="ui-tooltip">
-          {text}
-          {shortcut && <Kbd>{shortcut}</Kbd>}
-        </Radix.Content>
-      </Radix.Portal>
-    </Radix.Root>
+      </Slot>
+      {open && (
+        <Suspense>
+          <TooltipLayer
+            id={id}
+            trigger={trigger}
+            side={side}
+            onClose={hide}
+            onPointerEnter={() => clearTimeout(delay.current)}
+            onPointerLeave={leave}
+          >
+            {text}
+            {shortcut && <Kbd>{shortcut}</Kbd>}
+          </TooltipLayer>
+        </Suspense>
+      )}
+    </>
   );
 }

@@ -1,5 +1,6 @@
 import { Fragment, type ReactNode } from 'react';
-import { MenuItem, type MenuKind, MenuKindProvider, MenuSeparator } from '../ui/menu.tsx';
+import { MenuItem, MenuKindProvider, MenuSeparator } from '../ui/menu.tsx';
+import type { MenuKind } from '../ui/menu-context.ts';
 
 /** An action on a record, independent of the menu that shows it. */
 export interface Action {

@@ -8,7 +8,7 @@ import {
   useRef,
 } from 'react';
 import { isTouchScreen } from '../../client/viewport.ts';
-import { isCommandDialogOpen } from '../../ui/command-dialog.tsx';
+import { isCommandDialogOpen } from '../../ui/command-field.tsx';
 import { cx } from '../../ui/cx.ts';
 import { Textarea } from '../../ui/field.tsx';
 import { isEnter } from '../../ui/keys.ts';

@@ -8,6 +8,11 @@ import { screensTarget } from './side.ts';
 
 const FIRST_RETRY_MS = 500;
 const LAST_RETRY_MS = 10_000;
+/**
+ * The page requests its data before the socket is open, so everything is loaded again for the events in between. This
+ * pause keeps that from delaying the first screen.
+ */
+const FIRST_RELOAD_MS = 1000;
 
 /** The code with which the daemon closes the socket of a removed device. */
 const REVOKED = 4001;
@@ -21,7 +26,12 @@ export function connectEventStream(): void {
   let failures = 0;
   let reload = new AbortController();
   let retry: ReturnType<typeof setTimeout> | undefined;
+  let firstReload: ReturnType<typeof setTimeout> | undefined;
 
+  const loadAgain = () => {
+    void loadAppState();
+    void reloadLists(reload.signal);
+  };
   const connect = () => {
     clearTimeout(retry);
     retry = undefined;
@@ -37,8 +47,8 @@ export function connectEventStream(): void {
         mirrors: {},
       }));
       reload = new AbortController();
-      void loadAppState();
-      void reloadLists(reload.signal);
+      if (attempts === 1) firstReload = setTimeout(loadAgain, FIRST_RELOAD_MS);
+      else loadAgain();
     };
     socket.onmessage = ({ data }) => dispatchServerEvent(JSON.parse(String(data)));
     socket.onclose = ({ code }) => {
@@ -46,6 +56,7 @@ export function connectEventStream(): void {
       // pairing screen.
       if (code === REVOKED || failures > 0) api.currentDevice().catch(() => {});
       reload.abort();
+      clearTimeout(firstReload);
       setAppState({ connected: false });
       retry = setTimeout(connect, Math.min(LAST_RETRY_MS, FIRST_RETRY_MS * 2 ** failures));
       failures += 1;

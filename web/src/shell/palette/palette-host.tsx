@@ -1,6 +1,6 @@
 import { Suspense, useCallback, useState } from 'react';
 import { useAppStore } from '../../client/store.ts';
-import { CommandDialog, CommandField } from '../../ui/command-dialog.tsx';
+import { CommandField, EarlyCommandDialog } from '../../ui/command-field.tsx';
 import { isEnter } from '../../ui/keys.ts';
 import { useTasksWording } from '../../widgets/tasks-wording.ts';
 import { lazyView } from '../lazy-view.tsx';
@@ -8,6 +8,7 @@ import { Loading } from '../loading.tsx';
 
 const TITLE = 'Befehlspalette';
 
+const CommandDialog = lazyView(async () => (await import('../../ui/command-dialog.tsx')).CommandDialog);
 const CommandPalette = lazyView(async () => (await import('./command-palette.tsx')).CommandPalette);
 
 export interface PaletteHostProps {
@@ -49,26 +50,33 @@ export function PaletteHost({ open, onOpenChange }: PaletteHostProps) {
       </div>
     </>
   );
+  const early = open && (
+    <EarlyCommandDialog title={TITLE} onClose={close}>
+      {whileLoading}
+    </EarlyCommandDialog>
+  );
   return (
-    <CommandDialog
-      open={open}
-      onOpenChange={onOpenChange}
-      title={TITLE}
-      description={`Chat, Agent, ${work} oder Bereich suchen`}
-    >
-      {ready ? (
-        <Suspense fallback={whileLoading}>
-          <CommandPalette
-            label={TITLE}
-            search={input.search}
-            onSearchChange={setSearch}
-            submitted={open && input.submitted}
-            onChosen={close}
-          />
-        </Suspense>
-      ) : (
-        whileLoading
-      )}
-    </CommandDialog>
+    <Suspense fallback={early}>
+      <CommandDialog
+        open={open}
+        onOpenChange={onOpenChange}
+        title={TITLE}
+        description={`Chat, Agent, ${work} oder Bereich suchen`}
+      >
+        {ready ? (
+          <Suspense fallback={whileLoading}>
+            <CommandPalette
+              label={TITLE}
+              search={input.search}
+              onSearchChange={setSearch}
+              submitted={open && input.submitted}
+              onChosen={close}
+            />
+          </Suspense>
+        ) : (
+          whileLoading
+        )}
+      </CommandDialog>
+    </Suspense>
   );
 }

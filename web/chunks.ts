@@ -1,0 +1,84 @@
+import type { Plugin, Rolldown } from 'vite';
+
+type Modules = Pick<Rolldown.ChunkingContext, 'getModuleInfo'>;
+
+const ICONS = /\/ui\/icons\.ts$/;
+
+/**
+ * Chooses the file for each module that an open chat needs. By default, every module that several screens share would
+ * get a file of its own, and the first chat would have to request fifty of them.
+ */
+export function chatFiles(): (moduleId: string, modules: Modules) => string | null {
+  let files: Map<string, string> | undefined;
+  return (moduleId, modules) => {
+    files ??= assignFiles(modules);
+    return files.get(moduleId) ?? null;
+  };
+}
+
+/**
+ * Lets the page of a chat request all of the chat's files at once. Otherwise the first script would have to run before
+ * the browser learns of the others.
+ */
+export function preloadChatFiles(): Plugin {
+  return {
+    name: 'norv-preload-chat-files',
+    transformIndexHtml: {
+      order: 'post',
+      handler(_, { bundle, path }) {
+        const chunks = Object.values(bundle ?? {}).filter((file) => file.type === 'chunk');
+        const chat = chunks.find(({ name }) => name === 'chat-view');
+        if (!chat || path !== '/index.html') return [];
+        const files = JSON.stringify([chat.fileName, ...chat.imports].map((file) => `/${file}`));
+        const children = `
+      if (location.hash.startsWith('#/chats/')) {
+        for (const href of ${files}) {
+          document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href }));
+        }
+      }
+    `;
+        // Scripts after a style sheet would wait for it.
+        return [{ tag: 'script', children, injectTo: 'head-prepend' }];
+      },
+    },
+  };
+}
+
+function assignFiles(modules: Modules): Map<string, string> {
+  const source = new URL('src/', import.meta.url).pathname;
+  const first = importsOf(`${source}main.tsx`, modules);
+  const files = new Map([...first].map((id) => [id, 'app']));
+  // Starts the application, which another page that shares some of its code must not do.
+  files.delete(`${source}main.tsx`);
+  // Rarely changed and used by many screens, so it stays apart.
+  const markdown = importsOf(`${source}widgets/markdown/markdown-view.tsx`, modules);
+  const start = importsOf(`${source}chat/ceo/ceo-start.tsx`, modules);
+  for (const id of importsOf(`${source}chat/view/chat-view.tsx`, modules)) {
+    if (!first.has(id))
+      files.set(id, markdown.has(id) ? 'markdown' : start.has(id) ? 'composer' : 'chat-view');
+  }
+  return files;
+}
+
+/** Returns a module with everything that it imports statically. */
+function importsOf(entry: string, modules: Modules): Set<string> {
+  const found = new Set([entry]);
+  for (const id of found) {
+    const info = modules.getModuleInfo(id);
+    for (const imported of info?.importedIds ?? []) {
+      if (!ICONS.test(imported)) found.add(imported);
+      else for (const icon of usedIcons(info?.code ?? '', modules.getModuleInfo(imported))) found.add(icon);
+    }
+  }
+  return found;
+}
+
+/** Returns the modules of the icons that a script uses, out of the list of all icons. */
+function usedIcons(code: string, icons: Rolldown.ModuleInfo | null): string[] {
+  return [...(icons?.code ?? '').matchAll(/default as (\w+) \} from ['"](.+?)['"]/g)].flatMap(
+    ([, name = '', path = '']) =>
+      new RegExp(`\\b${name}\\b`).test(code)
+        ? (icons?.importedIds ?? []).filter((id) => id.includes(`/${path.slice(path.lastIndexOf('/') + 1)}.`))
+        : [],
+  );
+}

@@ -57,7 +57,7 @@ export function sendMessage(
     });
     if (options.byNorvd) tasks.markWrittenByNorvd(added.id);
     attachments.bind(files, added.id);
-    if (chat.agentId) store.writeHeartbeat(`unanswered:${chat.agentId}`, '0');
+    if (chat.agentId) clearUnanswered(store, chat.agentId);
     return files.length > 0 ? store.message(added.id) : added;
   });
   if (!message) throw new Error('The new message is missing');
@@ -82,6 +82,12 @@ export function sendMessage(
   }
   queueTurn(engine, chat, text, message, options.artifactId);
   return message;
+}
+
+/** Ends the pause of the agent's check-ins. Most agents have none, and each write delays the answer. */
+function clearUnanswered(store: Engine['store'], agentId: string): void {
+  const key = `unanswered:${agentId}`;
+  if (store.readHeartbeat(key)?.value !== '0') store.writeHeartbeat(key, '0');
 }
 
 /** The reception is a main chat without an agent: there is no CEO yet, or the CEO was archived. */

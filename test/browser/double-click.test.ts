@@ -2,7 +2,7 @@ import type { Locator, Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { recordRequests } from './held-requests.ts';
 import { blankPage, SIZES } from './page.ts';
-import { type Hired, shareDaemon, tool } from './shared-daemon.ts';
+import { shareDaemon, tool } from './shared-daemon.ts';
 
 type Hand = 'mouse' | 'touch';
 
@@ -59,8 +59,6 @@ async function pressTwice(
   await second.click({ trial: true });
 }
 
-let mailers: Promise<Hired[]> | undefined;
-
 test.each([
   ['mouse', 120],
   ['mouse', 250],
@@ -68,9 +66,11 @@ test.each([
   ['touch', 250],
 ] as const)('two presses by %s, %i ms apart, approve one card of the inbox', async (hand, gapMs) => {
   norvd.answer('Schick die Mail', mail('Lieferung'));
-  mailers ??= Promise.all(['Paula', 'Berta', 'Carla'].map(hireMailer));
-  for (const { chat } of await mailers) await norvd.say(chat, 'Schick die Mail');
-  for (const { chat } of await mailers) await norvd.openCard(chat);
+  const mailers = await Promise.all(
+    ['Paula', 'Berta', 'Carla'].map((name) => hireMailer(`${name} ${hand} ${gapMs}`)),
+  );
+  for (const { chat } of mailers) await norvd.say(chat, 'Schick die Mail');
+  for (const { chat } of mailers) await norvd.openCard(chat);
   const page = await open('/#/needs-you', hand);
   const approvals = recordRequests(page, /\/approve$/);
   const approve = button(page, 'Erlauben');

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { updateBudgetSettings } from '#services/budget/settings.ts';
 import { DONE, heldRuntime, scripted, talkingChat } from './testing.ts';
 
-const HEADING = /noch unbeantwortet/;
+const HEADING = /noch nicht reagiert/;
 
 it('a message that got no turn is in the next input, and only there', async () => {
   const runtime = scripted([{ ...DONE, text: 'Ja.', usage: { ...DONE.usage, usd: 1 } }]);
@@ -19,7 +19,7 @@ it('a message that got no turn is in the next input, and only there', async () =
   updateBudgetSettings(store, { monthlyEur: 10 });
   await ask('Mach weiter');
   expect(lastInput()).toMatch(
-    /unbeantwortet.*\n- Wie viele Belege waren es\?\n- Denk an die Rechnungen\n\nDie neue Nachricht:\nMach weiter$/,
+    /noch nicht reagiert.*\n- Wie viele Belege waren es\?\n- Denk an die Rechnungen\n\nDie neue Nachricht:\nMach weiter$/,
   );
   await ask('Danke');
   expect(lastInput()).not.toMatch(HEADING);

@@ -35,7 +35,7 @@ export function withUnanswered({ store }: Engine, turn: Turn): string {
   const earlier = store.unansweredBefore(chat.id, messageId, answered, MESSAGES_MAX);
   if (earlier.length === 0) return prompt;
   const heading =
-    'Diese früheren Nachrichten des Nutzers sind noch unbeantwortet, weil norvd unterbrochen wurde oder du nicht starten konntest. Berücksichtige sie:';
+    'Auf diese früheren Nachrichten des Nutzers hast du noch nicht reagiert, weil norvd unterbrochen wurde oder du nicht starten konntest. Berücksichtige sie:';
   const list = earlier.map((said) => `- ${indented(Attachments.shortText(said), MESSAGE_MAX)}`);
   return sections(lines(heading, ...list), lines('Die neue Nachricht:', prompt));
 }

@@ -6,6 +6,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { transportAllowed } from '@norv/nostr/transport';
+import { buildPath } from '@norv/shared/api/path';
 import type {
   DataInfo,
   DataResult,
@@ -351,7 +352,7 @@ function findServer(store: Profile, id: unknown): ProfileRecord | undefined {
 async function revoke(store: Profile, server: ProfileRecord): Promise<boolean> {
   const token = store.token(server);
   if (!token || !server.deviceId) return false;
-  const url = `${new URL(server.address).origin}/api/devices/${encodeURIComponent(server.deviceId)}`;
+  const url = new URL(server.address).origin + buildPath('/api/devices/:id', { id: server.deviceId });
   const headers = { authorization: `Bearer ${token}` };
   const signal = AbortSignal.timeout(REVOKE_MS);
   const response = await fetch(url, { method: 'DELETE', headers, signal }).catch(() => null);

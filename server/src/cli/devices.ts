@@ -1,6 +1,6 @@
 import { clockFormat } from '@norv/shared/format';
 import { memberOf } from '@norv/shared/people';
-import type { Device, PairingRequest } from '@norv/shared/records/devices';
+import type { Device } from '@norv/shared/records/devices';
 import type { User } from '@norv/shared/records/state';
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from './api.ts';
@@ -18,16 +18,14 @@ export async function devices(installation: Installation, { pos }: Args): Promis
     case 'approve':
     case 'deny': {
       if (!id) throw new CliError(`norvd devices ${action} <anfrage-id>`);
-      const path = `/api/devices/requests/${encodeURIComponent(id)}`;
-      const { name, status } = await api.untyped<PairingRequest>('POST', path, {
-        approve: action === 'approve',
-      });
+      const approve = action === 'approve';
+      const { name, status } = await api.post('/api/devices/requests/:id', { id }, { approve });
       const outcome = status === 'approved' ? 'zugelassen — das Gerät verbindet sich jetzt' : 'abgelehnt';
       return ok(`${foreign(name)}: ${outcome}`);
     }
     case 'remove': {
       if (!id) throw new CliError('norvd devices remove <geraet-id>');
-      const { name } = await api.untyped<Device>('DELETE', `/api/devices/${encodeURIComponent(id)}`);
+      const { name } = await api.delete('/api/devices/:id', { id });
       return ok(`${foreign(name)} widerrufen — Token ungültig, Pubkey von der Relay-Liste gestrichen`);
     }
     default:
@@ -37,8 +35,8 @@ export async function devices(installation: Installation, { pos }: Args): Promis
 
 async function list(api: Api): Promise<void> {
   const [all, requests, people] = await Promise.all([
-    api.untyped<Device[]>('GET', '/api/devices'),
-    api.untyped<PairingRequest[]>('GET', '/api/devices/requests'),
+    api.get('/api/devices'),
+    api.get('/api/devices/requests'),
     api.untyped<Pick<User, 'id' | 'name'>[]>('GET', '/api/people'),
   ]);
   /** Different people's browsers often have the same name, so the person's name precedes those of members. */

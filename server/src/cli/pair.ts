@@ -1,11 +1,10 @@
-import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from './api.ts';
 import { blackOnWhite, bold, gray, print } from './output.ts';
 
 /** Prints a new invitation for a device: a link, a code and a QR code. */
 export async function printInvitation(installation: Installation): Promise<void> {
-  const invitation = await new Api(installation).untyped<PairingCode>('POST', '/api/devices/pairing-code');
+  const invitation = await new Api(installation).post('/api/devices/pairing-code', {});
   const { link, code, expires, shortLink } = invitation;
   const minutes = Math.round((Date.parse(expires) - Date.now()) / 60_000);
   const { default: qrcode } = await import('qrcode');

@@ -1,4 +1,3 @@
-import type { Device } from '@norv/shared/records/devices';
 import type { NostrStatus } from '@norv/shared/records/pairing';
 import type { TaskStatus } from '@norv/shared/records/task';
 import { API_VERSION, VERSION, versionGap } from '@norv/shared/version';
@@ -32,8 +31,8 @@ export async function status(installation: Installation, args: Args): Promise<vo
   }
   const [running, nostr, devices, state] = await Promise.all([
     api.get('/api/version'),
-    api.untyped<NostrStatus>('GET', '/api/nostr').catch(() => null),
-    api.untyped<Device[]>('GET', '/api/devices').catch(() => []),
+    api.get('/api/nostr').catch(() => null),
+    api.get('/api/devices').catch(() => []),
     api.get('/api/state', { compact: true }).catch(() => null),
   ]);
   if (flag(args, 'json')) {

@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { finished } from 'node:stream';
+import type { ReceivedPackage } from '@norv/shared/api/system';
 import type { Device } from '@norv/shared/records/devices';
 import { VERSION } from '@norv/shared/version';
 import { MASTER_KEY_VARIABLE } from '#base/child-env.ts';
@@ -56,7 +57,8 @@ export async function importData(exchange: Exchange, http: HttpContext): Promise
       const staged = await receive(exchange, http, upload);
       // Restart even if the sender has disconnected, because the package is ready and blocks any other import.
       finished(exchange.response, () => endDaemon(http));
-      json(exchange.response, 200, { ...staged, restart: true });
+      const answer: ReceivedPackage = { ...staged, restart: true };
+      json(exchange.response, 200, answer);
     } finally {
       importRunning.delete(http);
     }
@@ -121,7 +123,7 @@ async function receive(
   { request, response }: Exchange,
   http: HttpContext,
   { device, length, sha256, code }: Upload,
-): Promise<{ token: string; importId: string }> {
+): Promise<Omit<ReceivedPackage, 'restart'>> {
   const { engine } = http;
   const { dataDir } = engine.cfg;
   const [free, needed] = [freeBytes(dataDir), 3 * length];

@@ -1,3 +1,4 @@
+import type { Answer } from '@norv/shared/api/index';
 import { loopbackAllowed } from '#base/mode.ts';
 import { json } from './answers.ts';
 import { asText, field, readJson, SHORTENED, textOrNull } from './body.ts';
@@ -14,6 +15,7 @@ export async function pair(exchange: Exchange, { engine }: HttpContext): Promise
   const rebound = loopbackAllowed() && isLoopback(request) && !forwarded(request) && !localHost(request);
   if (rebound || foreignOrigin(request)) return json(response, 403, { error: 'Fremder Ursprung' });
 
+  const send = (status: number, answer: Answer<'POST /api/devices/pair'>) => json(response, status, answer);
   try {
     const body = await readJson(request);
     const browser = field(body, 'platform') === 'web';
@@ -25,11 +27,12 @@ export async function pair(exchange: Exchange, { engine }: HttpContext): Promise
       pubkey: textOrNull(body, 'pubkey'),
       pushToken: textOrNull(body, 'pushToken', SHORTENED),
     });
-    if ('waiting' in paired) return json(response, 202, paired);
-    if (!browser) return json(response, 200, { token: paired.token, device: paired.device });
+    if ('waiting' in paired) return send(202, paired);
+    const { device, token } = paired;
+    if (!browser) return send(200, { device, token });
     // A browser gets its token only as a cookie that scripts can't read.
-    setDeviceCookie(request, response, paired.token);
-    json(response, 200, { device: paired.device });
+    setDeviceCookie(request, response, token);
+    send(200, { device });
   } catch (error) {
     answerError(exchange, error);
   }

@@ -1,6 +1,7 @@
 import type { Numbered } from '@norv/shared/events';
 import { eventFor } from '#engine/events/filter.ts';
 import type { Engine } from '#engine/index.ts';
+import type { Query } from './router.ts';
 
 /** The maximum length of one replay in characters. Serialising a full buffer of long messages would take seconds. */
 const REPLAY_MAX = 8_000_000;
@@ -11,7 +12,7 @@ const REPLAY_MAX = 8_000_000;
  */
 export function missedEvents(
   { events, store }: Pick<Engine, 'events' | 'store'>,
-  query: URLSearchParams,
+  query: Query<'since' | 'boot'>,
   user: string,
 ): Numbered[] | null {
   const missed = events.since(Number(query.get('since')), query.get('boot'));

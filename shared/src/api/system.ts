@@ -16,6 +16,8 @@ export interface SystemRoutes {
   'GET /api/update': { answer: UpdateInfo };
   /** The data on this server, for a person who wants to move other data here. */
   'GET /api/data/summary': { answer: DataSummary };
+  /** Receives a package with the data of another installation. The daemon's next start replaces its own data with them. */
+  'POST /api/data/import': { answer: ReceivedPackage };
   /** The newest runs of all people. Only for the owner. */
   'GET /api/runs/timings': { query: { limit?: number }; answer: RunTiming[] };
 }
@@ -54,6 +56,14 @@ export interface DataSummary {
   /** Whether an import waits for the restart. */
   pending: boolean;
   lastImport: LastImport | null;
+}
+
+export interface ReceivedPackage {
+  /** The new token of the asking device. It is valid once the data are imported. */
+  token: string;
+  importId: string;
+  /** The daemon restarts after this answer. */
+  restart: true;
 }
 
 /** What people have made here, without the CEO and its conversations. */

@@ -5,8 +5,6 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Health } from '@norv/shared/api/system';
 import { isRecord, parseJson } from '@norv/shared/json';
 import { PRODUCT_URL } from '@norv/shared/makers';
-import type { Device } from '@norv/shared/records/devices';
-import type { NostrStatus } from '@norv/shared/records/pairing';
 import type { RuntimeStatus } from '@norv/shared/records/state';
 import { VERSION } from '@norv/shared/version';
 import { isStack } from '#services/installation/record.ts';
@@ -163,7 +161,7 @@ const checkMasterKey: Check = ({ installation, health }) => {
 
 const checkRelay: Check = async ({ api, isServer, health, relayWaitMs }) => {
   if (!health) return [];
-  const ask = () => api.untyped<NostrStatus>('GET', '/api/nostr').catch(() => null);
+  const ask = () => api.get('/api/nostr').catch(() => null);
   let nostr = await ask();
   const limit = Date.now() + relayWaitMs;
   while (nostr?.active && nostr.state !== 'connected' && Date.now() < limit) {
@@ -193,7 +191,7 @@ const checkBackup: Check = ({ installation, isServer }) => {
 
 const checkDevices: Check = async ({ api, health }) => {
   if (!health) return [];
-  const devices = await api.untyped<Device[]>('GET', '/api/devices').catch(() => []);
+  const devices = await api.get('/api/devices').catch(() => []);
   const paired = devices.filter(({ revoked }) => !revoked);
   const stale = paired.filter(
     ({ lastSeen, created }) => Date.now() - Date.parse(lastSeen ?? created) > STALE_DEVICE_MS,

@@ -8,11 +8,10 @@ import { asText, field, isTrue, picked, SHORTENED, text } from '../body.ts';
 import type { Access, HttpContext } from '../context.ts';
 import { buildInvitation, NOSTR_OFF } from '../invitation.ts';
 import { missedEvents } from '../replay.ts';
-import { queryOf } from '../request.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 
 /** Paired devices, nodes, and the addresses under which they reach the daemon. */
-export function register(route: UntypedRoute, engine: Engine, http: HttpContext): void {
+export function register(route: Route, engine: Engine, http: HttpContext): void {
   const { devices } = engine;
 
   route('GET', '/api/devices', ({ req, user }) => {
@@ -88,9 +87,9 @@ export function register(route: UntypedRoute, engine: Engine, http: HttpContext)
   );
 
   // Clients without a WebSocket fetch the events that they have missed.
-  route('GET', '/api/events', ({ req, user }) => {
+  route('GET', '/api/events', ({ query, user }) => {
     const { boot, current: seq } = engine.events;
-    const missed = missedEvents(engine, queryOf(req), user);
+    const missed = missedEvents(engine, query, user);
     return { boot, seq, reload: missed === null, events: missed ?? [] };
   });
 

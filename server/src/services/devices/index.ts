@@ -6,6 +6,7 @@
  * codes block pairing for a while, and the database holds only the hash of a token.
  */
 
+import type { WaitingPairing } from '@norv/shared/api/devices';
 import { fields, parseJson } from '@norv/shared/json';
 import type { Device, PairingRequest, PushSettings } from '@norv/shared/records/devices';
 import { cut } from '@norv/shared/text';
@@ -50,7 +51,7 @@ export interface PairingWish {
 export type PairingResult =
   | { token: string; device: Device }
   /** The device needs a confirmation. It repeats the same request until that is decided. */
-  | { waiting: true; request: Pick<PairingRequest, 'id' | 'name' | 'expires'>; hint: string };
+  | WaitingPairing;
 
 const NAME_MAX = 80;
 const PLATFORM_MAX = 20;
@@ -322,7 +323,7 @@ export class Devices {
   }
 
   /** The answer to a device that still needs approval on another one; null once it was approved. */
-  #waiting(invitation: OpenInvitation, newcomer: Newcomer): PairingResult | null {
+  #waiting(invitation: OpenInvitation, newcomer: Newcomer): WaitingPairing | null {
     const known = this.#requests.find(invitation, newcomer);
     if (known?.status === 'approved') return null;
     if (known?.status === 'rejected') {

@@ -1,23 +1,15 @@
-import type { Device, NodeInfo, PairingRequest, PushTestResult } from '@norv/shared/records/devices';
-import type { NostrStatus, PairingCode } from '@norv/shared/records/pairing';
-import { get, patch, post, remove } from './untyped-requests.ts';
-
-/** How this browser reaches the daemon. */
-export type CurrentDevice =
-  | { access: 'device'; device: Device; route: 'direct' | 'nostr' }
-  | { access: 'local'; device: null; route: 'direct' };
+import { get, patch, post, remove } from './requests.ts';
 
 export const devices = {
-  devices: () => get<Device[]>('/api/devices'),
-  currentDevice: () => get<CurrentDevice>('/api/devices/me'),
-  createPairingCode: (directUrl?: string) =>
-    post<PairingCode>('/api/devices/pairing-code', directUrl ? { directUrl } : {}),
-  pairingRequests: () => get<PairingRequest[]>('/api/devices/requests'),
-  decidePairingRequest: (requestId: string, approve: boolean) =>
-    post<PairingRequest>(`/api/devices/requests/${requestId}`, { approve }),
-  renameDevice: (deviceId: string, name: string) => patch<Device>(`/api/devices/${deviceId}`, { name }),
-  revokeDevice: (deviceId: string) => remove<Device>(`/api/devices/${deviceId}`),
-  pushTest: (deviceId: string) => post<PushTestResult>(`/api/devices/${deviceId}/push-test`, {}),
-  nodes: () => get<NodeInfo[]>('/api/nodes'),
-  nostr: () => get<NostrStatus>('/api/nostr'),
+  devices: () => get('/api/devices'),
+  currentDevice: () => get('/api/devices/me'),
+  createPairingCode: (directUrl?: string) => post('/api/devices/pairing-code', { directUrl }),
+  pairingRequests: () => get('/api/devices/requests'),
+  decidePairingRequest: (id: string, approve: boolean) =>
+    post('/api/devices/requests/:id', { id }, { approve }),
+  renameDevice: (id: string, name: string) => patch('/api/devices/:id', { id }, { name }),
+  revokeDevice: (id: string) => remove('/api/devices/:id', { id }),
+  pushTest: (id: string) => post('/api/devices/:id/push-test', { id }),
+  nodes: () => get('/api/nodes'),
+  nostr: () => get('/api/nostr'),
 };

@@ -1,3 +1,4 @@
+import type { PairingInput, WaitingPairing } from '@norv/shared/api/devices';
 import { normalizeCode } from '@norv/shared/pairing-code';
 
 const CODE_LENGTH = { long: 12, short: 6 };
@@ -7,11 +8,6 @@ const GIVE_UP_AFTER_MS = 10 * 60 * 1000;
 /** Whether the code has its full length. Hyphens, spaces and lower case are accepted. */
 export function isCodeComplete(code: string, long: boolean): boolean {
   return normalizeCode(code).length === (long ? CODE_LENGTH.long : CODE_LENGTH.short);
-}
-
-interface Answer {
-  error?: unknown;
-  hint?: unknown;
 }
 
 /**
@@ -24,20 +20,22 @@ export async function redeemCode(
   onWait: (hint: string) => void,
 ): Promise<void> {
   const deadline = Date.now() + GIVE_UP_AFTER_MS;
+  const input: PairingInput = { code, platform: 'web', deviceName: deviceName.trim() || 'Browser' };
   const request = {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
-    body: JSON.stringify({ code, platform: 'web', deviceName: deviceName.trim() || 'Browser' }),
+    body: JSON.stringify(input),
   };
   for (;;) {
     // Without the API client, which reloads the page when a request is refused.
     const response = await fetch('/api/devices/pair', request);
-    const answer = ((await response.json().catch(() => null)) ?? {}) as Answer;
+    const answer: Partial<WaitingPairing & { error: string }> =
+      (await response.json().catch(() => null)) ?? {};
     if (response.status !== 202) {
       if (response.ok) return;
-      throw new Error(answer.error ? String(answer.error) : `HTTP ${response.status}`);
+      throw new Error(answer.error || `HTTP ${response.status}`);
     }
-    onWait(answer.hint ? String(answer.hint) : 'Bestätige die Kopplung auf einem schon verbundenen Gerät.');
+    onWait(answer.hint || 'Bestätige die Kopplung auf einem schon verbundenen Gerät.');
     if (Date.now() > deadline) throw new Error('Die Kopplung wurde nicht rechtzeitig bestätigt.');
     await new Promise((resolve) => setTimeout(resolve, AGAIN_AFTER_MS));
   }

@@ -1,15 +1,8 @@
+import type { PushOutcome } from '@norv/shared/api/devices';
 import { errorText } from '@norv/shared/errors';
 import type { PushTestResult } from '@norv/shared/records/devices';
-import type { Timestamp } from '@norv/shared/records/timestamp';
 import type { Engine } from '#engine/index.ts';
 import { type ExpoClient, type ExpoOutcome, type PushMessage, TOKEN_DEAD } from './expo.ts';
-
-/** How the most recent send went. */
-export interface LastResult {
-  time: Timestamp;
-  ok: boolean;
-  hint: string | null;
-}
 
 /** An accepted message whose receipt will tell whether the phone could be reached. */
 interface Ticket {
@@ -29,7 +22,7 @@ const NO_ANSWER = 'Keine Antwort von Expo';
  * phone was last given. No message is sent twice.
  */
 export class Delivery {
-  last: LastResult | null = null;
+  last: PushOutcome | null = null;
 
   readonly #engine: Pick<Engine, 'store' | 'devices'>;
   readonly #expo: ExpoClient;

@@ -6,6 +6,7 @@
  * settings, which belong to the devices.
  */
 
+import type { PushOutcome } from '@norv/shared/api/devices';
 import { errorText } from '@norv/shared/errors';
 import type { ServerEvent } from '@norv/shared/events';
 import { isOpenCard } from '@norv/shared/needs-you';
@@ -16,7 +17,7 @@ import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { badgeNumber } from './badges.ts';
 import { build } from './build.ts';
-import { Delivery, type LastResult } from './delivery.ts';
+import { Delivery } from './delivery.ts';
 import {
   addFiles,
   artifactEntry,
@@ -111,7 +112,7 @@ export class PushService {
   }
 
   /** How the last request to Expo went; null before the first. */
-  last(): LastResult | null {
+  last(): PushOutcome | null {
     return this.#delivery.last;
   }
 

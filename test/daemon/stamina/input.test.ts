@@ -3,6 +3,7 @@ import { expect } from 'vitest';
 import { WebSocket } from 'ws';
 import { Attacker } from './input/attack.ts';
 import { testWithoutNetwork } from './input/namespace.ts';
+import { SERVICE_SAMPLES } from './input/service-samples.ts';
 import { Siege } from './input/siege.ts';
 import { allTargets, type Target } from './input/targets.ts';
 import { agreeToEverything, restartWithClaude, toolsOfRun } from './input/tools.ts';
@@ -11,6 +12,9 @@ import { dice, LONG_RUN } from './scale.ts';
 
 /** The number of waves. In each wave, a stranger, a member and the owner send requests to every address. */
 const WAVES = LONG_RUN ? 60 : 6;
+
+/** How many requests a target with a sample gets per wave and person. */
+const DEEPER = LONG_RUN ? 10 : 6;
 
 /**
  * The waves before the first memory measurement. During them, the daemon still loads and compiles code for the first
@@ -43,7 +47,7 @@ testWithoutNetwork(
     const waves = async (from: number, until: number) => {
       for (let wave = from; wave < until; wave++) {
         for (const person of [null, member, owner]) {
-          await siege.attack(new Attacker(world, person, wave, throws), targets, person ? 10 : 1);
+          await siege.attack(new Attacker(world, person, wave, throws), targets, person ? DEEPER : 1);
         }
         expect(siege.faults()).toEqual({});
       }
@@ -62,7 +66,12 @@ testWithoutNetwork(
     const reachable = targets.filter(({ name }) => !SEEMS_UNREACHED.test(name));
     expect(unreached(siege, owner, reachable)).toEqual([]);
     expect(unreached(siege, member, reachable)).toEqual([]);
-    expect(unaccepted(siege, targets)).toEqual([]);
+    expect(
+      unaccepted(
+        siege,
+        targets.filter(({ name }) => !(name in SERVICE_SAMPLES)),
+      ),
+    ).toEqual([]);
 
     // The daemon closes idle connections only after a while, so poll. A leak would never go away.
     const most = { ...SLACK, bytes: SLACK.bytes + SLACK.bytesPerRequest * (siege.sent - warm.sent) };

@@ -151,6 +151,10 @@ export class Attacker {
         const path = `/api/users/${world.guest}/pairing-code`;
         return (await must<{ secret: string }>(world.as(world.owner), 'POST', path)).secret;
       },
+      ask: async (method, path, body) => {
+        const caller = this.person ? world.as(this.person) : world.daemon;
+        return (await caller.api<object>(method, path, body)).body;
+      },
     });
     if (flaw === 'syntax') return this.#junk.unreadable(JSON.stringify(sound ?? { text: 'Hallo' }));
     if (sound === undefined)

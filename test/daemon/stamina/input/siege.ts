@@ -83,7 +83,7 @@ export class Siege {
     socket.on('message', (data) => {
       const text = String(data);
       if (text.includes(person.secret)) this.heard.add(person);
-      this.#mustKeepSecrets(person, text, 'an event', () => text.slice(0, 300));
+      this.mustKeepSecrets(person, text, 'an event');
     });
     await once(socket, 'open');
     // Ignore errors of the socket. If the daemon dies, the next request fails.
@@ -127,8 +127,34 @@ export class Siege {
   /** Sends one request and judges its answer. */
   async ask(person: Person, attack: Attack): Promise<Reply> {
     const reply = await ask(this.#port, this.#agent, attack.request);
-    this.#judge(person, attack, reply);
+    this.judge(person, attack, reply);
     return reply;
+  }
+
+  /** Records what is wrong with an answer. */
+  judge(person: Person | null, attack: Attack, { status, text }: Reply): void {
+    const { target, transmission, trespass } = attack;
+    const example = () => `${status} ${text.slice(0, 200)} ← ${described(person, attack)}`;
+    const failed = status === 500 || (transmission && text.includes('HTTP/1.1 500 '));
+    if (failed) this.#fault(`500: ${target.name}`, example());
+    else if (UNFORESEEN.test(text)) this.#fault(`unforeseen: ${target.name}`, example());
+    this.mustKeepSecrets(person, text, target.name, example);
+    if (trespass && isYes(target, status)) this.#fault(`let in: ${target.name}`, example());
+  }
+
+  /** Records a text that reached the person, but contains the secret of somebody else. */
+  mustKeepSecrets(
+    person: Person | null,
+    text: string,
+    where: string,
+    example = () => text.slice(0, 300),
+  ): void {
+    for (const { 0: secret, index } of text.matchAll(/GEHEIM-(Olga|Mia|Tom|draussen)/gi)) {
+      if (secret.toLowerCase() === person?.secret.toLowerCase()) continue;
+      const place = text.slice(Math.max(0, index - 80), index + 20);
+      this.#fault(`${nameOf(person)} reads ${secret}: ${where}`, `…${place}… in ${example()}`);
+      return;
+    }
   }
 
   /** Returns the faults so far, in answers, events and the log. */
@@ -225,7 +251,7 @@ export class Siege {
       const reply = await (transmission
         ? transmit(this.#port, transmission)
         : ask(this.#port, this.#agent, request));
-      this.#judge(person, attack, reply);
+      this.judge(person, attack, reply);
       const { status, text } = reply;
       const asMeant = request.method === target.method && (target.socket || !transmission);
       if (!asMeant || (status === 0 && !target.socket) || status === 429 || AT_THE_DOOR.test(text)) return;
@@ -233,25 +259,6 @@ export class Siege {
       if (isYes(target, status)) this.accepted.add(target.name);
     } catch (error) {
       this.#fault(`no answer: ${target.name}`, `${error} ← ${described(person, attack)}`);
-    }
-  }
-
-  #judge(person: Person | null, attack: Attack, { status, text }: Reply): void {
-    const { target, transmission, trespass } = attack;
-    const example = () => `${status} ${text.slice(0, 200)} ← ${described(person, attack)}`;
-    const failed = status === 500 || (transmission && text.includes('HTTP/1.1 500 '));
-    if (failed) this.#fault(`500: ${target.name}`, example());
-    else if (UNFORESEEN.test(text)) this.#fault(`unforeseen: ${target.name}`, example());
-    this.#mustKeepSecrets(person, text, target.name, example);
-    if (trespass && isYes(target, status)) this.#fault(`let in: ${target.name}`, example());
-  }
-
-  #mustKeepSecrets(person: Person | null, text: string, where: string, example: () => string): void {
-    for (const { 0: secret, index } of text.matchAll(/GEHEIM-(Olga|Mia|Tom|draussen)/gi)) {
-      if (secret.toLowerCase() === person?.secret.toLowerCase()) continue;
-      const place = text.slice(Math.max(0, index - 80), index + 20);
-      this.#fault(`${nameOf(person)} reads ${secret}: ${where}`, `…${place}… in ${example()}`);
-      return;
     }
   }
 

@@ -19,8 +19,9 @@ interface Schema {
 const SLOW_TOOLS = /^create_(document|spreadsheet|presentation)$/;
 
 /** Restarts the daemon with the stand-in for the Claude command line, which logs the address of its tools. */
-export function restartWithClaude(world: World): Promise<void> {
+export function restartWithClaude(world: World, more: Record<string, string> = {}): Promise<void> {
   return world.restart({
+    ...more,
     NORV_RUNTIME: 'claude',
     NORV_CLAUDE_BIN: join(import.meta.dirname, '../../../fakes/claude.mjs'),
     CLAUDE_CODE_OAUTH_TOKEN: 'token',

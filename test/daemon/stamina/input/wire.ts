@@ -3,6 +3,7 @@ import { type Agent, request as httpRequest } from 'node:http';
 import { connect } from 'node:net';
 import type { Dice } from '../scale.ts';
 import type { Junk } from './junk.ts';
+import { CALL_MESSAGES, NODE_MESSAGES } from './messages.ts';
 
 export interface Request {
   method: string;
@@ -142,17 +143,11 @@ export const HANDSHAKE = {
 
 const [MORE, TEXT, BINARY, CLOSE, PING, PONG, FINAL] = [0, 1, 2, 8, 9, 10, 0x80];
 
-/** The messages of clients on the realtime socket and in a call. */
+/** The messages of calls and nodes, and one for the event socket, which reads none. */
 const MESSAGES = [
   { type: 'hello', seq: 1 },
-  { type: 'speech-start' },
-  { type: 'speech-end', durationMs: 900, manual: true },
-  { type: 'speech-discard' },
-  { type: 'paused', heard: 'Hallo Welt' },
-  { type: 'interrupt', heard: 'Hallo Welt' },
-  { type: 'approval', messageId: 'msg_1', approve: true },
-  { type: 'input', text: 'Wie spät ist es?' },
-  { type: 'hang-up' },
+  ...Object.values(CALL_MESSAGES),
+  ...Object.entries(NODE_MESSAGES).map(([t, fields]) => ({ t, ...fields })),
 ];
 
 /** Builds WebSocket frames that violate the protocol, or messages that the daemon does not expect. */

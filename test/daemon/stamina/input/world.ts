@@ -6,8 +6,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { OWNER_ID } from '@norv/shared/people';
-import type { Agent, AgentProposal, HistoryEntry } from '@norv/shared/records/agent';
-import type { Card } from '@norv/shared/records/cards';
+import type { Agent, HistoryEntry } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { PairingCode } from '@norv/shared/records/pairing';
 import type { Skill, SkillVersion } from '@norv/shared/records/skills';
@@ -19,6 +18,7 @@ import { Store } from '../../../../server/src/db/store/index.ts';
 import { signer } from '../../../../server/src/http/testing.ts';
 import { createSkillRepositories, skillMd } from '../../../fakes/skill-repositories.ts';
 import { type Caller, callerAt, startDaemon, type TestDaemon } from '../../start.ts';
+import { plant } from './records.ts';
 
 /**
  * Ids of records, by the word before them in an address, such as `chats` or `rules`. The messages of cards are also
@@ -32,6 +32,8 @@ export interface Person {
   token: string;
   /** The relay key of the person's second device, and the function that signs its requests. */
   pubkey: string;
+  /** The secret half of that key, in hexadecimal. */
+  relaySecret: string;
   sign: ReturnType<typeof signer>;
   /** A text that stands in all of the person's private records, and in nothing that others may read. */
   secret: string;
@@ -108,6 +110,7 @@ export async function buildWorld(waves: number): Promise<World> {
     things.users = [(await invite(`Gast ${wave}`)).id];
   }
   const guest = await invite('Gast');
+  const commits = (await must<HistoryEntry[]>(asOwner, 'GET', '/api/norv/history')).map(({ hash }) => hash);
   await daemon.kill();
 
   // Write records that no request can create directly to the database.
@@ -119,6 +122,9 @@ export async function buildWorld(waves: number): Promise<World> {
       one.kept.chats?.push(shared);
       for (const things of [one.kept, ...one.spare]) {
         plant(store, one, things, first(things.agents), first(things.chats));
+        const folder = one === owner ? 'work' : `members/${one.id}`;
+        things.files = [1, 2, 3].map((n) => `${folder}/${first(things.agents)}/notiz-${n}.txt`);
+        for (const path of things.files) writeWithFolder(join(dataDir, path), one.secret);
       }
     }
   });
@@ -139,7 +145,41 @@ export async function buildWorld(waves: number): Promise<World> {
     },
   };
   onTestFinished(async () => void (await world.daemon.kill()));
+  for (const one of people) {
+    for (const things of one.spare) {
+      Object.assign(things, {
+        ...{ commits, people: [guest.id], team: [agent.id], apps: things.connections },
+      });
+      await openServices(world.as(one), things);
+    }
+  }
   return world;
+}
+
+/** Creates what only a running service can create: projects, facts, and the addresses for outsiders. */
+async function openServices(caller: Caller, things: Things): Promise<void> {
+  const [agentId, artifact, routine] = [things.agents, things.artifacts, things.routines].map(first);
+  const post = <T = { id: string }>(path: string, body?: unknown) => must<T>(caller, 'POST', path, body);
+  const hook = await must<{ url: string }>(caller, 'PUT', `/api/artifacts/${artifact}/hook`, {
+    dataset: 'notiz',
+    mode: 'append',
+  });
+  const routineHook = await must<{ url: string }>(caller, 'GET', `/api/routines/${routine}/webhook`);
+  const { links } = await post<{ links: { id: string }[] }>(`/api/artifacts/${artifact}/links`, {
+    name: 'Gast',
+  });
+  const fact = { text: 'Mag Tee', scope: 'agent', agentId, kind: 'fact' };
+  const project = await post('/api/projects', { name: `Projekt von ${agentId}` });
+  const conversation = await post('/api/ceo/chats');
+  Object.assign(things, {
+    // Each is the end of an address, with the record's id and its secret.
+    hooks: [hook, routineHook].map(({ url }) => new URL(url).pathname.replace('/hook/', '')),
+    links: links.map(({ id }) => id),
+    facts: [(await post('/api/memory/facts', fact)).id],
+    projects: [project.id],
+    departments: [(await post('/api/departments', { name: `Abteilung von ${agentId}` })).id],
+  });
+  things.chats?.push(conversation.id);
 }
 
 /** Returns all records that only this person may change, as the person reads them. */
@@ -191,6 +231,11 @@ export async function must<T>(caller: Caller, method: string, path: string, body
   return answer.body;
 }
 
+function writeWithFolder(path: string, text: string): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, text);
+}
+
 export function first(ids: string[] | undefined): string {
   if (!ids?.[0]) throw new Error('There is no such thing');
   return ids[0];
@@ -218,8 +263,9 @@ function enclosure() {
   const decoys = [...levels, dirname(web), dataDir].map((folder) => join(folder, DECOY));
   for (const path of decoys) writeFileSync(path, OUTSIDE);
   symlinkSync(join(ROOT_DIR, 'server/catalog'), join(inner('server'), 'catalog'));
+  symlinkSync(join(ROOT_DIR, 'relay'), join(inner(), 'relay'));
   symlinkSync(process.execPath, join(bin, 'node'));
-  for (const name of ['git', 'find', 'env', 'rm', 'sh']) {
+  for (const name of ['git', 'find', 'env', 'rm', 'sh', 'tar']) {
     symlinkSync(
       execFileSync('sh', ['-c', `command -v ${name}`], { encoding: 'utf8' }).trim(),
       join(bin, name),
@@ -258,6 +304,7 @@ async function person(
     id,
     token,
     pubkey: getPublicKey(key),
+    relaySecret: Buffer.from(key).toString('hex'),
     sign: signer(key),
     secret: `GEHEIM-${name}`,
     kept,
@@ -319,84 +366,4 @@ function connectionsOf({ id, secret }: Person, name: string): object[] {
   const signIn = { appId: 'gmail', name, oauthClient: { clientId: 'client' } };
   const env = [{ name: 'TOKEN', value: `${secret}-token`, secret: true }];
   return id === OWNER_ID ? [signIn, { name, command: { command: '/nonexistent/server', env } }] : [signIn];
-}
-
-/** The number of cards of each kind. Some are still open after the first ones were decided. */
-const CARDS_EACH = 3;
-
-/** Writes every kind of record into a chat that an agent can create there. */
-function plant(
-  store: Store,
-  { id: userId, secret }: Person,
-  things: Things,
-  agentId: string,
-  chatId: string,
-) {
-  const workspaceId = first(store.workspaces().map(({ id }) => id));
-  const place = { workspaceId, agentId, chatId };
-  const note = (id: string, ...kinds: string[]) => {
-    for (const kind of kinds) things[kind] = [...(things[kind] ?? []), id];
-    return id;
-  };
-  const card = (card: Card, ...decisions: string[]) => {
-    const kinds = decisions.map((decision) => `messages/${decision}`);
-    return note(store.addMessage({ ...place, author: 'agent', text: secret, card }).id, 'messages', ...kinds);
-  };
-
-  note(store.addMessage({ chatId, author: 'human', text: secret, userId }).id, 'messages');
-  const taskId = note(store.createTask({ ...place, title: secret, description: secret }).id, 'tasks');
-  // The task is paused. Otherwise the daemon would start it, and its run would change the chat.
-  store.updateTask(taskId, { status: 'paused' });
-  note(store.addScreen({ taskId, agentId, title: secret, path: '' }).id, 'screens');
-  const due = '2099-01-01T00:00:00.000Z';
-  note(store.createCommitment({ ...place, text: secret, trigger: 'time', due }).id, 'commitments');
-  const routine = { title: secret, text: secret, schedule: '', alsoAtNight: false, messageId: null };
-  note(store.createRoutine({ ...place, ...routine, kind: 'agent', trigger: 'webhook' }).id, 'routines');
-  const artifact = { id: `art_${taskId}`, title: secret, path: '', bytes: 0 };
-  note(store.createArtifact({ ...place, ...artifact, kind: 'html' }).id, 'artifacts');
-  const round = { title: secret, memberIds: [], leadId: null, userId };
-  note(store.createGroup(workspaceId, round).id, 'groups');
-
-  for (let i = 0; i < CARDS_EACH; i++) {
-    const open = { status: 'open', agentId, taskId: null } as const;
-    const call = {
-      tool: 'Write',
-      input: { file_path: 'a.txt', content: secret },
-      effect: 'internal',
-    } as const;
-    const approvalId = store.createApproval({ ...call, ...open, chatId, runId: null });
-    const asked = { title: secret, reason: secret, preview: { kind: 'text', text: secret } } as const;
-    const approval = card(
-      { type: 'approval', ...open, ...call, ...asked, approvalId },
-      'approve',
-      'reject',
-      'explain',
-    );
-    store.setApprovalMessage(approvalId, approval);
-
-    const proposal: AgentProposal = {
-      name: `Neu ${approvalId}`,
-      role: 'Rechnet',
-      description: '',
-      level: 'L1',
-      monthlyBudgetEur: 0,
-      firstMessage: '',
-    };
-    card({ type: 'agent-proposal', status: 'open', proposal }, 'accept', 'dismiss');
-    card({ type: 'team-proposal', status: 'open', proposals: [proposal], departments: [] }, 'accept-team');
-    card(
-      { type: 'trust-suggestion', ...open, effect: 'communicate', target: 'a.example', text: secret },
-      'trust',
-    );
-    const name = `skill-${approvalId}`;
-    const draft = { source: 'draft', ref: name, name, description: '', skillMd: skillMd(name) } as const;
-    const items = [{ ...draft, agentIds: [agentId] }];
-    card({ type: 'skill-proposal', status: 'open', agentId, items, rationale: secret }, 'skills');
-    const setting = { type: 'setting', ...open, scope: 'agent', title: 'Ändern', rationale: secret } as const;
-    card({ ...setting, kind: 'remember', fact: 'Mag Tee' }, 'setting');
-    card(
-      { ...setting, kind: 'change', changes: [{ field: 'level', label: 'Stufe', old: 'L1', new: 'L2' }] },
-      'setting',
-    );
-  }
 }

@@ -6,14 +6,27 @@
  * These are types only. The daemon still checks what arrives, with the readers in `server/src/http/body.ts`.
  */
 
+import type { AttachmentRoutes } from './attachments.ts';
+import type { ChatRoutes } from './chats.ts';
+import type { DepartmentRoutes } from './departments.ts';
 import type { DeviceRoutes } from './devices.ts';
+import type { FileRoutes } from './files.ts';
 import type { ProjectRoutes } from './projects.ts';
 import type { RoutineRoutes } from './routines.ts';
 import type { SystemRoutes } from './system.ts';
 import type { TaskRoutes } from './tasks.ts';
 
 /** All routes, by method and path. */
-export interface ApiRoutes extends DeviceRoutes, ProjectRoutes, RoutineRoutes, SystemRoutes, TaskRoutes {}
+export interface ApiRoutes
+  extends AttachmentRoutes,
+    ChatRoutes,
+    DepartmentRoutes,
+    DeviceRoutes,
+    FileRoutes,
+    ProjectRoutes,
+    RoutineRoutes,
+    SystemRoutes,
+    TaskRoutes {}
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 

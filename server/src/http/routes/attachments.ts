@@ -1,9 +1,9 @@
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 
 /** The routes for attachments, except for the files themselves, which `raw-files.ts` receives and sends. */
-export function register(route: UntypedRoute, engine: Engine): void {
+export function register(route: Route, engine: Engine): void {
   const { store, attachments, previews } = engine;
 
   route('GET', '/api/attachments/:id/preview', ({ params }) => previews.get(params.id));

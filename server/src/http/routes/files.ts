@@ -3,15 +3,14 @@ import type { Engine } from '#engine/index.ts';
 import { DELETED_PATHS_MAX } from '#services/files/area/index.ts';
 import { textList } from '../body.ts';
 import { LargeJson } from '../large-json.ts';
-import { queryOf } from '../request.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 
 /** The file browser. The files themselves are sent by `raw-files.ts`. */
-export function register(route: UntypedRoute, engine: Engine): void {
+export function register(route: Route, engine: Engine): void {
   const { files } = engine;
 
-  route('GET', '/api/files', async ({ req, user }) =>
-    LargeJson.from(await files.list(queryOf(req).get('path') ?? '', user)),
+  route('GET', '/api/files', async ({ query, user }) =>
+    LargeJson.from(await files.list(query.get('path') ?? '', user)),
   );
 
   route('POST', '/api/files/delete', ({ body, user }) => {

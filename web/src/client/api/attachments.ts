@@ -1,15 +1,17 @@
-import type { AttachmentPreview } from '@norv/shared/records/files';
-import type { Attachment } from '@norv/shared/records/message';
+import type { Answer } from '@norv/shared/api/index';
+import { buildPath } from '@norv/shared/api/path';
 import { type UploadOptions, upload } from '../http.ts';
-import { fileAddress } from './requests.ts';
-import { type Done, get, remove } from './untyped-requests.ts';
+import { fileAddress, get, remove } from './requests.ts';
 
 export const attachments = {
   /** Uploads an attachment for a message that has not been sent yet. */
-  uploadAttachment: (chatId: string, file: Blob, options: UploadOptions) =>
-    upload<Attachment>(`/api/chats/${chatId}/attachments`, file, options),
-  removeAttachment: (attachmentId: string) => remove<Done>(`/api/attachments/${attachmentId}`),
-  attachmentPreview: (attachmentId: string) =>
-    get<AttachmentPreview>(`/api/attachments/${attachmentId}/preview`),
+  uploadAttachment: (id: string, file: Blob, options: UploadOptions) =>
+    upload<Answer<'POST /api/chats/:id/attachments'>>(
+      buildPath('/api/chats/:id/attachments', { id }),
+      file,
+      options,
+    ),
+  removeAttachment: (id: string) => remove('/api/attachments/:id', { id }),
+  attachmentPreview: (id: string) => get('/api/attachments/:id/preview', { id }),
   attachmentUrl: (id: string, download = false) => fileAddress('/api/attachments/:id', { id, download }),
 };

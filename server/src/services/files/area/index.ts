@@ -14,6 +14,7 @@
 
 import { closeSync } from 'node:fs';
 import { resolve } from 'node:path';
+import type { DeletedFiles } from '@norv/shared/api/files';
 import type { FileListing } from '@norv/shared/records/files';
 import { HttpError } from '#base/http-error.ts';
 import { openedRelative, openFileInside } from '#base/safe-fs/index.ts';
@@ -21,7 +22,7 @@ import { list } from './list.ts';
 import { type FilesEngine, Viewer } from './owner.ts';
 import { notFound, resolvePath } from './path.ts';
 import { Protection } from './protect.ts';
-import { type DeleteResult, deleteChecked, deletePaths } from './remove.ts';
+import { deleteChecked, deletePaths } from './remove.ts';
 
 export { DELETED_PATHS_MAX } from './remove.ts';
 
@@ -66,7 +67,7 @@ export class Files {
   }
 
   /** Deletes each path on its own and permanently. Does not wait for the commits in projects. */
-  delete(paths: readonly string[], person: string): DeleteResult {
+  delete(paths: readonly string[], person: string): DeletedFiles {
     return deletePaths(this.#viewer(person), paths, this.deleteCheckMax);
   }
 

@@ -1,5 +1,6 @@
 /** Deletes entries of the files area, and commits the deletions in projects. */
 
+import type { DeletedFiles } from '@norv/shared/api/files';
 import { errorText } from '@norv/shared/errors';
 import { HttpError } from '#base/http-error.ts';
 import { removeInside, statInside } from '#base/safe-fs/index.ts';
@@ -16,14 +17,9 @@ const HOLDS_FOREIGN = 'Darin liegen Dateien anderer Menschen — lösch deine ei
 const UNCHECKED =
   'Zu viele Einträge, um zu prüfen, ob darin Dateien anderer Menschen liegen — lösch die Unterordner einzeln.';
 
-export interface DeleteResult {
-  deleted: string[];
-  error: { path: string; reason: string; status: number }[];
-}
-
-export function deletePaths(viewer: Viewer, paths: readonly string[], checkMax: number): DeleteResult {
+export function deletePaths(viewer: Viewer, paths: readonly string[], checkMax: number): DeletedFiles {
   const protection = new Protection(viewer);
-  const result: DeleteResult = { deleted: [], error: [] };
+  const result: DeletedFiles = { deleted: [], error: [] };
   const removed: string[] = [];
   for (const path of paths.slice(0, DELETED_PATHS_MAX).map(trimSlashes)) {
     try {

@@ -1,3 +1,4 @@
+import type { DeletedChat } from '@norv/shared/api/chats';
 import type { ArchivedProject } from '@norv/shared/api/projects';
 import type { ServerEvent } from '@norv/shared/events';
 import { isCeo } from '@norv/shared/people';
@@ -793,7 +794,7 @@ export class Engine extends Services {
   }
 
   /** Deletes a chat. `replacement` is the agent's new chat with the person, if one was created. */
-  deleteChat(chatId: string): { ok: true; replacement: Chat | null } {
+  deleteChat(chatId: string): DeletedChat {
     return deleteChat(this, chatId);
   }
 

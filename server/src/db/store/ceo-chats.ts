@@ -1,3 +1,4 @@
+import type { ChatHit } from '@norv/shared/api/chats';
 import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -8,13 +9,6 @@ import { tx } from '../tx.ts';
 import { insertChat } from './chats.ts';
 import { now } from './core.ts';
 import type { Store } from './index.ts';
-
-/** A conversation that matches a search, with its newest matching message. */
-export interface ChatHit {
-  chatId: string;
-  snippet: string;
-  created: Timestamp;
-}
 
 /** The number of newest matching messages that a search examines. */
 const SEARCH_DEPTH = 400;

@@ -1,5 +1,6 @@
 /** Deletes a chat: ends its running and planned work and hides it. Messages, tasks and costs stay in the database. */
 
+import type { DeletedChat } from '@norv/shared/api/chats';
 import { OWNER_ID } from '@norv/shared/people';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Task } from '@norv/shared/records/task';
@@ -10,7 +11,7 @@ import { roundComputerKey } from '#services/computers/keys.ts';
 import type { Engine } from '../index.ts';
 import { afterStoppedTurns } from './queue.ts';
 
-export function deleteChat(engine: Engine, chatId: string): { ok: true; replacement: Chat | null } {
+export function deleteChat(engine: Engine, chatId: string): DeletedChat {
   const { store, groups, memory, publicLinks } = engine;
   const chat = store.chatDeleted(chatId) ? null : store.chat(chatId);
   if (!chat) throw new HttpError(404, 'Chat nicht gefunden');

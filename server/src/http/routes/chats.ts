@@ -7,20 +7,18 @@ import type { Engine } from '#engine/index.ts';
 import { roundOwnerOnly } from '../access.ts';
 import { field, text } from '../body.ts';
 import { LargeJson } from '../large-json.ts';
-import { queryOf } from '../request.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 
 /** The maximum number of messages in one answer. */
 const PAGE_MAX = 500;
 
 /** Chats and their messages, and the conversations with the CEO. */
-export function register(route: UntypedRoute, engine: Engine): void {
+export function register(route: Route, engine: Engine): void {
   registerConversations(route, engine);
 
   const { groups } = engine;
 
-  route('GET', '/api/chats/:id/messages', ({ params, req }) => {
-    const query = queryOf(req);
+  route('GET', '/api/chats/:id/messages', ({ params, query }) => {
     // Fifty long messages can have a hundred million characters, so serialise the answer in slices.
     return LargeJson.from(messagePage(engine, params.id, Number(query.get('last')), query.get('before')));
   });
@@ -49,7 +47,7 @@ export function register(route: UntypedRoute, engine: Engine): void {
 }
 
 /** Deleting and changing a chat, and the conversations with the CEO. */
-function registerConversations(route: UntypedRoute, engine: Engine): void {
+function registerConversations(route: Route, engine: Engine): void {
   const { store } = engine;
 
   route('DELETE', '/api/chats/:id', ({ params, user }) => {
@@ -64,8 +62,8 @@ function registerConversations(route: UntypedRoute, engine: Engine): void {
 
   route('POST', '/api/ceo/chats', ({ user }) => engine.newCeoChat(user));
 
-  route('GET', '/api/ceo/chats/search', ({ req, user }) =>
-    store.searchNorvChats(CEO_ID, user, queryOf(req).get('q') ?? ''),
+  route('GET', '/api/ceo/chats/search', ({ query, user }) =>
+    store.searchNorvChats(CEO_ID, user, query.get('q') ?? ''),
   );
 }
 

@@ -1,0 +1,53 @@
+import type { Chat } from '../records/chat.ts';
+import type { Message } from '../records/message.ts';
+import type { Timestamp } from '../records/timestamp.ts';
+import type { Done } from './answers.ts';
+
+/** Chats and their messages, and the conversations with the CEO. */
+export interface ChatRoutes {
+  /** Returns messages, oldest first. Without a query these are the first 500 of the chat. */
+  'GET /api/chats/:id/messages': { query: MessagePage; answer: Message[] };
+  /** In a round, `threadId` is the message to whose thread the new one belongs. */
+  'POST /api/chats/:id/messages': {
+    body: { text: string; attachments?: string[]; threadId?: string };
+    answer: Message;
+  };
+  /** Tells the other people in a round that the person is writing, or has stopped. */
+  'POST /api/chats/:id/typing': { body: { on: boolean }; answer: Done };
+  /** Creates a round from a chat with one agent, with `agentId` as a further member. */
+  'POST /api/chats/:id/round': { body: { agentId: string }; answer: Chat };
+  /** Stops the chat's current answer and its running tasks. `stopped` is false if there was nothing to stop. */
+  'POST /api/chats/:id/stop': { answer: { stopped: boolean } };
+  'DELETE /api/chats/:id': { answer: DeletedChat };
+
+  /** Renames, pins or archives a conversation with the CEO. */
+  'PATCH /api/chats/:id': { body: CeoChatChanges; answer: Chat };
+  /** Opens a new conversation, or returns one that is still empty. */
+  'POST /api/ceo/chats': { answer: Chat };
+  'GET /api/ceo/chats/search': { query: { q: string }; answer: ChatHit[] };
+}
+
+/** Selects a page of a chat's messages: the `last` newest ones, or those right before the message `before`. */
+export interface MessagePage {
+  last?: number;
+  before?: string;
+}
+
+export interface CeoChatChanges {
+  topic?: string;
+  pinned?: boolean;
+  archived?: boolean;
+}
+
+export interface DeletedChat {
+  ok: true;
+  /** The new chat if the person would otherwise have none with this agent, or no conversation with the CEO. */
+  replacement: Chat | null;
+}
+
+/** A conversation that matches a search, with its newest matching message. */
+export interface ChatHit {
+  chatId: string;
+  snippet: string;
+  created: Timestamp;
+}

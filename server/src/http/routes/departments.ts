@@ -1,8 +1,9 @@
 import type { Engine } from '#engine/index.ts';
 import { field, picked } from '../body.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 
-export function register(route: UntypedRoute, engine: Engine): void {
+/** The list of departments. The agents and projects in them are changed with their own routes. */
+export function register(route: Route, engine: Engine): void {
   const { departments } = engine;
 
   route('GET', '/api/departments', () => departments.all());

@@ -1,16 +1,10 @@
-import type { Department } from '@norv/shared/records/project';
-import { patch, post, remove } from './untyped-requests.ts';
-
-export type NewDepartment = Pick<Department, 'name'> & Partial<Pick<Department, 'symbol' | 'parentId'>>;
+import type { DepartmentChanges, NewDepartment } from '@norv/shared/api/departments';
+import { patch, post, remove } from './requests.ts';
 
 export const departments = {
-  createDepartment: (department: NewDepartment) => post<Department>('/api/departments', department),
-  updateDepartment: (departmentId: string, changes: Partial<Omit<Department, 'id'>>) =>
-    patch<Department>(`/api/departments/${departmentId}`, changes),
-  /** Returns how many agents and projects moved to the parent department, and which ones could not be moved. */
-  deleteDepartment: (departmentId: string) =>
-    remove<{ ok: true; agents: number; projects: number; skipped: string[] }>(
-      `/api/departments/${departmentId}`,
-    ),
-  reorderDepartments: (ids: string[]) => post<Department[]>('/api/departments/order', { ids }),
+  createDepartment: (department: NewDepartment) => post('/api/departments', department),
+  updateDepartment: (id: string, changes: DepartmentChanges) =>
+    patch('/api/departments/:id', { id }, changes),
+  deleteDepartment: (id: string) => remove('/api/departments/:id', { id }),
+  reorderDepartments: (ids: string[]) => post('/api/departments/order', { ids }),
 };

@@ -1,3 +1,4 @@
+import type { DepartmentChanges } from '@norv/shared/api/departments';
 import { departmentLead, departmentLeadCandidates } from '@norv/shared/departments';
 import type { Department } from '@norv/shared/records/project';
 import { api } from '../../client/api/index.ts';
@@ -33,7 +34,7 @@ export function DepartmentRow({ department, departments, onMove }: DepartmentRow
   const { id, name, symbol, parentId } = department;
   const siblings = siblingsOf(department, departments);
 
-  async function change(changes: Partial<Department>): Promise<Department | null> {
+  async function change(changes: DepartmentChanges): Promise<Department | null> {
     try {
       return await api.updateDepartment(id, changes);
     } catch (error) {

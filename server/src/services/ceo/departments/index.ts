@@ -8,6 +8,7 @@
 
 import { isUtf8 } from 'node:buffer';
 import { join } from 'node:path';
+import type { RemovedDepartment } from '@norv/shared/api/departments';
 import { DEPARTMENT_SYMBOLS } from '@norv/shared/departments';
 import { errorText } from '@norv/shared/errors';
 import { fields } from '@norv/shared/json';
@@ -38,15 +39,6 @@ export interface DepartmentValues {
   name?: unknown;
   symbol?: unknown;
   parentId?: unknown;
-}
-
-export interface DepartmentRemoval {
-  ok: true;
-  /** How many agents and projects were moved. */
-  agents: number;
-  projects: number;
-  /** Each agent or project that could not be moved, with the reason. */
-  skipped: string[];
 }
 
 /** Leaves room for a hyphen and three digits within the 40 characters of an id. */
@@ -163,7 +155,7 @@ export class Departments {
    * Moves the department's agents and projects to its parent. Its sub-departments become root departments. The result
    * is for the person `userId`, so it neither counts nor names other people's private agents.
    */
-  remove(id: string, author = 'human', userId = OWNER_ID): DepartmentRemoval {
+  remove(id: string, author = 'human', userId = OWNER_ID): RemovedDepartment {
     this.#beginChange();
     const { store, config, projects } = this.#engine;
     const { name, parentId: departmentId } = this.get(id);

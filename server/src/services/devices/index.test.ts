@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import type { Store } from '#db/store/index.ts';
 import { testStore } from '#db/store/testing.ts';
-import { type DeviceOptions, Devices, type PairingWish } from './index.ts';
+import { type DeviceOptions, Devices, type PairingAttempt } from './index.ts';
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
@@ -27,7 +27,7 @@ function testDevices(options: DeviceOptions = {}): Devices {
   return new Devices(store.db, store.workspaces()[0]!.id, audit, { now: () => now, ...options });
 }
 
-function wish(values: Partial<PairingWish>): PairingWish {
+function wish(values: Partial<PairingAttempt>): PairingAttempt {
   return {
     secret: null,
     code: null,
@@ -40,7 +40,7 @@ function wish(values: Partial<PairingWish>): PairingWish {
 }
 
 /** Pairs a device that nobody has to confirm. */
-function paired(devices: Devices, userId = OWNER_ID, values: Partial<PairingWish> = {}) {
+function paired(devices: Devices, userId = OWNER_ID, values: Partial<PairingAttempt> = {}) {
   const { secret } = devices.generatePairingCode(userId, true);
   const result = devices.pair(wish({ secret, ...values }));
   if ('waiting' in result) throw new Error('Nobody has to confirm this');

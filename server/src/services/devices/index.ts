@@ -25,7 +25,7 @@ import {
   readSetupCode,
 } from './invitations.ts';
 import { checkPushToken, readPushSettings } from './push-settings.ts';
-import { type Newcomer, PairingRequests } from './requests.ts';
+import { type DeviceDetails, PairingRequests } from './requests.ts';
 import { type DeviceRoute, DeviceRows, type OwnedDevice } from './rows.ts';
 
 export type { Invitation } from './invitations.ts';
@@ -39,7 +39,7 @@ export interface DeviceOptions {
   now?: () => number;
 }
 
-export interface PairingWish {
+export interface PairingAttempt {
   secret: string | null;
   code: string | null;
   name: string;
@@ -146,29 +146,29 @@ export class Devices {
 
   // Pairing.
 
-  pair(wish: PairingWish): PairingResult {
-    const pubkey = wish.pubkey ? checkPubkey(wish.pubkey) : null;
-    const invitation = this.#invitations.find(wish);
+  pair(attempt: PairingAttempt): PairingResult {
+    const pubkey = attempt.pubkey ? checkPubkey(attempt.pubkey) : null;
+    const invitation = this.#invitations.find(attempt);
     const { userId } = invitation;
-    const newcomer: Newcomer = {
-      name: cut(wish.name.trim() || 'Gerät', NAME_MAX),
-      platform: cut(wish.platform || 'unknown', PLATFORM_MAX),
+    const newcomer: DeviceDetails = {
+      name: cut(attempt.name.trim() || 'Gerät', NAME_MAX),
+      platform: cut(attempt.platform || 'unknown', PLATFORM_MAX),
       pubkey,
     };
     if (invitation.forPubkey && invitation.forPubkey !== pubkey) {
       throw new HttpError(403, 'Diese Einladung gilt für ein anderes Gerät.');
     }
     if (!this.#rows.hasPerson(userId)) throw new HttpError(403, 'Diese Einladung gilt nicht mehr.');
-    const former = this.#holderOf(pubkey, userId);
+    const former = this.#deviceToReplace(pubkey, userId);
     const first = this.activeCount() === 0;
     if (this.#confirm && !invitation.confirmed && !first) {
-      const waiting = this.#waiting(invitation, newcomer);
+      const waiting = this.#askForConfirmation(invitation, newcomer);
       if (waiting) return waiting;
     }
 
     const token = newToken();
     const device = { ...newcomer, id: id('dev'), created: this.#time(), userId };
-    const pushToken = pushTokenOrNone(wish.pushToken);
+    const pushToken = pushTokenOrNone(attempt.pushToken);
     this.#revoke(former, () => {
       if (pushToken) this.#rows.takePushToken(pushToken, device.id);
       this.#rows.add({ ...device, tokenHash: tokenHash(token), pushToken });
@@ -248,7 +248,7 @@ export class Devices {
     const device = this.device(deviceId);
     if (!device || device.created < since) return false;
     const record = this.#rows.pairingRecord(deviceId);
-    return record !== null && record.time >= since && asFirst(record.data);
+    return record !== null && record.time >= since && isFirstPairing(record.data);
   }
 
   // Changes.
@@ -270,10 +270,10 @@ export class Devices {
   }
 
   rename(deviceId: string, name: string): Device {
-    const wished = cut(name.trim(), NAME_MAX);
-    if (!wished) throw new HttpError(400, 'Name fehlt');
+    const newName = cut(name.trim(), NAME_MAX);
+    if (!newName) throw new HttpError(400, 'Name fehlt');
     this.#active(deviceId);
-    this.#rows.rename(deviceId, wished);
+    this.#rows.rename(deviceId, newName);
     this.#changed();
     return this.#existing(deviceId);
   }
@@ -319,11 +319,11 @@ export class Devices {
     });
     if (!device) return;
     this.#invitations.dropMadeOn(device.id);
-    this.#tell(() => this.onRevoked(device.id));
+    this.#notify(() => this.onRevoked(device.id));
   }
 
   /** The answer to a device that still needs approval on another one; null once it was approved. */
-  #waiting(invitation: OpenInvitation, newcomer: Newcomer): WaitingPairing | null {
+  #askForConfirmation(invitation: OpenInvitation, newcomer: DeviceDetails): WaitingPairing | null {
     const known = this.#requests.find(invitation, newcomer);
     if (known?.status === 'approved') return null;
     if (known?.status === 'rejected') {
@@ -334,7 +334,7 @@ export class Devices {
     }
     const request = known ?? this.#requests.add(invitation, newcomer);
     if (!known) {
-      this.#tell(() => this.onRequest({ ...request }));
+      this.#notify(() => this.onRequest({ ...request }));
       this.#changed();
     }
     const { id: requestId, name, expires } = request;
@@ -349,7 +349,7 @@ export class Devices {
    * The active device with this relay key, which the caller revokes because another device takes over the key. Throws
    * when it belongs to another person: relay keys are public, so anybody could claim one.
    */
-  #holderOf(pubkey: string | null, userId: string): OwnedDevice | null {
+  #deviceToReplace(pubkey: string | null, userId: string): OwnedDevice | null {
     const holder = pubkey === null ? null : this.#rows.byPubkey(pubkey);
     if (!holder || holder.userId === userId) return holder;
     throw new HttpError(
@@ -377,7 +377,7 @@ export class Devices {
   }
 
   #setPubkey(device: OwnedDevice, pubkey: string | null): void {
-    const holder = this.#holderOf(pubkey, device.userId);
+    const holder = this.#deviceToReplace(pubkey, device.userId);
     const former = holder?.id === device.id ? null : holder;
     this.#revoke(former, () => this.#rows.setPubkey(device.id, pubkey));
     this.#changed();
@@ -400,14 +400,14 @@ export class Devices {
   }
 
   #changed(): void {
-    this.#tell(() => this.onChange());
+    this.#notify(() => this.onChange());
   }
 
   /**
    * Calls a listener after a change was stored. Its failure is only logged, because the caller may be about to return
    * a new device's token, which is available only once.
    */
-  #tell(listener: () => void): void {
+  #notify(listener: () => void): void {
     try {
       listener();
     } catch (error) {
@@ -431,7 +431,7 @@ function pushTokenOrNone(given: string | null): string | null {
   }
 }
 
-function asFirst(data: string | null): boolean {
+function isFirstPairing(data: string | null): boolean {
   const { setup, first } = fields(parseJson(data));
   return Boolean(setup || first);
 }

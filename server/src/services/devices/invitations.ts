@@ -10,7 +10,7 @@ const MINUTE = 60_000;
 const VALID_MS = 10 * MINUTE;
 const SETUP_MAX_MS = 24 * 60 * MINUTE;
 const SETUP_MIN_LENGTH = 12;
-const MOST_OPEN = 5;
+const MAX_OPEN = 5;
 
 /** The two forms of an invitation with which a device can be paired. */
 export interface Invitation {
@@ -59,7 +59,7 @@ export class Invitations {
   create(userId: string, invited: boolean, madeOn: string | null): Invitation {
     const invitation = this.#add({ userId, forPubkey: null, confirmed: invited, madeOn });
     const ordinary = this.#open.filter(({ setup }) => !setup);
-    for (const oldest of ordinary.slice(0, -MOST_OPEN)) this.drop(oldest);
+    for (const oldest of ordinary.slice(0, -MAX_OPEN)) this.drop(oldest);
     return invitation;
   }
 
@@ -157,10 +157,10 @@ export class Invitations {
     const normal = normalizeCode(code);
     const found = this.all().find((invitation) => invitation.code === normal);
     if (found) {
-      this.#guard.right();
+      this.#guard.recordSuccess();
       return found;
     }
-    const until = this.#guard.wrong(this.#now());
+    const until = this.#guard.recordFailure(this.#now());
     if (until) this.#audit('device.pairing_blocked', null, { until: new Date(until).toISOString() });
     return undefined;
   }
@@ -187,24 +187,24 @@ class CodeGuard {
   #inARow = 0;
   /** The times of the latest wrong codes. */
   #wrong: number[] = [];
-  #until = 0;
+  #lockedUntil = 0;
 
   lockedUntil(now: number): number | null {
-    return this.#until > now ? this.#until : null;
+    return this.#lockedUntil > now ? this.#lockedUntil : null;
   }
 
-  right(): void {
+  recordSuccess(): void {
     this.#inARow = 0;
   }
 
   /** Counts a wrong code. Returns the end of the lock if this code caused one. */
-  wrong(now: number): number | null {
+  recordFailure(now: number): number | null {
     this.#inARow++;
     this.#wrong = [...this.#wrong.filter((time) => now - time < WRONG_WINDOW_MS), now];
     if (this.#inARow < WRONG_IN_A_ROW && this.#wrong.length < WRONG_IN_WINDOW) return null;
     this.#inARow = 0;
     this.#wrong = [];
-    this.#until = now + LOCK_MS;
-    return this.#until;
+    this.#lockedUntil = now + LOCK_MS;
+    return this.#lockedUntil;
   }
 }

@@ -5,7 +5,7 @@ import { id } from '#db/store/core.ts';
 import type { Audit, Invitations, OpenInvitation } from './invitations.ts';
 
 /** The details that a new device gives about itself. */
-export interface Newcomer {
+export interface DeviceDetails {
   name: string;
   platform: string;
   pubkey: string | null;
@@ -34,7 +34,7 @@ export class PairingRequests {
    * Finds the earlier request of a device that asks again: it has the same invitation and the same relay key or,
    * without a key, the same name.
    */
-  find(invitation: OpenInvitation, { name, pubkey }: Newcomer): PairingRequest | null {
+  find(invitation: OpenInvitation, { name, pubkey }: DeviceDetails): PairingRequest | null {
     const found = this.#current().find(
       ({ request, invitation: used }) =>
         used === invitation && request.pubkey === pubkey && (pubkey !== null || request.name === name),
@@ -42,7 +42,7 @@ export class PairingRequests {
     return found?.request ?? null;
   }
 
-  add(invitation: OpenInvitation, { name, platform, pubkey }: Newcomer): PairingRequest {
+  add(invitation: OpenInvitation, { name, platform, pubkey }: DeviceDetails): PairingRequest {
     const request: PairingRequest = {
       id: id('req'),
       name,

@@ -25,7 +25,7 @@ export function setHint(engine: RoutinesEngine, routineId: string, hint: string 
 }
 
 /** Counts a run that ended with an answer or silently. */
-export function ran(engine: RoutinesEngine, routineId: string, now: Date): void {
+export function countRun(engine: RoutinesEngine, routineId: string, now: Date): void {
   const runCount = (engine.store.routine(routineId)?.runCount ?? 0) + 1;
   engine.store.updateRoutine(routineId, { lastRun: now.toISOString(), runCount, hint: null });
   emitRoutine(engine, routineId);

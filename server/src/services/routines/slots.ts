@@ -8,7 +8,7 @@ import type { Routine } from '@norv/shared/records/routine';
 import { singleLine } from '@norv/shared/text';
 import type { RoutineRunRow } from '#db/store/routines.ts';
 import { CLI_BUDGET_STOP, NORV_LIMIT_REASON } from '../budget/texts.ts';
-import { notify, postAsAgent, ran, setHint } from './announce.ts';
+import { countRun, notify, postAsAgent, setHint } from './announce.ts';
 import type { Routines } from './index.ts';
 import { truncateText } from './template.ts';
 import type { RoutinesEngine, RunOutcome } from './types.ts';
@@ -28,20 +28,20 @@ export function attemptSlot(routines: Routines, routine: Routine, slot: RoutineR
   const { id, agentId } = routine;
   const agent = store.agent(agentId);
   if (!agent) {
-    close(engine, routine, slot, { status: 'error', reason: 'Agent nicht gefunden' }, now);
+    closeSlot(engine, routine, slot, { status: 'error', reason: 'Agent nicht gefunden' }, now);
     return;
   }
   if (routine.kind === 'message') {
     store.transaction(() => {
       postAsAgent(engine, routine, routine.text);
       store.audit('norv', 'routine.message', id, { slot: slot.slot });
-      close(engine, routine, slot, { status: 'ok' }, now);
+      closeSlot(engine, routine, slot, { status: 'ok' }, now);
     });
     return;
   }
   const obstacle = startObstacle(engine, routine, agent);
   if (obstacle) {
-    wait(engine, routine, slot, obstacle);
+    postponeSlot(engine, routine, slot, obstacle);
     return;
   }
   store.transaction(() => {
@@ -67,7 +67,12 @@ export function startObstacle(engine: RoutinesEngine, { chatId }: Routine, agent
 }
 
 /** Leaves the slot for the next tick. Each reason is recorded only once, not at every tick. */
-export function wait(engine: RoutinesEngine, { id }: Routine, slot: RoutineRunRow, reason: string): void {
+export function postponeSlot(
+  engine: RoutinesEngine,
+  { id }: Routine,
+  slot: RoutineRunRow,
+  reason: string,
+): void {
   if (slot.status === 'pending' && slot.reason === reason) return;
   const { store } = engine;
   store.transaction(() => {
@@ -78,7 +83,7 @@ export function wait(engine: RoutinesEngine, { id }: Routine, slot: RoutineRunRo
 }
 
 /** Records the outcome of a slot's wake-up. */
-export function settle(
+export function finishWakeUp(
   engine: RoutinesEngine,
   routine: Routine,
   slot: RoutineRunRow,
@@ -91,21 +96,21 @@ export function settle(
       return;
     case 'ok':
     case 'silent':
-      close(engine, routine, slot, { status: outcome.kind, runId: outcome.runId }, now);
+      closeSlot(engine, routine, slot, { status: outcome.kind, runId: outcome.runId }, now);
       return;
     case 'error': {
       const { runId, stopped } = outcome;
       const end: SlotEnd = stopped
         ? { status: 'skipped', reason: STOPPED, incidental: true, runId }
         : { status: 'error', reason: reasonText(outcome.reason), runId };
-      close(engine, routine, slot, end, now);
+      closeSlot(engine, routine, slot, end, now);
       return;
     }
     case 'blocked': {
       const reason = reasonText(outcome.reason);
       const isFinal = routine.status !== 'active' || slot.attempts >= START_ATTEMPTS;
-      if (isFinal) close(engine, routine, slot, { status: 'error', reason }, now);
-      else wait(engine, routine, slot, reason);
+      if (isFinal) closeSlot(engine, routine, slot, { status: 'error', reason }, now);
+      else postponeSlot(engine, routine, slot, reason);
     }
   }
 }
@@ -129,7 +134,7 @@ export type SlotEnd = { runId?: string } & (
     }
 );
 
-export function close(
+export function closeSlot(
   engine: RoutinesEngine,
   { id }: Routine,
   slot: RoutineRunRow,
@@ -153,8 +158,8 @@ export function close(
       ...(runId && { runId, costEur: store.costsForRuns([runId]) }),
     });
     store.cleanUpRoutineRuns(id);
-    if (failure) failed(engine, routine, slot, { ...failure, incidental });
-    else ran(engine, id, now);
+    if (failure) recordFailure(engine, routine, slot, { ...failure, incidental });
+    else countRun(engine, id, now);
   });
 }
 
@@ -162,7 +167,7 @@ export function close(
  * Records a failure. Only the first failure of a series is reported in the chat; the agent's profile shows the later
  * ones.
  */
-function failed(
+function recordFailure(
   engine: RoutinesEngine,
   { id, title, chatId, agentId, status: routineStatus }: Routine,
   slot: RoutineRunRow,

@@ -12,7 +12,7 @@ import { notify, setHint } from './announce.ts';
 import type { Routines } from './index.ts';
 import { type MissedReports, noteMissed, reportMissed } from './missed.ts';
 import { anchorKey, type RoutineSchedule, readAnchor, routineSchedule, TickTimes } from './schedules.ts';
-import { attemptSlot, close, wait } from './slots.ts';
+import { attemptSlot, closeSlot, postponeSlot } from './slots.ts';
 import { agentRun } from './webhook.ts';
 
 const MINUTE = 60_000;
@@ -62,7 +62,7 @@ function tickTime(routines: Routines, routine: Routine, times: TickTimes, missed
   if (slot?.status !== 'pending') return;
   if (now.getTime() - Date.parse(slot.plannedAt) > BACKFILL_MS) {
     const reason = slot.reason ?? 'nicht rechtzeitig gestartet';
-    close(engine, routine, slot, { status: 'skipped', reason }, now);
+    closeSlot(engine, routine, slot, { status: 'skipped', reason }, now);
     return;
   }
   attemptSlot(routines, routine, slot, now);
@@ -83,9 +83,9 @@ function repairAfterRestart(
   if (open?.status !== 'running' || running.has(id)) return { open, requeued: false };
   if (open.runId) {
     const reason = 'norvd wurde während des Laufs neu gestartet';
-    close(engine, routine, open, { status: 'error', reason, runId: open.runId }, now);
+    closeSlot(engine, routine, open, { status: 'error', reason, runId: open.runId }, now);
   } else {
-    wait(engine, routine, open, 'norvd wurde neu gestartet, bevor der Lauf begann');
+    postponeSlot(engine, routine, open, 'norvd wurde neu gestartet, bevor der Lauf begann');
   }
   return { open: engine.store.openRoutineRun(id), requeued: !open.runId };
 }
@@ -129,12 +129,12 @@ function claim(
       // If the clock was set back, this slot may already have its outcome.
       const isNew = slot.status === 'skipped' && slot.endedAt === null;
       const end = { status: 'skipped', reason: OVERLAP, incidental: true } as const;
-      if (isNew) close(engine, routine, slot, end, now);
+      if (isNew) closeSlot(engine, routine, slot, end, now);
       return null;
     }
     if (open && open.id !== slot.id) {
       const reason = open.reason ?? 'vom nächsten Termin überholt';
-      close(engine, routine, open, { status: 'skipped', reason, incidental: requeued }, now);
+      closeSlot(engine, routine, open, { status: 'skipped', reason, incidental: requeued }, now);
     }
     return slot;
   });

@@ -4,7 +4,7 @@ import { errorText } from '@norv/shared/errors';
 import { attempt } from '#db/attempt.ts';
 import { untilStored } from '#db/outage.ts';
 import type { Routines } from './index.ts';
-import { settle } from './slots.ts';
+import { finishWakeUp } from './slots.ts';
 import type { RunOutcome } from './types.ts';
 import { timeWakeText } from './wake-text.ts';
 import { agentRun, settleEvents, webhookWakeCall } from './webhook.ts';
@@ -64,7 +64,7 @@ function storeOutcome({ engine, running }: Routines, routineId: string, outcome:
     if (!routine || !wakeUp) return false;
     if (routine.trigger === 'webhook') return settleEvents(engine, routine, wakeUp, outcome, now());
     const slot = store.openRoutineRun(routineId);
-    if (slot?.status === 'running') settle(engine, routine, slot, outcome, now());
+    if (slot?.status === 'running') finishWakeUp(engine, routine, slot, outcome, now());
     return false;
   });
 }

@@ -15,7 +15,7 @@ import { attempt } from '#db/attempt.ts';
 import { dayCount, setDayCount } from '#db/store/core.ts';
 import type { WakeReason } from '#engine/types.ts';
 import { EXTERNAL_BUDGET_HELD } from '../budget/texts.ts';
-import { emitRoutine, postAsAgent, ran, setHint } from './announce.ts';
+import { countRun, emitRoutine, postAsAgent, setHint } from './announce.ts';
 import type { Routines } from './index.ts';
 import { reasonText, startObstacle } from './slots.ts';
 import { fillTemplate, selectHeaders } from './template.ts';
@@ -110,7 +110,7 @@ export function receive(
       const text = fillTemplate(routine.text, values).trim() || routine.text;
       postAsAgent(engine, routine, cut(text, FILLED_TEXT_MAX));
       store.markRoutineEvents([id], 'processed');
-      ran(engine, routineId, now);
+      countRun(engine, routineId, now);
     }
     return id;
   });
@@ -223,7 +223,7 @@ export function settleEvents(
   store.markRoutineEvents(events, isRead ? 'processed' : 'new');
   store.cleanUpRoutineEvents(id);
   if (isDone) {
-    ran(engine, id, now);
+    countRun(engine, id, now);
   } else if (!(outcome.kind === 'error' && outcome.stopped)) {
     const reason = reasonText(outcome.reason);
     if (isRead) {

@@ -6,11 +6,13 @@
  * These are types only. The daemon still checks what arrives, with the readers in `server/src/http/body.ts`.
  */
 
+import type { ArtifactRoutes } from './artifacts.ts';
 import type { AttachmentRoutes } from './attachments.ts';
 import type { ChatRoutes } from './chats.ts';
 import type { DepartmentRoutes } from './departments.ts';
 import type { DeviceRoutes } from './devices.ts';
 import type { FileRoutes } from './files.ts';
+import type { LiveArtifactRoutes } from './live-artifacts.ts';
 import type { ProjectRoutes } from './projects.ts';
 import type { RoutineRoutes } from './routines.ts';
 import type { SystemRoutes } from './system.ts';
@@ -18,11 +20,13 @@ import type { TaskRoutes } from './tasks.ts';
 
 /** All routes, by method and path. */
 export interface ApiRoutes
-  extends AttachmentRoutes,
+  extends ArtifactRoutes,
+    AttachmentRoutes,
     ChatRoutes,
     DepartmentRoutes,
     DeviceRoutes,
     FileRoutes,
+    LiveArtifactRoutes,
     ProjectRoutes,
     RoutineRoutes,
     SystemRoutes,

@@ -73,6 +73,7 @@ export interface ArtifactHookInfo {
   /** The full address with its token. Only the artifact's person receives it. */
   url: string;
   dataset: string;
+  /** `append` adds an entry to a list, and `set` replaces the value. */
   mode: 'set' | 'append';
   /** Whether the address is reachable only from the local network. */
   local: boolean;

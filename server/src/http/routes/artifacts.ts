@@ -1,3 +1,4 @@
+import type { ArtifactFilter } from '@norv/shared/api/artifacts';
 import { departmentScope } from '@norv/shared/departments';
 import type { Artifact } from '@norv/shared/records/artifact';
 import { cut } from '@norv/shared/text';
@@ -5,17 +6,16 @@ import { HttpError } from '#base/http-error.ts';
 import type { ArtifactQuery } from '#db/store/artifacts.ts';
 import type { Engine } from '#engine/index.ts';
 import { SHORTENED, text, textList } from '../body.ts';
-import { queryOf } from '../request.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Query, Route } from '../router.ts';
 
 const QUERY_MAX = 200;
 
 /** The routes that apply to all artifacts, live or not. */
-export function register(route: UntypedRoute, engine: Engine): void {
+export function register(route: Route, engine: Engine): void {
   const { store, artifacts, live } = engine;
 
-  route('GET', '/api/artifacts', ({ req, user }) =>
-    store.artifactsFor(user, artifactQuery(engine, queryOf(req), user)),
+  route('GET', '/api/artifacts', ({ query, user }) =>
+    store.artifactsFor(user, artifactQuery(engine, query, user)),
   );
 
   route('GET', '/api/artifacts/:id', ({ params }) => ({
@@ -47,8 +47,12 @@ function existing({ store }: Engine, artifactId: string): Artifact {
   return artifact;
 }
 
-function artifactQuery({ store, departments }: Engine, query: URLSearchParams, user: string): ArtifactQuery {
-  const given = (name: string) => query.get(name)?.trim() || null;
+function artifactQuery(
+  { store, departments }: Engine,
+  query: Query<keyof ArtifactFilter>,
+  user: string,
+): ArtifactQuery {
+  const given = (name: keyof ArtifactFilter) => query.get(name)?.trim() || null;
   const department = given('departmentId');
   return {
     agentId: given('agentId'),

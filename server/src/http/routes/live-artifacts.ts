@@ -4,15 +4,14 @@ import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { field, isTrue, list, optionalText, SHORTENED, text, textOrNull, wholeNumber } from '../body.ts';
 import type { HttpContext } from '../context.ts';
-import { queryOf } from '../request.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 import { artifactShareInfo, shareAddress } from '../share.ts';
 import { artifactHookInfo } from '../webhooks.ts';
 
 const PAGE_INSTRUCTIONS = { cutTo: 4000 };
 
 /** Live artifacts: their datasets, members, triggers and rules, and the access from outside. */
-export function register(route: UntypedRoute, engine: Engine, http: HttpContext): void {
+export function register(route: Route, engine: Engine, http: HttpContext): void {
   registerLive(route, engine);
   registerData(route, engine);
   registerTriggers(route, engine);
@@ -21,7 +20,7 @@ export function register(route: UntypedRoute, engine: Engine, http: HttpContext)
   registerLinks(route, engine, http);
 }
 
-function registerLive(route: UntypedRoute, engine: Engine): void {
+function registerLive(route: Route, engine: Engine): void {
   const { store, live } = engine;
 
   // Below `/api/artifacts/`, the last part would be taken for the id of an artifact.
@@ -47,9 +46,9 @@ function registerLive(route: UntypedRoute, engine: Engine): void {
     };
   });
 
-  route('GET', '/api/artifacts/:id/bridge', ({ params, req }) => {
+  route('GET', '/api/artifacts/:id/bridge', ({ params, query }) => {
     const { id } = live.artifact(params.id);
-    return { sealed: live.deliveredSealed(id, queryOf(req).get('nonce') ?? '') };
+    return { sealed: live.deliveredSealed(id, query.get('nonce') ?? '') };
   });
 
   route('PUT', '/api/artifacts/:id/instructions', ({ params, body }) =>
@@ -68,7 +67,7 @@ function registerLive(route: UntypedRoute, engine: Engine): void {
   );
 }
 
-function registerData(route: UntypedRoute, engine: Engine): void {
+function registerData(route: Route, engine: Engine): void {
   const { live } = engine;
 
   route('GET', '/api/artifacts/:id/data/:name', ({ params }) => live.dataset(params.id, params.name));
@@ -92,7 +91,7 @@ function registerData(route: UntypedRoute, engine: Engine): void {
 }
 
 /** Triggers in the artifact's schema, and people's rules, both of which wake agents. */
-function registerTriggers(route: UntypedRoute, engine: Engine): void {
+function registerTriggers(route: Route, engine: Engine): void {
   const { live, rules } = engine;
 
   route('POST', '/api/artifacts/:id/triggers', ({ params, body, user }) =>
@@ -113,7 +112,7 @@ function registerTriggers(route: UntypedRoute, engine: Engine): void {
 }
 
 /** Rules that send notifications to the person who created them. */
-function registerPushRules(route: UntypedRoute, engine: Engine): void {
+function registerPushRules(route: Route, engine: Engine): void {
   const { rules } = engine;
 
   route('GET', '/api/artifacts/:id/push-rules', ({ params, user }) => rules.pushStatesFor(params.id, user));
@@ -135,7 +134,7 @@ function registerPushRules(route: UntypedRoute, engine: Engine): void {
 }
 
 /** The webhook through which outside services write to a dataset. */
-function registerWebhook(route: UntypedRoute, engine: Engine, http: HttpContext): void {
+function registerWebhook(route: Route, engine: Engine, http: HttpContext): void {
   const { share } = engine;
 
   route('GET', '/api/artifacts/:id/hook', ({ params, req }) => artifactHookInfo(http, params.id, req));
@@ -158,7 +157,7 @@ function registerWebhook(route: UntypedRoute, engine: Engine, http: HttpContext)
 }
 
 /** Read-only links for people without an account. */
-function registerLinks(route: UntypedRoute, engine: Engine, http: HttpContext): void {
+function registerLinks(route: Route, engine: Engine, http: HttpContext): void {
   const { share } = engine;
 
   route('GET', '/api/artifacts/:id/links', ({ params, req }) => artifactShareInfo(http, params.id, req));

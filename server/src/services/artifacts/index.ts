@@ -10,6 +10,7 @@
  * - Files in agents' folders are never read or written through a link.
  */
 
+import type { Done } from '@norv/shared/api/answers';
 import type { Artifact } from '@norv/shared/records/artifact';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import * as files from './files.ts';
@@ -47,7 +48,7 @@ export class Artifacts {
     return manage.rename(this.#engine, artifactId, title);
   }
 
-  remove(artifactId: string): { ok: true } {
+  remove(artifactId: string): Done {
     return manage.remove(this.#engine, artifactId);
   }
 

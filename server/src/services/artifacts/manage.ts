@@ -1,6 +1,7 @@
 /** Reads, renames and deletes artifacts, and moves their files when their creator is archived. */
 
 import { basename, join } from 'node:path';
+import type { Done } from '@norv/shared/api/answers';
 import type { Artifact } from '@norv/shared/records/artifact';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
@@ -44,7 +45,7 @@ export function rename(engine: ArtifactsEngine, artifactId: string, newTitle: st
 }
 
 /** Deletes an artifact. Its cards stay in the chats and say so. The files and version rows are kept. */
-export function remove(engine: ArtifactsEngine, artifactId: string): { ok: true } {
+export function remove(engine: ArtifactsEngine, artifactId: string): Done {
   const { store, memory } = engine;
   const { title } = mustExist(engine, artifactId);
   store.transaction(() => {

@@ -1,5 +1,6 @@
 /** Work that people start from the viewer: actions of the page, and instructions to an agent. */
 
+import type { ActionResult } from '@norv/shared/api/live-artifacts';
 import { mentionOf } from '@norv/shared/mentions';
 import type { Message } from '@norv/shared/records/message';
 import { HttpError } from '#base/http-error.ts';
@@ -16,8 +17,6 @@ export interface Confirmation {
   agentId: string;
   reason: 'confirm' | 'agent' | 'page';
 }
-
-export type ActionResult = { ok: true } | { ok: false; confirm: { agentId: string; label: string } };
 
 /**
  * Returns why the person has to confirm the action first, or null if it may start at once. Call this every time,

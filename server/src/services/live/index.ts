@@ -16,6 +16,7 @@
  * Writes are synchronous. Events and triggers follow after the commit, in the order of the writes.
  */
 
+import type { ActionResult } from '@norv/shared/api/live-artifacts';
 import type { ServerEvent } from '@norv/shared/events';
 import type { Principal } from '@norv/shared/people';
 import type { Artifact, ArtifactMember } from '@norv/shared/records/artifact';
@@ -505,7 +506,7 @@ export class LiveArtifacts {
     name: string,
     args: unknown,
     options: { version?: number; confirmed?: boolean },
-  ): actions.ActionResult {
+  ): ActionResult {
     return actions.startAction(this, artifactId, name, args, options);
   }
 

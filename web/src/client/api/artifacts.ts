@@ -1,32 +1,16 @@
-import type { Artifact, ArtifactMember, ArtifactVersion } from '@norv/shared/records/artifact';
-import { searchQuery } from '../http.ts';
-import { fileAddress } from './requests.ts';
-import { type Done, get, patch, put, remove } from './untyped-requests.ts';
-
-export type ArtifactFilter = {
-  /** A text that the title contains. */
-  q?: string;
-  agentId?: string;
-  taskId?: string;
-  projectId?: string;
-  departmentId?: string;
-  live?: boolean;
-  limit?: number;
-  offset?: number;
-};
+import type { ArtifactFilter } from '@norv/shared/api/artifacts';
+import { fileAddress, get, patch, put, remove } from './requests.ts';
 
 export const artifacts = {
-  artifact: (artifactId: string) =>
-    get<{ artifact: Artifact; versions: ArtifactVersion[] }>(`/api/artifacts/${artifactId}`),
-  artifacts: (filter: ArtifactFilter = {}) => get<Artifact[]>(`/api/artifacts?${searchQuery(filter)}`),
-  renameArtifact: (artifactId: string, title: string) =>
-    patch<Artifact>(`/api/artifacts/${artifactId}`, { title }),
-  deleteArtifact: (artifactId: string) => remove<Done>(`/api/artifacts/${artifactId}`),
-  artifactMembers: (artifactId: string) => get<ArtifactMember[]>(`/api/artifacts/${artifactId}/members`),
-  setArtifactMembers: (artifactId: string, changes: { add?: string[]; remove?: string[] }) =>
-    put<ArtifactMember[]>(`/api/artifacts/${artifactId}/members`, changes),
-  setArtifactMaintainer: (artifactId: string, agentId: string) =>
-    put<ArtifactMember[]>(`/api/artifacts/${artifactId}/maintainer`, { agentId }),
+  artifact: (id: string) => get('/api/artifacts/:id', { id }),
+  artifacts: (filter?: ArtifactFilter) => get('/api/artifacts', filter),
+  renameArtifact: (id: string, title: string) => patch('/api/artifacts/:id', { id }, { title }),
+  deleteArtifact: (id: string) => remove('/api/artifacts/:id', { id }),
+  artifactMembers: (id: string) => get('/api/artifacts/:id/members', { id }),
+  setArtifactMembers: (id: string, changes: { add?: string[]; remove?: string[] }) =>
+    put('/api/artifacts/:id/members', { id }, changes),
+  setArtifactMaintainer: (id: string, agentId: string) =>
+    put('/api/artifacts/:id/maintainer', { id }, { agentId }),
   artifactUrl: (
     id: string,
     { version, download, bridge }: { version?: number; download?: boolean; bridge?: string } = {},

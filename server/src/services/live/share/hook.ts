@@ -1,5 +1,6 @@
 /** The webhook of a live artifact: a secret address with which other systems can write to one dataset. */
 
+import type { HookTarget } from '@norv/shared/api/live-artifacts';
 import { fields, parseJson } from '@norv/shared/json';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
 import type { Timestamp } from '@norv/shared/records/timestamp';
@@ -22,12 +23,6 @@ import { inertText, markNonce } from '#prompts/result-block.ts';
 import { ownEntry } from '../schema.ts';
 import type { ArtifactShare } from './index.ts';
 import { ARTIFACT_HOOK_LIMITS } from './types.ts';
-
-export interface HookTarget {
-  dataset: string;
-  /** `append` adds an entry to a list, and `set` replaces the value. */
-  mode: 'set' | 'append';
-}
 
 export interface HookCall {
   headers: Readonly<Record<string, string | string[] | undefined>>;

@@ -8,6 +8,7 @@
  * Links never show app data. Only `shown.ts` decides which data a link shows.
  */
 
+import type { HookTarget } from '@norv/shared/api/live-artifacts';
 import type { ArtifactHookInfo, ArtifactShareLink } from '@norv/shared/records/artifact';
 import type { Engine } from '#engine/index.ts';
 import * as hook from './hook.ts';
@@ -35,7 +36,7 @@ export class ArtifactShare {
   // The webhook
 
   /** Creates the webhook, or changes where it writes. An existing address is kept. */
-  configure(artifactId: string, target: hook.HookTarget, userId: string): void {
+  configure(artifactId: string, target: HookTarget, userId: string): void {
     hook.configure(this, artifactId, target, userId);
   }
 

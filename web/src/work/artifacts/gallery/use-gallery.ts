@@ -1,10 +1,11 @@
+import type { ArtifactFilter } from '@norv/shared/api/artifacts';
+import { buildPath } from '@norv/shared/api/path';
 import { errorText } from '@norv/shared/errors';
 import type { Artifact } from '@norv/shared/records/artifact';
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
-import type { ArtifactFilter } from '../../../client/api/artifacts.ts';
 import { api } from '../../../client/api/index.ts';
 import { onServerEvent } from '../../../client/events/dispatch.ts';
-import { listOf, searchQuery } from '../../../client/http.ts';
+import { listOf } from '../../../client/http.ts';
 import { useAppStore } from '../../../client/store.ts';
 
 export const ARTIFACTS_PAGE_SIZE = 24;
@@ -40,7 +41,7 @@ interface State {
  * after a lost connection. A late answer never replaces that of a newer request.
  */
 export function useGallery(filter: ArtifactFilter): Gallery {
-  const query = searchQuery(filter);
+  const query = buildPath('', filter);
   const reconnects = useAppStore((state) => state.reconnects);
   const deleted = useAppStore((state) => state.deletedArtifacts);
   const [reloads, setReloads] = useState(0);

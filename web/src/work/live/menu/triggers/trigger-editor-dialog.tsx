@@ -1,8 +1,8 @@
+import type { TriggerRule } from '@norv/shared/api/live-artifacts';
 import type { LiveRuleWhen, LiveSchema, LiveTriggerKind, LiveTriggerState } from '@norv/shared/records/live';
 import type { Project } from '@norv/shared/records/project';
 import { useMemo, useState } from 'react';
 import { api } from '../../../../client/api/index.ts';
-import type { NewTrigger } from '../../../../client/api/live-artifacts.ts';
 import { byId } from '../../../../client/lookup.ts';
 import { emptyList, useAppStore } from '../../../../client/store.ts';
 import { Combobox } from '../../../../ui/combobox.tsx';
@@ -45,7 +45,7 @@ function triggerForm(editing: LiveTriggerState | null): TriggerForm {
 }
 
 /** Converts the form to a trigger, or returns null while something is missing. */
-function triggerOf(form: TriggerForm, schema: LiveSchema | null | undefined): NewTrigger | null {
+function triggerOf(form: TriggerForm, schema: LiveSchema | null | undefined): TriggerRule | null {
   const label = form.label.trim();
   const instruction = form.instruction.trim();
   const when = triggerWhen(form, schema);

@@ -1,9 +1,7 @@
-import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
+import type { HookTarget } from '@norv/shared/api/live-artifacts';
 import { useState } from 'react';
 import { Button } from '../../../../ui/button.tsx';
 import { Select } from '../../../../ui/select.tsx';
-
-export type WebhookTarget = Pick<ArtifactHookInfo, 'dataset' | 'mode'>;
 
 const MODES = [
   { value: 'append', label: 'anhängen' },
@@ -11,12 +9,12 @@ const MODES = [
 ] as const;
 
 export interface WebhookFormProps {
-  initial: WebhookTarget;
+  initial: HookTarget;
   /** Datasets without a source. A source would overwrite the received data. */
   datasets: readonly string[];
   isNew: boolean;
   busy: boolean;
-  onSave: (target: WebhookTarget) => void;
+  onSave: (target: HookTarget) => void;
   onCancel: () => void;
 }
 

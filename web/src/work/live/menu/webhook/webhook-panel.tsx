@@ -1,3 +1,4 @@
+import type { HookTarget } from '@norv/shared/api/live-artifacts';
 import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
 import { useState } from 'react';
 import { api } from '../../../../client/api/index.ts';
@@ -12,7 +13,7 @@ import { useLiveScope } from '../../scope.ts';
 import { InPlaceQuestion } from '../in-place-question.tsx';
 import { maskSecretUrl } from '../secret-url.ts';
 import { LoadFailure, MenuSection, SectionNote } from '../section.tsx';
-import { WebhookForm, type WebhookTarget } from './webhook-form.tsx';
+import { WebhookForm } from './webhook-form.tsx';
 
 /** The part shown under the address: the webhook's target, the form that changes it, or a question. */
 type Mode = 'target' | 'form' | 'renew' | 'remove';
@@ -42,7 +43,7 @@ export function WebhookPanel({ now, lastWrite }: WebhookPanelProps) {
     toast.success(done);
   }
 
-  const form = (target: WebhookTarget) => (
+  const form = (target: HookTarget) => (
     <WebhookForm
       initial={target}
       datasets={ownDatasets}

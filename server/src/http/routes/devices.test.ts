@@ -1,4 +1,4 @@
-import type { Numbered, ServerEvent } from '@norv/shared/events';
+import type { MissedEvents } from '@norv/shared/api/devices';
 import type { Device } from '@norv/shared/records/devices';
 import type { NostrStatus, PairingCode } from '@norv/shared/records/pairing';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -117,14 +117,8 @@ test('people manage their own devices, and the owner manages all', async () => {
 
 test('a client without a socket can load the missed events that its person may see', async () => {
   const { engine, owner, mia } = await startWithPeople();
-  interface Replay {
-    boot: string;
-    seq: number;
-    reload: boolean;
-    events: Numbered<ServerEvent>[];
-  }
   const missed = async (person: typeof mia, query: string) =>
-    (await person.api<Replay>('GET', `/api/events?${query}`)).body;
+    (await person.api<MissedEvents>('GET', `/api/events?${query}`)).body;
   const { boot, seq } = await missed(mia, '');
 
   const { agent, chat } = testAgent(engine.store);

@@ -1,0 +1,62 @@
+import type { Agent } from '../records/agent.ts';
+import type { Chat } from '../records/chat.ts';
+import type { VoiceWish } from '../voice.ts';
+import type { Done } from './answers.ts';
+
+/** Agents. Their files, memory, tools and routines have routes in other domains. */
+export interface AgentRoutes {
+  'POST /api/agents': { body: NewAgent; answer: AgentWithChat };
+  /** Creates the first agent from a person's description of it. */
+  'POST /api/onboarding': { body: { text: string }; answer: AgentWithChat };
+  'GET /api/agents/:id': { answer: Agent };
+  'PATCH /api/agents/:id': { body: AgentChanges; answer: Agent };
+  /** Archives the agent. Its chats, tasks and costs are kept. */
+  'DELETE /api/agents/:id': { answer: ArchivedAgent };
+}
+
+export interface NewAgent
+  extends Pick<Agent, 'name' | 'role'>,
+    Partial<Pick<Agent, 'description' | 'level' | 'harness' | 'visibility' | 'incognito'>> {
+  /** If it is missing, the wish is derived from name and role. */
+  voiceWish?: VoiceWish;
+}
+
+/** An agent and the requesting person's chat with it. */
+export interface AgentWithChat {
+  agent: Agent;
+  chat: Chat;
+}
+
+/** The fields that people can change. The four for the person's own computer apply only to the requesting person. */
+export type AgentChanges = Partial<
+  Pick<
+    Agent,
+    | 'name'
+    | 'role'
+    | 'description'
+    | 'level'
+    | 'model'
+    | 'chatModel'
+    | 'effort'
+    | 'harness'
+    | 'computer'
+    | 'location'
+    | 'connectors'
+    | 'color'
+    | 'mascot'
+    | 'heartbeat'
+    | 'artifactReview'
+    | 'departmentId'
+    | 'visibility'
+    | 'incognito'
+    | 'computerUse'
+    | 'computerUseApps'
+    | 'computerUseDirs'
+    | 'computerUseAutonomy'
+  >
+>;
+
+export interface ArchivedAgent extends Done {
+  /** The folder to which the agent's files were moved. */
+  archive: string;
+}

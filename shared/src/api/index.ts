@@ -14,6 +14,7 @@ import type { DeviceRoutes } from './devices.ts';
 import type { FileRoutes } from './files.ts';
 import type { LiveArtifactRoutes } from './live-artifacts.ts';
 import type { ProjectRoutes } from './projects.ts';
+import type { RoundRoutes } from './rounds.ts';
 import type { RoutineRoutes } from './routines.ts';
 import type { SystemRoutes } from './system.ts';
 import type { TaskRoutes } from './tasks.ts';
@@ -28,6 +29,7 @@ export interface ApiRoutes
     FileRoutes,
     LiveArtifactRoutes,
     ProjectRoutes,
+    RoundRoutes,
     RoutineRoutes,
     SystemRoutes,
     TaskRoutes {}

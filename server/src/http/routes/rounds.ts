@@ -1,7 +1,7 @@
 import type { Engine } from '#engine/index.ts';
 import { roundOwnerOnly } from '../access.ts';
 import { field, isTrue, picked, text } from '../body.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 
 /** The choices of a person when a round is paused. Any other value simply continues the round. */
 const RESUME_ACTIONS = ['lead', 'stop'] as const;
@@ -9,7 +9,7 @@ const RESUME_ACTIONS = ['lead', 'stop'] as const;
 const ROUND_FIELDS = ['title', 'leadId', 'mode', 'goal', 'deadline'] as const;
 
 /** Rounds, and direct messages between two people. */
-export function register(route: UntypedRoute, engine: Engine): void {
+export function register(route: Route, engine: Engine): void {
   const { groups } = engine;
 
   route('POST', '/api/groups', ({ body, user }) =>

@@ -1,8 +1,8 @@
+import type { RoundChanges } from '@norv/shared/api/rounds';
 import type { Chat } from '@norv/shared/records/chat';
 import { GROUP_WORK_MAX_POSTS, GROUP_WORK_PINGPONG, type GroupInfo } from '@norv/shared/records/round';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import type { RoundChanges } from '../../client/api/rounds.ts';
 import { isMultiPersonChat } from '../../client/chats.ts';
 import { formatClock, formatEuro } from '../../client/format.ts';
 import { Button } from '../../ui/button.tsx';

@@ -1,0 +1,48 @@
+import type { Chat } from '../records/chat.ts';
+import type { GroupLimits, GroupMode } from '../records/round.ts';
+import type { Done } from './answers.ts';
+
+/** Rounds, and direct messages between two people. */
+export interface RoundRoutes {
+  'POST /api/groups': { body: NewRound; answer: Chat };
+  /** Returns the direct conversation with another person, and creates it if there is none. */
+  'POST /api/dms': { body: { userId: string }; answer: Chat };
+
+  'PATCH /api/groups/:id': { body: RoundChanges; answer: Chat };
+  'POST /api/groups/:id/members': { body: { agentId: string }; answer: Chat };
+  'PATCH /api/groups/:id/members/:agentId': { body: { muted: boolean }; answer: Chat };
+  'DELETE /api/groups/:id/members/:agentId': { answer: Chat };
+  'POST /api/groups/:id/people': { body: { userId: string }; answer: Chat };
+  /** Returns the round, or only `ok` if the caller has left it. */
+  'DELETE /api/groups/:id/people/:userId': { answer: Chat | Done };
+
+  /** Continues or ends a paused round. With "lead", the lead speaks next and decides how the round goes on. */
+  'POST /api/groups/:id/resume': { body: { action: 'continue' | 'lead' | 'stop' }; answer: Chat };
+  'POST /api/groups/:id/continue-without-me': { answer: Chat };
+  /** Ends the wait for a person's answer without giving one. */
+  'POST /api/groups/:id/dismiss': { answer: Chat };
+  /** `stopped` is false if no agent was speaking or planned. */
+  'POST /api/groups/:id/stop': { answer: { stopped: boolean } };
+  'POST /api/groups/:id/pause': { answer: Chat };
+}
+
+/** The settings of a new round. A work round needs a lead and a goal. */
+export interface NewRound {
+  title?: string;
+  memberIds?: string[];
+  leadId?: string | null;
+  peopleIds?: string[];
+  projectId?: string | null;
+  mode?: GroupMode;
+  goal?: string | null;
+  deadline?: string | null;
+}
+
+export interface RoundChanges {
+  title?: string;
+  leadId?: string | null;
+  limits?: Partial<GroupLimits>;
+  mode?: GroupMode;
+  goal?: string | null;
+  deadline?: string | null;
+}

@@ -18,6 +18,7 @@ import type { RoundRoutes } from './rounds.ts';
 import type { RoutineRoutes } from './routines.ts';
 import type { SystemRoutes } from './system.ts';
 import type { TaskRoutes } from './tasks.ts';
+import type { VaultRoutes } from './vault.ts';
 
 /** All routes, by method and path. */
 export interface ApiRoutes
@@ -32,7 +33,8 @@ export interface ApiRoutes
     RoundRoutes,
     RoutineRoutes,
     SystemRoutes,
-    TaskRoutes {}
+    TaskRoutes,
+    VaultRoutes {}
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 

@@ -4,15 +4,15 @@ import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access.ts';
 import { CHECKED_LATER, field, nullableText, SHORTENED, text } from '../body.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 
 /** The vault's secrets, and logins for websites, which agents use on behalf of people. */
-export function register(route: UntypedRoute, engine: Engine): void {
+export function register(route: Route, engine: Engine): void {
   registerSecrets(route, engine);
   registerWebLogins(route, engine);
 }
 
-function registerSecrets(route: UntypedRoute, engine: Engine): void {
+function registerSecrets(route: Route, engine: Engine): void {
   const { vault } = engine;
 
   route('GET', '/api/vault', ({ user }) => ({
@@ -55,7 +55,7 @@ function registerSecrets(route: UntypedRoute, engine: Engine): void {
 }
 
 /** Stored logins for websites. Each person has their own. */
-function registerWebLogins(route: UntypedRoute, engine: Engine): void {
+function registerWebLogins(route: Route, engine: Engine): void {
   const { webLogins } = engine;
 
   route('GET', '/api/web-logins', ({ user }) => webLogins.list(user));

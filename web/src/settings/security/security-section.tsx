@@ -1,5 +1,5 @@
+import type { VaultListing } from '@norv/shared/api/vault';
 import { api } from '../../client/api/index.ts';
-import type { VaultListing } from '../../client/api/vault.ts';
 import { navigate } from '../../client/router.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
 import { closeSettings } from '../../shell/settings-page.ts';

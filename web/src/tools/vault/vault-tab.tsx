@@ -1,6 +1,6 @@
+import type { VaultListing } from '@norv/shared/api/vault';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import type { VaultListing } from '../../client/api/vault.ts';
 import { useIsOwner } from '../../client/selectors.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
 import { OverlayBoundary } from '../../shell/view-boundary.tsx';

@@ -1,3 +1,4 @@
+import type { WebLoginFields } from '@norv/shared/api/vault';
 import type { Agent } from '@norv/shared/records/agent';
 import type { SecretAccessResult } from '@norv/shared/records/vault';
 import { neverReason, normalizeDomain } from '@norv/shared/web-logins/domains';
@@ -12,7 +13,6 @@ import {
 } from '@norv/shared/web-logins/records';
 import { useId, useMemo, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
-import type { WebLoginFields } from '../../../client/api/vault.ts';
 import { useLoaded } from '../../../client/use-loaded.ts';
 import { AgentAvatar } from '../../../figures/agent-avatar.tsx';
 import { Button } from '../../../ui/button.tsx';

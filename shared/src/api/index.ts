@@ -12,6 +12,7 @@ import type { ChatRoutes } from './chats.ts';
 import type { DepartmentRoutes } from './departments.ts';
 import type { DeviceRoutes } from './devices.ts';
 import type { FileRoutes } from './files.ts';
+import type { HarnessRoutes } from './harness.ts';
 import type { LiveArtifactRoutes } from './live-artifacts.ts';
 import type { ProjectRoutes } from './projects.ts';
 import type { RoundRoutes } from './rounds.ts';
@@ -28,6 +29,7 @@ export interface ApiRoutes
     DepartmentRoutes,
     DeviceRoutes,
     FileRoutes,
+    HarnessRoutes,
     LiveArtifactRoutes,
     ProjectRoutes,
     RoundRoutes,

@@ -61,7 +61,7 @@ const checkDaemon: Check = async (examination) => {
 const checkRuntime: Check = async ({ installation, api, isServer, health }) => {
   const runtime = health?.runtime;
   if (!runtime) return [];
-  const setup = await api.untyped<RuntimeStatus>('GET', '/api/setup/claude').catch(() => null);
+  const setup = await api.get('/api/setup/claude').catch(() => null);
   const findings = runtimeFinding(runtime, setup, isServer);
   if (setup?.tokenSet && installation.env.CLAUDE_CODE_OAUTH_TOKEN) {
     const restart = `${isServer ? 'sudo ' : ''}norvd restart`;

@@ -1,7 +1,6 @@
 /** Connects the daemon to Claude with the token of a subscription, which is stored in the vault. */
 import { CLAUDE_TOKEN, CLAUDE_TOKEN_PREFIX } from '@norv/shared/claude-token';
 import { errorText } from '@norv/shared/errors';
-import type { RuntimeStatus } from '@norv/shared/records/state';
 import { helpLink } from '#services/installation/help-codes.ts';
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from '../api.ts';
@@ -29,7 +28,7 @@ export async function connectClaude(
   yes: boolean,
 ): Promise<ClaudeResult> {
   const api = new Api(installation);
-  const state = await api.untyped<RuntimeStatus>('GET', '/api/setup/claude').catch(() => null);
+  const state = await api.get('/api/setup/claude').catch(() => null);
   if (state && !state.claudeLoginMissing && given === undefined) {
     const inVault = state.tokenSet ? ' (Token im Tresor)' : '';
     say.ok(
@@ -48,7 +47,7 @@ export async function connectClaude(
     return 'skipped';
   }
   try {
-    await api.untyped('POST', '/api/setup/claude-token', { token });
+    await api.post('/api/setup/claude-token', { token });
   } catch (error) {
     say.error(`Token nicht gespeichert: ${errorText(error)}  ${HELP}`);
     return 'error';
@@ -79,8 +78,7 @@ async function checkLogin(installation: Installation): Promise<ClaudeResult> {
     await wait(
       'Token im Tresor · prüfe Claude mit einem kurzen Testlauf',
       async () => {
-        const path = '/api/setup/claude-check';
-        const { ok, message } = await api.untyped<{ ok: boolean; message?: string }>('POST', path);
+        const { ok, message } = await api.post('/api/setup/claude-check');
         if (!ok) throw new Error(message || 'keine Antwort');
       },
       { done: 'Claude verbunden', failed: 'Claude antwortet nicht' },

@@ -6,8 +6,7 @@ import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access.ts';
 import { picked, text } from '../body.ts';
 import type { HttpContext } from '../context.ts';
-import { queryOf } from '../request.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 import { runtimeNow } from '../snapshot.ts';
 
 const CLAUDE_LOGIN = ['claude-login', 'CLAUDE_CODE_OAUTH_TOKEN'] as const;
@@ -16,13 +15,13 @@ const CLAUDE_LOGIN = ['claude-login', 'CLAUDE_CODE_OAUTH_TOKEN'] as const;
 export const API_KEY = { max: 16_000, message: 'Wert ist zu lang (max. 16 000 Zeichen)' };
 
 /** The logins of the harnesses. Everybody may see whether a login works. */
-export function register(route: UntypedRoute, engine: Engine, http: HttpContext): void {
+export function register(route: Route, engine: Engine, http: HttpContext): void {
   registerClaudeLogin(route, engine, http);
   registerHarnesses(route, engine);
 }
 
 /** Claude's login, which is a token that its command line prints. */
-function registerClaudeLogin(route: UntypedRoute, engine: Engine, { options }: HttpContext): void {
+function registerClaudeLogin(route: Route, engine: Engine, { options }: HttpContext): void {
   const { store, vault } = engine;
 
   route('POST', '/api/setup/claude-token', ({ body, user }) => {
@@ -56,11 +55,11 @@ function registerClaudeLogin(route: UntypedRoute, engine: Engine, { options }: H
   });
 }
 
-function registerHarnesses(route: UntypedRoute, engine: Engine): void {
+function registerHarnesses(route: Route, engine: Engine): void {
   const { store, harness, harnessOrder } = engine;
 
-  route('GET', '/api/harness', async ({ req, user }) => {
-    const statuses = await harness.status(queryOf(req).get('new') === '1');
+  route('GET', '/api/harness', async ({ query, user }) => {
+    const statuses = await harness.status(query.get('new') === '1');
     // Hide link and code of a sign-in from members, because they could sign in with an account of their own.
     return isOwner(user) ? statuses : statuses.map((status) => ({ ...status, signIn: null }));
   });

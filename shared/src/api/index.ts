@@ -6,6 +6,8 @@
  * These are types only. The daemon still checks what arrives, with the readers in `server/src/http/body.ts`.
  */
 
+import type { AgentFileRoutes } from './agent-files.ts';
+import type { AgentRoutes } from './agents.ts';
 import type { ArtifactRoutes } from './artifacts.ts';
 import type { AttachmentRoutes } from './attachments.ts';
 import type { ChatRoutes } from './chats.ts';
@@ -14,6 +16,7 @@ import type { DeviceRoutes } from './devices.ts';
 import type { FileRoutes } from './files.ts';
 import type { HarnessRoutes } from './harness.ts';
 import type { LiveArtifactRoutes } from './live-artifacts.ts';
+import type { MemoryRoutes } from './memory.ts';
 import type { ProjectRoutes } from './projects.ts';
 import type { RoundRoutes } from './rounds.ts';
 import type { RoutineRoutes } from './routines.ts';
@@ -23,7 +26,9 @@ import type { VaultRoutes } from './vault.ts';
 
 /** All routes, by method and path. */
 export interface ApiRoutes
-  extends ArtifactRoutes,
+  extends AgentFileRoutes,
+    AgentRoutes,
+    ArtifactRoutes,
     AttachmentRoutes,
     ChatRoutes,
     DepartmentRoutes,
@@ -31,6 +36,7 @@ export interface ApiRoutes
     FileRoutes,
     HarnessRoutes,
     LiveArtifactRoutes,
+    MemoryRoutes,
     ProjectRoutes,
     RoundRoutes,
     RoutineRoutes,

@@ -59,7 +59,7 @@ export interface MemoryRoutes {
   'GET /api/memory/facts/:id': { answer: { fact: MemoryEntry; chain: MemoryEntry[] } };
   /** Ends a fact's validity. `text` is the correction, which becomes a new fact. */
   'POST /api/memory/facts/:id/mark-wrong': {
-    body: { text?: string | undefined };
+    body: { text?: string };
     answer: { old: MemoryEntry; added: MemoryEntry | null };
   };
   /** Adds the fact to a memory file. */

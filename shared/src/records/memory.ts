@@ -17,8 +17,11 @@ export type MemoryEntryKind = (typeof MEMORY_ENTRY_KINDS)[number];
 export const MEMORY_ENTRY_SCOPES = ['norv', 'agent', 'project'] as const;
 export type MemoryEntryScope = (typeof MEMORY_ENTRY_SCOPES)[number];
 
-/** The origin of a fact. "pelko" is the stored value for a fact entered by a person. */
-export const MEMORY_ENTRY_SOURCES = ['pelko', 'agent', 'harvest', 'remember', 'review'] as const;
+/** The origin of a fact that a person has entered. Stored facts have this value, so it cannot be renamed. */
+export const ENTERED_BY_PERSON = 'pelko';
+
+/** The origins of facts. */
+export const MEMORY_ENTRY_SOURCES = [ENTERED_BY_PERSON, 'agent', 'harvest', 'remember', 'review'] as const;
 export type MemoryEntrySource = (typeof MEMORY_ENTRY_SOURCES)[number];
 
 /** The areas to which a search can be limited. */

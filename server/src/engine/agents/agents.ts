@@ -7,6 +7,7 @@
  * kept.
  */
 
+import type { AgentWithChat } from '@norv/shared/api/agents';
 import { HARNESSES } from '@norv/shared/harness';
 import { isCeo, isOwner, OWNER_ID } from '@norv/shared/people';
 import {
@@ -22,7 +23,7 @@ import { COMPUTER_USE_FIELDS, checkComputerUse } from '#services/config/agent-sc
 import type { AgentChange, AgentField } from '#services/config/fields.ts';
 import { readVoiceWish, wishFrom } from '#services/voice/wishes.ts';
 import type { Engine } from '../index.ts';
-import type { AgentWithChat, NewAgent } from '../types.ts';
+import type { NewAgent } from '../types.ts';
 
 export function createAgent(engine: Engine, values: NewAgent, userId: string = OWNER_ID): AgentWithChat {
   const { name, role, description, visibility } = values;

@@ -7,6 +7,7 @@
  * once.
  */
 
+import type { AgentWithChat } from '@norv/shared/api/agents';
 import { errorText } from '@norv/shared/errors';
 import { OWNER_ID } from '@norv/shared/people';
 import { RECEPTION_NAME } from '@norv/shared/reception';
@@ -27,7 +28,7 @@ import { nobodyIsThere } from '../turn/checks.ts';
 import { endOnceStored } from '../turn/ending.ts';
 import { takeOut } from '../turn/turn.ts';
 import { NO_RESULT } from '../turn/turn-end.ts';
-import type { ActiveTurn, AgentWithChat, ReceptionOptions, StartingTurn } from '../types.ts';
+import type { ActiveTurn, ReceptionOptions, StartingTurn } from '../types.ts';
 import { type Occasion, replyTo } from './reception-answer.ts';
 import { receptionPrompt } from './reception-prompt.ts';
 

@@ -6,7 +6,7 @@ import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access.ts';
 import { CHECKED_LATER, text, textOrNull } from '../body.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 
 const AGENT_FILES = ['AGENT.md', 'MEMORY.md'] as const;
 const SHARED_FILES = ['NORV.md', 'MEMORY.md'] as const;
@@ -19,12 +19,12 @@ const FILE_LIMITS = {
 };
 
 /** The files with the agents' instructions and memories, and their history. */
-export function register(route: UntypedRoute, engine: Engine): void {
+export function register(route: Route, engine: Engine): void {
   registerAgentFiles(route, engine);
   registerSharedFiles(route, engine);
 }
 
-function registerAgentFiles(route: UntypedRoute, engine: Engine): void {
+function registerAgentFiles(route: Route, engine: Engine): void {
   const { store, config } = engine;
 
   route('GET', '/api/agents/:id/files', ({ params, user }) => config.files(params.id, user));
@@ -53,7 +53,7 @@ function registerAgentFiles(route: UntypedRoute, engine: Engine): void {
 }
 
 /** The files that apply to all agents. Only the owner can change them and read their history. */
-function registerSharedFiles(route: UntypedRoute, engine: Engine): void {
+function registerSharedFiles(route: Route, engine: Engine): void {
   const { config } = engine;
 
   route('PUT', '/api/norv/files/:file', ({ params, body, user }) => {

@@ -5,10 +5,10 @@ import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access.ts';
 import { failureText } from '../answers.ts';
 import { text } from '../body.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 
 /** Creating, changing and archiving agents. The other routes of an agent are in the files of their domains. */
-export function register(route: UntypedRoute, engine: Engine): void {
+export function register(route: Route, engine: Engine): void {
   const { store } = engine;
 
   route('POST', '/api/agents', ({ body, user }) => {
@@ -17,7 +17,6 @@ export function register(route: UntypedRoute, engine: Engine): void {
     return engine.createAgent({ ...fields(body), name, role }, user);
   });
 
-  // Creates the first agent from a sentence.
   route('POST', '/api/onboarding', ({ body, user }) => {
     ownerOnly(user);
     return engine.onboarding(text(body, 'text', MESSAGE_MAX));

@@ -1,5 +1,7 @@
+import type { QueryName } from '@norv/shared/api/index';
 import { IMPORT_TEXT_MAX } from '@norv/shared/people';
 import {
+  ENTERED_BY_PERSON,
   MEMORY_AREAS,
   MEMORY_ENTRY_KINDS,
   MEMORY_ENTRY_SCOPES,
@@ -25,8 +27,7 @@ import {
   textList,
   textOrNull,
 } from '../body.ts';
-import { queryOf } from '../request.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Query, Route } from '../router.ts';
 import { assertUnchanged, givenText } from './agent-files.ts';
 
 const HITS = 20;
@@ -41,7 +42,7 @@ const IMPORTED_TEXT = {
 };
 
 /** The long-term memory: facts, the archive, people's own memory, and what agents have learned from tasks. */
-export function register(route: UntypedRoute, engine: Engine): void {
+export function register(route: Route, engine: Engine): void {
   registerService(route, engine);
   registerLessons(route, engine);
   registerPersonalMemory(route, engine);
@@ -51,7 +52,7 @@ export function register(route: UntypedRoute, engine: Engine): void {
 
   const { memory } = engine;
 
-  route('GET', '/api/memory/search', ({ req, user }) => search(engine, queryOf(req), user));
+  route('GET', '/api/memory/search', ({ query, user }) => search(engine, query, user));
 
   route('DELETE', '/api/memory/chunks/:id', ({ params, user }) => {
     const access = memory.chunkAccess(params.id, user);
@@ -62,7 +63,7 @@ export function register(route: UntypedRoute, engine: Engine): void {
 }
 
 /** The settings of the memory and its index. */
-function registerService(route: UntypedRoute, engine: Engine): void {
+function registerService(route: Route, engine: Engine): void {
   const { memory, learning } = engine;
 
   route('GET', '/api/memory/status', ({ user }) => memory.status(user));
@@ -99,7 +100,7 @@ function registerService(route: UntypedRoute, engine: Engine): void {
   });
 }
 
-function registerLessons(route: UntypedRoute, engine: Engine): void {
+function registerLessons(route: Route, engine: Engine): void {
   const { store, learning } = engine;
 
   route('GET', '/api/agents/:id/learned', ({ params, user }) => {
@@ -109,7 +110,7 @@ function registerLessons(route: UntypedRoute, engine: Engine): void {
 }
 
 /** The memory about the person who asks. */
-function registerPersonalMemory(route: UntypedRoute, engine: Engine): void {
+function registerPersonalMemory(route: Route, engine: Engine): void {
   const { config, memory } = engine;
   const ownMemory = (user: string) => ({ text: config.memory('person', null, user) });
 
@@ -128,7 +129,7 @@ function registerPersonalMemory(route: UntypedRoute, engine: Engine): void {
 }
 
 /** Lets the owner choose which parts of the shared memory also apply to other people. */
-function registerMemorySplit(route: UntypedRoute, engine: Engine): void {
+function registerMemorySplit(route: Route, engine: Engine): void {
   route('GET', '/api/memory/split', ({ user }) => {
     ownerOnly(user);
     return memorySplitItems(engine);
@@ -142,7 +143,7 @@ function registerMemorySplit(route: UntypedRoute, engine: Engine): void {
 }
 
 /** Facts that a person brings along from another assistant. */
-function registerImport(route: UntypedRoute, engine: Engine): void {
+function registerImport(route: Route, engine: Engine): void {
   const { memory } = engine;
 
   route('POST', '/api/memory/import/extract', ({ body, user }) =>
@@ -154,11 +155,10 @@ function registerImport(route: UntypedRoute, engine: Engine): void {
   );
 }
 
-function registerFacts(route: UntypedRoute, engine: Engine): void {
+function registerFacts(route: Route, engine: Engine): void {
   const { memory } = engine;
 
-  route('GET', '/api/memory/facts', ({ req, user }) => {
-    const query = queryOf(req);
+  route('GET', '/api/memory/facts', ({ query, user }) => {
     const [kind, scope] = [
       oneOf(MEMORY_ENTRY_KINDS, query, 'kind'),
       oneOf(MEMORY_ENTRY_SCOPES, query, 'scope'),
@@ -218,7 +218,7 @@ function newFact(body: unknown, user: string): NewFact {
     kind: newKind(field(body, 'kind'), agentId),
     text: text(body, 'text', SHORTENED),
     importance: number(body, 'importance') || IMPORTANCE,
-    sourceType: 'pelko',
+    sourceType: ENTERED_BY_PERSON,
     viewer: user,
   };
 }
@@ -230,7 +230,11 @@ function newKind(given: unknown, agentId: string | null): MemoryEntryKind {
   return kind === 'lesson' && !agentId ? 'fact' : kind;
 }
 
-async function search({ store, memory }: Engine, query: URLSearchParams, user: string): Promise<MemoryHit[]> {
+async function search(
+  { store, memory }: Engine,
+  query: Query<QueryName<'GET /api/memory/search'>>,
+  user: string,
+): Promise<MemoryHit[]> {
   const wanted = query.get('q')?.trim();
   const agentId = query.get('agent') || undefined;
   const kind = oneOf(MEMORY_ENTRY_KINDS, query, 'kind');
@@ -249,10 +253,10 @@ async function search({ store, memory }: Engine, query: URLSearchParams, user: s
 }
 
 /** The value of a query parameter; undefined if it is missing, and null if it is not one of the known values. */
-function oneOf<const T extends string>(
+function oneOf<const T extends string, Name extends string>(
   known: readonly T[],
-  query: URLSearchParams,
-  name: string,
+  query: Query<Name>,
+  name: Name,
 ): T | undefined | null {
   const value = query.get(name);
   return value ? (known.find((one) => one === value) ?? null) : undefined;

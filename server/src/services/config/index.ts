@@ -7,10 +7,10 @@
  */
 
 import { isAbsolute, join, resolve } from 'node:path';
+import type { AgentWithChat } from '@norv/shared/api/agents';
 import type { Agent, AgentFiles, HistoryEntry } from '@norv/shared/records/agent';
 import type { Git } from '#base/git/index.ts';
 import type { Engine } from '#engine/index.ts';
-import type { AgentWithChat } from '#engine/types.ts';
 import type { PromptContext } from '#prompts/context.ts';
 import { AgentFolders } from './agent-folders.ts';
 import type { VoiceConfig } from './agent-schema.ts';

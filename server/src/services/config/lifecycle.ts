@@ -1,6 +1,7 @@
 import { existsSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import type { AgentWithChat } from '@norv/shared/api/agents';
 import { INSTRUCTIONS_MAX } from '@norv/shared/limits';
 import { CEO_MASCOT, MASCOT_PALETTE, mascotLook, randomMascot } from '@norv/shared/mascots';
 import { isCeo } from '@norv/shared/people';
@@ -8,7 +9,6 @@ import type { Agent, AgentProposal, AgentVisibility } from '@norv/shared/records
 import { HttpError } from '#base/http-error.ts';
 import { writingFiles } from '#db/outage.ts';
 import { assertUtf8, readText, writeText } from '#db/text-files.ts';
-import type { AgentWithChat } from '#engine/types.ts';
 import { assertNotOwner } from '#services/people/profile.ts';
 import {
   type HeaderPatch,

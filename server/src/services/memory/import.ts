@@ -16,7 +16,11 @@ import {
   sectionUsed,
 } from '@norv/shared/memory-sections';
 import { IMPORT_FACTS_MAX, IMPORT_SOURCE_REF, IMPORT_TEXT_MAX } from '@norv/shared/people';
-import type { MemoryImportFact, MemoryImportResult } from '@norv/shared/records/memory';
+import {
+  ENTERED_BY_PERSON,
+  type MemoryImportFact,
+  type MemoryImportResult,
+} from '@norv/shared/records/memory';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { fenced } from '#prompts/result-block.ts';
@@ -84,7 +88,7 @@ export class MemoryImport {
         // Facts with a higher importance are proposed for the memory file after some use, which would flood the person
         // with cards.
         importance: 3,
-        sourceType: 'pelko',
+        sourceType: ENTERED_BY_PERSON,
         sourceRef: IMPORT_SOURCE_REF,
         userId,
       });

@@ -80,10 +80,14 @@ function History({ agentId, version, mayReset }: HistoryProps) {
 
   async function reset(hash: string): Promise<void> {
     setError(null);
-    if (!(await actions.run(hash, () => api.reset(agentId, hash)))) return;
+    let commit: string | null = null;
+    const isDone = await actions.run(hash, async () => {
+      ({ commit } = await api.reset(agentId, hash));
+    });
+    if (!isDone) return;
     load.reload();
     void loadAppState();
-    toast.success('Zurückgesetzt — als neuer Eintrag im Verlauf');
+    toast.success(commit ? 'Zurückgesetzt — als neuer Eintrag im Verlauf' : 'Zurückgesetzt');
   }
 
   return (

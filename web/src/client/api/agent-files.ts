@@ -1,22 +1,15 @@
-import type { Agent, AgentFiles, HistoryEntry } from '@norv/shared/records/agent';
-import { get, post, put } from './untyped-requests.ts';
+import { get, post, put } from './requests.ts';
 
-/** The path for the files of an agent or, without an agent, for the files that all agents share. */
-const folder = (agentId: string | null | undefined) => (agentId ? `/api/agents/${agentId}` : '/api/norv');
-
+/** Calls that take null instead of an agent's id are then about the files that all agents share. */
 export const agentFiles = {
-  files: (agentId: string) => get<AgentFiles>(`/api/agents/${agentId}/files`),
-  /**
-   * Saves a file of an agent. `read` is the text on which an edit of a memory file is based: the daemon answers 412 if
-   * the file has changed since.
-   */
-  writeFile: (agentId: string, file: 'AGENT.md' | 'MEMORY.md', text: string, read?: string) =>
-    put<{ agent: Agent; commit: string | null }>(`/api/agents/${agentId}/files/${file}`, { text, read }),
-  history: (agentId?: string | null) => get<HistoryEntry[]>(`${folder(agentId)}/history`),
-  diff: (agentId: string | null | undefined, hash: string) =>
-    get<{ diff: string }>(`${folder(agentId)}/history/${hash}`),
-  reset: (agentId: string | null | undefined, hash: string) =>
-    post<{ commit: string }>(`${folder(agentId)}/reset`, { hash }),
+  files: (id: string) => get('/api/agents/:id/files', { id }),
+  writeFile: (id: string, file: 'AGENT.md' | 'MEMORY.md', text: string, read?: string) =>
+    put('/api/agents/:id/files/:file', { id, file }, { text, read }),
   writeNorvFile: (file: 'NORV.md' | 'MEMORY.md', text: string, read?: string) =>
-    put<{ commit: string | null }>(`/api/norv/files/${file}`, { text, read }),
+    put('/api/norv/files/:file', { file }, { text, read }),
+  history: (id: string | null) => (id ? get('/api/agents/:id/history', { id }) : get('/api/norv/history')),
+  diff: (id: string | null, hash: string) =>
+    id ? get('/api/agents/:id/history/:hash', { id, hash }) : get('/api/norv/history/:hash', { hash }),
+  reset: (id: string | null, hash: string) =>
+    id ? post('/api/agents/:id/reset', { id }, { hash }) : post('/api/norv/reset', { hash }),
 };

@@ -25,7 +25,7 @@ export function GoldsetGroup({ status, actions, change }: MemoryPanelProps) {
     });
 
   async function applyVariant(name: string, weights: MemoryWeights): Promise<void> {
-    if (await change(name, () => api.setMemoryWeights(weights), `„${name}“ übernommen`)) {
+    if (await change(name, () => api.configureMemory({ weights }), `„${name}“ übernommen`)) {
       await actions.run('measure', measure);
     }
   }

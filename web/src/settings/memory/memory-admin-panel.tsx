@@ -1,6 +1,6 @@
+import type { MemorySettings } from '@norv/shared/api/memory';
 import type { MemoryStatus } from '@norv/shared/records/memory';
 import { api } from '../../client/api/index.ts';
-import type { MemorySettings } from '../../client/api/memory.ts';
 import { type Polled, usePolled } from '../../client/polling.ts';
 import { useAppStore } from '../../client/store.ts';
 import { RadioGroup } from '../../ui/radio-group.tsx';

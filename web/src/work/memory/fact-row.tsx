@@ -1,5 +1,5 @@
 import { IMPORT_SOURCE_REF } from '@norv/shared/people';
-import type { MemoryEntry } from '@norv/shared/records/memory';
+import { ENTERED_BY_PERSON, type MemoryEntry } from '@norv/shared/records/memory';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { selectAgent, selectProject, useIsOwner } from '../../client/selectors.ts';
@@ -160,7 +160,7 @@ function agentName(state: ClientState, agentId: string | null): string {
 
 function originText(state: ClientState, { sourceType, sourceRef, agentId }: MemoryEntry): string {
   switch (sourceType) {
-    case 'pelko':
+    case ENTERED_BY_PERSON:
       if (!sourceRef) return 'von dir';
       return sourceRef === IMPORT_SOURCE_REF ? 'von dir, aus einem anderen KI-Tool' : 'von dir, per Nachlese';
     case 'remember':

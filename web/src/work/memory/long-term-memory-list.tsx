@@ -1,5 +1,5 @@
+import type { FactQuery } from '@norv/shared/api/memory';
 import { api } from '../../client/api/index.ts';
-import type { FactFilter } from '../../client/api/memory.ts';
 import { listOf } from '../../client/http.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
 import { Button } from '../../ui/button.tsx';
@@ -23,7 +23,7 @@ export interface LongTermMemoryListProps {
 /** The newest facts about an agent or project, shown on its page. */
 export function LongTermMemoryList(props: LongTermMemoryListProps) {
   const { agentId, projectId, title = 'Aus dem Langzeitgedächtnis' } = props;
-  const filter: FactFilter = { ...(agentId && { agent: agentId }), ...(projectId && { project: projectId }) };
+  const filter: FactQuery = { ...(agentId && { agent: agentId }), ...(projectId && { project: projectId }) };
   const { data: facts, ...load } = useLoaded(
     JSON.stringify(filter),
     async () => listOf(await api.facts(filter)),

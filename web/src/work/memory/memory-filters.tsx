@@ -1,7 +1,7 @@
+import type { FactQuery } from '@norv/shared/api/memory';
 import type { Agent } from '@norv/shared/records/agent';
 import { MEMORY_ENTRY_KINDS, type MemoryArea, type MemoryEntryKind } from '@norv/shared/records/memory';
 import { useId } from 'react';
-import type { FactFilter } from '../../client/api/memory.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Select } from '../../ui/select.tsx';
 import { Switch } from '../../ui/switch.tsx';
@@ -36,7 +36,7 @@ export const NO_FILTER: MemoryFilter = {
 };
 
 /** The part of the filter that lists and searches share, in the form of the daemon's parameters. */
-export function factFilter({ agentId, kind, withOld }: MemoryFilter): FactFilter {
+export function factFilter({ agentId, kind, withOld }: MemoryFilter): FactQuery {
   return { ...(agentId && { agent: agentId }), ...(kind && { kind }), old: withOld };
 }
 

@@ -31,14 +31,15 @@ export interface MemoryHitListProps {
 
 /** The search results. Previous results stay visible while they are loaded again. */
 export function MemoryHitList({ query, filter, version, onChanged }: MemoryHitListProps) {
-  const options = {
+  const asked = {
+    q: query,
     ...factFilter(filter),
     area: filter.area,
     ...(filter.from && { from: filter.from }),
   };
   const { data: hits, ...load } = useLoaded(
-    JSON.stringify([query, options]),
-    async () => listOf(await api.searchMemory(query, options)),
+    JSON.stringify(asked),
+    async () => listOf(await api.searchMemory(asked)),
     version,
   );
   return (

@@ -9,7 +9,7 @@
 import { errorText } from '@norv/shared/errors';
 import { IMPORT_SOURCE_REF, isUserId } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
-import { MEMORY_ENTRY_KINDS, type MemoryEntry } from '@norv/shared/records/memory';
+import { ENTERED_BY_PERSON, MEMORY_ENTRY_KINDS, type MemoryEntry } from '@norv/shared/records/memory';
 import { HttpError } from '#base/http-error.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { id as newId } from '#db/store/core.ts';
@@ -107,7 +107,8 @@ export class Facts {
     const equal = replaces ? null : this.#equalFact(fact);
     if (equal) return equal;
 
-    const byPerson = fact.sourceType === 'pelko' && (!fact.sourceRef || fact.sourceRef === IMPORT_SOURCE_REF);
+    const byPerson =
+      fact.sourceType === ENTERED_BY_PERSON && (!fact.sourceRef || fact.sourceRef === IMPORT_SOURCE_REF);
     return store.transaction(() => {
       insertFact(this.#engine, fact);
       if (replaces) this.#supersede(replaces, fact.id);
@@ -131,7 +132,7 @@ export class Facts {
     if (text) {
       const { scope, agentId, projectId, kind, importance, userId } = fact;
       const values = { scope, agentId, projectId, kind, importance, userId };
-      const added = this.create({ ...values, text, sourceType: 'pelko', replaces: factId });
+      const added = this.create({ ...values, text, sourceType: ENTERED_BY_PERSON, replaces: factId });
       return { old: mustFact(store, factId), added };
     }
     store.transaction(() => {

@@ -2,7 +2,12 @@
 
 import { fields } from '@norv/shared/json';
 import { isUserId } from '@norv/shared/people';
-import type { MemoryEntry, MemoryEntryKind, MemoryEntryScope } from '@norv/shared/records/memory';
+import {
+  ENTERED_BY_PERSON,
+  type MemoryEntry,
+  type MemoryEntryKind,
+  type MemoryEntryScope,
+} from '@norv/shared/records/memory';
 import { cut, singleLine } from '@norv/shared/text';
 import { userName } from '#services/people/profile.ts';
 import type { Memory } from '../index.ts';
@@ -119,7 +124,7 @@ function chatValues(decision: Record<string, unknown>, projectId: string | null)
     kind: KINDS.find((kind) => kind === decision.kind) ?? 'fact',
     scope: scopeOf(decision.scope, projectId),
     importance: Math.min(5, Math.max(1, importance)),
-    sourceType: decision.source === 'user' ? 'pelko' : 'agent',
+    sourceType: decision.source === 'user' ? ENTERED_BY_PERSON : 'agent',
   };
 }
 

@@ -1,3 +1,5 @@
+import type { AgentWithChat } from '@norv/shared/api/agents';
+import type { AcceptedTeam } from '@norv/shared/api/cards';
 import type { DeletedChat } from '@norv/shared/api/chats';
 import type { ArchivedProject } from '@norv/shared/api/projects';
 import type { ServerEvent } from '@norv/shared/events';
@@ -11,7 +13,6 @@ import type {
 } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Attachment, Message } from '@norv/shared/records/message';
-import type { Department } from '@norv/shared/records/project';
 import type { Commitment } from '@norv/shared/records/routine';
 import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/records/settings';
 import type { Task } from '@norv/shared/records/task';
@@ -67,7 +68,6 @@ import * as timing from './turn/timing.ts';
 import * as turnEnd from './turn/turn-end.ts';
 import * as turnInput from './turn/turn-input.ts';
 import type {
-  AgentWithChat,
   AskColleagueOptions,
   Bubble,
   BuiltinTools,
@@ -674,7 +674,7 @@ export class Engine extends Services {
     messageId: string,
     team: { proposals?: unknown; departments?: unknown },
     userId?: string,
-  ): { agents: Agent[]; departments: Department[] } {
+  ): AcceptedTeam {
     return onboarding.acceptTeam(this, messageId, team, userId);
   }
 

@@ -136,6 +136,12 @@ export function asText(value: unknown): string {
   return typeof value === 'string' ? value : JSON.stringify(value);
 }
 
+/** The field's value if it is one of the known ones; undefined otherwise. */
+export function choice<const T>(body: unknown, name: string, known: readonly T[]): T | undefined {
+  const value = field(body, name);
+  return known.find((one) => one === value);
+}
+
 /** Whether the field is exactly true. */
 export function isTrue(body: unknown, name: string): boolean {
   return field(body, name) === true;

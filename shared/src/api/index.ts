@@ -10,6 +10,7 @@ import type { AgentFileRoutes } from './agent-files.ts';
 import type { AgentRoutes } from './agents.ts';
 import type { ArtifactRoutes } from './artifacts.ts';
 import type { AttachmentRoutes } from './attachments.ts';
+import type { CardRoutes } from './cards.ts';
 import type { ChatRoutes } from './chats.ts';
 import type { DepartmentRoutes } from './departments.ts';
 import type { DeviceRoutes } from './devices.ts';
@@ -30,6 +31,7 @@ export interface ApiRoutes
     AgentRoutes,
     ArtifactRoutes,
     AttachmentRoutes,
+    CardRoutes,
     ChatRoutes,
     DepartmentRoutes,
     DeviceRoutes,

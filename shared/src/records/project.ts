@@ -233,16 +233,3 @@ export interface SyncResult {
   forwarded: number;
   error: string | null;
 }
-
-/** A person's answer to a proposed project, with what they changed. */
-export interface ProjectDecision {
-  decision: 'create' | 'reject';
-  name?: string;
-  goal?: string;
-  parentId?: string | null;
-  lead?: string | null;
-  members?: string[];
-  briefing?: string;
-  kickoff?: string;
-  departmentId?: string | null;
-}

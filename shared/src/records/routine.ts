@@ -128,12 +128,3 @@ export interface RoutineEvent {
   status: RoutineEventStatus;
   hint: string | null;
 }
-
-/** A person's answer to a proposed routine, with what they changed. */
-export interface RoutineDecision {
-  decision: 'create' | 'reject';
-  title?: string;
-  schedule?: string;
-  text?: string;
-  alsoAtNight?: boolean;
-}

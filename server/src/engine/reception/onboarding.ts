@@ -3,6 +3,8 @@
  * Accepting a card runs without an `await` between reading and updating it, so no card can be accepted twice.
  */
 
+import type { AgentWithChat } from '@norv/shared/api/agents';
+import type { AcceptedTeam } from '@norv/shared/api/cards';
 import { validParentId } from '@norv/shared/departments';
 import { errorText } from '@norv/shared/errors';
 import { OWNER_ID } from '@norv/shared/people';
@@ -27,7 +29,6 @@ import { loose } from '#services/text.ts';
 import { readVoiceWish } from '#services/voice/wishes.ts';
 import { makeAgent } from '../agents/agents.ts';
 import type { Engine } from '../index.ts';
-import type { AgentWithChat } from '../types.ts';
 
 const ROLE_MAX = 80;
 const REASON_MAX = 400;
@@ -133,7 +134,7 @@ export function acceptTeam(
   messageId: string,
   team: { proposals?: unknown; departments?: unknown },
   userId: string = OWNER_ID,
-): { agents: Agent[]; departments: Department[] } {
+): AcceptedTeam {
   const { store } = engine;
   const message = store.message(messageId);
   const card = message?.card;

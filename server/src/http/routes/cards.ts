@@ -1,29 +1,28 @@
+import type { ProjectDecision, SettingDecision } from '@norv/shared/api/cards';
 import { fields } from '@norv/shared/json';
 import { INSTRUCTIONS_MAX, MESSAGE_MAX, NOTE_MAX } from '@norv/shared/limits';
 import { GRANT_SCOPES } from '@norv/shared/records/approval';
 import { ACCESS_SCOPES } from '@norv/shared/records/apps';
 import type { Message } from '@norv/shared/records/message';
-import type { ProjectDecision } from '@norv/shared/records/project';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { explainApproval } from '#services/approval/policy/explain.ts';
-import type { SettingDecision } from '#services/settings/decide.ts';
 import { ownerOnly } from '../access.ts';
 import {
   assertTextFits,
   CHECKED_LATER,
+  choice,
   field,
   flag,
   isTrue,
   list,
   nullableText,
-  objectOrNull,
   optionalText,
   SHORTENED,
   text,
   textList,
 } from '../body.ts';
-import { isSingleEmoji, type UntypedRoute } from '../router.ts';
+import { isSingleEmoji, type Route } from '../router.ts';
 
 /** The maximum number of different emoji on one message. */
 const REACTIONS_MAX = 20;
@@ -34,7 +33,7 @@ const SETTING_SCOPES = ['person', 'norv', 'agent'] as const;
 const ROUTINE_TEXT = { max: 2000, message: 'Text zu lang (max. 2000 Zeichen)' };
 
 /** The cards with agents' questions and proposals, and people's decisions on them. */
-export function register(route: UntypedRoute, engine: Engine): void {
+export function register(route: Route, engine: Engine): void {
   registerDecisions(route, engine);
   registerProposals(route, engine);
   registerAgentProposals(route, engine);
@@ -52,7 +51,7 @@ export function register(route: UntypedRoute, engine: Engine): void {
 }
 
 /** Decisions that agents wait for. */
-function registerDecisions(route: UntypedRoute, engine: Engine): void {
+function registerDecisions(route: Route, engine: Engine): void {
   const { store, tasks, groups, requests } = engine;
 
   route('POST', '/api/messages/:id/approve', ({ params, body, user }) =>
@@ -62,7 +61,7 @@ function registerDecisions(route: UntypedRoute, engine: Engine): void {
         decision: 'approve',
         input: field(body, 'input'),
         rationale: optionalText(body, 'rationale', NOTE_MAX),
-        scope: oneOf(GRANT_SCOPES, field(body, 'scope')),
+        scope: choice(body, 'scope', GRANT_SCOPES),
       },
       { kind: 'human', userId: user },
     ),
@@ -96,7 +95,7 @@ function registerDecisions(route: UntypedRoute, engine: Engine): void {
       {
         decision: rejects(body) ? 'reject' : 'grant',
         connectionId: optionalText(body, 'connectionId'),
-        scope: oneOf(ACCESS_SCOPES, field(body, 'scope')),
+        scope: choice(body, 'scope', ACCESS_SCOPES),
         rationale: optionalText(body, 'rationale', SHORTENED),
       },
       user,
@@ -107,7 +106,7 @@ function registerDecisions(route: UntypedRoute, engine: Engine): void {
 }
 
 /** Proposals of agents. People can change them before they accept. */
-function registerProposals(route: UntypedRoute, engine: Engine): void {
+function registerProposals(route: Route, engine: Engine): void {
   const { store, missions, skillProposals, roundProposals, projectProposals, routines } = engine;
 
   route('POST', '/api/messages/:id/skills', ({ params, body, user }) =>
@@ -119,12 +118,12 @@ function registerProposals(route: UntypedRoute, engine: Engine): void {
   );
 
   route('POST', '/api/messages/:id/plan', ({ params, body, user }) => {
-    const decision = oneOf(['reject', 'change'], field(body, 'decision')) ?? 'apply';
+    const decision = choice(body, 'decision', ['reject', 'change']) ?? 'apply';
     return missions.decidePlan(params.id, { decision, text: optionalText(body, 'text', MESSAGE_MAX) }, user);
   });
 
   route('POST', '/api/messages/:id/mission', ({ params, body, user }) => {
-    const decision = oneOf(['change', 'retry', 'stop'], field(body, 'decision')) ?? 'continue';
+    const decision = choice(body, 'decision', ['change', 'retry', 'stop']) ?? 'continue';
     return missions.decideCheck(params.id, { decision, text: optionalText(body, 'text', MESSAGE_MAX) }, user);
   });
 
@@ -166,7 +165,7 @@ function registerProposals(route: UntypedRoute, engine: Engine): void {
 }
 
 /** Proposals of new agents, and of changes to agents and settings. */
-function registerAgentProposals(route: UntypedRoute, engine: Engine): void {
+function registerAgentProposals(route: Route, engine: Engine): void {
   route('POST', '/api/messages/:id/accept', ({ params, body, user }) => {
     const changes = fields(field(body, 'changes'));
     assertProposalFits(changes);
@@ -186,7 +185,7 @@ function registerAgentProposals(route: UntypedRoute, engine: Engine): void {
   );
 
   route('POST', '/api/messages/:id/trust', ({ params, body, user }) =>
-    engine.trust.decide(params.id, field(body, 'decision') === 'accept' ? 'accept' : 'dismiss', user),
+    engine.trust.decide(params.id, choice(body, 'decision', ['accept']) ?? 'dismiss', user),
   );
 
   route('POST', '/api/messages/:id/voices', ({ params, body }) =>
@@ -204,10 +203,19 @@ function settingDecision(body: unknown): SettingDecision {
   return {
     decision: rejects(body) ? 'reject' : 'apply',
     fact: optionalText(body, 'fact', CHECKED_LATER),
-    new: objectOrNull(body, 'new') ?? undefined,
-    scope: oneOf(SETTING_SCOPES, field(body, 'scope')),
+    new: onlyTexts(field(body, 'new')),
+    scope: choice(body, 'scope', SETTING_SCOPES),
     section: optionalText(body, 'section'),
   };
+}
+
+/** Keeps only the texts among the values. */
+function onlyTexts(values: unknown): Record<string, string> {
+  return Object.fromEntries(
+    Object.entries(fields(values)).flatMap(([name, value]) =>
+      typeof value === 'string' ? [[name, value]] : [],
+    ),
+  );
 }
 
 /** Checks the lengths before any agent is created, so that a refused card stays open and changes nothing. */
@@ -244,9 +252,4 @@ function opensMacFolder(message: Message | null, { decision, parentId }: Project
 
 function rejects(body: unknown): boolean {
   return field(body, 'decision') === 'reject';
-}
-
-/** Returns the value if it is one of the known ones. */
-function oneOf<const T>(known: readonly T[], value: unknown): T | undefined {
-  return known.find((one) => one === value);
 }

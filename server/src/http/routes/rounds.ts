@@ -1,6 +1,6 @@
 import type { Engine } from '#engine/index.ts';
 import { roundOwnerOnly } from '../access.ts';
-import { field, isTrue, picked, text } from '../body.ts';
+import { choice, field, isTrue, picked, text } from '../body.ts';
 import type { Route } from '../router.ts';
 
 /** The choices of a person when a round is paused. Any other value simply continues the round. */
@@ -56,7 +56,7 @@ export function register(route: Route, engine: Engine): void {
   // Actions that all people in the round can take.
 
   route('POST', '/api/groups/:id/resume', ({ params, body, user }) => {
-    const action = RESUME_ACTIONS.find((known) => known === field(body, 'action')) ?? 'continue';
+    const action = choice(body, 'action', RESUME_ACTIONS) ?? 'continue';
     return groups.resume(params.id, action, user);
   });
 

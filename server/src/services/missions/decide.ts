@@ -1,5 +1,6 @@
 /** People's decisions on a plan and on the questions of a running mission, and the stop of a mission. */
 
+import type { MissionDecision, PlanDecision } from '@norv/shared/api/cards';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
@@ -17,16 +18,6 @@ import { agentByName } from './plan.ts';
 import { dropGuidance, storeGuidance } from './replan.ts';
 import { openChecks, readActive, readMission, setMission, setStep } from './rows.ts';
 import type { MissionsEngine, ReplanRequest } from './state.ts';
-
-export interface PlanDecision {
-  decision: 'apply' | 'change' | 'reject';
-  text?: string;
-}
-
-export interface CheckDecision {
-  decision: 'continue' | 'change' | 'retry' | 'stop';
-  text?: string;
-}
 
 type CheckCard = CardOf<'mission-check'>;
 
@@ -136,7 +127,7 @@ function bindAgents(store: Store, { chatId, steps }: Mission): string[] {
 export function decideCheck(
   engine: MissionsEngine,
   messageId: string,
-  { decision, text }: CheckDecision,
+  { decision, text }: MissionDecision,
   userId: string,
 ): Message {
   const { store } = engine;
@@ -165,7 +156,7 @@ interface Answer {
   messageId: string;
   wish: string;
   userId: string;
-  decision: CheckDecision['decision'];
+  decision: MissionDecision['decision'];
 }
 
 /** Handles every decision except "Beenden", by the kind of question. */

@@ -13,6 +13,7 @@
  * - Decisions and starts contain no `await`. A model's answer is used only if the mission still waits for it.
  */
 
+import type { MissionDecision, PlanDecision } from '@norv/shared/api/cards';
 import type { ServerEvent } from '@norv/shared/events';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
@@ -83,12 +84,12 @@ export class Missions {
   }
 
   /** Applies a decision on the card of a plan. */
-  decidePlan(messageId: string, decision: decide.PlanDecision, userId: string): Message {
+  decidePlan(messageId: string, decision: PlanDecision, userId: string): Message {
     return decide.decidePlan(this.#engine, messageId, decision, userId);
   }
 
   /** Answers a question of a running mission. */
-  decideCheck(messageId: string, decision: decide.CheckDecision, userId: string): Message {
+  decideCheck(messageId: string, decision: MissionDecision, userId: string): Message {
     return decide.decideCheck(this.#engine, messageId, decision, userId);
   }
 

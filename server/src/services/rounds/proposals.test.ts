@@ -1,10 +1,10 @@
+import type { RoundDecision } from '@norv/shared/api/cards';
 import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { CardOf } from '@norv/shared/records/cards';
 import { beforeEach, expect, it } from 'vitest';
 import { MAX_TOOL_DESCRIPTION } from '#base/mcp/index.ts';
 import { testAgent, testProject } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
-import type { RoundDecision } from './proposals.ts';
 
 const VALUES = { title: 'Messe', members: ['Emil'], reason: 'Zwei Fächer', kickoff: 'Emil, was meinst du?' };
 

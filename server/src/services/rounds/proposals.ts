@@ -3,6 +3,7 @@
  * accepts the card, the round is created for the person in whose chat it stood, and the agent's topic opens it.
  */
 
+import type { RoundDecision } from '@norv/shared/api/cards';
 import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { RoundProposalCard } from '@norv/shared/records/cards';
@@ -36,16 +37,6 @@ type ProposalsEngine = Pick<Engine, 'emit' | 'groups' | 'store'>;
 
 /** An agent as the tool's description lists it. */
 type Colleague = Pick<Agent, 'id' | 'name' | 'role'>;
-
-/** A person's decision, with the values that they changed. */
-export interface RoundDecision {
-  decision: 'create' | 'reject';
-  title?: string;
-  members?: string[];
-  /** Null creates a round without a lead. */
-  leadId?: string | null;
-  kickoff?: string;
-}
 
 export class RoundProposals {
   readonly #engine: ProposalsEngine;

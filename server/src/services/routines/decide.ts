@@ -1,8 +1,8 @@
 /** A person's decision on the card of a proposed routine. */
 
+import type { RoutineDecision } from '@norv/shared/api/cards';
 import type { RoutineCard } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import type { RoutineDecision } from '@norv/shared/records/routine';
 import { HttpError } from '#base/http-error.ts';
 import { runsPerDay, scheduleText } from '#base/time/schedule-language.ts';
 import { emitRoutine } from './announce.ts';

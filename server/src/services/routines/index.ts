@@ -16,9 +16,10 @@
  * - People are notified of the first failure of a series, not of each one.
  */
 
+import type { RoutineDecision } from '@norv/shared/api/cards';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
-import type { Routine, RoutineDecision, RoutineEvent, RoutineRun } from '@norv/shared/records/routine';
+import type { Routine, RoutineEvent, RoutineRun } from '@norv/shared/records/routine';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import { change, end, requireRoutine } from './change.ts';
 import { decide } from './decide.ts';

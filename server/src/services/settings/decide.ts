@@ -1,4 +1,5 @@
 import { agentOwner } from '@norv/shared/agent-owner';
+import type { SettingDecision } from '@norv/shared/api/cards';
 import { errorText } from '@norv/shared/errors';
 import {
   addToSection,
@@ -26,18 +27,6 @@ import { assertMemoryFits, cleanFact } from '#services/config/memory-files.ts';
 import { agentSetting, departmentRef, isOption } from './fields.ts';
 import type { SettingCard } from './post.ts';
 import { type MemoryScope, proposeToOwner } from './remember.ts';
-
-/** A person's decision on a card, with their edits. */
-export interface SettingDecision {
-  decision: 'apply' | 'reject';
-  /** The edited text of a fact or lesson. */
-  fact?: string;
-  /** The edited values of a proposed change, by field. */
-  new?: Readonly<Record<string, unknown>>;
-  /** Whose memory gets the fact. `section` names a section of a personal memory. */
-  scope?: MemoryScope;
-  section?: string;
-}
 
 /** An open card and the person who decides it. */
 interface OpenCard {
@@ -102,7 +91,7 @@ function reject(engine: Engine, { message, card, agent, principal, close }: Open
 
 function apply(engine: Engine, open: OpenCard, decision: SettingDecision): Message | Promise<Message> {
   const { message, card, person, close } = open;
-  const edited = texts(decision.new);
+  const { new: edited = {} } = decision;
   if (card.scope === 'project') return engine.ceoProjects.decide(message, card, edited, person, close);
   switch (card.kind) {
     case 'rule':
@@ -382,13 +371,6 @@ function isComputerUse(field: string): boolean {
 
 function labels(changes: readonly SettingChange[]): string {
   return changes.map(({ label }) => label).join(', ');
-}
-
-/** Keeps only the texts among the values that a client sent. */
-function texts(values: Readonly<Record<string, unknown>> = {}): Record<string, string> {
-  return Object.fromEntries(
-    Object.entries(values).flatMap(([name, value]) => (typeof value === 'string' ? [[name, value]] : [])),
-  );
 }
 
 /** Runs `work`, and turns its failure into an `HttpError` that the person sees on the card. The card stays open. */

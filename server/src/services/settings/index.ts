@@ -6,13 +6,14 @@
  * card open.
  */
 
+import type { SettingDecision } from '@norv/shared/api/cards';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import type { ToolAnswer } from '#engine/types.ts';
 import { type ChangeOptions, proposeChange } from './change.ts';
-import { decide, type SettingDecision } from './decide.ts';
+import { decide } from './decide.ts';
 import type { SettingCard, SettingLocation } from './post.ts';
 import * as remember from './remember.ts';
 import { proposeRule } from './rule.ts';

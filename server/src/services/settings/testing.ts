@@ -1,8 +1,8 @@
+import type { SettingDecision } from '@norv/shared/api/cards';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
 import type { TestEngineOptions } from '#engine/testing.ts';
 import { testFolders } from '#services/config/testing.ts';
-import type { SettingDecision } from './decide.ts';
 import type { SettingCard } from './post.ts';
 
 /** A test engine in which agents propose with their real tools and people decide the cards. */

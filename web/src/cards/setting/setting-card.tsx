@@ -1,8 +1,8 @@
 import { agentOwner } from '@norv/shared/agent-owner';
+import type { SettingDecision } from '@norv/shared/api/cards';
 import { DEFAULT_MEMORY_SECTION } from '@norv/shared/memory-sections';
 import { EXTERNAL_PROPOSAL_NOTE } from '@norv/shared/records/settings';
 import { useState } from 'react';
-import type { SettingDecision } from '../../client/api/cards.ts';
 import { api } from '../../client/api/index.ts';
 import { selectAgent, selectChat, selectProject, useIsOwner, useMyUserId } from '../../client/selectors.ts';
 import { useAppStore } from '../../client/store.ts';

@@ -1,4 +1,5 @@
 /** Closes app requests: by a person's decision, by an enablement made elsewhere, or because a connection is gone. */
+import type { AppRequestDecision } from '@norv/shared/api/cards';
 import type { AccessScope, Connection } from '@norv/shared/records/apps';
 import type { AppMatch } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
@@ -19,19 +20,10 @@ import {
 import { accountChoice, activeAccounts, connectionMatch, MIN_SCORE, score } from './find.ts';
 import { scopeOf } from './request.ts';
 
-export interface RequestDecision {
-  decision: 'grant' | 'reject';
-  /** The account to enable; without one, the connection that the card names. */
-  connectionId?: string;
-  /** The granted scope. By default the one that the agent asked for. */
-  scope?: AccessScope;
-  rationale?: string;
-}
-
 export function decide(
   engine: RequestsEngine,
   messageId: string,
-  decision: RequestDecision,
+  decision: AppRequestDecision,
   userId: string,
 ): Message {
   const { store } = engine;
@@ -117,7 +109,7 @@ function reject(engine: RequestsEngine, { message, card }: RequestMessage, given
 function grant(
   engine: RequestsEngine,
   open: RequestMessage,
-  decision: RequestDecision,
+  decision: AppRequestDecision,
   userId: string,
 ): Message {
   const { apps } = engine;

@@ -6,6 +6,7 @@
  * Only the connections of the request's principal count: the person's own and the shared ones, and in a round with
  * further people only the shared ones. Everything here is synchronous, and a decided card never reopens.
  */
+import type { AppRequestDecision } from '@norv/shared/api/cards';
 import type { Fields } from '@norv/shared/json';
 import { OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
@@ -13,7 +14,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { AppsWatcher } from '../index.ts';
 import type { RequestsEngine } from './cards.ts';
-import { decide, type RequestDecision, replaceRemoved, sync, wakeCallText } from './decide.ts';
+import { decide, replaceRemoved, sync, wakeCallText } from './decide.ts';
 import type { FoundService } from './find.ts';
 import { find, type RequestLocation, type RequestResult, request } from './request.ts';
 import { closeSignInCards, dismissSignIn, signInRequired } from './sign-in.ts';
@@ -59,7 +60,7 @@ export class AppRequests implements AppsWatcher {
   }
 
   /** Grants or rejects a request. The caller checks that the person may decide cards in that chat. */
-  decide(messageId: string, decision: RequestDecision, userId: string): Message {
+  decide(messageId: string, decision: AppRequestDecision, userId: string): Message {
     return decide(this.#engine, messageId, decision, userId);
   }
 

@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import type { SettingDecision } from '@norv/shared/api/cards';
 import { OWNER_ID } from '@norv/shared/people';
 import type { ProjectMergePreview } from '@norv/shared/records/project';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -7,7 +8,6 @@ import { HttpError } from '#base/http-error.ts';
 import { type ProjectHeader, serializeProjectMd } from '#services/projects/project-file.ts';
 import { commits } from '#services/projects/testing.ts';
 import type { ProjectMergePlan } from '#services/projects/types.ts';
-import type { SettingDecision } from '#services/settings/decide.ts';
 import { ceoScene } from '../testing.ts';
 import type { SettingCard } from './index.ts';
 

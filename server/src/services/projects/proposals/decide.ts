@@ -3,11 +3,12 @@
  * state, so that one proposal makes one project.
  */
 
+import type { ProjectDecision } from '@norv/shared/api/cards';
 import { errorText } from '@norv/shared/errors';
 import { OWNER_ID } from '@norv/shared/people';
 import type { ProjectProposalCard } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
-import type { Project, ProjectDecision } from '@norv/shared/records/project';
+import type { Project } from '@norv/shared/records/project';
 import { cut, singleLine } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { ifStorable } from '#db/outage.ts';

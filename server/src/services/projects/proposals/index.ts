@@ -3,10 +3,10 @@
  * person accepts the card, the project is created, and the work goes on in a new chat there.
  */
 
+import type { ProjectDecision } from '@norv/shared/api/cards';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { Message } from '@norv/shared/records/message';
-import type { ProjectDecision } from '@norv/shared/records/project';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { Engine } from '#engine/index.ts';
 import { decide } from './decide.ts';

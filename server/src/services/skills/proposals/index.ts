@@ -6,6 +6,7 @@
  * skipped with a reason. The learning loop posts the same card for a skill that an agent wrote.
  */
 
+import type { SkillDecision } from '@norv/shared/api/cards';
 import { isOwner } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
 import type { CardOf } from '@norv/shared/records/cards';
@@ -22,12 +23,6 @@ import { proposeSkillsTool } from './propose.ts';
 import { skillsTool } from './read.ts';
 
 type SkillCard = CardOf<'skill-proposal'>;
-
-export interface SkillDecision {
-  decision: 'apply' | 'reject';
-  /** New skills are installed for the whole team. Counts only for the owner. */
-  shared?: boolean;
-}
 
 export class SkillProposals {
   readonly #host: Host;

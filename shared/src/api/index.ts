@@ -8,6 +8,7 @@
 
 import type { AgentFileRoutes } from './agent-files.ts';
 import type { AgentRoutes } from './agents.ts';
+import type { AppRoutes } from './apps.ts';
 import type { ArtifactRoutes } from './artifacts.ts';
 import type { AttachmentRoutes } from './attachments.ts';
 import type { CardRoutes } from './cards.ts';
@@ -29,6 +30,7 @@ import type { VaultRoutes } from './vault.ts';
 export interface ApiRoutes
   extends AgentFileRoutes,
     AgentRoutes,
+    AppRoutes,
     ArtifactRoutes,
     AttachmentRoutes,
     CardRoutes,

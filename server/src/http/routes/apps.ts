@@ -4,20 +4,19 @@ import type { NewConnection } from '#services/apps/index.ts';
 import { redirectUriOf } from '#services/apps/oauth/index.ts';
 import { ownerOnly } from '../access.ts';
 import { field, isTrue, objectOrNull, picked, text, textOrNull } from '../body.ts';
-import { queryOf } from '../request.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 
 const PASTED_CONFIG = { max: 100_000, status: 413, message: 'Zu lang.' };
 
 /** Apps, which agents use on behalf of people. */
-export function register(route: UntypedRoute, engine: Engine): void {
+export function register(route: Route, engine: Engine): void {
   registerApps(route, engine);
   registerSignIns(route, engine);
   registerConnections(route, engine);
 }
 
 /** The catalogue of apps, and connecting a new one. */
-function registerApps(route: UntypedRoute, engine: Engine): void {
+function registerApps(route: Route, engine: Engine): void {
   const { apps, registry } = engine;
 
   route('GET', '/api/apps', ({ user }) => ({
@@ -37,8 +36,8 @@ function registerApps(route: UntypedRoute, engine: Engine): void {
     return { entries: apps.claudeEntries(text(body, 'text', PASTED_CONFIG), field(body, 'resolved'), user) };
   });
 
-  route('GET', '/api/apps/registry', ({ req, user }) =>
-    registry.search(queryOf(req).get('q') ?? '', {
+  route('GET', '/api/apps/registry', ({ query, user }) =>
+    registry.search(query.get('q') ?? '', {
       catalog: apps.catalog(user),
       connections: apps.connections(user),
     }),
@@ -48,11 +47,11 @@ function registerApps(route: UntypedRoute, engine: Engine): void {
 }
 
 /** Signing in to the provider of a connected app. */
-function registerSignIns(route: UntypedRoute, engine: Engine): void {
+function registerSignIns(route: Route, engine: Engine): void {
   const { apps } = engine;
 
-  route('GET', '/api/apps/oauth/redirect', ({ req }) => ({
-    redirectUri: redirectUriOf(queryOf(req).get('base') ?? ''),
+  route('GET', '/api/apps/oauth/redirect', ({ query }) => ({
+    redirectUri: redirectUriOf(query.get('base') ?? ''),
   }));
 
   route('POST', '/api/apps/connections/:id/oauth/start', ({ params, body, user }) => {
@@ -77,7 +76,7 @@ function registerSignIns(route: UntypedRoute, engine: Engine): void {
 }
 
 /** The connected apps. Routes without a check of their own rely on the service's check of the connection's owner. */
-function registerConnections(route: UntypedRoute, engine: Engine): void {
+function registerConnections(route: Route, engine: Engine): void {
   const { apps } = engine;
 
   route('GET', '/api/apps/connections/:id', ({ params, user }) => ({

@@ -9,6 +9,7 @@
  * the owner included, and a round sees only the shared ones. Access values are stored in the vault and leave it only
  * towards the connection's server (`target.ts`). A refused request changes neither the row nor the vault.
  */
+import type { ConnectionCheck, DetectedSignIn, ListingCounts } from '@norv/shared/api/apps';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type {
   AccessScope,
@@ -34,7 +35,7 @@ import { catalogForUi } from './catalog/view.ts';
 import type { McpTokenSource, McpTool } from './client/index.ts';
 import { type ConnectionPatch, changeConnection, setShared } from './connections/change.ts';
 import { createConnection, type NewConnection } from './connections/create.ts';
-import { type Detection, detect } from './connections/detect.ts';
+import { detect } from './connections/detect.ts';
 import { changeEnv, claudeEntries, envOf } from './connections/local.ts';
 import { inlineSecrets, listTools, toConnection, toConnections, viewFor } from './connections/records.ts';
 import { removeNow, removeUserConnections } from './connections/removal.ts';
@@ -64,7 +65,7 @@ import { OAuthBroker, type OAuthReturn } from './oauth/index.ts';
 import { ClientPool } from './pool.ts';
 import { changeTool, type ToolChange } from './tools/change.ts';
 import { check, resolveAccount } from './tools/check.ts';
-import { type ListingCounts, syncCatalog } from './tools/listing.ts';
+import { syncCatalog } from './tools/listing.ts';
 
 export type { NewConnection } from './connections/create.ts';
 
@@ -74,10 +75,6 @@ export interface AppsWatcher {
   signedIn(connectionId: string): void;
   /** Called when the row is gone. */
   removed(connectionId: string, appId: string | null): void;
-}
-
-export interface ConnectionCheck extends ListingCounts {
-  connection: Connection;
 }
 
 const IDLE_SWEEP_MS = 60_000;
@@ -226,7 +223,7 @@ export class Apps {
   // Signing in. Call `mustManage` before each method that takes a connection.
 
   /** Finds out how to sign in at an address. `ownerFetch` replaces the global `fetch` for the owner's requests. */
-  detect(url: string, ownerFetch: GuardedFetch = fetch, by = OWNER_ID): Promise<Detection> {
+  detect(url: string, ownerFetch: GuardedFetch = fetch, by = OWNER_ID): Promise<DetectedSignIn> {
     return detect(this, url, ownerFetch, by);
   }
 

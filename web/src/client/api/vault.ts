@@ -5,6 +5,8 @@ export const vault = {
   vault: () => get('/api/vault'),
   createSecret: (secret: NewSecret) => post('/api/vault', secret),
   setSecretValue: (id: string, value: string) => put('/api/vault/:id/value', { id }, { value }),
+  updateSecret: (id: string, changes: { name?: string; description?: string | null }) =>
+    patch('/api/vault/:id', { id }, changes),
   deleteSecret: (id: string) => remove('/api/vault/:id', { id }),
   secretAccesses: (id: string) => get('/api/vault/:id/accesses', { id }),
 

@@ -1,5 +1,6 @@
 /** Finds out how to sign in at a remote MCP address, before a connection to it is made. */
 
+import type { DetectedSignIn } from '@norv/shared/api/apps';
 import { errorText } from '@norv/shared/errors';
 import { memberOf } from '@norv/shared/people';
 import { cut } from '@norv/shared/text';
@@ -10,17 +11,8 @@ import { parseUrl } from '#base/url.ts';
 import type { Apps } from '../index.ts';
 import { PROBE_REQUEST } from '../oauth/discovery.ts';
 
-export interface Detection {
-  /** The server offers an OAuth sign-in. */
-  oauth: boolean;
-  /** The server answers without a sign-in. */
-  open: boolean;
-  /** The host name of the sign-in server. */
-  provider: string | null;
-}
-
 const PROBE_TIMEOUT_MS = 8000;
-const UNKNOWN: Detection = { oauth: false, open: false, provider: null };
+const UNKNOWN: DetectedSignIn = { oauth: false, open: false, provider: null };
 
 /** `ownerFetch` serves only the owner. A member's requests go through the network guard and count against their limit. */
 export async function detect(
@@ -28,7 +20,7 @@ export async function detect(
   url: string,
   ownerFetch: GuardedFetch,
   by: string,
-): Promise<Detection> {
+): Promise<DetectedSignIn> {
   const address = parseUrl(url);
   if (!address) throw new HttpError(400, 'Keine gültige URL');
   if (address.protocol !== 'https:') throw new HttpError(400, 'Nur https-URLs');

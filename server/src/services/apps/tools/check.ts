@@ -1,4 +1,5 @@
 /** The connection check ("Testen"), and the lookup of the account with which a built-in server is signed in. */
+import type { ConnectionCheck, ListingCounts } from '@norv/shared/api/apps';
 import { errorText } from '@norv/shared/errors';
 import { memberOf } from '@norv/shared/people';
 import type { ConnectionHealth } from '@norv/shared/records/apps';
@@ -9,9 +10,8 @@ import { catalogApp } from '../catalog/index.ts';
 import { withDeadline } from '../client/deadline.ts';
 import { timeoutError } from '../client/errors.ts';
 import type { McpClient, McpTool } from '../client/index.ts';
-import type { Apps, ConnectionCheck } from '../index.ts';
+import type { Apps } from '../index.ts';
 import { SignInRequired } from '../oauth/errors.ts';
-import type { ListingCounts } from './listing.ts';
 
 interface Failure {
   health: ConnectionHealth;

@@ -1,5 +1,6 @@
 /** Updates a connection's tool records from its server's listing, and puts dangerous tools into quarantine. */
 import { createHash } from 'node:crypto';
+import type { ListingCounts } from '@norv/shared/api/apps';
 import type { Risk } from '@norv/shared/records/apps';
 import { id, now } from '#db/store/core.ts';
 import { catalogApp } from '../catalog/index.ts';
@@ -7,13 +8,6 @@ import type { McpTool } from '../client/index.ts';
 import type { Apps } from '../index.ts';
 import { effectFor, RANK, riskFor } from './classification.ts';
 import { saveToolRow, type ToolRow, toolRows } from './rows.ts';
-
-/** How many tools a listing added, put into quarantine and removed. */
-export interface ListingCounts {
-  new: number;
-  quarantine: number;
-  removed: number;
-}
 
 export function syncCatalog(apps: Apps, connectionId: string, listed: readonly McpTool[]): ListingCounts {
   const { store, rows } = apps;

@@ -1,6 +1,6 @@
+import type { EnvVarInput } from '@norv/shared/api/apps';
 import type { AppCommand, ConnectionEnvVar } from '@norv/shared/records/apps';
 import type { SecretInfo } from '@norv/shared/records/vault';
-import type { EnvVarInput } from '../../../client/api/apps.ts';
 
 /** One row of the editor for environment variables. */
 export interface EnvVariable {

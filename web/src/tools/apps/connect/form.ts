@@ -1,6 +1,6 @@
+import type { NewConnection, SecretChoice } from '@norv/shared/api/apps';
 import type { AppTemplate, CatalogApp } from '@norv/shared/records/apps';
 import type { SecretInfo } from '@norv/shared/records/vault';
-import type { NewConnection, SecretChoice } from '../../../client/api/apps.ts';
 import { quoteCommand, splitCommand } from './command-words.ts';
 import {
   commandVariables,

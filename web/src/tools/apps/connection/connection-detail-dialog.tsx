@@ -1,8 +1,8 @@
+import type { ConnectionCheck, ToolChanges } from '@norv/shared/api/apps';
 import { errorText } from '@norv/shared/errors';
 import { formatShortDate } from '@norv/shared/format';
 import type { Connection, Tool } from '@norv/shared/records/apps';
 import { useCallback, useLayoutEffect, useRef, useState } from 'react';
-import type { ConnectionCheck, ToolChanges } from '../../../client/api/apps.ts';
 import { api } from '../../../client/api/index.ts';
 import { byId } from '../../../client/lookup.ts';
 import { navigate } from '../../../client/router.ts';

@@ -1,6 +1,6 @@
+import type { ToolChanges } from '@norv/shared/api/apps';
 import type { Tool } from '@norv/shared/records/apps';
 import { useEffect, useRef, useState } from 'react';
-import type { ToolChanges } from '../../../client/api/apps.ts';
 import { Button } from '../../../ui/button.tsx';
 import { TriangleAlertIcon } from '../../../ui/icons.ts';
 import { ReadOnlyToolRow, ToolRow } from './tool-row.tsx';

@@ -1,9 +1,9 @@
+import type { ToolChanges } from '@norv/shared/api/apps';
 import { EFFECT_LABEL, HARD_EFFECTS } from '@norv/shared/effects';
 import { formatShortDate } from '@norv/shared/format';
 import { EFFECTS, type Effect } from '@norv/shared/records/approval';
 import { TOOL_RULES, type Tool, type ToolRule } from '@norv/shared/records/apps';
 import { memo, useState } from 'react';
-import type { ToolChanges } from '../../../client/api/apps.ts';
 import { Button } from '../../../ui/button.tsx';
 import { cx } from '../../../ui/cx.ts';
 import { CheckIcon, ChevronRightIcon, TriangleAlertIcon } from '../../../ui/icons.ts';

@@ -377,8 +377,3 @@ export interface NewAgent {
   incognito?: unknown;
   voiceWish?: unknown;
 }
-
-export interface AgentWithChat {
-  agent: Agent;
-  chat: Chat;
-}

@@ -1,7 +1,16 @@
 import { describe, expect, test } from 'vitest';
 import { fmtEur, sizeText, thousands } from './format.ts';
 import { isUserId, memberOf, OWNER_ID } from './people.ts';
-import { cleanName, cut, escapeHtml, INVISIBLE, unescapeNewlines, unsafeName, visible } from './text.ts';
+import {
+  cleanName,
+  cut,
+  escapeHtml,
+  INVISIBLE,
+  isSingleEmoji,
+  unescapeNewlines,
+  unsafeName,
+  visible,
+} from './text.ts';
 
 test.each([
   ['Hallo', 10, 'Hallo'],
@@ -94,4 +103,11 @@ test('thousands groups the digits in threes', () => {
 test('the owner counts as no member, and a round as no person', () => {
   expect([null, undefined, '', OWNER_ID, 'usr_1'].map(memberOf)).toEqual([null, null, null, null, 'usr_1']);
   expect([null, '', OWNER_ID, 'usr_1', 'chat_1'].map(isUserId)).toEqual([false, false, true, true, false]);
+});
+
+test('isSingleEmoji recognises one emoji, even one of several code points', () => {
+  for (const emoji of ['👍', '👍🏽', '👨‍👩‍👧', '🇩🇪', '1️⃣', '#⃣', '❤️'])
+    expect([emoji, isSingleEmoji(emoji)]).toEqual([emoji, true]);
+  for (const text of ['', 'a', '1', '👍👍', '👍a', '🇩'])
+    expect([text, isSingleEmoji(text)]).toEqual([text, false]);
 });

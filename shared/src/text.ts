@@ -102,3 +102,10 @@ export function withoutComments(text: string): string {
   }
   return (kept + text.slice(from)).replace(/\n{3,}/g, '\n\n').trim();
 }
+
+/** Whether the text is exactly one emoji. An emoji can consist of several code points. */
+export function isSingleEmoji(text: string): boolean {
+  if (text === '' || text.length > 32 || [...new Intl.Segmenter('de').segment(text)].length !== 1)
+    return false;
+  return /\p{Extended_Pictographic}|^\p{Regional_Indicator}{2}$|^[0-9#*]\uFE0F?\u20E3$/u.test(text);
+}

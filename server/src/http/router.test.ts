@@ -7,7 +7,7 @@ import { HttpError } from '#base/http-error.ts';
 import { putMessage, testAgent, testRound, testTask } from '#db/store/testing.ts';
 import { FROM_OUTSIDE } from '../../../test/daemon/start.ts';
 import { type PeopleServer, startWithPeople } from '../../../test/fakes/people.ts';
-import { isSingleEmoji, RawReply } from './router.ts';
+import { RawReply } from './router.ts';
 import { registeredRoutes } from './server.ts';
 import { raw } from './testing.ts';
 
@@ -267,11 +267,4 @@ test("the first matching route answers, and the push service learns of the perso
     keys: ['id'],
   });
   expect(registeredRoutes({})).toEqual([]);
-});
-
-test('recognises a single emoji, even one of several code points', () => {
-  for (const emoji of ['👍', '👍🏽', '👨‍👩‍👧', '🇩🇪', '1️⃣', '#⃣', '❤️'])
-    expect([emoji, isSingleEmoji(emoji)]).toEqual([emoji, true]);
-  for (const text of ['', 'a', '1', '👍👍', '👍a', '🇩'])
-    expect([text, isSingleEmoji(text)]).toEqual([text, false]);
 });

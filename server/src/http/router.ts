@@ -173,10 +173,3 @@ function paramsOf({ pattern, keys }: RouteEntry, path: string): Params {
   const values = pattern.exec(path)?.slice(1) ?? [];
   return Object.fromEntries(keys.map((key, i) => [key, decodeURIComponent(values[i] ?? '')]));
 }
-
-/** Whether the text is exactly one emoji. An emoji can consist of several code points. */
-export function isSingleEmoji(text: string): boolean {
-  if (text === '' || text.length > 32 || [...new Intl.Segmenter('de').segment(text)].length !== 1)
-    return false;
-  return /\p{Extended_Pictographic}|^\p{Regional_Indicator}{2}$|^[0-9#*]\uFE0F?\u20E3$/u.test(text);
-}

@@ -4,6 +4,7 @@ import { INSTRUCTIONS_MAX, MESSAGE_MAX, NOTE_MAX } from '@norv/shared/limits';
 import { GRANT_SCOPES } from '@norv/shared/records/approval';
 import { ACCESS_SCOPES } from '@norv/shared/records/apps';
 import type { Message } from '@norv/shared/records/message';
+import { isSingleEmoji } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { explainApproval } from '#services/approval/policy/explain.ts';
@@ -22,7 +23,7 @@ import {
   text,
   textList,
 } from '../body.ts';
-import { isSingleEmoji, type Route } from '../router.ts';
+import type { Route } from '../router.ts';
 
 /** The maximum number of different emoji on one message. */
 const REACTIONS_MAX = 20;

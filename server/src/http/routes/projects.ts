@@ -10,6 +10,7 @@ import { ownerOnly } from '../access.ts';
 import {
   assertTextFits,
   asText,
+  choice,
   field,
   flag,
   isTrue,
@@ -151,7 +152,7 @@ function registerProjectGit(route: Route, engine: Engine): void {
       offlineGit: flag(body, 'offlineGit'),
       branch: nullableText(body, 'branch'),
       remote: nullableText(body, 'remote'),
-      prefer: GIT_ACCESS.find((known) => known === field(body, 'prefer')),
+      prefer: choice(body, 'prefer', GIT_ACCESS),
     });
   });
 
@@ -167,7 +168,7 @@ function registerProjectGit(route: Route, engine: Engine): void {
 
   route('POST', '/api/projects/:id/git/branch', ({ params, body }) => {
     const name = textOrNull(body, 'name');
-    const action = BRANCH_ACTIONS.find((known) => known === field(body, 'action'));
+    const action = choice(body, 'action', BRANCH_ACTIONS);
     if (name === null || !action) {
       throw new HttpError(400, 'name und action (checkout|done|push) fehlen');
     }

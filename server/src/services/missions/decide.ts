@@ -168,24 +168,24 @@ const ANSWERS: Record<CheckCard['kind'], (answer: Answer) => void> = {
       if (step?.status === 'checkpoint') setStep(store, step.id, { status: 'done' });
     };
     if (answer.decision === 'change') {
-      changeCourse(answer, null, 'Der Auftraggeber möchte es anders.', passStep);
+      replanWithWish(answer, null, 'Der Auftraggeber möchte es anders.', passStep);
     } else {
-      goOn(answer, 'Weiter so', passStep);
+      continueMission(answer, 'Weiter so', passStep);
     }
   },
 
   deadline: (answer) => {
     const { engine, mission } = answer;
     const noteDeadline = () => setMission(engine.store, mission.id, { deadline_noted: true });
-    if (answer.decision === 'change') changeCourse(answer, null, 'Die Frist ist um.', noteDeadline);
-    else goOn(answer, 'Weiter', noteDeadline);
+    if (answer.decision === 'change') replanWithWish(answer, null, 'Die Frist ist um.', noteDeadline);
+    else continueMission(answer, 'Weiter', noteDeadline);
   },
 
   budget: (answer) => {
     const { engine, userId, decision } = answer;
     if (decision !== 'continue') throw new HttpError(400, 'Weiter oder beenden.');
     if (engine.norvRemaining() <= 0) throw new HttpError(409, norvLimitText(engine.store, isOwner(userId)));
-    goOn(answer, 'Weiter', () => {});
+    continueMission(answer, 'Weiter', () => {});
   },
 
   stuck: (answer) => {
@@ -194,7 +194,7 @@ const ANSWERS: Record<CheckCard['kind'], (answer: Answer) => void> = {
     const step = mission.steps.find(({ id }) => id === card.stepId);
     const resetFailures = () => setMission(store, mission.id, { failures: 0 });
     if (decision === 'retry' && step) {
-      goOn(answer, 'Nochmal versuchen', () => {
+      continueMission(answer, 'Nochmal versuchen', () => {
         resetFailures();
         if (step.status === 'failed') setStep(store, step.id, { status: 'pending' });
       });
@@ -202,12 +202,12 @@ const ANSWERS: Record<CheckCard['kind'], (answer: Answer) => void> = {
     }
     if (!wish) throw new HttpError(400, 'Wie soll es weitergehen? Schreib einen Hinweis.');
     const reason = step?.hint || 'Der Auftraggeber hat einen Hinweis gegeben.';
-    changeCourse(answer, step?.id ?? null, reason, resetFailures);
+    replanWithWish(answer, step?.id ?? null, reason, resetFailures);
   },
 };
 
 /** Closes the card and continues the mission as planned. */
-function goOn(answer: Answer, text: string, change: () => void): void {
+function continueMission(answer: Answer, text: string, change: () => void): void {
   const { engine, mission, card } = answer;
   engine.store.transaction(() => {
     change();
@@ -219,7 +219,12 @@ function goOn(answer: Answer, text: string, change: () => void): void {
 }
 
 /** Closes the card and replans the remaining steps with the person's wish. */
-function changeCourse(answer: Answer, failedStepId: string | null, reason: string, change: () => void): void {
+function replanWithWish(
+  answer: Answer,
+  failedStepId: string | null,
+  reason: string,
+  change: () => void,
+): void {
   const { engine, mission, wish } = answer;
   if (!wish) throw new HttpError(400, 'Was soll anders werden?');
   const request: ReplanRequest = { failedStepId, reason, guidance: [truncate(wish, WISH_MAX)] };

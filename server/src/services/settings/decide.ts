@@ -116,14 +116,14 @@ function applyRule(engine: Engine, { card, agent, person, close }: OpenCard): Me
   const ids = replaces.map(({ id }) => id);
   // A contradicting rule was created after the proposal. The card does not list it as replaced, so accepting must not
   // undo it.
-  const newer = orRefuse(() => approvalRules.clashes(person, approvalRules.check(person, rule))).find(
+  const newer = withHttpErrors(() => approvalRules.clashes(person, approvalRules.check(person, rule))).find(
     (clashing) => clashing.action !== rule.action && !ids.includes(clashing.id),
   );
   if (newer) {
     const hint = `Inzwischen sagt eine neuere Regel etwas anderes: ${newer.sentence} Lass ${agent?.name ?? 'Norvd'} neu vorschlagen.`;
     return close({ status: 'outdated', hint });
   }
-  const { id, action, target, effect } = orRefuse(() => approvalRules.create(person, rule, ids));
+  const { id, action, target, effect } = withHttpErrors(() => approvalRules.create(person, rule, ids));
   engine.store.audit('human', 'rule.created', id, { action, target, effect });
   return close({ status: 'applied' });
 }
@@ -190,7 +190,7 @@ function remember(engine: Engine, open: OpenCard, decision: SettingDecision): Me
   }
   const who = scope === 'agent' ? agent?.name : 'Gemeinsames Gedächtnis';
   const text = `${who} merkt sich: ${truncate(fact, COMMITTED_FACT_MAX)} (Karte ${message.id})`;
-  const { written, commit } = orRefuse(() => config.remember(scope, agent, fact, 'human', text));
+  const { written, commit } = withHttpErrors(() => config.remember(scope, agent, fact, 'human', text));
   memory.fromRemember(scope, agent, fact, message.id, factOwner(scope, open));
   return close({
     status: 'applied',
@@ -250,7 +250,7 @@ function rememberForPrincipal(
       );
     }
   }
-  orRefuse(() => config.remember('person', null, fact, 'human', card.title, principal, section));
+  withHttpErrors(() => config.remember('person', null, fact, 'human', card.title, principal, section));
   memory.fromRemember('norv', null, fact, message.id, principal);
   return section;
 }
@@ -263,7 +263,9 @@ function forget(engine: Engine, open: OpenCard): Message {
   }
   const who = { norv: 'Gemeinsames Gedächtnis', person: 'Gedächtnis', agent: agent?.name }[scope];
   const text = `${who} vergisst: ${fact} (Karte ${message.id})`;
-  const { ok, commit } = orRefuse(() => engine.config.forget(scope, agent, fact, 'human', text, principal));
+  const { ok, commit } = withHttpErrors(() =>
+    engine.config.forget(scope, agent, fact, 'human', text, principal),
+  );
   if (!ok) {
     return close({ status: 'outdated', hint: 'Der Eintrag ist nicht mehr (eindeutig) im Gedächtnis.' });
   }
@@ -320,7 +322,7 @@ function applyChange(engine: Engine, open: OpenCard, edited: Record<string, stri
   }
 
   const text = `${agent.name}: ${labels(changes)} geändert (Vorschlag, Karte ${message.id})`;
-  const commit = orRefuse(() => write(engine, agent, changes, person, text));
+  const commit = withHttpErrors(() => write(engine, agent, changes, person, text));
   const isEdited = changes.some(({ field, new: value }) => {
     return value !== proposed.find((change) => change.field === field)?.new;
   });
@@ -374,7 +376,7 @@ function labels(changes: readonly SettingChange[]): string {
 }
 
 /** Runs `work`, and turns its failure into an `HttpError` that the person sees on the card. The card stays open. */
-function orRefuse<T>(work: () => T): T {
+function withHttpErrors<T>(work: () => T): T {
   try {
     return work();
   } catch (error) {

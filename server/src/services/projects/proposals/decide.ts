@@ -53,7 +53,7 @@ export function decide(engine: ProposalsEngine, messageId: string, decision: Pro
   ifStorable(() =>
     store.audit('human', 'project.proposal.created', project.id, { messageId, agent: card.agentId }),
   );
-  return goOn(engine, decided, created, project.id);
+  return openProjectChat(engine, decided, created, project.id);
 }
 
 /** Returns the proposal without agents and departments that no longer exist. */
@@ -105,7 +105,7 @@ function create({ projects }: ProposalsEngine, { macFolder }: ProjectProposalCar
  * Opens the chat in which the work continues. If that fails, the card names no chat, because the project exists
  * nevertheless.
  */
-function goOn(
+function openProjectChat(
   engine: ProposalsEngine,
   message: Message,
   card: ProjectProposalCard,

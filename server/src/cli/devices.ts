@@ -1,7 +1,6 @@
 import { clockFormat } from '@norv/shared/format';
 import { memberOf } from '@norv/shared/people';
 import type { Device } from '@norv/shared/records/devices';
-import type { User } from '@norv/shared/records/state';
 import type { Installation } from '#services/installation/record.ts';
 import { Api } from './api.ts';
 import type { Args } from './args.ts';
@@ -37,7 +36,7 @@ async function list(api: Api): Promise<void> {
   const [all, requests, people] = await Promise.all([
     api.get('/api/devices'),
     api.get('/api/devices/requests'),
-    api.untyped<Pick<User, 'id' | 'name'>[]>('GET', '/api/people'),
+    api.get('/api/people'),
   ]);
   /** Different people's browsers often have the same name, so the person's name precedes those of members. */
   const nameOf = ({ name, userId }: Device) => {

@@ -1,3 +1,4 @@
+import type { QueryName } from '@norv/shared/api/index';
 import { approvalResultLabel, effectLabel } from '@norv/shared/effects';
 import { isCeo, isOwner } from '@norv/shared/people';
 import type { ApprovalLogPage, ApprovalLogRow } from '@norv/shared/records/rules';
@@ -6,12 +7,14 @@ import { onceEach } from '#base/once-each.ts';
 import type { ApprovalLogEntry, ApprovalLogFilter } from '#db/store/approvals.ts';
 import type { Store } from '#db/store/index.ts';
 import { userName } from '#services/people/profile.ts';
-import { RawReply } from './router.ts';
+import { type Query, RawReply } from './router.ts';
 
 const LIMIT = 50;
 const LIMIT_MAX = 200;
 
 const STATUSES = ['approved', 'rejected', 'expired'] as const;
+
+type LogQuery = Query<QueryName<'GET /api/approvals/log'>>;
 
 const COLUMNS: readonly [head: string, cell: (row: ApprovalLogRow) => string | null | undefined][] = [
   ['Erstellt', ({ created }) => created],
@@ -28,19 +31,19 @@ const COLUMNS: readonly [head: string, cell: (row: ApprovalLogRow) => string | n
 ];
 
 /** The decisions that the person may see: one page as JSON, or with `format=csv` all of them as a file. */
-export function approvalLog(store: Store, user: string, query: URLSearchParams): ApprovalLogPage | RawReply {
+export function approvalLog(store: Store, user: string, query: LogQuery): ApprovalLogPage | RawReply {
   const filter = filterOf(query);
   if (query.get('format') === 'csv') {
     const { rows } = store.approvalLog(user, filter);
     return new RawReply('text/csv; charset=utf-8', csv(named(store, rows)), 'freigaben-protokoll.csv');
   }
-  const limit = Math.min(Math.max(wholeNumber(query, 'limit') || LIMIT, 1), LIMIT_MAX);
-  const offset = Math.max(wholeNumber(query, 'offset'), 0);
+  const limit = Math.min(Math.max(integerOf(query, 'limit') || LIMIT, 1), LIMIT_MAX);
+  const offset = Math.max(integerOf(query, 'offset'), 0);
   const { rows, total } = store.approvalLog(user, { ...filter, limit, offset });
   return { rows: named(store, rows), total, offset, limit };
 }
 
-function filterOf(query: URLSearchParams): ApprovalLogFilter {
+function filterOf(query: LogQuery): ApprovalLogFilter {
   const wanted = query.get('status');
   const status = STATUSES.find((known) => known === wanted) ?? null;
   if (wanted && !status) throw new HttpError(400, 'status: approved, rejected oder expired');
@@ -58,8 +61,8 @@ function moment(value: string | null, timeOfDay: string): string | null {
   return value && /^\d{4}-\d\d-\d\d$/.test(value) ? value + timeOfDay : value || null;
 }
 
-/** A parameter as an integer; 0 if it is missing or invalid. */
-function wholeNumber(query: URLSearchParams, name: string): number {
+/** Returns a parameter as an integer, or 0 if it is missing or invalid. */
+function integerOf(query: LogQuery, name: 'limit' | 'offset'): number {
   const value = Math.trunc(Number(query.get(name)));
   return Number.isSafeInteger(value) ? value : 0;
 }

@@ -1,8 +1,12 @@
+import type { ApprovalLogFilter } from './rules.ts';
+
 /**
  * The addresses that answer a GET request with a file or a page instead of JSON, with their query parameters. Clients
  * use them in images, frames and downloads. The daemon answers them in `server/src/http/raw-files.ts`.
  */
 export interface FileAddresses {
+  /** The log of decided approvals as a CSV file. Without `format`, this is a route with a JSON answer. */
+  '/api/approvals/log': ApprovalLogFilter & { format: 'csv' };
   '/api/attachments/:id': { download?: boolean };
   '/api/artifacts/:id/raw': {
     /** The version. The newest one if missing. */

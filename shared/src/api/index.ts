@@ -19,9 +19,13 @@ import type { FileRoutes } from './files.ts';
 import type { HarnessRoutes } from './harness.ts';
 import type { LiveArtifactRoutes } from './live-artifacts.ts';
 import type { MemoryRoutes } from './memory.ts';
+import type { MissionRoutes } from './missions.ts';
+import type { PeopleRoutes } from './people.ts';
 import type { ProjectRoutes } from './projects.ts';
 import type { RoundRoutes } from './rounds.ts';
 import type { RoutineRoutes } from './routines.ts';
+import type { RuleRoutes } from './rules.ts';
+import type { SettingsRoutes } from './settings.ts';
 import type { SystemRoutes } from './system.ts';
 import type { TaskRoutes } from './tasks.ts';
 import type { VaultRoutes } from './vault.ts';
@@ -41,9 +45,13 @@ export interface ApiRoutes
     HarnessRoutes,
     LiveArtifactRoutes,
     MemoryRoutes,
+    MissionRoutes,
+    PeopleRoutes,
     ProjectRoutes,
     RoundRoutes,
     RoutineRoutes,
+    RuleRoutes,
+    SettingsRoutes,
     SystemRoutes,
     TaskRoutes,
     VaultRoutes {}

@@ -1,9 +1,9 @@
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { missionView } from '#services/missions/index.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 
-export function register(route: UntypedRoute, engine: Engine): void {
+export function register(route: Route, engine: Engine): void {
   const { missions } = engine;
 
   route('GET', '/api/missions', ({ user }) => missions.list(user));

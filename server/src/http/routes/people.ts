@@ -8,20 +8,19 @@ import { deviceOf, ownerOnly, usersList } from '../access.ts';
 import { field, picked } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import { buildInvitation } from '../invitation.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 
 const NOBODY = 'Mensch nicht gefunden';
 
 /** The people and their profiles. */
-export function register(route: UntypedRoute, engine: Engine, http: HttpContext): void {
+export function register(route: Route, engine: Engine, http: HttpContext): void {
   registerProfile(route, engine);
   registerPeople(route, engine, http);
 }
 
-function registerProfile(route: UntypedRoute, engine: Engine): void {
+function registerProfile(route: Route, engine: Engine): void {
   const { store } = engine;
 
-  // The path dates from the time when only the owner had a profile.
   route('GET', '/api/owner', ({ user }) => readUserProfile(store, user));
 
   route('PUT', '/api/owner', ({ body, user }) => {
@@ -31,7 +30,7 @@ function registerProfile(route: UntypedRoute, engine: Engine): void {
   });
 }
 
-function registerPeople(route: UntypedRoute, engine: Engine, http: HttpContext): void {
+function registerPeople(route: Route, engine: Engine, http: HttpContext): void {
   const { store, devices } = engine;
   const invitation = (userId: string, req: IncomingMessage, body: unknown) =>
     buildInvitation(
@@ -46,7 +45,7 @@ function registerPeople(route: UntypedRoute, engine: Engine, http: HttpContext):
     return usersList(engine);
   });
 
-  // The names for lists in which a person is chosen. People's devices and costs are shown only to the owner.
+  // Only names, because people's devices and costs are shown only to the owner.
   route('GET', '/api/people', () =>
     store.users().map(({ id, name }) => ({ id, name: isOwner(id) ? userName(store, id) : name })),
   );
@@ -85,6 +84,8 @@ function rename(engine: Engine, userId: string, body: unknown): OwnerProfile {
   return owner;
 }
 
-function listed(engine: Engine, userId: string): User | null {
-  return usersList(engine).find(({ id }) => id === userId) ?? null;
+function listed(engine: Engine, userId: string): User {
+  const user = usersList(engine).find(({ id }) => id === userId);
+  if (!user) throw new HttpError(404, NOBODY);
+  return user;
 }

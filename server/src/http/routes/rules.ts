@@ -7,14 +7,13 @@ import type { Engine } from '#engine/index.ts';
 import { readCeoApprovals } from '#services/approval/ceo/index.ts';
 import { approvalLog } from '../approval-log.ts';
 import { picked, text } from '../body.ts';
-import { queryOf } from '../request.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 
 /** Approval rules, remembered permissions, and the log of past decisions. */
-export function register(route: UntypedRoute, engine: Engine): void {
+export function register(route: Route, engine: Engine): void {
   const { store, approvalRules: rules } = engine;
 
-  route('GET', '/api/approvals/log', ({ req, user }) => approvalLog(store, user, queryOf(req)));
+  route('GET', '/api/approvals/log', ({ query, user }) => approvalLog(store, user, query));
 
   route('GET', '/api/agents/:id/grants', ({ params, user }) =>
     store.grants(params.id).filter(({ key }) => ownGrant(key, user)),

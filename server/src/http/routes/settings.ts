@@ -10,11 +10,10 @@ import { readCardDisplay, updateCardDisplay } from '#services/people/card-displa
 import { readViewSettings, updateViewSettings } from '#services/people/view-settings.ts';
 import { ownerOnly } from '../access.ts';
 import { field, picked } from '../body.ts';
-import { queryOf } from '../request.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 
 /** Each person's settings, and the owner's settings for everybody. */
-export function register(route: UntypedRoute, engine: Engine): void {
+export function register(route: Route, engine: Engine): void {
   registerCardDisplay(route, engine);
   registerView(route, engine);
   registerCeoPowers(route, engine);
@@ -23,7 +22,7 @@ export function register(route: UntypedRoute, engine: Engine): void {
   registerPublicLinks(route, engine);
 }
 
-function registerCardDisplay(route: UntypedRoute, engine: Engine): void {
+function registerCardDisplay(route: Route, engine: Engine): void {
   const { store } = engine;
 
   route('GET', '/api/card-display', ({ user }) => readCardDisplay(store, user));
@@ -35,7 +34,7 @@ function registerCardDisplay(route: UntypedRoute, engine: Engine): void {
   });
 }
 
-function registerView(route: UntypedRoute, engine: Engine): void {
+function registerView(route: Route, engine: Engine): void {
   const { store } = engine;
 
   route('GET', '/api/view-settings', ({ user }) => readViewSettings(store, user));
@@ -48,7 +47,7 @@ function registerView(route: UntypedRoute, engine: Engine): void {
 }
 
 /** A person's settings for the CEO: the approvals it may give, and the chats it may read. */
-function registerCeoPowers(route: UntypedRoute, engine: Engine): void {
+function registerCeoPowers(route: Route, engine: Engine): void {
   const { store } = engine;
 
   route('GET', '/api/ceo-approvals', ({ user }) => readCeoApprovals(store, user));
@@ -72,7 +71,7 @@ function registerCeoPowers(route: UntypedRoute, engine: Engine): void {
   });
 }
 
-function registerCostLimit(route: UntypedRoute, engine: Engine): void {
+function registerCostLimit(route: Route, engine: Engine): void {
   const { store } = engine;
 
   // Older phone apps still ask for the former limit per task.
@@ -98,12 +97,12 @@ function registerCostLimit(route: UntypedRoute, engine: Engine): void {
 }
 
 /** The owner's folders on the daemon's own Mac that agents may read. */
-function registerMacFolders(route: UntypedRoute, engine: Engine): void {
+function registerMacFolders(route: Route, engine: Engine): void {
   const { store } = engine;
 
-  route('GET', '/api/mac-downloads', ({ req, user }) => {
+  route('GET', '/api/mac-downloads', ({ query, user }) => {
     ownerOnly(user);
-    return engine.macDownloadsStatus(queryOf(req).get('probe') === '1');
+    return engine.macDownloadsStatus(query.get('probe') === '1');
   });
 
   route('PUT', '/api/mac-downloads', async ({ body, user }) => {
@@ -115,9 +114,9 @@ function registerMacFolders(route: UntypedRoute, engine: Engine): void {
     return macDownloads;
   });
 
-  route('GET', '/api/mac-folders', ({ req, user }) => {
+  route('GET', '/api/mac-folders', ({ query, user }) => {
     ownerOnly(user);
-    return engine.macFoldersStatus(queryOf(req).get('probe') === '1');
+    return engine.macFoldersStatus(query.get('probe') === '1');
   });
 
   route('PUT', '/api/mac-folders', async ({ body, user }) => {
@@ -133,7 +132,7 @@ function registerMacFolders(route: UntypedRoute, engine: Engine): void {
 }
 
 /** Links with which a person can open a file from the internet for some minutes. */
-function registerPublicLinks(route: UntypedRoute, engine: Engine): void {
+function registerPublicLinks(route: Route, engine: Engine): void {
   const { publicLinks } = engine;
 
   route('GET', '/api/public-links', ({ user }) => publicLinks.status(isOwner(user)));

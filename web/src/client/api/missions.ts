@@ -1,7 +1,6 @@
-import type { MissionView } from '@norv/shared/records/mission';
-import { get, post } from './untyped-requests.ts';
+import { get, post } from './requests.ts';
 
 export const missions = {
-  missions: () => get<MissionView[]>('/api/missions'),
-  stopMission: (missionId: string) => post<MissionView>(`/api/missions/${missionId}/stop`),
+  missions: () => get('/api/missions'),
+  stopMission: (id: string) => post('/api/missions/:id/stop', { id }),
 };

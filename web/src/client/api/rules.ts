@@ -1,30 +1,13 @@
-import type { AgentGrant } from '@norv/shared/records/approval';
-import type { ApprovalLogPage, ApprovalRule, RuleAction, RuleOverview } from '@norv/shared/records/rules';
-import { buildQuery } from '../http.ts';
-import { type Done, get, patch, post, remove } from './untyped-requests.ts';
-
-export type ApprovalLogFilter = {
-  status?: 'approved' | 'rejected' | 'expired' | '';
-  agentId?: string;
-  decidedBy?: string;
-  from?: string;
-  to?: string;
-  limit?: number;
-  offset?: number;
-};
-
-export type NewRule = Pick<ApprovalRule, 'action'> &
-  Partial<Pick<ApprovalRule, 'effect' | 'target' | 'agentId' | 'note'>>;
+import type { ApprovalLogQuery, NewRule, RuleChanges } from '@norv/shared/api/rules';
+import { get, patch, post, remove } from './requests.ts';
 
 export const rules = {
-  grants: (agentId: string) => get<AgentGrant[]>(`/api/agents/${agentId}/grants`),
-  removeGrant: (agentId: string, key: string) => remove<Done>(`/api/agents/${agentId}/grants`, { key }),
-  approvalLog: (filter: ApprovalLogFilter = {}) =>
-    get<ApprovalLogPage>(`/api/approvals/log${buildQuery(filter)}`),
-  rules: () => get<ApprovalRule[]>('/api/rules'),
-  rulesOverview: () => get<RuleOverview>('/api/rules/overview'),
-  addRule: (rule: NewRule) => post<ApprovalRule>('/api/rules', rule),
-  setRule: (ruleId: string, changes: { action?: RuleAction; note?: string }) =>
-    patch<ApprovalRule>(`/api/rules/${ruleId}`, changes),
-  removeRule: (ruleId: string) => remove<Done>(`/api/rules/${ruleId}`),
+  grants: (agentId: string) => get('/api/agents/:id/grants', { id: agentId }),
+  removeGrant: (agentId: string, key: string) => remove('/api/agents/:id/grants', { id: agentId }, { key }),
+  approvalLog: (query: ApprovalLogQuery = {}) => get('/api/approvals/log', query),
+  rules: () => get('/api/rules'),
+  rulesOverview: () => get('/api/rules/overview'),
+  addRule: (rule: NewRule) => post('/api/rules', rule),
+  setRule: (id: string, changes: RuleChanges) => patch('/api/rules/:id', { id }, changes),
+  removeRule: (id: string) => remove('/api/rules/:id', { id }),
 };

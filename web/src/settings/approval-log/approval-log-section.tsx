@@ -1,7 +1,7 @@
+import type { ApprovalLogFilter } from '@norv/shared/api/rules';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import type { ApprovalLogFilter } from '../../client/api/rules.ts';
-import { buildQuery } from '../../client/http.ts';
+import { fileAddress } from '../../client/api/requests.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
 import { Button } from '../../ui/button.tsx';
@@ -23,7 +23,10 @@ export function ApprovalLogSection() {
       description="Wer hat wann was freigegeben oder abgelehnt. Offene Karten stehen hier erst, wenn jemand entschieden hat."
       action={
         <Button asChild size="sm">
-          <a href={`/api/approvals/log${buildQuery(filter, 'csv')}`} download="freigaben-protokoll.csv">
+          <a
+            href={fileAddress('/api/approvals/log', { ...filter, format: 'csv' })}
+            download="freigaben-protokoll.csv"
+          >
             <DownloadIcon aria-hidden />
             Als CSV laden
           </a>

@@ -1,7 +1,7 @@
+import type { ApprovalLogFilter } from '@norv/shared/api/rules';
 import type { ApprovalLogRow } from '@norv/shared/records/rules';
 import { useEffect, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import type { ApprovalLogFilter } from '../../client/api/rules.ts';
 import { toastError } from '../../widgets/toast-error.ts';
 
 const APPROVAL_LOG_PAGE_SIZE = 50;

@@ -1,8 +1,8 @@
+import type { NewRule } from '@norv/shared/api/rules';
 import { EFFECT_LABEL } from '@norv/shared/effects';
 import type { Effect } from '@norv/shared/records/approval';
 import type { RuleAction } from '@norv/shared/records/rules';
 import { type FormEvent, useState } from 'react';
-import type { NewRule } from '../../client/api/rules.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { Input } from '../../ui/field.tsx';

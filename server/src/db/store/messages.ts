@@ -199,7 +199,7 @@ export const messages = {
 
   /**
    * Returns the newest messages of people before the message `beforeId`, oldest first. They begin after the message
-   * `answeredId`, or if that is null, after the agent's last complete answer. Leaves out messages to tasks.
+   * `answeredId`, or if that is null, after the agent's last complete message. Leaves out messages to tasks.
    */
   unansweredBefore(
     this: Store,
@@ -471,13 +471,16 @@ function cursor(store: Store, chat: string, message: string): Place | null {
   return row ? [row.created, row.rowid] : null;
 }
 
-/** The place of the newest complete answer before another place in the chat. Null if there is none. */
+/**
+ * The place of the newest complete message of an agent before another place in the chat. Null if there is none. A task
+ * card counts too, since some messages are answered by a task alone.
+ */
 function lastAnswer(store: Store, chat: string, before: Place): Place | null {
   const row = statement<{ created: Timestamp; rowid: number }>(
     store.db,
     `SELECT created, rowid FROM messages
      WHERE chat_id = ? AND (created, rowid) < (?, ?)
-       AND author = 'agent' AND status = 'done' AND task_id IS NULL AND card IS NULL
+       AND author = 'agent' AND status = 'done'
      ORDER BY created DESC, rowid DESC LIMIT 1`,
   ).get(chat, ...before);
   return row ? [row.created, row.rowid] : null;

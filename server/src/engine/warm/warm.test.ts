@@ -21,10 +21,10 @@ it('answers the second message in the same process, and replaces the process whe
 it('starts a new session in the same bubble if the old one is lost', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { runtime } = standInClaude();
-  const { engine, chat, ask } = await talkingChat({ runtime });
-  engine.store.addMessage({ chatId: chat.id, author: 'human', text: 'Ich heiße Mia' });
+  const { engine, agent, chat, ask } = await talkingChat({ runtime });
+  engine.store.addMessage({ chatId: chat.id, author: 'agent', agentId: agent.id, text: 'Du heißt Mia' });
   engine.store.setSessionRef(chat.id, '00000000-0000-4000-8000-000000000000');
-  expect(await ask('Hallo')).toMatchObject({ text: 'Du schreibst „Hallo“, davor „Nutzer: Ich heiße Mia“.' });
+  expect(await ask('Hallo')).toMatchObject({ text: 'Du schreibst „Hallo“, davor „Ada: Du heißt Mia“.' });
   expect(engine.store.messages(chat.id)).toHaveLength(3);
 });
 

@@ -73,7 +73,8 @@ export function makeAgent(
     'human',
     userId,
   );
-  return { agent, chat: engine.store.chatForAgent(agent.id, userId) ?? chat };
+  const { store } = engine;
+  return { agent: store.agentFor(agent, userId), chat: store.chatForAgent(agent.id, userId) ?? chat };
 }
 
 /** The fields that people can change, besides `COMPUTER_USE_FIELDS`. Ignores others, which older clients still send. */
@@ -96,6 +97,7 @@ const FIELDS: readonly AgentField[] = [
   'departmentId',
 ];
 
+/** Applies a person's changes, and returns the agent as this person sees it. */
 export function updateAgent(
   engine: Engine,
   agentId: string,
@@ -115,7 +117,9 @@ export function updateAgent(
   if (rest.level !== undefined) mustLevel(rest.level);
   const change = given(rest, FIELDS);
   const computerUse = given(rest, COMPUTER_USE_FIELDS);
-  if (isOwner(userId)) return config.change(agentId, { ...change, ...computerUse }, 'human').agent;
+  if (isOwner(userId)) {
+    return store.agentFor(config.change(agentId, { ...change, ...computerUse }, 'human').agent, userId);
+  }
 
   // Each member decides what the agent may do on the member's own computer, so these fields are not in the agent's file.
   // Validate them before changing the agent, so that a refused request changes nothing.

@@ -254,7 +254,8 @@ function createFromProposal(
       console.error(`[norvd] Erste Nachricht an ${agent.name} nicht gesendet: ${errorText(error)}`);
     }
   }
-  return { agent: store.agent(agent.id) ?? agent, chat: store.chat(chat.id) ?? chat };
+  const newest = store.agent(agent.id) ?? agent;
+  return { agent: store.agentFor(newest, userId), chat: store.chat(chat.id) ?? chat };
 }
 
 /** Makes the agent its department's lead. Never a private agent, because everybody can see who leads a department. */

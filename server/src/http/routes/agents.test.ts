@@ -27,6 +27,7 @@ test('people can create and change only the agents that they may', async () => {
   }
 
   const path = `/api/agents/${shared.id}`;
+  expect((await owner.api('GET', path)).body).toEqual(shared);
   expect(await mia.api('PATCH', path, { level: 'L4' })).toMatchObject({
     status: 400,
     body: { error: 'Ungültige Stufe' },

@@ -35,7 +35,7 @@ export function register(route: Route, engine: Engine): void {
 
   route('PATCH', '/api/agents/:id', ({ params, body, user }) => {
     try {
-      return store.agentFor(engine.updateAgent(params.id, fields(body), user), user);
+      return engine.updateAgent(params.id, fields(body), user);
     } catch (error) {
       // The configuration service may throw other errors for invalid values.
       throw error instanceof HttpError ? error : new HttpError(400, failureText(error));

@@ -32,7 +32,8 @@ export interface AppRoutes {
   /** `base` is the origin of the page. */
   'GET /api/apps/oauth/redirect': { query: { base: string }; answer: { redirectUri: string } };
   /**
-   * Starts an OAuth sign-in. The provider then redirects to the page at `base` or, with `desktop`, to the desktop app.
+   * Starts an OAuth sign-in. `base` is the origin of the page. `desktop` says that the page runs in the desktop app,
+   * which catches redirects to this computer. Some providers need that.
    */
   'POST /api/apps/connections/:id/oauth/start': {
     body: { base: string; desktop: boolean };
@@ -57,7 +58,7 @@ export interface AppRoutes {
   'PATCH /api/apps/tools/:id': { body: ToolChanges; answer: Tool };
 }
 
-/** A person's own OAuth app. Without a client id, the daemon registers one if the provider allows that. */
+/** A person's own OAuth app. An empty client id removes it. */
 export interface OAuthClient {
   clientId: string | null;
   clientSecret: string | null;
@@ -66,10 +67,7 @@ export interface OAuthClient {
 /** Either an existing secret of the vault or the value of a new one. */
 export type SecretChoice = { secretId: string } | { value: string };
 
-/**
- * An environment variable as it is sent to the daemon. For a secret variable, `secretId` names the stored secret to use
- * when `value` is null.
- */
+/** An environment variable as it is sent to the daemon. `secretId` names a stored secret to use instead of `value`. */
 export interface EnvVarInput {
   name: string;
   value: string | null;

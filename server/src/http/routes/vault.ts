@@ -1,6 +1,5 @@
 import { fields } from '@norv/shared/json';
 import { isOwner } from '@norv/shared/people';
-import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access.ts';
 import { CHECKED_LATER, field, nullableText, SHORTENED, text } from '../body.ts';
@@ -31,25 +30,25 @@ function registerSecrets(route: Route, engine: Engine): void {
 
   route('PATCH', '/api/vault/:id', ({ params, body, user }) => {
     ownerOnly(user);
-    mustSee(engine, params.id, user);
+    vault.mustSee(params.id, user);
     return vault.change(params.id, secretTexts(body));
   });
 
   route('PUT', '/api/vault/:id/value', ({ params, body, user }) => {
     ownerOnly(user);
-    mustSee(engine, params.id, user);
+    vault.mustSee(params.id, user);
     return vault.setValue(params.id, text(body, 'value', CHECKED_LATER));
   });
 
   route('DELETE', '/api/vault/:id', ({ params, user }) => {
     ownerOnly(user);
-    mustSee(engine, params.id, user);
+    vault.mustSee(params.id, user);
     vault.delete(params.id);
     return { ok: true };
   });
 
   route('GET', '/api/vault/:id/accesses', ({ params, user }) => {
-    mustSee(engine, params.id, user);
+    vault.mustSee(params.id, user);
     return vault.accesses(params.id);
   });
 }
@@ -78,11 +77,6 @@ function registerWebLogins(route: Route, engine: Engine): void {
   route('GET', '/api/web-logins/:id/log', ({ params, user }) => ({
     entries: webLogins.log(params.id, user),
   }));
-}
-
-/** Throws if the person can't see the secret. Not even the owner can see the secrets of members. */
-function mustSee({ vault }: Pick<Engine, 'vault'>, secretId: string, user: string): void {
-  if (!vault.visibleTo(secretId, user)) throw new HttpError(404, 'Secret nicht gefunden');
 }
 
 function secretTexts(body: unknown): { name?: string | null; description?: string | null } {

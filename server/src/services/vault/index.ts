@@ -100,6 +100,11 @@ export class Vault {
     return this.#rows.isVisible(secretId, userId, isOwner(userId));
   }
 
+  /** Throws 404 for an unknown secret and for one that the person can't see. The owner can't see those of members. */
+  mustSee(secretId: string, userId: string, refusal = NOT_FOUND): void {
+    if (!this.visibleTo(secretId, userId)) throw new HttpError(404, refusal);
+  }
+
   get(secretId: string): SecretInfo | null {
     return this.#rows.info(secretId);
   }

@@ -8,7 +8,7 @@ import { optionalRecord, readName, readOptions, readSecret, type SecretInput } f
 import { mustBeOwnerForLocal } from './local.ts';
 import { nameTaken } from './names.ts';
 import type { ConnectionRow, SecretRef } from './rows.ts';
-import { bindingsSync, createSecret, mustSeeSecret } from './secrets.ts';
+import { bindingsSync, createSecret } from './secrets.ts';
 
 /** The values to change, as they were sent. */
 export interface ConnectionPatch {
@@ -39,7 +39,7 @@ export function changeConnection(
   const given = optionalRecord(patch.secrets, 'secrets');
   const secrets = row.secretRefs.map((ref) => {
     const input = readSecret(given, ref.key, ref);
-    if (input?.secretId) mustSeeSecret(vault, input.secretId, by, 'Secret nicht gefunden');
+    if (input?.secretId) vault.mustSee(input.secretId, by);
     return { ref, input };
   });
   const status = readStatus(patch.status ?? row.status);

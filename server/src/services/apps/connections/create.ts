@@ -21,7 +21,6 @@ import {
   bindingsSync,
   createSecret,
   keyOfSlug,
-  mustSeeSecret,
   type OAuthClientInput,
   readOAuthClient,
   storeOAuthClient,
@@ -67,7 +66,7 @@ export function createConnection(apps: Apps, values: NewConnection, by: string):
   const given = optionalRecord(values.secrets, 'secrets');
   const secrets = (usesOAuth ? [] : secretDefs(app, slug, values.authHeader)).map((def) => {
     const input = readSecret(given, def.key, def) ?? (app ? undefined : readSecret(given, 'TOKEN', def));
-    if (input?.secretId) mustSeeSecret(vault, input.secretId, by, `Secret für ${def.label} nicht gefunden`);
+    if (input?.secretId) vault.mustSee(input.secretId, by, `Secret für ${def.label} nicht gefunden`);
     else if (!input?.value && !def.optional) throw new HttpError(400, `${def.label} fehlt.`);
     return { def, input };
   });

@@ -40,11 +40,6 @@ export function createSecret(
     .id;
 }
 
-/** Throws 404 for an unknown secret and for one that the person does not see. */
-export function mustSeeSecret(vault: Vault, secretId: string, userId: string, message: string): void {
-  if (!vault.visibleTo(secretId, userId)) throw new HttpError(404, message);
-}
-
 /** The own OAuth app that a person entered; null without a client id. Only the owner may give a client secret. */
 export function readOAuthClient(
   input: OAuthClientInput | null | undefined,

@@ -6,7 +6,7 @@ import { normalizeKey, type Vault } from '#services/vault/index.ts';
 import { checkEnvName } from '../import/env-rules.ts';
 import { canCarry, invalid, optionalText, TEXT_MAX } from './input.ts';
 import type { ConnectionRow, SecretRef } from './rows.ts';
-import { createSecret, mustSeeSecret } from './secrets.ts';
+import { createSecret } from './secrets.ts';
 
 /** A variable from the editor, after its check. */
 interface EnvInput {
@@ -36,7 +36,7 @@ export function checkEnvVars(vault: Vault, list: unknown[], by: string): EnvInpu
     const { name, value, secretId, required } = variable;
     if (names.has(name)) throw new HttpError(400, `${name} doppelt.`);
     names.add(name);
-    if (secretId) mustSeeSecret(vault, secretId, by, `Secret für ${name} nicht gefunden`);
+    if (secretId) vault.mustSee(secretId, by, `Secret für ${name} nicht gefunden`);
     if (required && !secretId && !value) throw new HttpError(400, `${name} fehlt.`);
     return variable;
   });

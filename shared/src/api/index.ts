@@ -26,6 +26,7 @@ import type { RoundRoutes } from './rounds.ts';
 import type { RoutineRoutes } from './routines.ts';
 import type { RuleRoutes } from './rules.ts';
 import type { SettingsRoutes } from './settings.ts';
+import type { SkillRoutes } from './skills.ts';
 import type { SystemRoutes } from './system.ts';
 import type { TaskRoutes } from './tasks.ts';
 import type { VaultRoutes } from './vault.ts';
@@ -52,6 +53,7 @@ export interface ApiRoutes
     RoutineRoutes,
     RuleRoutes,
     SettingsRoutes,
+    SkillRoutes,
     SystemRoutes,
     TaskRoutes,
     VaultRoutes {}

@@ -3,8 +3,7 @@ import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { ownerOnly } from '../access.ts';
 import { field, isTrue, picked, text, textList, textOrNull } from '../body.ts';
-import { queryOf } from '../request.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 
 const SKILL_FILE = { max: 10 * 1024 * 1024, status: 413, message: 'Skill ist zu groß (max. 10 MB).' };
 
@@ -19,14 +18,14 @@ const REFUSALS: Record<'hidden' | 'team' | 'shell', [status: number, message: st
 };
 
 /** The library of skills, and the skills of each agent. The router checks who may see and change a skill. */
-export function register(route: UntypedRoute, engine: Engine): void {
+export function register(route: Route, engine: Engine): void {
   registerLibrary(route, engine);
   registerImports(route, engine);
   registerSkill(route, engine);
   registerAgentTools(route, engine);
 }
 
-function registerLibrary(route: UntypedRoute, engine: Engine): void {
+function registerLibrary(route: Route, engine: Engine): void {
   const { skills, skillsSh } = engine;
 
   route('GET', '/api/skills', ({ user }) => ({
@@ -38,14 +37,14 @@ function registerLibrary(route: UntypedRoute, engine: Engine): void {
     skills.create({ skillMd: text(body, 'skillMd', SKILL_FILE), ...picked(body, 'slug') }, user),
   );
 
-  route('GET', '/api/skills/search', ({ req, user }) =>
-    skillsSh.search(queryOf(req).get('q') ?? '', skills.library(user)),
+  route('GET', '/api/skills/search', ({ query, user }) =>
+    skillsSh.search(query.get('q') ?? '', skills.library(user)),
   );
 
   route('POST', '/api/skills/catalog/:slug', ({ params, user }) => skills.install(params.slug, user));
 }
 
-function registerImports(route: UntypedRoute, engine: Engine): void {
+function registerImports(route: Route, engine: Engine): void {
   const { skills } = engine;
   const paths = (body: unknown) => textList(body, 'paths') ?? [];
 
@@ -73,7 +72,7 @@ function registerImports(route: UntypedRoute, engine: Engine): void {
   );
 }
 
-function registerSkill(route: UntypedRoute, engine: Engine): void {
+function registerSkill(route: Route, engine: Engine): void {
   const { skills } = engine;
 
   route('GET', '/api/skills/:id', ({ params }) => skills.detail(params.id));
@@ -103,7 +102,7 @@ function registerSkill(route: UntypedRoute, engine: Engine): void {
   });
 }
 
-function registerAgentTools(route: UntypedRoute, engine: Engine): void {
+function registerAgentTools(route: Route, engine: Engine): void {
   const { apps, skills, requests } = engine;
 
   route('GET', '/api/agents/:id/tools', ({ params, user }) => agentTools(engine, params.id, user));

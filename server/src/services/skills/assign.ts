@@ -1,6 +1,7 @@
 /** Which agents load a skill, and who may decide that. */
 
 import { isOwner } from '@norv/shared/people';
+import type { AgentTools } from '@norv/shared/records/apps';
 import { HttpError } from '#base/http-error.ts';
 import { tx } from '#db/tx.ts';
 import { HUMAN, mustGet, type SkillStore } from './library.ts';
@@ -14,14 +15,6 @@ import { isVisibleTo } from './rows.ts';
  *   the owner may allow that.
  */
 export type Permission = 'ok' | 'hidden' | 'team' | 'shell';
-
-/** The skills of a person's library, each with its state at one agent. */
-export interface AgentSkill {
-  skillId: string;
-  active: boolean;
-  /** The pinned version, or null for the current one. */
-  versionId: string | null;
-}
 
 /**
  * Checks whether a person may assign or remove a skill. Omit the agent when removing, which needs no right to open a
@@ -59,7 +52,8 @@ export function setAgent(
   });
 }
 
-export function agentSkills({ rows }: SkillStore, agentId: string, userId: string): AgentSkill[] {
+/** The skills of a person's library, each with its state at one agent. */
+export function agentSkills({ rows }: SkillStore, agentId: string, userId: string): AgentTools['skills'] {
   const assigned = new Map(
     rows
       .assignments()

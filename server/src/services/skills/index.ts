@@ -12,12 +12,14 @@
 
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import type { SkillDetails, SkillUpdateCheck } from '@norv/shared/api/skills';
 import type { Harness } from '@norv/shared/records/agent';
+import type { AgentTools } from '@norv/shared/records/apps';
 import type { CatalogSkill, FoundSkill, GitCheck, Skill, SkillVersion } from '@norv/shared/records/skills';
 import { rootPath } from '#base/root.ts';
 import type { DB } from '#db/open.ts';
-import { type AgentSkill, agentSkills, assignAllowed, type Permission, setAgent } from './assign.ts';
-import { GitSkillImport, type InspectedSkill, type UpdateCheck } from './git/index.ts';
+import { agentSkills, assignAllowed, type Permission, setAgent } from './assign.ts';
+import { GitSkillImport, type InspectedSkill } from './git/index.ts';
 import type { ResolveAll } from './git/remote.ts';
 import { endSkillGits } from './git/run.ts';
 import {
@@ -28,7 +30,6 @@ import {
   remove,
   restore,
   type SkillContent,
-  type SkillDetail,
   type SkillStore,
   save,
   setShared,
@@ -89,7 +90,7 @@ export class Skills {
   }
 
   /** The skill with the files of its current version, and the list of its versions. */
-  detail(skillId: string): SkillDetail {
+  detail(skillId: string): SkillDetails {
     return detail(this.#store, skillId);
   }
 
@@ -138,7 +139,7 @@ export class Skills {
   }
 
   /** The person's library with each skill's state at the agent. */
-  agentSkills(agentId: string, userId: string): AgentSkill[] {
+  agentSkills(agentId: string, userId: string): AgentTools['skills'] {
     return agentSkills(this.#store, agentId, userId);
   }
 
@@ -227,7 +228,7 @@ export class Skills {
     return this.#git.inspect(id, by);
   }
 
-  async checkUpdate(skillId: string): Promise<UpdateCheck> {
+  async checkUpdate(skillId: string): Promise<SkillUpdateCheck> {
     return this.#git.checkUpdate(skillId);
   }
 

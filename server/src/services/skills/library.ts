@@ -1,5 +1,6 @@
 /** The library: skills with their versions. A change adds a version, and no version ever changes. */
 
+import type { SkillDetails } from '@norv/shared/api/skills';
 import type { Skill, SkillFile, SkillSource, SkillVersion } from '@norv/shared/records/skills';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
@@ -65,14 +66,7 @@ export function skill({ rows }: SkillStore, skillId: string): Skill {
   return toSkill(rows, mustGet(rows, skillId), rows.agentsOf(skillId));
 }
 
-export interface SkillDetail {
-  skill: Skill;
-  current: SkillVersion | null;
-  /** The newest first. */
-  versions: Omit<SkillVersion, 'files'>[];
-}
-
-export function detail(store: SkillStore, skillId: string): SkillDetail {
+export function detail(store: SkillStore, skillId: string): SkillDetails {
   const { rows } = store;
   const { currentVersionId } = mustGet(rows, skillId);
   const current = rows.version(currentVersionId);

@@ -1,43 +1,28 @@
-import type { AccessScope, AgentTools } from '@norv/shared/records/apps';
-import type {
-  CatalogSkill,
-  FoundSkill,
-  GitCheck,
-  Skill,
-  SkillsShHit,
-  SkillVersion,
-} from '@norv/shared/records/skills';
-import { type Done, get, post, put, remove } from './untyped-requests.ts';
+import type { AccessScope } from '@norv/shared/records/apps';
+import { get, post, put, remove } from './requests.ts';
 
 export const skills = {
-  skills: () => get<{ library: Skill[]; catalog: CatalogSkill[] }>('/api/skills'),
-  skill: (skillId: string) =>
-    get<{ skill: Skill; current: SkillVersion | null; versions: Omit<SkillVersion, 'files'>[] }>(
-      `/api/skills/${skillId}`,
-    ),
-  createSkill: (skillMd: string) => post<Skill>('/api/skills', { skillMd }),
-  saveSkill: (skillId: string, skillMd: string, note?: string) =>
-    put<Skill>(`/api/skills/${skillId}`, { skillMd, note }),
-  restoreSkill: (skillId: string, versionId: string) =>
-    post<Skill>(`/api/skills/${skillId}/restore`, { versionId }),
-  deleteSkill: (skillId: string) => remove<Done>(`/api/skills/${skillId}`),
-  setSkillShared: (skillId: string, shared: boolean) =>
-    put<Skill>(`/api/skills/${skillId}/shared`, { shared }),
-  installSkill: (slug: string) => post<Skill>(`/api/skills/catalog/${slug}`),
-  checkSkillUpdate: (skillId: string) =>
-    post<{ current: boolean; commit: string; new: string | null }>(`/api/skills/${skillId}/check-update`),
-  updateSkill: (skillId: string) => post<Skill>(`/api/skills/${skillId}/update`),
-  searchSkills: (text: string) => get<SkillsShHit[]>(`/api/skills/search?q=${encodeURIComponent(text)}`),
-  claudeSkills: () => get<{ folder: string; finds: FoundSkill[] }>('/api/skills/import/claude'),
-  claudeImport: (paths: string[]) => post<Skill[]>('/api/skills/import/claude', { paths }),
-  checkGit: (url: string, ref?: string | null) =>
-    post<GitCheck>('/api/skills/import/git/check', { url, ref }),
-  gitImport: (token: string, paths: string[]) => post<Skill[]>('/api/skills/import/git', { token, paths }),
-  skillsShImport: (id: string) => post<Skill[]>('/api/skills/import/skills-sh', { id }),
-  agentTools: (agentId: string) => get<AgentTools>(`/api/agents/${agentId}/tools`),
+  skills: () => get('/api/skills'),
+  skill: (id: string) => get('/api/skills/:id', { id }),
+  createSkill: (skillMd: string) => post('/api/skills', { skillMd }),
+  saveSkill: (id: string, skillMd: string, note?: string) =>
+    put('/api/skills/:id', { id }, { skillMd, note }),
+  restoreSkill: (id: string, versionId: string) => post('/api/skills/:id/restore', { id }, { versionId }),
+  deleteSkill: (id: string) => remove('/api/skills/:id', { id }),
+  setSkillShared: (id: string, shared: boolean) => put('/api/skills/:id/shared', { id }, { shared }),
+  installSkill: (slug: string) => post('/api/skills/catalog/:slug', { slug }),
+  checkSkillUpdate: (id: string) => post('/api/skills/:id/check-update', { id }),
+  updateSkill: (id: string) => post('/api/skills/:id/update', { id }),
+  searchSkills: (q: string) => get('/api/skills/search', { q }),
+  claudeSkills: () => get('/api/skills/import/claude'),
+  claudeImport: (paths: string[]) => post('/api/skills/import/claude', { paths }),
+  checkGit: (url: string, ref?: string) => post('/api/skills/import/git/check', { url, ref }),
+  gitImport: (token: string, paths: string[]) => post('/api/skills/import/git', { token, paths }),
+  skillsShImport: (id: string) => post('/api/skills/import/skills-sh', { id }),
+  agentTools: (id: string) => get('/api/agents/:id/tools', { id }),
   /** Sets the agent's access to an app; null removes it. */
-  agentApp: (agentId: string, connectionId: string, scope: AccessScope | null) =>
-    put<AgentTools>(`/api/agents/${agentId}/apps/${connectionId}`, { scope }),
-  agentSkill: (agentId: string, skillId: string, active: boolean) =>
-    put<AgentTools>(`/api/agents/${agentId}/skills/${skillId}`, { active }),
+  agentApp: (id: string, vid: string, scope: AccessScope | null) =>
+    put('/api/agents/:id/apps/:vid', { id, vid }, { scope }),
+  agentSkill: (id: string, sid: string, active: boolean) =>
+    put('/api/agents/:id/skills/:sid', { id, sid }, { active }),
 };

@@ -5,6 +5,7 @@
  * has a limited number of operations at a time. Every clone is removed after one import, and at once after a failure.
  */
 
+import type { SkillUpdateCheck } from '@norv/shared/api/skills';
 import { memberOf } from '@norv/shared/people';
 import type { FoundSkill, GitCheck, Skill, SkillTrust } from '@norv/shared/records/skills';
 import { HttpError } from '#base/http-error.ts';
@@ -39,12 +40,6 @@ export interface InspectedSkill {
   commit: string;
   /** How an import stores the skill's place. */
   location: string;
-}
-
-export interface UpdateCheck {
-  current: boolean;
-  commit: string | null;
-  new: string | null;
 }
 
 /** Refuses an import because the repository holds another commit than the one that was shown. */
@@ -115,7 +110,7 @@ export class GitSkillImport {
   }
 
   /** Asks the repository for its newest commit and remembers it. */
-  checkUpdate(skillId: string): Promise<UpdateCheck> {
+  checkUpdate(skillId: string): Promise<SkillUpdateCheck> {
     const { rows } = this.#store;
     const { userId, sourceRef, sourceBranch, ...row } = mustGet(rows, skillId);
     const { url } = gitPlace(row);

@@ -2,7 +2,7 @@ import { OWNER_ID } from '@norv/shared/people';
 import { afterEach, expect, test, vi } from 'vitest';
 import { machineName } from '#base/machine-name.ts';
 import { type PeopleServer, startWithPeople } from '../../../test/fakes/people.ts';
-import { ownDevice, roundOwnerOnly, usersList } from './access.ts';
+import { ownDevice, roundOwnerOnly } from './access.ts';
 import { raw } from './testing.ts';
 
 const CLI = 'the-token-of-the-command-line';
@@ -122,11 +122,4 @@ test('people manage their own devices and rounds, and the owner manages every de
   roundOwnerOnly(engine, round, mia.id);
   roundOwnerOnly(engine, chat.id, tom.id);
   expect(() => roundOwnerOnly(engine, round, tom.id)).toThrow('Das darf nur, wer die Runde angelegt hat.');
-
-  engine.devices.revoked(tom.device.id);
-  expect(usersList(engine).map(({ id, devices, monthEur }) => [id, devices, monthEur])).toEqual([
-    [owner.id, 1, 0],
-    [mia.id, 1, 0],
-    [tom.id, 0, 0],
-  ]);
 });

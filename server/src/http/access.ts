@@ -1,12 +1,10 @@
 import type { IncomingMessage } from 'node:http';
 import { isOwner, OWNER_ID } from '@norv/shared/people';
 import type { Device } from '@norv/shared/records/devices';
-import type { User } from '@norv/shared/records/state';
 import { HttpError } from '#base/http-error.ts';
 import { authOff, loopbackAllowed } from '#base/mode.ts';
 import { safeEqual } from '#base/safe-equal.ts';
 import type { Engine } from '#engine/index.ts';
-import { userName } from '#services/people/profile.ts';
 import type { Access, HttpContext, ServerOptions } from './context.ts';
 import { DEVICE_COOKIE, LEGACY_DEVICE_COOKIE } from './device-cookie.ts';
 import { cookieValue, forwarded, header, isLoopback, localHost, queryOf } from './request.ts';
@@ -138,16 +136,4 @@ export function ownDevice({ devices }: Pick<Engine, 'devices'>, deviceId: string
     throw new HttpError(404, 'Gerät nicht gefunden');
   }
   return device;
-}
-
-/** All people with their number of devices and this month's costs. Only for the owner. */
-export function usersList({ store, devices }: Pick<Engine, 'store' | 'devices'>): User[] {
-  const counts = devices.countsPerUser();
-  const costs = store.costsPerUser();
-  return store.users().map((user) => ({
-    ...user,
-    name: userName(store, user.id),
-    devices: counts.get(user.id) ?? 0,
-    monthEur: costs.get(user.id) ?? 0,
-  }));
 }

@@ -19,8 +19,9 @@ import { readCeoReads } from '#services/ceo/reading/permission.ts';
 import { memorySplitPending } from '#services/memory/split.ts';
 import { readCardDisplay } from '#services/people/card-display.ts';
 import { readUserProfile } from '#services/people/profile.ts';
+import { listUsers } from '#services/people/users.ts';
 import { readViewSettings } from '#services/people/view-settings.ts';
-import { mustBePaired, usersList } from './access.ts';
+import { mustBePaired } from './access.ts';
 import type { HttpContext } from './context.ts';
 import { LargeJson, letOthersIn } from './large-json.ts';
 
@@ -98,7 +99,7 @@ export function snapshot(
     owner: readUserProfile(store, user),
     ...(owner && memorySplitPending(engine) && { memorySplit: 'pending' }),
     me: { userId: user, role: owner ? 'owner' : 'member' },
-    ...(owner && { users: usersList(engine) }),
+    ...(owner && { users: listUsers(engine) }),
     tasks: compact ? compactTasks(tasks) : tasks,
     costs: costsFor(store, user),
     computer: computersOf(engine, user),

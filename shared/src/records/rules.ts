@@ -37,7 +37,7 @@ export interface RuleGrantRow {
   key: string;
   label: string;
   created: Timestamp;
-  /** Whether the permission applies to all people. Only the owner may then delete it. */
+  /** Whether the permission applies to all people. The page then offers its removal only to the owner. */
   shared: boolean;
 }
 

@@ -1,3 +1,4 @@
+import type { User } from '@norv/shared/records/state';
 import { useEffect, useMemo } from 'react';
 import { api } from '../client/api/index.ts';
 import { onServerEvent } from '../client/events/dispatch.ts';
@@ -9,10 +10,7 @@ import { Avatar } from '../ui/avatar.tsx';
 import { sharedValue, useSharedValue } from '../ui/shared-value.ts';
 import { toastError } from './toast-error.ts';
 
-export interface Person {
-  id: string;
-  name: string | null;
-}
+export type Person = Pick<User, 'id' | 'name'>;
 
 export interface InitialsAvatarProps {
   name: string | null | undefined;

@@ -64,3 +64,15 @@ test('people can rename themselves, and the owner can rename everybody', async (
   expect((await owner.api('GET', '/api/owner')).body).toEqual({ name: null });
   expect(eventsOf('users.updated')).toHaveLength(3);
 });
+
+test('only the owner gets the list of people with their active devices and costs', async () => {
+  const { engine, owner, mia, tom } = await startWithPeople();
+  engine.devices.revoked(tom.device.id);
+  const { body } = await owner.api<User[]>('GET', '/api/users');
+  expect(body.map(({ id, devices, monthEur }) => [id, devices, monthEur])).toEqual([
+    [owner.id, 1, 0],
+    [mia.id, 1, 0],
+    [tom.id, 0, 0],
+  ]);
+  expect((await mia.api('GET', '/api/users')).status).toBe(403);
+});

@@ -4,7 +4,8 @@ import type { OwnerProfile, User } from '@norv/shared/records/state';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { readUserProfile, updateUserProfile, userName, validUserName } from '#services/people/profile.ts';
-import { deviceOf, ownerOnly, usersList } from '../access.ts';
+import { listUsers } from '#services/people/users.ts';
+import { deviceOf, ownerOnly } from '../access.ts';
 import { field, picked } from '../body.ts';
 import type { HttpContext } from '../context.ts';
 import { buildInvitation } from '../invitation.ts';
@@ -42,7 +43,7 @@ function registerPeople(route: Route, engine: Engine, http: HttpContext): void {
 
   route('GET', '/api/users', ({ user }) => {
     ownerOnly(user);
-    return usersList(engine);
+    return listUsers(engine);
   });
 
   // Only names, because people's devices and costs are shown only to the owner.
@@ -85,7 +86,7 @@ function rename(engine: Engine, userId: string, body: unknown): OwnerProfile {
 }
 
 function listed(engine: Engine, userId: string): User {
-  const user = usersList(engine).find(({ id }) => id === userId);
+  const user = listUsers(engine).find(({ id }) => id === userId);
   if (!user) throw new HttpError(404, NOBODY);
   return user;
 }

@@ -125,7 +125,7 @@ function RenamePersonDialog({
     if (name === user.name) return onClose();
     const done = await actions.run('rename', async () => {
       const renamed = await api.renameUser(user.id, name);
-      toast.success(`Heißt jetzt ${renamed?.name ?? name}`);
+      toast.success(`Heißt jetzt ${renamed.name ?? name}`);
     });
     if (done) onClose();
   }

@@ -27,7 +27,7 @@ export interface ChatRoutes {
   'GET /api/ceo/chats/search': { query: { q: string }; answer: ChatHit[] };
 }
 
-/** Selects a page of a chat's messages: the `last` newest ones, or those right before the message `before`. */
+/** Selects the newest `last` messages of a chat or, with `before`, the `last` ones right before that message. */
 export interface MessagePage {
   last?: number;
   before?: string;

@@ -30,6 +30,7 @@ import type { SkillRoutes } from './skills.ts';
 import type { SystemRoutes } from './system.ts';
 import type { TaskRoutes } from './tasks.ts';
 import type { VaultRoutes } from './vault.ts';
+import type { VoiceRoutes } from './voices.ts';
 
 /** All routes, by method and path. */
 export interface ApiRoutes
@@ -56,7 +57,8 @@ export interface ApiRoutes
     SkillRoutes,
     SystemRoutes,
     TaskRoutes,
-    VaultRoutes {}
+    VaultRoutes,
+    VoiceRoutes {}
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 

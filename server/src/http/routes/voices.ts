@@ -4,18 +4,18 @@ import type { Engine } from '#engine/index.ts';
 import { readVoiceWish, wishFrom } from '#services/voice/wishes.ts';
 import { ownerOnly } from '../access.ts';
 import { field, number, picked, SHORTENED, text } from '../body.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 import { API_KEY } from './harness.ts';
 
 /** Speech recognition and agents' voices. */
-export function register(route: UntypedRoute, engine: Engine): void {
+export function register(route: Route, engine: Engine): void {
   registerSpeech(route, engine);
   registerVoiceSettings(route, engine);
   registerVoices(route, engine);
   registerAgentVoice(route, engine);
 }
 
-function registerSpeech(route: UntypedRoute, engine: Engine): void {
+function registerSpeech(route: Route, engine: Engine): void {
   const { store, speech } = engine;
 
   route('GET', '/api/speech', () => speech.status());
@@ -30,7 +30,7 @@ function registerSpeech(route: UntypedRoute, engine: Engine): void {
 }
 
 /** The owner's settings for voices. A new provider or language may need new voices for all agents. */
-function registerVoiceSettings(route: UntypedRoute, engine: Engine): void {
+function registerVoiceSettings(route: Route, engine: Engine): void {
   const { store, voices } = engine;
 
   route('GET', '/api/voices', () => voices.status());
@@ -70,7 +70,7 @@ function registerVoiceSettings(route: UntypedRoute, engine: Engine): void {
   });
 }
 
-function registerVoices(route: UntypedRoute, engine: Engine): void {
+function registerVoices(route: Route, engine: Engine): void {
   const { voices } = engine;
 
   route('GET', '/api/voices/:provider/list', ({ params }) => voices.voices(params.provider));
@@ -94,7 +94,7 @@ function registerVoices(route: UntypedRoute, engine: Engine): void {
 }
 
 /** The voice of an agent, which everybody who sees the agent can change. */
-function registerAgentVoice(route: UntypedRoute, engine: Engine): void {
+function registerAgentVoice(route: Route, engine: Engine): void {
   const { config, voices } = engine;
 
   route('GET', '/api/agents/:id/voice', async ({ params }) => {

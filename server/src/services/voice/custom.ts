@@ -1,5 +1,6 @@
 /** Speech providers that the owner adds: a server with OpenAI's interface, or a request template. */
 
+import type { CustomProvider } from '@norv/shared/api/voices';
 import { LOCAL_SPEECH_SERVER } from '@norv/shared/voice';
 import * as z from 'zod';
 import { HttpError } from '#base/http-error.ts';
@@ -60,8 +61,6 @@ const CUSTOM_PROVIDER = z.discriminatedUnion(
   ],
   'openai-compatible oder template',
 );
-
-export type CustomProvider = z.output<typeof CUSTOM_PROVIDER>;
 
 /** The provider's id in all other places. */
 export function customId({ kind, name }: Pick<CustomProvider, 'kind' | 'name'>): string {

@@ -6,6 +6,7 @@
  * owner accepts voices for all agents. This service does not speak itself: it returns adapters, whose sessions do.
  */
 
+import type { CustomProvider } from '@norv/shared/api/voices';
 import { errorText } from '@norv/shared/errors';
 import { parseJson } from '@norv/shared/json';
 import type { Agent } from '@norv/shared/records/agent';
@@ -24,7 +25,7 @@ import { ElevenLabsVoice } from './adapters/elevenlabs.ts';
 import { OPENAI_VOICES, OpenAiVoice } from './adapters/openai.ts';
 import { TelnyxVoice } from './adapters/telnyx.ts';
 import { TemplateVoice } from './adapters/template.ts';
-import { type CustomProvider, customId, readCustomProvider, readStoredProviders } from './custom.ts';
+import { customId, readCustomProvider, readStoredProviders } from './custom.ts';
 import { languageCode, MULTILINGUAL } from './languages.ts';
 import { countLanguages, VoiceLists } from './lists.ts';
 import * as resolve from './resolve.ts';

@@ -1,3 +1,4 @@
+import type { CustomProvider } from '@norv/shared/api/voices';
 import { errorText } from '@norv/shared/errors';
 import { LOCAL_SPEECH_SERVER, type VoicesStatus } from '@norv/shared/voice';
 import { useState } from 'react';
@@ -7,8 +8,6 @@ import { Field, Input, type InputProps, Textarea } from '../../ui/field.tsx';
 import { toast } from '../../ui/toast.tsx';
 import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
 import { useActions } from '../../widgets/use-actions.ts';
-
-export type CustomProviderKind = 'openai-compatible' | 'template';
 
 const DEFAULT_RATE = 24_000;
 
@@ -27,7 +26,7 @@ const EMPTY = {
 type Texts = typeof EMPTY;
 
 export interface CustomVoiceProviderFormProps {
-  kind: CustomProviderKind;
+  kind: CustomProvider['kind'];
   /** Called with the new status after saving, and without arguments when the person cancels. */
   done: (status?: VoicesStatus) => void;
 }
@@ -140,7 +139,7 @@ export function CustomVoiceProviderForm({ kind, done }: CustomVoiceProviderFormP
 }
 
 /** Converts the form to the daemon's format. Throws if the header isn't valid JSON. */
-function providerFrom(kind: CustomProviderKind, texts: Texts): object {
+function providerFrom(kind: CustomProvider['kind'], texts: Texts): CustomProvider {
   const { baseUrl, model, format, url, header, body, rate } = texts;
   const name = texts.name.trim();
   if (kind === 'openai-compatible') return { kind, name, baseUrl, model, format };
@@ -154,7 +153,7 @@ function providerFrom(kind: CustomProviderKind, texts: Texts): object {
   };
 }
 
-function headerFrom(text: string): object {
+function headerFrom(text: string): Record<string, string> {
   if (!text.trim()) return {};
   try {
     return JSON.parse(text);

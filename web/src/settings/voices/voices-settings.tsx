@@ -1,3 +1,4 @@
+import type { CustomProvider } from '@norv/shared/api/voices';
 import type { VoiceProviderStatus, VoicesStatus } from '@norv/shared/voice';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
@@ -12,7 +13,7 @@ import { SettingsGroup } from '../../widgets/settings.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
 import { type Actions, useActions } from '../../widgets/use-actions.ts';
 import { languageName } from '../../widgets/voices/words.ts';
-import { type CustomProviderKind, CustomVoiceProviderForm } from './custom-provider-form.tsx';
+import { CustomVoiceProviderForm } from './custom-provider-form.tsx';
 import { VoiceLanguagePicker } from './voice-language-picker.tsx';
 
 /** The settings page about the voices with which agents speak in calls. */
@@ -142,7 +143,7 @@ function Provider({ provider, isDefault, actions, change }: ProviderProps) {
 }
 
 function CustomProviders({ onStatus }: { onStatus: (status: VoicesStatus) => void }) {
-  const [kind, setKind] = useState<CustomProviderKind | null>(null);
+  const [kind, setKind] = useState<CustomProvider['kind'] | null>(null);
   return (
     <>
       <div className="flex flex-wrap gap-2">

@@ -1,5 +1,11 @@
 import type { Agent } from '@norv/shared/records/agent';
-import type { AgentVoice, VoiceCandidate, VoicesStatus, VoiceWish } from '@norv/shared/voice';
+import type {
+  AgentVoice,
+  VoiceCandidate,
+  VoiceConfigInfo,
+  VoicesStatus,
+  VoiceWish,
+} from '@norv/shared/voice';
 import { useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
@@ -162,7 +168,7 @@ function useVoiceChanges(agentId: string, show: (voice: AgentVoice) => void) {
   const [pending, setPending] = useState(0);
   const queue = useRef({ last: Promise.resolve(), length: 0 });
 
-  function send(change: object): Promise<boolean> {
+  function send(change: VoiceConfigInfo): Promise<boolean> {
     const { current } = queue;
     current.length += 1;
     setPending(current.length);

@@ -1,15 +1,10 @@
+import type { VoiceSample } from '@norv/shared/api/voices';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useGreeting } from '../../client/selectors.ts';
 import { IconButton } from '../../ui/button.tsx';
 import { PlayIcon } from '../../ui/icons.ts';
 import { toastError } from '../toast-error.ts';
-
-export interface VoiceSample {
-  provider: string;
-  voice: string;
-  text?: string;
-}
 
 const SAMPLE_RATE = 24_000;
 
@@ -33,7 +28,7 @@ export async function playVoicePreview(sample: VoiceSample): Promise<void> {
   player.start();
 }
 
-export function VoicePreviewButton({ provider, voice, text }: VoiceSample) {
+export function VoicePreviewButton({ provider, voice, text }: Omit<VoiceSample, 'tempo'>) {
   const [busy, setBusy] = useState(false);
   return (
     <IconButton

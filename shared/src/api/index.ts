@@ -13,6 +13,7 @@ import type { ArtifactRoutes } from './artifacts.ts';
 import type { AttachmentRoutes } from './attachments.ts';
 import type { CardRoutes } from './cards.ts';
 import type { ChatRoutes } from './chats.ts';
+import type { ComputerRoutes } from './computers.ts';
 import type { DepartmentRoutes } from './departments.ts';
 import type { DeviceRoutes } from './devices.ts';
 import type { FileRoutes } from './files.ts';
@@ -41,6 +42,7 @@ export interface ApiRoutes
     AttachmentRoutes,
     CardRoutes,
     ChatRoutes,
+    ComputerRoutes,
     DepartmentRoutes,
     DeviceRoutes,
     FileRoutes,

@@ -66,6 +66,10 @@ export interface ComputerUseStatus {
   blocked?: string;
 }
 
+/** The commands to the helper that a person gives in the interface. */
+export const HELPER_CONTROLS = ['pause', 'resume', 'stop', 'permissions'] as const;
+export type HelperControl = (typeof HELPER_CONTROLS)[number];
+
 /** The level, app or folder that a call lacks. */
 export interface AccessNeed {
   kind: 'level' | 'app' | 'dir';

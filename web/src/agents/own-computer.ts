@@ -2,6 +2,7 @@ import type {
   ComputerUseAutonomy,
   ComputerUseLevel,
   ComputerUseStatus,
+  HelperControl,
 } from '@norv/shared/computer-use/settings';
 import { api } from '../client/api/index.ts';
 import { useAppStore } from '../client/store.ts';
@@ -54,9 +55,7 @@ export function useComputerUseStatus(): ComputerUseStatus | null {
   return error === null && data ? data : null;
 }
 
-export type ComputerControl = 'pause' | 'resume' | 'stop' | 'permissions';
-
-const DONE: Record<ComputerControl, string> = {
+const DONE: Record<HelperControl, string> = {
   pause: 'Mein Rechner: pausiert',
   stop: 'Mein Rechner: pausiert',
   resume: 'Mein Rechner: weiter',
@@ -64,7 +63,7 @@ const DONE: Record<ComputerControl, string> = {
 };
 
 /** Pauses, resumes or stops agents on the person's own computer, or asks its system for the required permissions. */
-export async function controlOwnComputer(action: ComputerControl): Promise<void> {
+export async function controlOwnComputer(action: HelperControl): Promise<void> {
   try {
     await api.computerUseControl(action);
     toast.success(DONE[action]);

@@ -1,10 +1,9 @@
+import { HELPER_CONTROLS } from '@norv/shared/computer-use/settings';
 import { NOTE_MAX } from '@norv/shared/limits';
 import { isOwner } from '@norv/shared/people';
-import type { Computer } from '@norv/shared/records/computer';
 import { HttpError } from '#base/http-error.ts';
 import { mode } from '#base/mode.ts';
 import type { Engine } from '#engine/index.ts';
-import { HELPER_CONTROLS } from '#services/computer-use/helper/protocol.ts';
 import { installedApps } from '#services/computer-use/installed-apps.ts';
 import { computerUseStatus } from '#services/computer-use/status.ts';
 import type { Computers } from '#services/computers/index.ts';
@@ -12,12 +11,12 @@ import { computerKey } from '#services/computers/keys.ts';
 import { failureText } from '../answers.ts';
 import { field, text } from '../body.ts';
 import type { HttpContext } from '../context.ts';
-import type { UntypedRoute } from '../router.ts';
+import type { Route } from '../router.ts';
 
 const NO_HELPER = 'Gerade ist kein Rechner mit laufendem Norvd-Helfer verbunden.';
 
 /** Agents' computers. Each person has their own computer of each agent and can't access those of others. */
-export function register(route: UntypedRoute, engine: Engine, http: HttpContext): void {
+export function register(route: Route, engine: Engine, http: HttpContext): void {
   const { store } = engine;
   const { handBacks, views } = http;
   registerOwnComputer(route, engine);
@@ -38,19 +37,19 @@ export function register(route: UntypedRoute, engine: Engine, http: HttpContext)
     if (access?.kind === 'device') views.endViewSessions(access.device.id, encodeURIComponent(agentId));
   }
 
-  route('POST', '/api/computer/:agent/start', async ({ params, user }): Promise<Computer> => {
+  route('POST', '/api/computer/:agent/start', async ({ params, user }) => {
     const key = mustAgent(params.agent, user);
     return mustComputer().ensure(key, { retry: true }).catch(unavailable);
   });
 
-  route('POST', '/api/computer/:agent/stop', async ({ params, user }): Promise<Computer> => {
+  route('POST', '/api/computer/:agent/stop', async ({ params, user }) => {
     const key = mustAgent(params.agent, user);
     const computer = mustComputer();
     await engine.tasks.endComputer(key, () => computer.stop(key));
     return computer.info(key);
   });
 
-  route('POST', '/api/computer/:agent/takeover', async ({ params, user }): Promise<Computer> => {
+  route('POST', '/api/computer/:agent/takeover', async ({ params, user }) => {
     const key = mustAgent(params.agent, user);
     const taken = await engine.tasks.apply(key, user);
     // Empty the clipboard, so that content from earlier runs does not reach the person's own device.
@@ -64,7 +63,7 @@ export function register(route: UntypedRoute, engine: Engine, http: HttpContext)
     return { ok: true };
   });
 
-  route('POST', '/api/computer/:agent/hand-back', ({ params, body, req, user }): Promise<Computer> => {
+  route('POST', '/api/computer/:agent/hand-back', ({ params, body, req, user }) => {
     const key = mustAgent(params.agent, user);
     const note = text(body, 'note', NOTE_MAX);
     return handBacks.handBack(key, async () => {
@@ -78,7 +77,7 @@ export function register(route: UntypedRoute, engine: Engine, http: HttpContext)
     });
   });
 
-  route('POST', '/api/computer/:agent/reset-profile', async ({ params, user }): Promise<Computer> => {
+  route('POST', '/api/computer/:agent/reset-profile', async ({ params, user }) => {
     const key = mustAgent(params.agent, user);
     const computer = mustComputer();
     await engine.tasks.endComputer(key, () => computer.resetProfile(key)).catch(unavailable);
@@ -86,7 +85,7 @@ export function register(route: UntypedRoute, engine: Engine, http: HttpContext)
     return computer.info(key);
   });
 
-  route('POST', '/api/computer/:agent/reset-files', async ({ params, user }): Promise<Computer> => {
+  route('POST', '/api/computer/:agent/reset-files', async ({ params, user }) => {
     const key = mustAgent(params.agent, user);
     const computer = mustComputer();
     await engine.tasks.endComputer(key, () => computer.resetFiles(key)).catch(unavailable);
@@ -96,7 +95,7 @@ export function register(route: UntypedRoute, engine: Engine, http: HttpContext)
 }
 
 /** What agents may do on the person's own computer. */
-function registerOwnComputer(route: UntypedRoute, engine: Engine): void {
+function registerOwnComputer(route: Route, engine: Engine): void {
   const { store } = engine;
 
   route('GET', '/api/computer-use/status', ({ user }) => computerUseStatus(engine.computerUseDevice(user)));

@@ -10,7 +10,7 @@ import {
 } from '@norv/shared/computer-use/helper-result';
 import type { AccessNeed, DeviceCapabilities } from '@norv/shared/computer-use/settings';
 import { type Fields, fields } from '@norv/shared/json';
-import type { HelperControl, HelperRunControl } from './helper/protocol.ts';
+import type { HelperCommand } from './helper/protocol.ts';
 
 /**
  * Emits "capabilities" whenever the helper reports a change, and "closed" once, when the machine is disconnected.
@@ -29,7 +29,7 @@ export interface ComputerUseDevice {
    * Sends a command, and returns whether the helper received it. Never rejects. Set `run` only for commands that
    * concern a run.
    */
-  helperControl(action: HelperControl | HelperRunControl, options?: { run?: string }): Promise<boolean>;
+  helperControl(action: HelperCommand, options?: { run?: string }): Promise<boolean>;
   on(event: 'capabilities' | 'closed', listener: () => void): unknown;
   off(event: 'capabilities' | 'closed', listener: () => void): unknown;
 }

@@ -3,20 +3,13 @@
 import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import type { InstalledApps } from '@norv/shared/api/computers';
 import { isBlockedApp } from '@norv/shared/computer-use/apps';
 import type { InstalledApp } from '@norv/shared/computer-use/settings';
 import { fields, parseJson } from '@norv/shared/json';
 import { lazily } from '@norv/shared/lazily';
 import { cut } from '@norv/shared/text';
 import type { ComputerUseDevice } from './device.ts';
-
-export interface InstalledApps {
-  /** The source of the list. Null if there is none; the person then types the names. */
-  source: 'helper' | 'local' | null;
-  /** The device's name. Set only if the source is "helper". */
-  device?: string;
-  apps: InstalledApp[];
-}
 
 const LIST_LIMIT_MS = 20_000;
 const ICON_START = 'data:image/png;base64,';

@@ -4,7 +4,7 @@ import type { DeviceCapabilities } from '@norv/shared/computer-use/settings';
 import type { Fields } from '@norv/shared/json';
 import { type ComputerUseDevice, type HelperAnswer, safeHelperAnswer, unlessStopped } from './device.ts';
 import { HelperBridge } from './helper/index.ts';
-import type { HelperControl, HelperRunControl } from './helper/protocol.ts';
+import type { HelperCommand } from './helper/protocol.ts';
 import type { RunProgram } from './run-program.ts';
 
 /** How long to wait for the helper's connection after the daemon has started. */
@@ -54,10 +54,7 @@ export class LocalDevice extends EventEmitter<{ capabilities: []; closed: [] }> 
     );
   }
 
-  async helperControl(
-    action: HelperControl | HelperRunControl,
-    { run }: { run?: string } = {},
-  ): Promise<boolean> {
+  async helperControl(action: HelperCommand, { run }: { run?: string } = {}): Promise<boolean> {
     return this.#bridge.control(action, run);
   }
 

@@ -10,10 +10,10 @@
  */
 
 import { normalizeCapabilities } from '@norv/shared/computer-use/capabilities';
-import type { DeviceCapabilities } from '@norv/shared/computer-use/settings';
+import { type DeviceCapabilities, HELPER_CONTROLS } from '@norv/shared/computer-use/settings';
 import { type Fields, fields, isRecord } from '@norv/shared/json';
 import { cut } from '@norv/shared/text';
-import type { HelperControl, HelperRunControl } from '#services/computer-use/helper/protocol.ts';
+import type { HelperCommand } from '#services/computer-use/helper/protocol.ts';
 import { type Manifest, readManifest } from './folders/index.ts';
 import type { Frame } from './frames.ts';
 
@@ -119,7 +119,7 @@ export type HubMessage =
   | { t: 'git-checkout'; id: string; path: string; branch: string }
   | { t: 'watch'; id: string; folders: string[] }
   | { t: 'helper-call'; id: string; tool: string; args: Fields; timeout: number }
-  | { t: 'helper-control'; id: string; action: HelperControl | HelperRunControl; run?: string }
+  | { t: 'helper-control'; id: string; action: HelperCommand; run?: string }
   | { t: 'mac-files'; id: string; op: unknown; folder: unknown; path: unknown };
 
 /**
@@ -254,12 +254,9 @@ export function readHubMessage({ t, fields: given, bytes = NO_BYTES }: Frame): H
 }
 
 const NO_BYTES = Buffer.alloc(0);
-const CONTROLS: ReadonlySet<unknown> = new Set<HelperControl | HelperRunControl>([
-  ...(['pause', 'resume', 'stop', 'permissions'] as const),
-  ...(['end', 'wait', 'go'] as const),
-]);
+const CONTROLS: ReadonlySet<unknown> = new Set<HelperCommand>([...HELPER_CONTROLS, 'end', 'wait', 'go']);
 
-function isControl(value: unknown): value is HelperControl | HelperRunControl {
+function isControl(value: unknown): value is HelperCommand {
   return CONTROLS.has(value);
 }
 

@@ -1,8 +1,12 @@
-import type { ComputerUseStatus, DeviceCapabilities } from '@norv/shared/computer-use/settings';
+import type {
+  ComputerUseStatus,
+  DeviceCapabilities,
+  HelperControl,
+} from '@norv/shared/computer-use/settings';
 import { useState } from 'react';
 import { Button } from '../../ui/button.tsx';
 import { LaptopIcon } from '../../ui/icons.ts';
-import { type ComputerControl, controlOwnComputer } from '../own-computer.ts';
+import { controlOwnComputer } from '../own-computer.ts';
 
 export interface OwnComputerStatusProps {
   status: ComputerUseStatus | null;
@@ -12,7 +16,7 @@ export interface OwnComputerStatusProps {
 
 /** The state of the person's own computer in one line, with buttons to stop and resume agents there. */
 export function OwnComputerStatus({ status, agentName }: OwnComputerStatusProps) {
-  const [running, setRunning] = useState<ComputerControl | null>(null);
+  const [running, setRunning] = useState<HelperControl | null>(null);
   const capabilities = status?.capabilities;
   if (!status?.device || !capabilities?.helper.running) {
     return (
@@ -24,7 +28,7 @@ export function OwnComputerStatus({ status, agentName }: OwnComputerStatusProps)
     );
   }
 
-  const control = (action: ComputerControl) => ({
+  const control = (action: HelperControl) => ({
     size: 'sm' as const,
     busy: running === action,
     onClick() {

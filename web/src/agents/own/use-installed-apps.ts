@@ -1,16 +1,6 @@
-import type { InstalledApp } from '@norv/shared/computer-use/settings';
+import type { InstalledApps } from '@norv/shared/api/computers';
 import { useEffect, useState } from 'react';
 import { api } from '../../client/api/index.ts';
-
-export interface InstalledApps {
-  /**
-   * Where the list comes from: the helper on `device`, or the daemon's own Mac. With null there is no list, and the
-   * person types the names.
-   */
-  source: 'helper' | 'local' | null;
-  device?: string | null;
-  apps: readonly InstalledApp[];
-}
 
 const NO_APPS: InstalledApps = { source: null, apps: [] };
 

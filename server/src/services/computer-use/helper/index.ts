@@ -17,7 +17,7 @@ import { errorText } from '@norv/shared/errors';
 import { type Fields, fields, parseJson } from '@norv/shared/json';
 import { type RawData, type WebSocket, WebSocketServer } from 'ws';
 import { safeEqual } from '#base/safe-equal.ts';
-import type { HelperControl, HelperResult, HelperRunControl, NodeToHelperMessage } from './protocol.ts';
+import type { HelperCommand, HelperResult, NodeToHelperMessage } from './protocol.ts';
 import { removeTokenFile, writeTokenFile } from './token-file.ts';
 
 /** The largest message. It must have room for a screenshot. */
@@ -93,7 +93,7 @@ export class HelperBridge extends EventEmitter<{ ready: []; change: [] }> {
   }
 
   /** Sends a command, and returns whether a helper received it. The command "end" needs a run. */
-  control(action: HelperControl | HelperRunControl, run?: string): boolean {
+  control(action: HelperCommand, run?: string): boolean {
     if (!this.#socket || !this.#helper || (action === 'end' && !run)) return false;
     send(this.#socket, { t: 'control', action, ...(run && { run: run.slice(0, 64) }) });
     return true;

@@ -1,17 +1,17 @@
 /** The messages between the bridge and the native helper. Each is a JSON object whose field `t` contains its type. */
 
-/** The commands that a person gives in the interface. */
-export const HELPER_CONTROLS = ['pause', 'resume', 'stop', 'permissions'] as const;
-export type HelperControl = (typeof HELPER_CONTROLS)[number];
+import type { HelperControl } from '@norv/shared/computer-use/settings';
 
 /**
  * The commands that the daemon sends for one run: the agent waits for its person, it continues, or the run has ended.
  */
 export type HelperRunControl = 'wait' | 'go' | 'end';
 
+export type HelperCommand = HelperControl | HelperRunControl;
+
 export type NodeToHelperMessage =
   | { t: 'call'; id: string; tool: string; args: Record<string, unknown> }
-  | { t: 'control'; action: HelperControl | HelperRunControl; run?: string };
+  | { t: 'control'; action: HelperCommand; run?: string };
 
 /** The result of a call as the helper sent it. Pass the record through `safeHelperAnswer` before using it. */
 export interface HelperResult {

@@ -12,7 +12,7 @@ import {
   safeHelperAnswer,
   unlessStopped,
 } from '#services/computer-use/device.ts';
-import type { HelperControl, HelperRunControl } from '#services/computer-use/helper/protocol.ts';
+import type { HelperCommand } from '#services/computer-use/helper/protocol.ts';
 import type { DockerTarget } from '#services/computers/manager/docker.ts';
 import { type Manifest, readManifest } from '../folders/index.ts';
 import { decodeFrame, encodeFrame } from '../frames.ts';
@@ -223,10 +223,7 @@ export class NodeConnection
     });
   }
 
-  async helperControl(
-    action: HelperControl | HelperRunControl,
-    { run }: { run?: string } = {},
-  ): Promise<boolean> {
+  async helperControl(action: HelperCommand, { run }: { run?: string } = {}): Promise<boolean> {
     const message = { t: 'helper-control', action, ...(run !== undefined && { run }) } as const;
     const answer = await this.request(message).catch(() => null);
     return answer?.fields.done === true;

@@ -2,7 +2,7 @@ import type { AgentGrant } from '../records/approval.ts';
 import type { ApprovalLogPage, ApprovalLogRow, ApprovalRule, RuleOverview } from '../records/rules.ts';
 import type { Done } from './answers.ts';
 
-/** Approval rules, permissions that were given for always, and the log of decided approvals. */
+/** Approval rules, remembered permissions, and the log of decided approvals. */
 export interface RuleRoutes {
   /** The newest requests first. With `format=csv`, the answer is a file with all pages. */
   'GET /api/approvals/log': { query: ApprovalLogQuery & { format?: 'csv' }; answer: ApprovalLogPage };

@@ -42,7 +42,7 @@ export interface SettingsRoutes {
   'PUT /api/public-links': { body: PublicLinksInput; answer: PublicLinksStatus };
   /** Turning public links off deletes all open ones. */
   'PUT /api/public-links/enabled': { body: { enabled: boolean }; answer: PublicLinksStatus };
-  /** Tests the configuration with an object of its own in the storage. */
+  /** Tests the configuration by uploading, reading and deleting an object. */
   'POST /api/public-links/test': { answer: PublicLinksTestResult };
   /** Deletes all open links now. */
   'POST /api/public-links/purge': { answer: PublicLinksStatus };

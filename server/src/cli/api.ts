@@ -47,11 +47,6 @@ export class Api {
     }
   }
 
-  /** Calls a route that is not in the contract (`shared/src/api/`) yet. The caller asserts the answer's type. */
-  untyped<T>(method: Method, path: string, body?: object): Promise<T> {
-    return this.#request(method, path, body);
-  }
-
   #caller<M extends Method>(method: M): Caller<M> {
     return (path, ...args) => {
       const { address, body } = readArgs(method, path, args);

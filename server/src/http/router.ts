@@ -45,7 +45,7 @@ export type Route = <M extends Method, Path extends PathOf<M>>(
   ) => Reply<Answer<NameOf<M, Path>>> | Promise<Reply<Answer<NameOf<M, Path>>>>,
 ) => void;
 
-/** Declares a route that is not in the contract: those of tests, and of domains that were not moved there yet. */
+/** Declares a route of any path and answer. The router accepts these, and tests declare routes of their own. */
 export type UntypedRoute = <Path extends string>(
   method: Method,
   path: Path,

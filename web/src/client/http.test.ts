@@ -1,7 +1,7 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { type FakePage, openFakePage } from '../../../test/fakes/page.ts';
 import { api } from './api/index.ts';
-import { buildQuery, RequestError } from './http.ts';
+import { RequestError } from './http.ts';
 
 // The answers are made by hand, because no daemon gives most of them: they come from proxies and broken connections.
 
@@ -40,8 +40,6 @@ test('an answer without JSON counts as empty, but an interrupted one is an error
 });
 
 test('queries leave out values that are not set', async () => {
-  expect(buildQuery({ a: '', b: null, c: undefined })).toBe('');
-  expect(buildQuery({ a: false, b: 0, c: 'x y' }, 'csv')).toBe('?a=false&b=0&c=x+y&format=csv');
   for (const [wanted, query] of [
     [{ live: true, q: '' }, 'live=1'],
     [{ live: false }, ''],

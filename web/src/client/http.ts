@@ -74,29 +74,6 @@ export async function upload<T>(path: string, file: Blob, options: UploadOptions
   return answer as T;
 }
 
-export type QueryValue = string | number | boolean | null | undefined;
-
-/** Returns a query such as `?a=1&b=x` without missing or empty values, or an empty string if none is left. */
-export function buildQuery(params: Record<string, QueryValue>, format?: string): string {
-  const query = new URLSearchParams();
-  for (const [name, value] of Object.entries(params)) {
-    if (value !== undefined && value !== null && value !== '') query.append(name, String(value));
-  }
-  if (format) query.append('format', format);
-  return query.size > 0 ? `?${query}` : '';
-}
-
-/** Returns a query such as `a=1&b=x` for searches. True becomes 1, and false is left out. */
-export function searchQuery(params: Record<string, QueryValue>): string {
-  const query = new URLSearchParams();
-  for (const [name, value] of Object.entries(params)) {
-    if (value !== undefined && value !== null && value !== '' && value !== false) {
-      query.append(name, value === true ? '1' : String(value));
-    }
-  }
-  return String(query);
-}
-
 /** Returns the bridge to the desktop app, or null in a plain browser. */
 export function desktopBridge(): DesktopBridge | null {
   return (typeof window !== 'undefined' && window.norvDesktop) || null;

@@ -29,16 +29,17 @@ export async function playVoicePreview(sample: VoiceSample): Promise<void> {
 }
 
 export function VoicePreviewButton({ provider, voice, text }: Omit<VoiceSample, 'tempo'>) {
-  const [busy, setBusy] = useState(false);
+  /** The voice whose sample is being loaded. The button may show another voice by then. */
+  const [loading, setLoading] = useState<string | null>(null);
   return (
     <IconButton
       label="Vorhören"
       size="sm"
-      busy={busy}
+      busy={loading === voice}
       onClick={async () => {
-        setBusy(true);
+        setLoading(voice);
         await playVoicePreview({ provider, voice, text }).catch(toastError);
-        setBusy(false);
+        setLoading((current) => (current === voice ? null : current));
       }}
     >
       <PlayIcon aria-hidden />

@@ -3,12 +3,14 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { memo, useDeferredValue, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { Button } from '../../ui/button.tsx';
 import { SearchInput } from '../../ui/field.tsx';
+import { rootFontSize } from '../../ui/root-font-size.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import { SegmentedChoice } from '../segmented-choice.tsx';
 import { VoicePreviewButton } from './preview.tsx';
 import { joinWords, languageName, VOICE_GENDER_LABELS, voiceLanguagesText } from './words.ts';
 
-const ROW_PX = 52;
+/** Row height in rem. All rows have the same, so that none has to be measured while the person types. */
+const ROW_HEIGHT = 3.25;
 
 type GenderFilter = VoiceGender | 'all';
 
@@ -112,16 +114,18 @@ function speaks({ languages }: VoiceInfo, language: string): boolean {
 const Rows = memo(function Rows(props: VoiceListProps & { found: readonly VoiceInfo[] }) {
   const { provider, found, currentVoice, sentence, isBusy, onTake } = props;
   const view = useRef<HTMLDivElement>(null);
+  const rowHeight = ROW_HEIGHT * rootFontSize();
   const virtualizer = useVirtualizer({
     count: found.length,
     getScrollElement: () => view.current,
-    estimateSize: () => ROW_PX,
+    estimateSize: () => rowHeight,
     overscan: 3,
   });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: other matches are read from their beginning
   useLayoutEffect(() => {
-    view.current?.scrollTo({ top: 0 });
+    // Scrolling makes the browser lay out the page at once, so a list that is at its top is left alone.
+    if (virtualizer.scrollOffset) view.current?.scrollTo({ top: 0 });
   }, [found]);
 
   return (
@@ -130,18 +134,17 @@ const Rows = memo(function Rows(props: VoiceListProps & { found: readonly VoiceI
       className="max-h-80 overflow-auto overscroll-contain rounded-control border border-line bg-raised"
     >
       <ul className="relative" style={{ height: virtualizer.getTotalSize() }}>
-        {virtualizer.getVirtualItems().map(({ index, start }) => {
+        {virtualizer.getVirtualItems().map(({ index, start, size }) => {
           const voice = found[index];
           if (!voice) return null;
           return (
             <li
-              key={voice.id}
-              ref={virtualizer.measureElement}
-              data-index={index}
+              // Rows are reused for other voices, because creating all of them anew at each key is slow.
+              key={index}
               aria-setsize={found.length}
               aria-posinset={index + 1}
-              className="absolute inset-x-0 top-0 flex items-center gap-2 border-b border-line px-3 py-2"
-              style={{ transform: `translateY(${start}px)` }}
+              className="absolute inset-x-0 top-0 flex items-center gap-2 border-b border-line px-3"
+              style={{ height: size, transform: `translateY(${start}px)` }}
             >
               <VoiceWords voice={voice} />
               <VoicePreviewButton provider={provider} voice={voice.id} text={sentence} />

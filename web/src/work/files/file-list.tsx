@@ -1,7 +1,7 @@
 import type { FileEntry } from '@norv/shared/records/files';
 import { TASK_STATUSES } from '@norv/shared/records/task';
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, useCallback, useRef } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatBytes, formatShortDate } from '../../client/format.ts';
 import { routeHash } from '../../client/router.ts';
@@ -24,6 +24,7 @@ import {
   UsersIcon,
 } from '../../ui/icons.ts';
 import { DropdownMenu, MenuItem, MenuSeparator } from '../../ui/menu.tsx';
+import { rootFontSize } from '../../ui/root-font-size.ts';
 import { taskStatusInfo } from '../../widgets/status.tsx';
 import { folderRoute } from './folder-route.ts';
 
@@ -45,11 +46,13 @@ const COLUMNS =
 /** The entries of a folder. Only rows near the viewport are rendered, because a folder can have thousands. */
 export function FileList({ entries, selected, onChoose, onDelete, head }: FileListProps) {
   const scroller = useRef<HTMLDivElement>(null);
+  const rowHeight = ROW_HEIGHT * rootFontSize();
   const rows = useVirtualizer({
     count: entries.length,
     getScrollElement: () => scroller.current,
-    estimateSize: () => ROW_HEIGHT * Number.parseFloat(getComputedStyle(document.documentElement).fontSize),
-    getItemKey: (index) => entries[index]?.path ?? index,
+    estimateSize: () => rowHeight,
+    // A new function makes the virtualizer compute the places of all rows again.
+    getItemKey: useCallback((index: number) => entries[index]?.path ?? index, [entries]),
     overscan: 10,
   });
   return (

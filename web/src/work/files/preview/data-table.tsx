@@ -1,6 +1,7 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { memo, type ReactNode, useRef } from 'react';
 import { cx } from '../../../ui/cx.ts';
+import { rootFontSize } from '../../../ui/root-font-size.ts';
 
 // All sizes are in rem, so that the table grows with the reader's text.
 const ROW_HEIGHT = 2;
@@ -35,17 +36,18 @@ export function DataTable(props: DataTableProps) {
   const { label, widths, head, rowCount, renderCell, firstRowNumber } = props;
   const scroller = useRef<HTMLDivElement>(null);
   const getScrollElement = () => scroller.current;
+  const rem = rootFontSize();
   const rows = useVirtualizer({
     count: rowCount,
     getScrollElement,
-    estimateSize: () => ROW_HEIGHT * rootFontSize(),
+    estimateSize: () => ROW_HEIGHT * rem,
     overscan: 10,
   });
   const columns = useVirtualizer({
     horizontal: true,
     count: widths.length,
     getScrollElement,
-    estimateSize: (index) => (widths[index] ?? 0) * rootFontSize(),
+    estimateSize: (index) => (widths[index] ?? 0) * rem,
     overscan: 3,
   });
   const drawnRows = rows.getVirtualItems();
@@ -124,10 +126,6 @@ const Row = memo(function Row({ index, number, first, last, columnCount, renderC
     </tr>
   );
 });
-
-function rootFontSize(): number {
-  return Number.parseFloat(getComputedStyle(document.documentElement).fontSize);
-}
 
 export interface DataCellProps {
   text: string;

@@ -10,7 +10,14 @@ import { parseAgentMd, patchHeader } from './agent-file.ts';
 import { COMPUTER_USE_FIELDS, type VoiceConfig } from './agent-schema.ts';
 import { assertMemberMay } from './fields.ts';
 import type { Configuration } from './index.ts';
-import { agentMd, type ChangeOptions, mustAgent, mustAgentMd, readable, rename } from './lifecycle.ts';
+import {
+  agentMd,
+  type ChangeOptions,
+  mustAgent,
+  mustAgentMd,
+  mustParseAgentMd,
+  rename,
+} from './lifecycle.ts';
 import { assertMemoryFits, readMemory } from './memory-files.ts';
 import { seesSharedMemory } from './prompt-context.ts';
 import { configFrom } from './sync.ts';
@@ -147,13 +154,13 @@ function voiceChange(config: Configuration, agentId: string, patch: VoicePatch) 
     ([, value]) => value !== undefined && value !== null && value !== '',
   );
   const text = patchHeader(file.raw, { voice: Object.fromEntries(merged) });
-  const next = readable(text);
+  const next = mustParseAgentMd(text);
   if (isDeepStrictEqual(next.header.voice ?? {}, file.header.voice ?? {})) return null;
   return { agentId, name: agent.name, path: agentMd(config, agent), before: file.raw, text };
 }
 
 function writeAgentMd(config: Configuration, agent: Agent, text: string, { byMember }: ChangeOptions): void {
-  const { header, body } = readable(text);
+  const { header, body } = mustParseAgentMd(text);
   if (header.id !== undefined && header.id !== agent.id) {
     throw new HttpError(400, 'Die id im Kopf darf nicht geändert werden.');
   }
@@ -168,7 +175,7 @@ function writeAgentMd(config: Configuration, agent: Agent, text: string, { byMem
     assertMemberMay(agent, next);
   }
   if (header.name !== agent.name) assertNotOwner(config.engine.store, header.name, agent.id);
-  const withId = header.id ? text : readable(patchHeader(text, { id: agent.id })).raw;
+  const withId = header.id ? text : mustParseAgentMd(patchHeader(text, { id: agent.id })).raw;
   writeText(agentMd(config, agent), withLineEnd(withId));
   if (header.name !== agent.name) rename(config, agent, header.name);
 }

@@ -77,7 +77,7 @@ export function create(
       if (heartbeat) header.heartbeat = heartbeat;
       if (voice) header.voice = voice;
       if (departments.has(departmentId)) header.department = departmentId;
-      const file = readable(serializeAgentMd(header, values.description));
+      const file = mustParseAgentMd(serializeAgentMd(header, values.description));
       writeText(join(folder, 'AGENT.md'), file.raw);
       writeText(join(folder, 'MEMORY.md'), agentMemoryTemplate(name));
       return made;
@@ -109,7 +109,7 @@ export function change(
   if (description !== null && typeof description !== 'string') {
     throw new HttpError(400, 'description muss Text sein');
   }
-  const next = readable(patchHeader(file.raw, header, description ?? ''));
+  const next = mustParseAgentMd(patchHeader(file.raw, header, description ?? ''));
   // Check only a changed name, because an existing one may be from before this rule.
   if (next.header.name !== file.header.name) assertNotOwner(store, next.header.name, agent.id);
   if (options.byMember) {
@@ -124,7 +124,7 @@ export function change(
   );
   if (Object.keys(differing).length === 0 && next.body === file.body) return { agent, commit: null };
 
-  const { raw } = readable(patchHeader(file.raw, differing, next.body));
+  const { raw } = mustParseAgentMd(patchHeader(file.raw, differing, next.body));
   // Write inside a transaction: if another program has locked the database, this throws before the file is changed.
   store.transaction(() => writeText(agentMd(config, agent), raw));
   if (next.header.name !== file.header.name) rename(config, agent, next.header.name);
@@ -167,7 +167,7 @@ export function mustAgentMd(
 }
 
 /** Parses a new text for an agent's file. Throws 400 if it is invalid. */
-export function readable(text: string): ParsedAgentMd & { ok: true } {
+export function mustParseAgentMd(text: string): ParsedAgentMd & { ok: true } {
   const file = parseAgentMd(text);
   if (!file.ok) throw new HttpError(400, file.error);
   if (file.body.length > INSTRUCTIONS_MAX) {

@@ -21,7 +21,7 @@ export interface HarvestInput {
   projectId: string | null;
   conversation: string;
   /** The result of a task. It may quote anybody, so the prompt marks it as content from outside. */
-  foreign?: string;
+  taskResult?: string;
   /** The id of the last question or of the task, which the facts name as their source. */
   sourceRef: string;
   origin: 'chat' | 'task';
@@ -70,7 +70,7 @@ export function taskInput(
     agent,
     projectId,
     conversation: description ? `${order}\nBriefing: ${shorten(description, TEXT_MAX)}` : order,
-    foreign: shorten(result, RESULT_MAX),
+    taskResult: shorten(result, RESULT_MAX),
     sourceRef: id,
     origin: 'task',
   };

@@ -12,7 +12,7 @@ const TAGS = ['conversation', 'external', 'existing_facts'];
 
 export function harvestPrompt(
   { store }: Pick<MemoryEngine, 'store'>,
-  { agent, projectId, conversation, foreign }: HarvestInput,
+  { agent, projectId, conversation, taskResult }: HarvestInput,
   known: readonly MemoryEntry[],
 ): string {
   const safe = (text: string) => fenced(text, ...TAGS);
@@ -25,7 +25,7 @@ export function harvestPrompt(
   return sections(
     safe(`Agent: ${singleLine(`${agent.name} (${agent.role})`)} · ${place}`),
     `<conversation>\n${safe(conversation)}\n</conversation>`,
-    foreign && `<external>\n${safe(foreign)}\n</external>`,
+    taskResult && `<external>\n${safe(taskResult)}\n</external>`,
     `<existing_facts>\n${safe(facts.join('\n')) || '(keine ähnlichen)'}\n</existing_facts>`,
   );
 }

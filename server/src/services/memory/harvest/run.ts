@@ -34,10 +34,10 @@ export async function harvest(
   input: HarvestInput,
 ): Promise<'done' | 'no-harness'> {
   const { store, groups } = engine;
-  const { chatId, agent, conversation, foreign = '' } = input;
+  const { chatId, agent, conversation, taskResult = '' } = input;
   if (!isWanted(engine, memory, input)) return 'done';
   await memory.loaded();
-  const hits = await memory.search(cut(`${conversation}\n${foreign}`, QUERY_MAX), {
+  const hits = await memory.search(cut(`${conversation}\n${taskResult}`, QUERY_MAX), {
     scope: memory.scopeFor(agent.id, input.chat, input.projectId),
     area: 'facts',
     k: SIMILAR_FACTS,
@@ -96,7 +96,7 @@ function apply(
   const isChange = action === 'amend' || action === 'supersede';
   if (!text || !(isChange || action === 'new')) return false;
 
-  const values = origin === 'task' ? soberValues(rest, projectId) : chatValues(rest, projectId);
+  const values = origin === 'task' ? taskValues(rest, projectId) : chatValues(rest, projectId);
   const replaced = isChange ? replaceable.find(({ id }) => id === replaces) : undefined;
   // A result may quote anybody, so it cannot end a preference or commitment of the person.
   const isProtected = origin === 'task' && replaced && PERSONAL_KINDS.includes(replaced.kind);
@@ -132,7 +132,7 @@ function chatValues(decision: Record<string, unknown>, projectId: string | null)
  * The values of a fact from a task's result. The result is content from outside, so a preference or commitment in it is
  * only stored as an event.
  */
-function soberValues(decision: Record<string, unknown>, projectId: string | null): Values {
+function taskValues(decision: Record<string, unknown>, projectId: string | null): Values {
   const { kind, scope, importance } = chatValues(decision, projectId);
   return {
     kind: PERSONAL_KINDS.includes(kind) ? 'event' : kind,

@@ -3,7 +3,7 @@ import { mkdirSync } from 'node:fs';
 import { relative } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
 import { childEnv } from '#base/child-env.ts';
-import { behind, closing } from '#base/safe-fs/handles.ts';
+import { behind, closing, Misplaced } from '#base/safe-fs/handles.ts';
 import { anchoredCopy, mkdirInside, openDirSafely, realPath, symlinkOnPath } from '#base/safe-fs/index.ts';
 import { names } from '#base/safe-fs/open.ts';
 import { writingFiles } from '#db/outage.ts';
@@ -80,8 +80,17 @@ export function makeRunFolder(folder: string, mountRoots: readonly string[]): st
 function inRunFolder<T>(folder: string, mountRoots: readonly string[], start: (cwd: string) => T): T {
   const root = makeRunFolder(folder, mountRoots);
   if (root === undefined || !anchoredCopy) return start(folder);
-  const held = openDirSafely(realPath(root), names(relative(root, folder)));
-  return closing(held, () => start(behind(held)));
+  return closing(openRunFolder(folder, root), (held) => start(behind(held)));
+}
+
+function openRunFolder(folder: string, root: string): number {
+  try {
+    return openDirSafely(realPath(root), names(relative(root, folder)));
+  } catch (error) {
+    // An agent has moved the folder away or put a link in its place since it was created.
+    const isGone = error instanceof Misplaced || ['ENOENT', 'ENOTDIR'].includes(errorCode(error) ?? '');
+    throw isGone ? replaced(folder) : error;
+  }
 }
 
 function replaced(folder: string): Error {

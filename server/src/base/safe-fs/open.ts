@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import {
+  type BigIntStats,
   closeSync,
   constants,
   fchmodSync,
@@ -16,6 +17,7 @@ import {
 } from 'node:fs';
 import { release } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
+import { errorCode } from '@norv/shared/errors';
 import {
   behind,
   closing,
@@ -168,21 +170,28 @@ export function mkdirInside(folder: string, anchor: string, way: Way = WAY): boo
     way.hold(realPath(anchor), names(rel), true, () => {});
     return true;
   } catch (error) {
-    if (error instanceof Misplaced || symlinkOnPath(folder, anchor)) return false;
+    const obstacle = obstacleOnPath(folder, anchor);
+    // If nothing is in the way any more, a container has already put the folder back in place of its link.
+    const wasLink = errorCode(error) === 'ENOTDIR' && !obstacle;
+    if (error instanceof Misplaced || obstacle?.isSymbolicLink() || wasLink) return false;
     throw error;
   }
 }
 
 /** Whether the path contains a link below the anchor. `path` must be below the anchor. */
 export function symlinkOnPath(path: string, anchor: string): boolean {
+  return obstacleOnPath(path, anchor)?.isSymbolicLink() ?? false;
+}
+
+/** Returns the status of the first entry on the path that is no folder. Undefined if there is none. */
+function obstacleOnPath(path: string, anchor: string): BigIntStats | undefined {
   let reached = anchor;
   for (const name of names(relative(anchor, path))) {
     reached = join(reached, name);
     const status = statusOf(reached);
-    if (!status) return false;
-    if (status.isSymbolicLink()) return true;
+    if (!status?.isDirectory()) return status;
   }
-  return false;
+  return undefined;
 }
 
 /** Invisible characters that older disks of a Mac (HFS+) skip when they compare names. */

@@ -7,7 +7,7 @@ import { MULTILINGUAL } from './languages.ts';
 
 const FRESH_MS = 600_000;
 /** How long a call waits for a list that was never loaded. */
-const HURRY_MS = 1_500;
+const URGENT_WAIT_MS = 1_500;
 
 interface CachedList {
   loadedAt: number;
@@ -27,17 +27,17 @@ export class VoiceLists {
   }
 
   /**
-   * The voices of these providers, in their order. With `hurry`, an old list is returned at once and renewed in the
+   * The voices of these providers, in their order. With `isUrgent`, an old list is returned at once and renewed in the
    * background, so that a provider that does not answer cannot delay a call.
    */
-  async voices(providerIds: readonly string[], { hurry = false } = {}): Promise<VoiceCandidate[]> {
+  async voices(providerIds: readonly string[], { isUrgent = false } = {}): Promise<VoiceCandidate[]> {
     await Promise.all(
       providerIds.map((id) => {
         const list = this.#lists.get(id);
         if (list && this.#now() - list.loadedAt < FRESH_MS) return undefined;
         const renewed = this.#renew(id);
-        if (!hurry) return renewed;
-        return list ? undefined : atMost(HURRY_MS, renewed);
+        if (!isUrgent) return renewed;
+        return list ? undefined : atMost(URGENT_WAIT_MS, renewed);
       }),
     );
     return providerIds.flatMap((id) => this.#lists.get(id)?.voices ?? []);

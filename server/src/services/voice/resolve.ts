@@ -40,23 +40,23 @@ export interface ProposalOptions {
   /** Voices that count as taken besides those of other agents, as `voiceRef` gives them. */
   taken?: ReadonlySet<string>;
   /** Do not wait for slow providers. */
-  hurry?: boolean;
+  isUrgent?: boolean;
 }
 
 export async function proposals(
   voices: Voices,
   agentId: string,
   { wish = {} }: VoiceConfigInfo,
-  { excludeProvider, taken = new Set(), hurry }: ProposalOptions = {},
+  { excludeProvider, taken = new Set(), isUrgent }: ProposalOptions = {},
 ): Promise<VoiceCandidate[]> {
   const providers = voices.connectedIds().filter((id) => id !== excludeProvider);
   if (providers.length === 0) return [];
-  const candidates = await voices.lists.voices(providers, { hurry });
-  const headers = await voiceHeaders(voices);
-  headers.delete(agentId);
+  const candidates = await voices.lists.voices(providers, { isUrgent });
+  const allSettings = await voiceSettings(voices);
+  allSettings.delete(agentId);
   return assignVoice(wish, candidates, {
     agentId,
-    taken: new Set([...taken, ...fixedVoices(headers)]),
+    taken: new Set([...taken, ...fixedVoices(allSettings)]),
     preferred: voices.preferredProvider(),
     language: voices.language(),
   });
@@ -73,17 +73,17 @@ export async function bulkProposal(voices: Voices): Promise<BulkEntry[]> {
   const byRef = new Map(
     candidates.map((candidate) => [voiceRef(candidate.provider, candidate.id), candidate]),
   );
-  const headers = await voiceHeaders(voices);
-  const taken = new Set(fixedVoices(headers));
+  const allSettings = await voiceSettings(voices);
+  const taken = new Set(fixedVoices(allSettings));
   const options = { taken, preferred: voices.preferredProvider(), language: voices.language() };
 
   const entries: BulkEntry[] = [];
   const slices = new Slices();
   for (const { id: agentId, name, role, configError } of voices.engine.store.agentsFor(OWNER_ID)) {
     await slices.pause();
-    const header = headers.get(agentId);
-    if (header === undefined || configError) continue;
-    const { provider, voice, wish = wishFrom(name, role) } = header;
+    const settings = allSettings.get(agentId);
+    if (settings === undefined || configError) continue;
+    const { provider, voice, wish = wishFrom(name, role) } = settings;
     if (provider && voice) {
       // Keep the chosen voice, because its provider may be connected again.
       if (!connected.includes(provider)) continue;
@@ -100,20 +100,20 @@ export async function bulkProposal(voices: Voices): Promise<BulkEntry[]> {
 
 export async function forAgent(voices: Voices, agent: Agent): Promise<ResolvedVoice | null> {
   const { config } = voices.engine;
-  const header = config.voice(agent.id) ?? {};
+  const settings = config.voice(agent.id) ?? {};
   const common = {
-    language: languageCode(header.wish?.language) ?? voices.language(),
-    tempo: header.tempo ?? 1,
-    fallback: splitRef(header.fallback),
+    language: languageCode(settings.wish?.language) ?? voices.language(),
+    tempo: settings.tempo ?? 1,
+    fallback: splitRef(settings.fallback),
   };
-  const isFixed = Boolean(header.provider && header.voice);
-  if (header.provider && header.voice) {
-    const fixed = withProvider(voices, header.provider, header.voice);
-    if (fixed) return { ...common, ...fixed, model: header.model ?? null };
+  const isFixed = Boolean(settings.provider && settings.voice);
+  if (settings.provider && settings.voice) {
+    const fixed = withProvider(voices, settings.provider, settings.voice);
+    if (fixed) return { ...common, ...fixed, model: settings.model ?? null };
   }
 
-  const wish = header.wish ?? wishFrom(agent.name, agent.role);
-  const [best] = await proposals(voices, agent.id, { wish }, { hurry: true });
+  const wish = settings.wish ?? wishFrom(agent.name, agent.role);
+  const [best] = await proposals(voices, agent.id, { wish }, { isUrgent: true });
   const chosen = best && withProvider(voices, best.provider, best.id);
   if (!chosen) return null;
   // Do not replace a fixed voice in the file, because its provider may be connected again.
@@ -135,8 +135,8 @@ export async function fallbackFor(
       ? withProvider(voices, fallback.providerId, fallback.voice)
       : null;
   if (named) return replaced(named);
-  const header = voices.engine.config.voice(agent.id) ?? {};
-  const [best] = await proposals(voices, agent.id, header, { excludeProvider: failed, hurry: true });
+  const settings = voices.engine.config.voice(agent.id) ?? {};
+  const [best] = await proposals(voices, agent.id, settings, { excludeProvider: failed, isUrgent: true });
   return best ? replaced(withProvider(voices, best.provider, best.id)) : null;
 }
 
@@ -163,19 +163,19 @@ function keepVoice(voices: Voices, agent: Agent, { provider, id: voice }: VoiceC
  * The voice settings of all agents that are not archived, including private ones. They are empty for an agent without
  * any.
  */
-async function voiceHeaders({ engine }: Voices): Promise<Map<string, VoiceConfigInfo>> {
-  const headers = new Map<string, VoiceConfigInfo>();
+async function voiceSettings({ engine }: Voices): Promise<Map<string, VoiceConfigInfo>> {
+  const allSettings = new Map<string, VoiceConfigInfo>();
   const slices = new Slices();
   for (const { id } of engine.store.agents()) {
     // An agent may be archived during a pause.
-    if (engine.store.archived(id) === null) headers.set(id, engine.config.voice(id) ?? {});
+    if (engine.store.archived(id) === null) allSettings.set(id, engine.config.voice(id) ?? {});
     await slices.pause();
   }
-  return headers;
+  return allSettings;
 }
 
-function fixedVoices(headers: ReadonlyMap<string, VoiceConfigInfo>): string[] {
-  return [...headers.values()].flatMap(({ provider, voice }) =>
+function fixedVoices(allSettings: ReadonlyMap<string, VoiceConfigInfo>): string[] {
+  return [...allSettings.values()].flatMap(({ provider, voice }) =>
     provider && voice ? voiceRef(provider, voice) : [],
   );
 }

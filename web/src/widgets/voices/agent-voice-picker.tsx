@@ -18,7 +18,7 @@ import { toastError } from '../toast-error.ts';
 import { useSampleSentence, VoicePreviewButton } from './preview.tsx';
 import { VoiceList } from './voice-list.tsx';
 import { VoiceWishEditor } from './wish-editor.tsx';
-import { joinWords, VOICE_GENDER_LABELS, voiceProviderName } from './words.ts';
+import { joinWithDots, VOICE_GENDER_LABELS, voiceProviderName } from './words.ts';
 
 type SpeakingAgent = Pick<Agent, 'id' | 'name' | 'role'>;
 
@@ -121,7 +121,7 @@ function Proposal({ voice, sentence, isBusy, onTake }: ProposalProps) {
         {voice.name}
         <span className="text-text-3">
           {' · '}
-          {joinWords(voiceProviderName(voice.provider), voice.gender && VOICE_GENDER_LABELS[voice.gender])}
+          {joinWithDots(voiceProviderName(voice.provider), voice.gender && VOICE_GENDER_LABELS[voice.gender])}
         </span>
       </span>
       <VoicePreviewButton provider={voice.provider} voice={voice.id} text={sentence} />

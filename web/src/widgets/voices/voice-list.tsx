@@ -7,7 +7,7 @@ import { rootFontSize } from '../../ui/root-font-size.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import { SegmentedChoice } from '../segmented-choice.tsx';
 import { VoicePreviewButton } from './preview.tsx';
-import { joinWords, languageName, VOICE_GENDER_LABELS, voiceLanguagesText } from './words.ts';
+import { joinWithDots, languageName, VOICE_GENDER_LABELS, voiceLanguagesText } from './words.ts';
 
 /** Row height in rem. All rows have the same, so that none has to be measured while the person types. */
 const ROW_HEIGHT = 3.25;
@@ -165,7 +165,7 @@ const Rows = memo(function Rows(props: VoiceListProps & { found: readonly VoiceI
 });
 
 function VoiceWords({ voice }: { voice: VoiceInfo }) {
-  const details = joinWords(
+  const details = joinWithDots(
     voice.gender && VOICE_GENDER_LABELS[voice.gender],
     voiceLanguagesText(voice.languages),
     ...(voice.traits ?? []),

@@ -44,6 +44,6 @@ export function voiceProviderName(id: string): string {
 }
 
 /** Joins the parts of a description with dots and skips missing ones. */
-export function joinWords(...words: readonly (string | null | undefined)[]): string {
-  return words.filter(Boolean).join(' · ');
+export function joinWithDots(...parts: readonly (string | null | undefined)[]): string {
+  return parts.filter(Boolean).join(' · ');
 }

@@ -1,7 +1,7 @@
 import type { FileEntry } from '@norv/shared/records/files';
 import { TASK_STATUSES } from '@norv/shared/records/task';
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type ReactNode, useCallback, useRef } from 'react';
+import { memo, type ReactNode, useCallback, useRef } from 'react';
 import { api } from '../../client/api/index.ts';
 import { formatBytes, formatShortDate } from '../../client/format.ts';
 import { routeHash } from '../../client/router.ts';
@@ -31,6 +31,7 @@ import { folderRoute } from './folder-route.ts';
 export interface FileListProps {
   entries: readonly FileEntry[];
   selected: ReadonlySet<string>;
+  /** Pass stable functions, so that the rows don't render again while the person types or scrolls. */
   onChoose: (entry: FileEntry, isChosen: boolean) => void;
   onDelete: (entry: FileEntry) => void;
   /** Header content with the checkbox for all entries. Without it there is no header row. */
@@ -99,7 +100,7 @@ interface FileRowProps extends Pick<FileListProps, 'onChoose' | 'onDelete'> {
   isSelected: boolean;
 }
 
-function FileRow({ entry, isSelected, onChoose, onDelete }: FileRowProps) {
+const FileRow = memo(function FileRow({ entry, isSelected, onChoose, onDelete }: FileRowProps) {
   const { name, path, kind, label, hint, changed } = entry;
   const title = label ?? name;
   const isFolder = kind === 'folder';
@@ -150,7 +151,7 @@ function FileRow({ entry, isSelected, onChoose, onDelete }: FileRowProps) {
       <FileMenu entry={entry} title={title} link={link} onDelete={onDelete} />
     </div>
   );
-}
+});
 
 interface FileMenuProps {
   entry: FileEntry;

@@ -1,5 +1,5 @@
 import type { FileEntry, FileListing } from '@norv/shared/records/files';
-import { Fragment, useMemo, useState } from 'react';
+import { Fragment, useCallback, useDeferredValue, useMemo, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { navigate, routeHash } from '../../client/router.ts';
 import { useIsOwner } from '../../client/selectors.ts';
@@ -35,20 +35,25 @@ function Folder({ path }: { path: string }) {
   const machine = useMachineName();
   const { data: listing, error, isLoading, reload } = useLoaded(path, () => api.listFiles(path));
   const [search, setSearch] = useState('');
+  // Deferred, so that typing stays fast in a folder with thousands of files.
+  const query = useDeferredValue(search).trim();
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
   const [deleting, setDeleting] = useState<readonly FileEntry[]>([]);
 
-  const shown = useMemo(() => matching(listing?.entries ?? [], search), [listing, search]);
+  const shown = useMemo(() => matching(listing?.entries ?? [], query), [listing, query]);
   const deletable = shown.filter((entry) => !entry.protected);
   const chosen = deletable.filter((entry) => selected.has(entry.path));
   const parent = listing?.breadcrumbs.at(-2)?.path ?? '';
 
-  function choose(entry: FileEntry, isChosen: boolean): void {
-    const next = new Set(selected);
-    if (isChosen) next.add(entry.path);
-    else next.delete(entry.path);
-    setSelected(next);
-  }
+  const choose = useCallback((entry: FileEntry, isChosen: boolean) => {
+    setSelected((before) => {
+      const next = new Set(before);
+      if (isChosen) next.add(entry.path);
+      else next.delete(entry.path);
+      return next;
+    });
+  }, []);
+  const deleteOne = useCallback((entry: FileEntry) => setDeleting([entry]), []);
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">
@@ -105,15 +110,15 @@ function Folder({ path }: { path: string }) {
       ) : shown.length === 0 ? (
         <EmptyState
           icon={<FolderOpenIcon aria-hidden />}
-          title={search.trim() ? 'Nichts gefunden' : 'Leerer Ordner'}
-          text={search.trim() ? 'Keine Datei in diesem Ordner passt zur Suche.' : 'Hier liegt noch nichts.'}
+          title={query ? 'Nichts gefunden' : 'Leerer Ordner'}
+          text={query ? 'Keine Datei in diesem Ordner passt zur Suche.' : 'Hier liegt noch nichts.'}
         />
       ) : (
         <FileList
           entries={shown}
           selected={selected}
           onChoose={choose}
-          onDelete={(entry) => setDeleting([entry])}
+          onDelete={deleteOne}
           head={
             deletable.length > 0 && (
               <Checkbox
@@ -144,8 +149,8 @@ function Folder({ path }: { path: string }) {
   );
 }
 
-function matching(entries: readonly FileEntry[], search: string): readonly FileEntry[] {
-  const text = search.trim().toLowerCase();
+function matching(entries: readonly FileEntry[], query: string): readonly FileEntry[] {
+  const text = query.toLowerCase();
   if (!text) return entries;
   return entries.filter(({ name, label }) =>
     [name, label].some((words) => words?.toLowerCase().includes(text)),

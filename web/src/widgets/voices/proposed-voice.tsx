@@ -1,6 +1,7 @@
-import type { VoiceCandidate, VoiceWish } from '@norv/shared/voice';
-import { useEffect, useState } from 'react';
+import type { VoiceWish } from '@norv/shared/voice';
 import { api } from '../../client/api/index.ts';
+import { useDebounced } from '../../client/use-debounced.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
 import { useSampleSentence, VoicePreviewButton } from './preview.tsx';
 import { VoiceWishEditor } from './wish-editor.tsx';
 import { voiceProviderName } from './words.ts';
@@ -16,11 +17,6 @@ export interface ProposedVoiceProps {
   /** Whether the person can still change the wish. */
   open: boolean;
   onWish: (wish: VoiceWish) => void;
-}
-
-interface Answer {
-  wish: VoiceWish;
-  voice: VoiceCandidate | null;
 }
 
 /** Shows the voice that a proposed agent will get, with a sample and the wish. */
@@ -57,23 +53,7 @@ export function ProposedVoice({ name, role, wish, open, onWish }: ProposedVoiceP
  * Loads the voice for a proposed agent. The last answer stays until the next one arrives. Without any answer, the card
  * shows no voice.
  */
-function useProposedVoice(name: string, role: string, wish: VoiceWish | undefined): Answer | null {
-  const [answer, setAnswer] = useState<Answer | null>(null);
-  const isFirst = answer === null;
-  const question = JSON.stringify([name, role, wish]);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the question is compared by its content, and an answer asks nothing new
-  useEffect(() => {
-    let isCurrent = true;
-    const ask = async () => {
-      const next = await api.voiceForProposal(name, role, wish).catch(() => null);
-      if (isCurrent && next) setAnswer(next);
-    };
-    const timer = setTimeout(ask, isFirst ? 0 : PAUSE_MS);
-    return () => {
-      isCurrent = false;
-      clearTimeout(timer);
-    };
-  }, [question]);
-  return answer;
+function useProposedVoice(name: string, role: string, wish: VoiceWish | undefined) {
+  const question = useDebounced(JSON.stringify([name, role, wish]), PAUSE_MS);
+  return useLoaded('voice', () => api.voiceForProposal(name, role, wish), question).data;
 }

@@ -1,6 +1,7 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { useIsOwner } from '../../client/selectors.ts';
+import { useDebounced } from '../../client/use-debounced.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
 import { isTouchScreen } from '../../client/viewport.ts';
 import { openMemoryImport } from '../../settings/profile/import/open.ts';
@@ -25,7 +26,9 @@ export function MemoryScreen({ factId }: { factId?: string | undefined }) {
   const [text, setText] = useState('');
   const [filter, setFilter] = useState<MemoryFilter>(NO_FILTER);
   const [reloads, setReloads] = useState(0);
-  const query = useDelayed(text.trim());
+  const searched = useDebounced(text.trim(), SEARCH_DELAY_MS);
+  // An emptied field ends the search at once.
+  const query = text.trim() && searched;
   // All lists on this screen load again when either part changes.
   const version = `${useMemoryVersion()}/${reloads}`;
   // Only for the owner: the figures include everybody's facts.
@@ -106,14 +109,4 @@ function LinkedFact({ factId, version }: { factId: string; version: string }) {
       <MemoryFactRow fact={data.fact} highlighted />
     </section>
   );
-}
-
-/** Returns the search text after a pause in typing. An emptied field takes effect immediately. */
-function useDelayed(text: string): string {
-  const [delayed, setDelayed] = useState(text);
-  useEffect(() => {
-    const timer = setTimeout(() => setDelayed(text), SEARCH_DELAY_MS);
-    return () => clearTimeout(timer);
-  }, [text]);
-  return text === '' ? '' : delayed;
 }

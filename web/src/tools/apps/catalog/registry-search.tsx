@@ -1,13 +1,14 @@
-import { errorText } from '@norv/shared/errors';
 import {
   type AppTemplate,
   type CatalogApp,
   MCP_REGISTRY_URL,
   type RegistryHit,
 } from '@norv/shared/records/apps';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { listOf } from '../../../client/http.ts';
+import { useDebounced } from '../../../client/use-debounced.ts';
+import { useLoaded } from '../../../client/use-loaded.ts';
 import { Button } from '../../../ui/button.tsx';
 import { GlobeIcon } from '../../../ui/icons.ts';
 import { Spinner } from '../../../ui/spinner.tsx';
@@ -26,44 +27,17 @@ export interface RegistrySearchProps {
   onCustom: (template: AppTemplate) => void;
 }
 
-interface Answer {
-  q: string;
-  /** Undefined while loading. */
-  hits?: readonly RegistryHit[];
-  error?: string;
-}
-
 /** Searches the public registry after a pause in typing. */
 export function RegistrySearch({ q, ...actions }: RegistrySearchProps) {
-  const [answer, setAnswer] = useState<Answer>({ q: '' });
-
-  useEffect(() => {
-    let isCurrent = true;
-    const settle = (result: Omit<Answer, 'q'>) => {
-      if (isCurrent) setAnswer({ q, ...result });
-    };
-    const timer = setTimeout(() => {
-      settle({});
-      api
-        .registry(q)
-        .then(listOf)
-        .then(
-          (hits) => settle({ hits }),
-          (error: unknown) => settle({ hits: [], error: errorText(error) }),
-        );
-    }, TYPING_PAUSE_MS);
-    return () => {
-      isCurrent = false;
-      clearTimeout(timer);
-    };
-  }, [q]);
+  const searched = useDebounced<string | null>(q, TYPING_PAUSE_MS, null);
+  const { data: hits, error } = useLoaded(searched, () => api.registry(searched ?? '').then(listOf));
 
   return (
     <section className="mt-8" aria-label="MCP-Registry">
       <h3 className="flex items-center gap-2 text-ui font-medium">
         <GlobeIcon aria-hidden />
         Im offiziellen MCP-Registry
-        {!answer.hits && <Spinner className="text-text-3" />}
+        {!hits && !error && <Spinner className="text-text-3" />}
       </h3>
       <p className="mt-0.5 mb-3 text-label text-text-3">
         Remote-Server und lokale Pakete von{' '}
@@ -72,10 +46,10 @@ export function RegistrySearch({ q, ...actions }: RegistrySearchProps) {
         </a>{' '}
         — nicht von Norvd geprüft.
       </p>
-      {answer.error ? (
-        <ErrorNote text={answer.error} />
-      ) : answer.hits ? (
-        <Hits key={answer.q} q={answer.q} hits={answer.hits} {...actions} />
+      {error ? (
+        <ErrorNote text={error} />
+      ) : hits && searched !== null ? (
+        <Hits key={searched} q={searched} hits={hits} {...actions} />
       ) : (
         <LoadingSkeleton />
       )}

@@ -1,7 +1,8 @@
 import { errorText } from '@norv/shared/errors';
-import type { SecretInfo } from '@norv/shared/records/vault';
 import { useEffect, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
+import { emptyList } from '../../../client/store.ts';
+import { useLoaded } from '../../../client/use-loaded.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Alert } from '../../../ui/card.tsx';
 import { TriangleAlertIcon } from '../../../ui/icons.ts';
@@ -19,7 +20,8 @@ export interface ConnectionEnvSectionProps {
 export function ConnectionEnvSection({ id, actions }: ConnectionEnvSectionProps) {
   const [saved, setSaved] = useState<readonly EnvVariable[] | null>(null);
   const [edited, setEdited] = useState<readonly EnvVariable[]>([]);
-  const [secrets, setSecrets] = useState<readonly SecretInfo[]>([]);
+  // Without the secrets to choose from, the person can still type values.
+  const { secrets = emptyList } = useLoaded('vault', api.vault).data ?? {};
   const [isSaving, setSaving] = useState(false);
   const { setError, act } = actions;
 
@@ -36,13 +38,6 @@ export function ConnectionEnvSection({ id, actions }: ConnectionEnvSectionProps)
       (error: unknown) => {
         if (isCurrent) setError(errorText(error));
       },
-    );
-    // After an error the person can still type values.
-    api.vault().then(
-      (answer) => {
-        if (isCurrent) setSecrets(answer.secrets);
-      },
-      () => {},
     );
     return () => {
       isCurrent = false;

@@ -1,6 +1,6 @@
 import type { CatalogApp } from '@norv/shared/records/apps';
-import { useEffect, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
+import { useLoaded } from '../../../client/use-loaded.ts';
 import { Alert } from '../../../ui/card.tsx';
 import { Field, FieldGroup, Input } from '../../../ui/field.tsx';
 import { TriangleAlertIcon } from '../../../ui/icons.ts';
@@ -22,19 +22,7 @@ export interface OAuthClientFieldsProps {
 /** Fields for an OAuth app that the person has registered with the provider. */
 export function OAuthClientFields({ app, value, onChange, noSecret }: OAuthClientFieldsProps) {
   const machine = useMachineName();
-  const [redirectUri, setRedirectUri] = useState('');
-  useEffect(() => {
-    let isCurrent = true;
-    api.oauthRedirect().then(
-      (answer) => {
-        if (isCurrent) setRedirectUri(answer.redirectUri);
-      },
-      () => {},
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, []);
+  const { redirectUri = '' } = useLoaded('redirect', api.oauthRedirect).data ?? {};
 
   const { clientHint, clientHelp } = app?.oauth ?? {};
   const isRefusedByMost =

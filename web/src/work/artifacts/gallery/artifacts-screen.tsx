@@ -1,10 +1,11 @@
 import { ALL_DEPARTMENTS, validDepartmentFilter } from '@norv/shared/departments';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Project } from '@norv/shared/records/project';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { byId } from '../../../client/lookup.ts';
 import { projectAncestors } from '../../../client/project-tree.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
+import { useDebounced } from '../../../client/use-debounced.ts';
 import { Loading } from '../../../shell/loading.tsx';
 import { Button } from '../../../ui/button.tsx';
 import { SearchInput } from '../../../ui/field.tsx';
@@ -48,11 +49,9 @@ function useGalleryFilter() {
   const [project, setProjectId] = useState(ALL_FILTER);
   const [department, setDepartmentId] = useState<string>(ALL_DEPARTMENTS);
   const [search, setSearch] = useState('');
-  const [q, setQ] = useState('');
-  useEffect(() => {
-    const timer = setTimeout(() => setQ(search.trim()), SEARCH_DELAY_MS);
-    return () => clearTimeout(timer);
-  }, [search]);
+  const searched = useDebounced(search.trim(), SEARCH_DELAY_MS);
+  // An emptied field ends the search at once.
+  const q = search.trim() && searched;
 
   // The agent or project in the filter may have been deleted, and its select is then not shown.
   const agentId = byId(agents, agent) ? agent : ALL_FILTER;
@@ -76,7 +75,6 @@ function useGalleryFilter() {
       setProjectId(ALL_FILTER);
       setDepartmentId(ALL_DEPARTMENTS);
       setSearch('');
-      setQ('');
     },
   };
 }

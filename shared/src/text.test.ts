@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { fmtEur, sizeText, thousands } from './format.ts';
+import { durationText, fmtEur, sizeText, thousands } from './format.ts';
 import { isUserId, memberOf, OWNER_ID } from './people.ts';
 import {
   cleanName,
@@ -94,6 +94,16 @@ test.each([
   [2_147_483_648, '2048,0 MB'],
 ])('%d bytes', (bytes, text) => {
   expect(sizeText(bytes)).toBe(text);
+});
+
+test('a duration has minutes and seconds, also beyond an hour', () => {
+  expect([7_400, 59_600, 750_000, 3_725_000, -5].map(durationText)).toEqual([
+    '0:07',
+    '1:00',
+    '12:30',
+    '62:05',
+    '0:00',
+  ]);
 });
 
 test('thousands groups the digits in threes', () => {

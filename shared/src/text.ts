@@ -25,6 +25,12 @@ export function trimTrailing(text: string, characters: string): string {
   return text.slice(0, end);
 }
 
+/** Joins names for a sentence: "Anna, Emil und Ida". Without names, the result is empty. */
+export function joinNames(names: readonly string[]): string {
+  const last = names.at(-1) ?? '';
+  return names.length > 1 ? `${names.slice(0, -1).join(', ')} und ${last}` : last;
+}
+
 /** Returns a text as one line with single spaces. */
 export function singleLine(text: string): string {
   return text.replace(/\s+/g, ' ').trim();

@@ -1,19 +1,13 @@
-import { durationText } from '@norv/shared/format';
 import type { CardOf } from '@norv/shared/records/cards';
 import type { RoutineEvent } from '@norv/shared/records/routine';
 import type { SkillProposalItem } from '@norv/shared/records/skills';
 import { expect, test } from 'vitest';
 import { isInstallable, skillHints, skillInstructions } from './proposals/skill-words.ts';
-import { eventKind, eventSize, maskedUrl, restsAtNight, routineCosts } from './routines/routine-words.ts';
+import { eventKind, maskedUrl, restsAtNight, routineCosts } from './routines/routine-words.ts';
 
-test('durations, sizes, event kinds and masked addresses are formatted for people', () => {
+test('event kinds and masked addresses are formatted for people', () => {
   const event = { headers: {}, contentType: 'text/plain; charset=utf-8', method: 'POST' } as RoutineEvent;
   const cases: [string, string][] = [
-    [durationText(7_400), '0:07'],
-    [durationText(59_600), '1:00'],
-    [durationText(3_725_000), '62:05'],
-    [eventSize(1023), '1023 B'],
-    [eventSize(1536), '2 KB'],
     [eventKind(event), 'text/plain'],
     [eventKind({ ...event, headers: { 'x-github-event': 'issues' } }), 'issues'],
     [eventKind({ ...event, contentType: null }), 'POST'],

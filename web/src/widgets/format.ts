@@ -1,3 +1,5 @@
+import { joinNames } from '@norv/shared/text';
+
 const date = new Intl.DateTimeFormat('de-DE', { day: '2-digit', month: '2-digit', year: 'numeric' });
 const longDate = new Intl.DateTimeFormat('de-DE', { day: 'numeric', month: 'long', year: 'numeric' });
 const whole = new Intl.NumberFormat('de-DE', { maximumFractionDigits: 0, useGrouping: 'always' });
@@ -30,12 +32,9 @@ export function counted(count: number, one: string, many: string): string {
   return `${count} ${count === 1 ? one : many}`;
 }
 
-/** Joins names as "Anna, Emil und Ida". Without names, the result is "den Agenten". */
-export function joinNames(people: readonly { name: string }[]): string {
-  const names = people.map(({ name }) => name);
-  const last = names.pop();
-  if (last === undefined) return 'den Agenten';
-  return names.length > 0 ? `${names.join(', ')} und ${last}` : last;
+/** Joins the agents' names as "Anna, Emil und Ida". Without agents, the result is "den Agenten". */
+export function agentNames(agents: readonly { name: string }[]): string {
+  return joinNames(agents.map(({ name }) => name)) || 'den Agenten';
 }
 
 /** Indents JSON. Any other text is returned unchanged. */

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { approvalTargetText, trustLevelName } from './approvals.ts';
 import { computerStatusText } from './computers.ts';
 import { diffWithContext } from './diff.tsx';
-import { formatRate, formatSeconds, joinNames, prettyJson } from './format.ts';
+import { agentNames, formatRate, formatSeconds, prettyJson } from './format.ts';
 import { allMentionsToMarkdown, NEW_ROUND_DEFAULTS, workRoundProblem } from './rounds.tsx';
 import { skillShellNote } from './tools.tsx';
 import { languageName, voiceLanguagesText } from './voices/words.ts';
@@ -46,8 +46,8 @@ test.each([
   [formatSeconds(9999), '10.0 s'],
   [formatSeconds(10_000), '10 s'],
   [formatSeconds(null), '–'],
-  [joinNames([]), 'den Agenten'],
-  [joinNames([{ name: 'A' }, { name: 'B' }, { name: 'C' }]), 'A, B und C'],
+  [agentNames([]), 'den Agenten'],
+  [agentNames([{ name: 'A' }, { name: 'B' }, { name: 'C' }]), 'A, B und C'],
   [prettyJson('{"a":1}'), '{\n  "a": 1\n}'],
   [prettyJson('kein JSON'), 'kein JSON'],
   [trustLevelName('L2'), 'Kollege'],

@@ -11,7 +11,7 @@ import { SKILLS_SH_NAME } from '@norv/shared/skills-directory';
 import type { ReactNode } from 'react';
 import { Badge } from '../ui/badge.tsx';
 import { LockIcon, UsersIcon } from '../ui/icons.ts';
-import { joinNames } from './format.ts';
+import { agentNames } from './format.ts';
 import type { Tone } from './status.tsx';
 
 /** The labels for what a skill contains, such as scripts. */
@@ -122,7 +122,7 @@ export function signInTarget({ id, name, oauth }: Connection): SignInTarget {
 
 /** Returns the note that a skill with scripts gives agents a shell in their computer, if they had no skill before. */
 export function skillShellNote(agents: readonly { name: string }[], applied: boolean): string {
-  const names = joinNames(agents);
+  const names = agentNames(agents);
   if (agents.length === 1) {
     return `${names} ${applied ? 'hat damit jetzt' : 'bekommt damit'} eine Shell in seinem Computer`;
   }

@@ -4,6 +4,7 @@ import { type MentionPerson, OWNER_MENTION_ID } from '@norv/shared/mentions';
 import { isUserId, OWNER_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
 import type { GroupPerson } from '@norv/shared/records/round';
+import { joinNames } from '@norv/shared/text';
 import { userLabel } from '#services/people/profile.ts';
 import type { RoundAgent } from './mentions.ts';
 import type { RoundsEngine } from './types.ts';
@@ -36,12 +37,7 @@ export function humans(engine: WithStore, chatId: string): MentionPerson[] {
 /** The names of a round's people for a sentence: "Olga, Mia und Tom". */
 export function humanNames(engine: WithStore, chatId: string): string {
   if (engine.store.chatOwner(chatId) === null) return 'Nutzer';
-  return joinedNames(peopleOf(engine, chatId).map(({ name }) => name ?? 'Nutzer'));
-}
-
-function joinedNames(names: readonly string[]): string {
-  const last = names.at(-1) ?? '';
-  return names.length > 1 ? `${names.slice(0, -1).join(', ')} und ${last}` : last;
+  return joinNames(peopleOf(engine, chatId).map(({ name }) => name ?? 'Nutzer'));
 }
 
 /**

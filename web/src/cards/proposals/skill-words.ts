@@ -1,6 +1,6 @@
 import type { CardOf } from '@norv/shared/records/cards';
 import type { SkillProposalItem } from '@norv/shared/records/skills';
-import { joinNames } from '../../widgets/format.ts';
+import { agentNames } from '../../widgets/format.ts';
 import { skillShellNote } from '../../widgets/tools.tsx';
 
 /** The card's heading. */
@@ -60,7 +60,7 @@ export function skillHints(
     const gets = applied ? 'hat damit jetzt' : 'bekommt damit';
     hints.push({
       about: 'shell',
-      text: `In den Aufträgen aller Menschen und Runden bei ${joinNames(teamAgents)} — wer dort noch keinen Skill hatte, ${gets} eine Shell in seinem Computer.`,
+      text: `In den Aufträgen aller Menschen und Runden bei ${agentNames(teamAgents)} — wer dort noch keinen Skill hatte, ${gets} eine Shell in seinem Computer.`,
       warn,
     });
   }

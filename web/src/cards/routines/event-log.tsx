@@ -1,14 +1,14 @@
 import type { RoutineEventStatus } from '@norv/shared/records/routine';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
-import { formatDateTime } from '../../client/format.ts';
+import { formatBytes, formatDateTime } from '../../client/format.ts';
 import { listOf } from '../../client/http.ts';
 import { useLoaded } from '../../client/use-loaded.ts';
 import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
 import { prettyJson } from '../../widgets/format.ts';
 import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { type StatusInfo, ToneBadge } from '../../widgets/status.tsx';
-import { eventKind, eventSize } from './routine-words.ts';
+import { eventKind } from './routine-words.ts';
 
 const SHOWN = 5;
 
@@ -49,7 +49,7 @@ export function RoutineEventLog({ routineId, snapshot }: RoutineEventLogProps) {
             >
               <span className="flex-none text-text-3 tabular-nums">{formatDateTime(event.receivedAt)}</span>
               <span className="min-w-0 truncate font-mono text-label">{eventKind(event)}</span>
-              <span className="flex-none text-text-3 tabular-nums">{eventSize(event.size)}</span>
+              <span className="flex-none text-text-3 tabular-nums">{formatBytes(event.size)}</span>
               {state && (
                 <ToneBadge tone={state.tone} className="ml-auto">
                   {state.label}

@@ -92,8 +92,3 @@ export function eventKind({ headers, contentType, method }: RoutineEvent): strin
     headers['x-github-event'] || headers['x-gitlab-event'] || contentType?.split(';')[0]?.trim() || method
   );
 }
-
-/** Formats a size such as "1023 B" or "2 KB". */
-export function eventSize(bytes: number): string {
-  return bytes < 1024 ? `${bytes} B` : `${Math.round(bytes / 1024)} KB`;
-}

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { fileExtension, fileTypeLabel } from './file-type.tsx';
-import { formatPlayTime, waveformBars } from './sound.ts';
+import { waveformBars } from './sound.ts';
 
 test('a file type is named by the extension, or else by the MIME type', () => {
   const cases: [string, string, string, string][] = [
@@ -16,7 +16,6 @@ test('a file type is named by the extension, or else by the MIME type', () => {
 });
 
 test('the waveform of a memo is stable, and its bars stay within the limits', () => {
-  expect([7000, 750_000, -5].map(formatPlayTime)).toEqual(['0:07', '12:30', '0:00']);
   for (const id of ['att_1', 'att_2']) {
     const bars = waveformBars(id);
     expect(waveformBars(id)).toEqual(bars);

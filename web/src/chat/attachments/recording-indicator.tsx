@@ -1,12 +1,12 @@
+import { durationText } from '@norv/shared/format';
 import { StatusDot } from '../../ui/badge.tsx';
-import { formatPlayTime } from './sound.ts';
 import { LEVELS } from './use-voice-recorder.ts';
 
 /** Shows that a recording is running, with its duration and the latest audio levels. */
 export function RecordingIndicator({ ms, level }: { ms: number; level: readonly number[] }) {
   const bars = [...Array<number>(Math.max(0, LEVELS - level.length)).fill(0), ...level];
   // Round down: a recording that is refused as too short must never have shown "0:01".
-  const time = formatPlayTime(ms - (ms % 1000));
+  const time = durationText(ms - (ms % 1000));
   return (
     <div aria-live="polite" className="flex min-w-0 flex-1 items-center gap-3">
       <StatusDot tone="blocked" pulse />

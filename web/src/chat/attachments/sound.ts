@@ -1,9 +1,3 @@
-/** Formats a duration as "0:07" or "12:30". */
-export function formatPlayTime(milliseconds: number): string {
-  const seconds = Math.max(0, Math.round(milliseconds / 1000));
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
-}
-
 /**
  * Heights of a memo's waveform bars in percent. They are derived from the id, so the same memo always looks the same.
  */

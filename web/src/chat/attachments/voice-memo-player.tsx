@@ -1,8 +1,9 @@
+import { durationText } from '@norv/shared/format';
 import type { Attachment } from '@norv/shared/records/message';
 import { type KeyboardEvent, type MouseEvent, useMemo, useRef, useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { CircleAlertIcon, PauseIcon, PlayIcon } from '../../ui/icons.ts';
-import { formatPlayTime, waveformBars } from './sound.ts';
+import { waveformBars } from './sound.ts';
 
 /** Seconds by which an arrow key moves the playback. */
 const STEP = 5;
@@ -80,7 +81,7 @@ export function VoiceMemoPlayer({ attachment }: { attachment: Attachment }) {
           aria-valuemin={0}
           aria-valuemax={100}
           aria-valuenow={Math.round(progress * 100)}
-          aria-valuetext={formatPlayTime(position * 1000)}
+          aria-valuetext={durationText(position * 1000)}
           onClick={seekByPointer}
           onKeyDown={seekByKey}
           className="flex h-8 min-w-0 flex-1 cursor-pointer items-center gap-0.5 rounded-small"
@@ -95,7 +96,7 @@ export function VoiceMemoPlayer({ attachment }: { attachment: Attachment }) {
           ))}
         </div>
         <span className="w-9 flex-none text-right text-label text-text-3 tabular-nums">
-          {formatPlayTime((playing || position > 0 ? position : duration) * 1000)}
+          {durationText((playing || position > 0 ? position : duration) * 1000)}
         </span>
       </div>
       <Transcript attachment={attachment} />

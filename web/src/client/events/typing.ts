@@ -1,3 +1,4 @@
+import { joinNames } from '@norv/shared/text';
 import { useEffect, useMemo, useState } from 'react';
 import { api } from '../api/index.ts';
 import { type ById, emptyMap, useAppStore } from '../store.ts';
@@ -70,9 +71,8 @@ export function typingLabel(
   nameOf: (id: string) => string | null | undefined,
 ): string | undefined {
   const names = ids.map((id) => nameOf(id) || 'Jemand');
-  const last = names.pop();
-  if (!last) return undefined;
-  return names.length > 0 ? `${names.join(', ')} und ${last} schreiben` : `${last} schreibt`;
+  if (names.length === 0) return undefined;
+  return `${joinNames(names)} ${names.length > 1 ? 'schreiben' : 'schreibt'}`;
 }
 
 /** Returns the current time and re-renders when somebody no longer counts as typing, because no event reports that. */

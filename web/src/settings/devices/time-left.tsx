@@ -1,3 +1,4 @@
+import { durationText } from '@norv/shared/format';
 import { useEffect, useState } from 'react';
 
 /** A countdown such as "9:07". A component of its own, so that only this text renders every second. */
@@ -7,13 +8,7 @@ export function TimeLeft({ until }: { until: string }) {
     const timer = setInterval(() => setNow(Date.now()), 1000);
     return () => clearInterval(timer);
   }, []);
-  return <span className="tabular-nums">{timeLeftText(Date.parse(until) - now)}</span>;
-}
-
-/** Formats the remaining time, such as "9:07", and "0:00" at the end. */
-export function timeLeftText(ms: number): string {
-  const seconds = Math.max(0, Math.round(ms / 1000));
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+  return <span className="tabular-nums">{durationText(Date.parse(until) - now)}</span>;
 }
 
 /** Whether a time has passed. Renders the component again at that time. False for undefined. */

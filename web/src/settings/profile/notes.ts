@@ -1,3 +1,4 @@
+import { thousands } from '@norv/shared/format';
 import {
   joinMemory,
   MEMORY_FILE_MAX,
@@ -7,7 +8,6 @@ import {
   mergeMemory,
   type SplitMemory,
 } from '@norv/shared/memory-sections';
-import { formatCount } from './format-count.ts';
 
 /** An edited section: the text from which the person started, and the current one. */
 export interface SectionEdit {
@@ -34,7 +34,7 @@ function pick(file: SplitMemory, edits: NoteEdits, side: keyof SectionEdit): Spl
 }
 
 export const SECTION_TOO_LONG = 'Zu voll — verschieb etwas in einen anderen Abschnitt oder kürze.';
-export const FILE_TOO_LONG = `Die Notizen sind insgesamt zu lang (höchstens ${formatCount(MEMORY_FILE_MAX)} Zeichen) — kürze etwas.`;
+export const FILE_TOO_LONG = `Die Notizen sind insgesamt zu lang (höchstens ${thousands(MEMORY_FILE_MAX)} Zeichen) — kürze etwas.`;
 
 /** The reason why these notes can't be saved, or null. A section that is already too long may stay unchanged. */
 export function notesProblem(notes: SplitMemory, stored: SplitMemory): string | null {

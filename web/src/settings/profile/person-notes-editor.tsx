@@ -1,4 +1,5 @@
 import { errorText } from '@norv/shared/errors';
+import { thousands } from '@norv/shared/format';
 import {
   joinMemory,
   MEMORY_FILE_MAX,
@@ -19,7 +20,6 @@ import { Spinner } from '../../ui/spinner.tsx';
 import { toast } from '../../ui/toast.tsx';
 import { ErrorNote } from '../../widgets/page.tsx';
 import { SettingsGroup } from '../../widgets/settings.tsx';
-import { formatCount } from './format-count.ts';
 import {
   FILE_TOO_LONG,
   mergeEdits,
@@ -150,7 +150,7 @@ function SectionField({ name, text, onChange }: SectionFieldProps) {
         <span className="flex flex-wrap justify-between gap-x-3">
           {name}
           <span className={cx('font-normal tabular-nums', isFull ? 'text-blocked' : 'text-text-3')}>
-            {formatCount(text.length)} von {formatCount(MEMORY_SECTION_MAX)} Zeichen
+            {thousands(text.length)} von {thousands(MEMORY_SECTION_MAX)} Zeichen
           </span>
         </span>
       }

@@ -1,4 +1,5 @@
 import { errorText } from '@norv/shared/errors';
+import { thousands } from '@norv/shared/format';
 import { IMPORT_TEXT_MAX } from '@norv/shared/people';
 import { useEffect, useRef, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
@@ -6,7 +7,6 @@ import { Button } from '../../../ui/button.tsx';
 import { Dialog } from '../../../ui/dialog.tsx';
 import { toast } from '../../../ui/toast.tsx';
 import { ErrorNote } from '../../../widgets/page.tsx';
-import { formatCount } from '../format-count.ts';
 import { importResultText, type Proposal, proposalsOf, takenFacts } from './facts.ts';
 import { ImportInput } from './import-input.tsx';
 import { ImportReview } from './import-review.tsx';
@@ -126,7 +126,7 @@ function ImportDialog({ open }: { open: boolean }) {
 }
 
 function memoryImportTooLong(length: number): string {
-  return `Zu lang (${formatCount(length)} Zeichen) — höchstens ${formatCount(IMPORT_TEXT_MAX)} auf einmal. Kopier den Teil mit den Erinnerungen hinein oder importier in mehreren Schritten.`;
+  return `Zu lang (${thousands(length)} Zeichen) — höchstens ${thousands(IMPORT_TEXT_MAX)} auf einmal. Kopier den Teil mit den Erinnerungen hinein oder importier in mehreren Schritten.`;
 }
 
 function useIsMounted(): () => boolean {

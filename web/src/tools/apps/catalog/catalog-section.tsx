@@ -1,5 +1,5 @@
 import type { AppTemplate, CatalogApp } from '@norv/shared/records/apps';
-import { useMemo, useState } from 'react';
+import { useDeferredValue, useMemo, useState } from 'react';
 import { Button } from '../../../ui/button.tsx';
 import { SearchInput } from '../../../ui/field.tsx';
 import { DashedNote, ToolsSection } from '../../../widgets/tools.tsx';
@@ -30,7 +30,8 @@ export function CatalogSection({ catalog, onConnect, onDetail, onCustom }: Catal
     [catalog],
   );
 
-  const q = search.trim();
+  // Deferred, so that typing stays fast while hundreds of cards are filtered.
+  const q = useDeferredValue(search).trim();
   const found = findApps(searchable, filter, q);
   const closed = found.filter(({ available }) => !available);
   return (

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { Harness } from '@norv/shared/records/agent';
 import type { Message } from '@norv/shared/records/message';
+import { KeyedQueue } from '#base/keyed-queue.ts';
 import type { McpEndpoint } from '#base/mcp/index.ts';
 import type { Store } from '#db/store/index.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
@@ -96,8 +97,8 @@ export class Services {
   readonly events = new EventBuffer();
   /** Random token that proves that a request comes from this process. */
   readonly internal = randomBytes(24).toString('hex');
-  /** The tail of each chat's job queue, by chat id. Settles when the last queued job ends. */
-  readonly queues = new Map<string, Promise<void>>();
+  /** The chats' job queues, by chat id. */
+  readonly queues = new KeyedQueue();
   /** Turns whose harness is running, by chat id. */
   readonly active = new Map<string, ActiveTurn>();
   /** Dequeued turns, by chat id. Lets `stop` cancel a turn before its harness has started. */

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { privateFileMode } from '#base/container-access.ts';
+import { KeyedQueue } from '#base/keyed-queue.ts';
 import { createInSafely, type SafeEntry, unlinkSafely } from '#base/safe-fs/index.ts';
 import { type Execution, rootAbove } from './adapter.ts';
 
@@ -131,8 +132,8 @@ export function randomHex(digits: number): string {
   return randomBytes(digits / 2).toString('hex');
 }
 
-/** For each run folder, a promise that completes when the last queued start there is over. */
-const starts = new Map<string, Promise<void>>();
+/** The starts of runs, by run folder. */
+const starts = new KeyedQueue();
 
 /**
  * Queues the starts of runs in the same folder: each needs its own configuration there until its CLI has read it.
@@ -143,12 +144,7 @@ export function startInTurn(runFolder: string): { free: Promise<void>; leave: ()
   const left = new Promise<void>((resolve) => {
     leave = resolve;
   });
-  const free = starts.get(runFolder) ?? Promise.resolve();
-  const over = free
-    .then(() => left)
-    .then(() => {
-      if (starts.get(runFolder) === over) starts.delete(runFolder);
-    });
-  starts.set(runFolder, over);
+  const free = starts.ended(runFolder);
+  void starts.run(runFolder, () => left);
   return { free, leave };
 }

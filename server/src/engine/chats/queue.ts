@@ -5,19 +5,10 @@ import type { Engine } from '../index.ts';
 
 /**
  * Appends a job to the queue with this key, usually a chat's id. Jobs of one queue run one after another; different
- * queues run in parallel.
+ * queues run in parallel. A failure is only logged.
  */
 export function enqueue({ queues }: Pick<Engine, 'queues'>, key: string, job: () => unknown): void {
-  const run = async () => {
-    try {
-      await job();
-    } catch (error) {
-      console.error('[norvd] Lauf fehlgeschlagen', error);
-    }
-    if (queues.get(key) === tail) queues.delete(key);
-  };
-  const tail: Promise<void> = (queues.get(key) ?? Promise.resolve()).then(run);
-  queues.set(key, tail);
+  queues.run(key, job).catch((error) => console.error('[norvd] Lauf fehlgeschlagen', error));
 }
 
 /** Stops the chat's turn, even if its computer is still starting. Returns whether there was one. */
@@ -43,7 +34,7 @@ export function afterStoppedTurns<T>(
 ): Promise<T | undefined> | undefined {
   const running = [...chatIds].filter((chatId) => active.has(chatId));
   if (running.length === 0) return step();
-  return atMost(STOPPED_TURN_MS, Promise.all(running.map((chatId) => queues.get(chatId)))).then(step);
+  return atMost(STOPPED_TURN_MS, Promise.all(running.map((chatId) => queues.ended(chatId)))).then(step);
 }
 
 /** Resolves when all chat queues are empty and no task, mission or other background work is running. */
@@ -53,7 +44,7 @@ export async function idle(
   const { queues, topics, tasks, missions, memory, learning } = engine;
   const quiet = () => queues.size === 0 && topics.size === 0;
   for (;;) {
-    while (!quiet()) await Promise.allSettled([...queues.values(), ...topics.values()]);
+    while (!quiet()) await Promise.allSettled([queues.idle(), ...topics.values()]);
     await tasks.idle();
     // A mission may start new turns when one of its steps has ended.
     const planned = missions.busy();

@@ -80,7 +80,7 @@ test('pauses the turn if the screen is not returned, and starts a new turn when 
   expect(card('takeover').card.status).toBe('open');
 
   screenReturned(engine, agent.id, 'usr_owner', 'Fertig.\n<b>Weiter</b>');
-  await engine.queues.get(chat.id);
+  await engine.queues.ended(chat.id);
   expect(prompts).toEqual([
     'Der Nutzer hat den Bildschirm zurückgegeben. Notiz: Fertig. ‹b›Weiter‹/b›. Prüfe mit einem Snapshot, wo du stehst, und mach weiter.',
   ]);

@@ -93,7 +93,7 @@ describe('a call that needs an approval', () => {
       rationale: 'Stattdessen: Lieber morgen',
       decidedBy: OWNER,
     });
-    await engine.queues.get(chat.id);
+    await engine.queues.ended(chat.id);
     expect(prompts).toEqual(['Lieber morgen']);
   });
 
@@ -119,7 +119,7 @@ describe('a call that needs an approval', () => {
     expect(await check('Read', { file_path: join(gate.folder, 'a') })).toEqual(paused);
 
     decide(chat, { decision: 'approve' });
-    await engine.queues.get(chat.chat.id);
+    await engine.queues.ended(chat.chat.id);
     expect(prompts).toEqual([
       'Freigegeben: Mail senden an kunde@firma.de. Die Aktion lief noch nicht — führe sie jetzt erneut aus.',
     ]);
@@ -148,7 +148,7 @@ describe('a call that needs an approval', () => {
     await chat.check(SEND, MAIL);
     const input = { ...MAIL, to: ['chef@firma.de'] };
     decide(chat, { decision: 'approve', input });
-    await chat.engine.queues.get(chat.chat.id);
+    await chat.engine.queues.ended(chat.chat.id);
     expect(chat.prompts).toEqual([expect.stringContaining('Freigegeben: Mail senden an kunde@firma.de.')]);
     chat.nextTurn();
     expect(await chat.check(SEND, MAIL)).toEqual({ behavior: 'allow', updatedInput: input });

@@ -17,6 +17,7 @@ import {
   type ProjectRepository,
   SUBMODULE_KEY,
 } from '#base/git/index.ts';
+import { KeyedQueue } from '#base/keyed-queue.ts';
 import { realPath, statusOf } from '#base/safe-fs/index.ts';
 import { ifStorable } from '#db/outage.ts';
 import { EDITOR_MESSAGE_PREFIX } from '#services/config/commits.ts';
@@ -28,17 +29,12 @@ import { PROJECT_GITIGNORE } from './templates.ts';
 /** The folder in the data folder that holds the private copy of each repository. */
 const PRIVATE_COPIES = 'project-git';
 
-interface Queue {
-  /** Settles when the last queued job has ended. Never rejects. */
-  tail: Promise<void>;
-  /** How many of the daemon's own commits have not begun yet. */
-  waitingCommits: number;
-}
-
 export class Repositories {
   readonly #projects: Projects;
-  /** The queues that are not empty, by root folder. */
-  readonly #queues = new Map<string, Queue>();
+  /** All git work, by root folder. */
+  readonly #queues = new KeyedQueue();
+  /** How many of the daemon's own commits have not begun yet, by root folder. Without entries for 0. */
+  readonly #waitingCommits = new Map<string, number>();
   /** The last refusal of each root's git settings. */
   readonly #gitRefusals = new Map<string, GitConfigRefused>();
   /** The roots that still have to be checked for external edits, in order, each with the author of the commit. */
@@ -57,14 +53,15 @@ export class Repositories {
     if (files?.length === 0) return Promise.resolve(null);
     const { rootSlug, subPath } = repositoryPlace(path);
     const paths = files?.map((file) => posix.join(subPath, file));
-    const queue = this.#queueOf(rootSlug);
-    queue.waitingCommits++;
-    return this.#enqueue(rootSlug, () => {
-      queue.waitingCommits--;
-      // Git takes no NUL, and both texts may hold an agent's words.
-      const [name = '', text = ''] = [author, message].map((words) => words.replaceAll('\0', ' '));
-      return this.#run(rootSlug, (git) => git.commit(name, text, paths));
-    }).catch((error) => logFailure('[norvd] Projekt-Commit fehlgeschlagen', path, error));
+    this.#countWaiting(rootSlug, 1);
+    return this.#queues
+      .run(rootSlug, () => {
+        this.#countWaiting(rootSlug, -1);
+        // Git takes no NUL, and both texts may hold an agent's words.
+        const [name = '', text = ''] = [author, message].map((words) => words.replaceAll('\0', ' '));
+        return this.#run(rootSlug, (git) => git.commit(name, text, paths));
+      })
+      .catch((error) => logFailure('[norvd] Projekt-Commit fehlgeschlagen', path, error));
   }
 
   /**
@@ -93,15 +90,15 @@ export class Repositories {
    */
   use<T>(rootSlug: string, work: (git: ProjectRepository) => Promise<T>): Promise<T | null> {
     void this.#startEditCommit(rootSlug);
-    return this.#enqueue(rootSlug, () => this.#run(rootSlug, work));
+    return this.#queues.run(rootSlug, () => this.#run(rootSlug, work));
   }
 
   /** Runs a synchronous step when no git command is running in the root and no commit is waiting. */
   async afterCommits<T>(rootSlug: string, step: () => T): Promise<T> {
     for (;;) {
       await this.#startEditCommit(rootSlug);
-      const done = await this.#enqueue(rootSlug, () =>
-        this.#hasWaitingCommits(rootSlug) ? null : { result: step() },
+      const done = await this.#queues.run(rootSlug, () =>
+        this.#waitingCommits.has(rootSlug) ? null : { result: step() },
       );
       if (done) return done.result;
     }
@@ -112,15 +109,15 @@ export class Repositories {
     this.#gitRefusals.delete(rootSlug);
     this.#projects.engine.store.setGitWarning(rootSlug, null);
     this.#editBacklog.delete(rootSlug);
-    this.#enqueue(rootSlug, () => Git.forget(this.#privateCopy(rootSlug))).catch((error) =>
-      logFailure('[norvd] Git-Kopie des Projekts nicht entfernt', rootSlug, error),
-    );
+    this.#queues
+      .run(rootSlug, () => Git.forget(this.#privateCopy(rootSlug)))
+      .catch((error) => logFailure('[norvd] Git-Kopie des Projekts nicht entfernt', rootSlug, error));
   }
 
   /** Resolves when no git work is running or waiting. */
   async idle(): Promise<void> {
     while (this.#backlogWorker || this.#queues.size > 0) {
-      await Promise.all([this.#backlogWorker, ...[...this.#queues.values()].map(({ tail }) => tail)]);
+      await Promise.all([this.#backlogWorker, this.#queues.idle()]);
     }
   }
 
@@ -143,9 +140,9 @@ export class Repositories {
     const author = this.#editBacklog.get(rootSlug);
     if (author === undefined) return;
     this.#editBacklog.delete(rootSlug);
-    await this.#enqueue(rootSlug, () =>
-      this.#run(rootSlug, (git) => this.#commitEditedFiles(git, rootSlug, author)),
-    ).catch((error) => logFailure('[norvd] Projekt-Commit (Editor) fehlgeschlagen', rootSlug, error));
+    await this.#queues
+      .run(rootSlug, () => this.#run(rootSlug, (git) => this.#commitEditedFiles(git, rootSlug, author)))
+      .catch((error) => logFailure('[norvd] Projekt-Commit (Editor) fehlgeschlagen', rootSlug, error));
   }
 
   async #commitEditedFiles(git: ProjectRepository, rootSlug: string, author: string): Promise<void> {
@@ -153,7 +150,7 @@ export class Repositories {
     const edited = changed.filter((path) => META_FILES.some((name) => posix.basename(path) === name));
     if (edited.length === 0) return;
     // The daemon has changed a file meanwhile. Its own commit has to go first, so that the change keeps its author.
-    if (this.#hasWaitingCommits(rootSlug)) return this.commitEdits([rootSlug], author);
+    if (this.#waitingCommits.has(rootSlug)) return this.commitEdits([rootSlug], author);
 
     // The `.gitignore` that a sync gave a hand-made project would otherwise land in somebody's next commit.
     const { root } = this.#projects;
@@ -232,25 +229,10 @@ export class Repositories {
     return join(this.#projects.dataDir, PRIVATE_COPIES, rootSlug);
   }
 
-  #hasWaitingCommits(rootSlug: string): boolean {
-    return (this.#queues.get(rootSlug)?.waitingCommits ?? 0) > 0;
-  }
-
-  #queueOf(rootSlug: string): Queue {
-    const queue = this.#queues.get(rootSlug) ?? { tail: Promise.resolve(), waitingCommits: 0 };
-    this.#queues.set(rootSlug, queue);
-    return queue;
-  }
-
-  #enqueue<T>(rootSlug: string, job: () => T | Promise<T>): Promise<T> {
-    const queue = this.#queueOf(rootSlug);
-    const result = queue.tail.then(job);
-    const end = () => {
-      if (queue.tail === tail) this.#queues.delete(rootSlug);
-    };
-    const tail = result.then(end, end);
-    queue.tail = tail;
-    return result;
+  #countWaiting(rootSlug: string, change: 1 | -1): void {
+    const count = (this.#waitingCommits.get(rootSlug) ?? 0) + change;
+    if (count > 0) this.#waitingCommits.set(rootSlug, count);
+    else this.#waitingCommits.delete(rootSlug);
   }
 }
 

@@ -146,8 +146,8 @@ export class Tasks {
   }
 
   /** Resolves when no run is under way or queued. */
-  async idle(): Promise<void> {
-    while (this.state.queues.size) await Promise.all(this.state.queues.values());
+  idle(): Promise<void> {
+    return this.state.queues.idle();
   }
 
   /** The active run, if its agent can still receive a tool result. */

@@ -17,26 +17,24 @@ export function start(
   const { state } = engine.tasks;
   const prompt: WaitingPrompt = { from, text };
   const queuedAt = engine.now().getTime();
-  const previous = state.queues.get(taskId);
   ifStorable(() => {
-    if (!previous) recoverQueuedPrompts(store, taskId, prompt);
+    if (!state.queues.has(taskId)) recoverQueuedPrompts(store, taskId, prompt);
     // Do not store the prompt of a conditional run. It may never start, and a later run must not get its prompt.
     if (onlyIfWaiting === undefined) queuePrompt(store, taskId, prompt);
   });
 
-  const tail: Promise<void> = (previous ?? Promise.resolve())
-    .then(async () => {
+  void state.queues.run(taskId, async () => {
+    try {
       if (onlyIfWaiting !== undefined && !isWaitingFor(engine, taskId, onlyIfWaiting)) return;
       await work(engine, taskId, prompt, queuedAt);
-    })
-    .catch((error) => console.error('[norvd] Arbeitslauf fehlgeschlagen', error))
-    .then(() => {
+    } catch (error) {
+      console.error('[norvd] Arbeitslauf fehlgeschlagen', error);
+    } finally {
       // Release the budget share only now, after the run's costs are booked.
       externalBudget.release(externalHoldKey(taskId));
       endOutsideTurn(state, taskId);
-      if (state.queues.get(taskId) === tail) state.queues.delete(taskId);
-    });
-  state.queues.set(taskId, tail);
+    }
+  });
 }
 
 function isWaitingFor({ store }: Engine, taskId: string, step: string): boolean {

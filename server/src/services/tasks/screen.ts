@@ -156,8 +156,8 @@ function restartWaitingTasks(engine: Engine, key: string, note: string): void {
   for (const taskId of store.unfinishedTasks(keyAgent(key))) {
     if (store.taskOwner(taskId) !== keyUser(key) || tasks.liveRun(taskId)) continue;
     // A run that was told `PAUSE` may still be ending, so check its task when its queue is empty.
-    const queue = tasks.state.queues.get(taskId);
-    if (queue) void queue.then(() => restartIfStranded(taskId));
+    const { queues } = tasks.state;
+    if (queues.has(taskId)) void queues.ended(taskId).then(() => restartIfStranded(taskId));
     else restartIfStranded(taskId);
   }
 }

@@ -1,11 +1,12 @@
 /** The in-memory state of the task service. Nothing here survives a restart. */
 
 import type { ComputerUseLevel } from '@norv/shared/computer-use/settings';
+import { KeyedQueue } from '#base/keyed-queue.ts';
 import type { Execution } from '#runtime/adapter.ts';
 
 export class TaskState {
-  /** The last promise of each task's run queue, by task id. An entry exists while a run is queued or under way. */
-  readonly queues = new Map<string, Promise<void>>();
+  /** The run queues, by task id. */
+  readonly queues = new KeyedQueue();
   /** The run that is under way, from its first step until its end is stored, by task id. */
   readonly runs = new Map<string, RunMark>();
   /** The runs whose harness has started and whose event stream has not ended, by task id. */

@@ -11,6 +11,7 @@ import type { NorvBranch } from '@norv/shared/records/project';
 import type { Timestamp } from '@norv/shared/records/timestamp';
 import { replaceDurably } from '#base/durable-file.ts';
 import { removeTree } from '#base/git/work-files.ts';
+import { KeyedQueue } from '#base/keyed-queue.ts';
 import { writingFiles } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import type { AccessKind } from './runner.ts';
@@ -41,8 +42,8 @@ const WORK_FOLDERS = { prepare: '.prep-', snapshot: '.snap-' } as const;
 
 export class GitSettings {
   readonly #engine: Pick<Engine, 'emit' | 'projects'>;
-  /** The last queued operation of each project. These promises never reject. */
-  readonly #queues = new Map<string, Promise<unknown>>();
+  /** The operations, by project id. */
+  readonly #queues = new KeyedQueue();
 
   constructor(engine: Pick<Engine, 'emit' | 'projects'>) {
     this.#engine = engine;
@@ -53,15 +54,10 @@ export class GitSettings {
    * private clone. An operation must not wait for another one of the same project, because neither would ever end.
    */
   exclusive<T>(projectId: string, operation: () => T | Promise<T>): Promise<T> {
-    const before = this.#queues.get(projectId) ?? Promise.resolve();
-    const result = before.then(() => this.#removeLeftovers(projectId)).then(operation);
-    const settled = result
-      .catch(() => {})
-      .then(() => {
-        if (this.#queues.get(projectId) === settled) this.#queues.delete(projectId);
-      });
-    this.#queues.set(projectId, settled);
-    return result;
+    return this.#queues.run(projectId, async () => {
+      await this.#removeLeftovers(projectId);
+      return operation();
+    });
   }
 
   /** The settings as last saved. A missing or broken file reads as the defaults. */

@@ -14,6 +14,7 @@ import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import type { MirrorStatus, SyncResult } from '@norv/shared/records/project';
 import { grantTree } from '#base/container-access.ts';
+import { KeyedQueue } from '#base/keyed-queue.ts';
 import { statusOf } from '#base/safe-fs/index.ts';
 import type { ProjectPlace } from '#db/store/projects.ts';
 import type { Engine } from '#engine/index.ts';
@@ -57,8 +58,8 @@ export class Mirror {
   readonly #engine: MirrorEngine;
   /** The parsed state files, because the status is read in every turn. */
   readonly #states = new Map<string, MirrorState>();
-  /** The last queued sync of each project. */
-  readonly #queues = new Map<string, Promise<SyncResult>>();
+  /** The syncs, by project id. */
+  readonly #queues = new KeyedQueue();
   readonly #syncing = new Set<string>();
   readonly #changeTimers = new Map<string, NodeJS.Timeout>();
   /** The projects whose staging folder was emptied since the start. */
@@ -93,12 +94,7 @@ export class Mirror {
    * rejects: failures stand in the result and in the status.
    */
   sync(projectId: string, mode: SyncMode = 'full', options: SyncOptions = {}): Promise<SyncResult> {
-    const before = this.#queues.get(projectId) ?? Promise.resolve();
-    const sync = before.then(() => this.#sync(projectId, mode, options));
-    this.#queues.set(projectId, sync);
-    return sync.finally(() => {
-      if (this.#queues.get(projectId) === sync) this.#queues.delete(projectId);
-    });
+    return this.#queues.run(projectId, () => this.#sync(projectId, mode, options));
   }
 
   /** Syncs before a run of a task, and says whether and where the run can work. */

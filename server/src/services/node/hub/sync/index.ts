@@ -12,6 +12,7 @@
 
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
+import { KeyedQueue } from '#base/keyed-queue.ts';
 import { Slices } from '#base/slices.ts';
 import { listFolder, type Manifest, readManifest, SYNC_DIR } from '../../folders/index.ts';
 import type { RequestType } from '../../messages.ts';
@@ -56,10 +57,10 @@ export interface FolderSync extends SyncOptions {
 }
 
 /**
- * The last queued sync by state file, so one for each device and folder. Not a part of the connection, because a node
- * may reconnect during a sync.
+ * The syncs by state file, so one queue for each device and folder. Not a part of the connection, because a node may
+ * reconnect during a sync.
  */
-const queues = new Map<string, Promise<void>>();
+const queues = new KeyedQueue();
 
 /** Syncs a folder before a run. Rejects if the run must not start. */
 export function syncToNode(link: SyncLink, folder: string, options: SyncOptions): Promise<void> {
@@ -73,13 +74,7 @@ export function syncFromNode(link: SyncLink, folder: string, options: SyncOption
 
 function queued(link: SyncLink, folder: string, work: (stateFile: string) => Promise<void>): Promise<void> {
   const file = stateFile(link.dataDir, link.deviceId, folder);
-  const done = (queues.get(file) ?? Promise.resolve()).then(() => work(file));
-  const settled = done.catch(() => {});
-  queues.set(file, settled);
-  void settled.then(() => {
-    if (queues.get(file) === settled) queues.delete(file);
-  });
-  return done;
+  return queues.run(file, () => work(file));
 }
 
 async function sync(

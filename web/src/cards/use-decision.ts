@@ -1,5 +1,6 @@
 import { errorText } from '@norv/shared/errors';
 import { useRef, useState } from 'react';
+import { useActions } from '../widgets/use-actions.ts';
 
 export interface Decision {
   /** A request is running. */
@@ -20,34 +21,18 @@ export interface Decision {
  * given.
  */
 export function useDecision(report?: (error: unknown) => void): Decision {
-  const [busy, setBusy] = useState(false);
-  const [choice, setChoice] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
+  const actions = useActions(report ?? ((failure) => setError(errorText(failure))));
   const running = useRef<Promise<boolean>>(null);
 
-  async function run(call: () => Promise<unknown>): Promise<boolean> {
-    setBusy(true);
-    setError(null);
-    try {
-      await call();
-      return true;
-    } catch (failure) {
-      if (report) report(failure);
-      else setError(errorText(failure));
-      return false;
-    }
-  }
-
-  function decide(call: () => Promise<unknown>, chosen?: string): Promise<boolean> {
+  function decide(call: () => Promise<unknown>, choice = ''): Promise<boolean> {
     if (running.current) return running.current;
-    setChoice(chosen ?? null);
-    running.current = run(call).finally(() => {
+    setError(null);
+    running.current = actions.run(choice, call).finally(() => {
       running.current = null;
-      setBusy(false);
-      setChoice(null);
     });
     return running.current;
   }
 
-  return { busy, choice, error, decide };
+  return { busy: actions.isBusy, choice: actions.running || null, error, decide };
 }

@@ -3,6 +3,8 @@ import { toastError } from './toast-error.ts';
 
 export interface Actions {
   isBusy: boolean;
+  /** The name of the running action. */
+  running: string | null;
   /**
    * Runs an action and resolves to whether it succeeded. An error is passed to `onError`. While an action is running,
    * further calls do nothing, because their buttons are disabled.
@@ -18,6 +20,7 @@ export function useActions(onError: (error: unknown) => void = toastError): Acti
   const isRunning = useRef(false);
   return {
     isBusy: running !== null,
+    running,
     async run(name, action) {
       if (isRunning.current) return false;
       isRunning.current = true;

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import type { Agent } from '@norv/shared/records/agent';
+import { firstFree } from '#base/free-names.ts';
 import { tryTo } from '#base/safe-fs/handles.ts';
 import { shortTimeText } from '#base/time/berlin-time.ts';
 import { writingFiles } from '#db/outage.ts';
@@ -76,11 +77,7 @@ function moveFolders(config: Configuration, agent: Agent, archive: string): void
 
 function freePlace({ root, engine }: Configuration, slug: string): string {
   const stamp = engine.now().toISOString().slice(0, 16).replace(/[T:]/g, '-');
-  const place = join(root, ARCHIVE, `${slug}-${stamp}`);
-  if (!existsSync(place)) return place;
-  for (let number = 2; ; number++) {
-    if (!existsSync(`${place}-${number}`)) return `${place}-${number}`;
-  }
+  return firstFree(join(root, ARCHIVE, `${slug}-${stamp}`), existsSync);
 }
 
 /** Moves a folder unless it is a link. A failure is only logged, so that the other folders are still moved. */

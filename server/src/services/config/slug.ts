@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { SLUG_MAX, slugOf } from '@norv/shared/slug';
+import { firstFree } from '#base/free-names.ts';
 import type { Store } from '#db/store/index.ts';
 
 export { slugOf };
@@ -18,11 +19,8 @@ export function freeSlug(store: Store, agents: string, name: string, ownId?: str
       .filter((agent) => agent.id !== ownId)
       .map((agent) => agent.slug),
   );
-  const isFree = (slug: string) =>
-    !taken.has(slug) && lstatSync(join(agents, slug), { throwIfNoEntry: false }) === undefined;
-  const slug = slugify(name);
-  if (isFree(slug)) return slug;
-  for (let number = 2; ; number++) {
-    if (isFree(`${slug}-${number}`)) return `${slug}-${number}`;
-  }
+  return firstFree(
+    slugify(name),
+    (slug) => taken.has(slug) || lstatSync(join(agents, slug), { throwIfNoEntry: false }) !== undefined,
+  );
 }

@@ -7,6 +7,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ArchivedProject } from '@norv/shared/api/projects';
 import type { Project } from '@norv/shared/records/project';
+import { firstFree } from '#base/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import { moveOutSafely, realPath } from '#base/safe-fs/index.ts';
 import { writingFiles } from '#db/outage.ts';
@@ -94,8 +95,5 @@ function freeArchivePath({ dataDir, engine }: Projects, slug: string): string {
   const folder = join(dataDir, ARCHIVE, 'projects');
   writingFiles(() => mkdirSync(folder, { recursive: true }));
   const time = engine.now().toISOString().slice(0, 16).replace(/[T:]/g, '-');
-  const base = join(folder, `${slug}-${time}`);
-  let path = base;
-  for (let number = 2; hasEntry(path); number++) path = `${base}-${number}`;
-  return path;
+  return firstFree(join(folder, `${slug}-${time}`), hasEntry);
 }

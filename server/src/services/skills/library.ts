@@ -3,6 +3,7 @@
 import type { SkillDetails } from '@norv/shared/api/skills';
 import type { Skill, SkillFile, SkillSource, SkillVersion } from '@norv/shared/records/skills';
 import { cut } from '@norv/shared/text';
+import { firstFree } from '#base/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import { now } from '#db/store/core.ts';
 import { tx } from '#db/tx.ts';
@@ -164,7 +165,7 @@ export function insert(store: SkillStore, values: NewSkill): Skill {
   const header = mustReadFrontmatter(skillMdOf(files));
   const wish = typeof values.slug === 'string' && values.slug !== '' ? values.slug : header.name;
   const skillId = tx(rows.db, () => {
-    const slug = freeSlug(rows, skillSlug(wish));
+    const slug = firstFree(skillSlug(wish), (slug) => rows.slugTaken(slug));
     const added = rows.add({ slug, name: displayName(header), sourceType, sourceLocation, userId });
     rows.update(added, { sourceRef, catalogHash });
     addRevision(store, added, { files, author, note });
@@ -211,12 +212,6 @@ function newFiles(previous: readonly SkillFile[], { skillMd, files }: SkillConte
   if (skillMd.length > MAX_BYTES) throw tooLarge();
   const others = previous.filter(({ path }) => path !== SKILL_MD);
   return checkFiles([{ path: SKILL_MD, content: skillMd, encoding: 'utf8' }, ...others]);
-}
-
-function freeSlug(rows: SkillRows, slug: string): string {
-  let free = slug;
-  for (let number = 2; rows.slugTaken(free); number++) free = `${slug}-${number}`;
-  return free;
 }
 
 function withFiles(rows: SkillRows, { fileCount: _, ...version }: VersionInfo): SkillVersion {

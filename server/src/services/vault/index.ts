@@ -16,6 +16,7 @@ import type {
 } from '@norv/shared/records/vault';
 import { cut } from '@norv/shared/text';
 import { decrypt, encrypt } from '#base/encryption.ts';
+import { firstFree } from '#base/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { DB } from '#db/open.ts';
 import { tx } from '#db/tx.ts';
@@ -433,9 +434,11 @@ export class Vault {
   #systemKey(target: Target, key: string): string {
     if (!target.id.startsWith(PROJECT_GIT_TARGET)) return key;
     const own = normalizeKey(`${key}_${target.id.slice(PROJECT_GIT_TARGET.length)}`);
-    let free = own;
-    for (let i = 2; this.#rows.idOf(free, null); i++) free = `${own}_${i}`;
-    return free;
+    return firstFree(
+      own,
+      (key) => Boolean(this.#rows.idOf(key, null)),
+      (number) => `${own}_${number}`,
+    );
   }
 
   #noteUse(secretId: string, version: number, context: AccessContext): void {

@@ -1,5 +1,6 @@
 /** Chooses the display names and slugs of connections. */
 import { cut, trimTrailing } from '@norv/shared/text';
+import { firstFree } from '#base/free-names.ts';
 import { slugOf } from '#services/config/slug.ts';
 import type { CatalogAppDef } from '../catalog/index.ts';
 import type { ConnectionRows } from './rows.ts';
@@ -22,9 +23,11 @@ export function nameTaken(
 /** The name itself, or the name with the first number that makes it free for this person. */
 export function freeName(rows: ConnectionRows, base: string, person: string): string {
   const taken = new Set(rows.list(person).map(({ name }) => nameKey(name)));
-  let name = cut(base, NAME_MAX);
-  for (let number = 2; taken.has(nameKey(name)); number++) name = `${cut(base, NAME_MAX - 4)} ${number}`;
-  return name;
+  return firstFree(
+    cut(base, NAME_MAX),
+    (name) => taken.has(nameKey(name)),
+    (number) => `${cut(base, NAME_MAX - 4)} ${number}`,
+  );
 }
 
 /** The app's id, followed by whatever the wished name adds to the app's name: "Gmail Arbeit" gives `gmail-arbeit`. */
@@ -38,9 +41,7 @@ export function slugBase(app: CatalogAppDef, wishedName: string): string {
 /** A slug that no connection of the workspace has: at most `max` characters, and a number if needed. */
 export function freeSlug(rows: ConnectionRows, base: string, max = 20): string {
   const stem = trimTrailing(slugOf(base.normalize('NFC')).slice(0, max), '-') || 'app';
-  let slug = stem;
-  for (let number = 2; rows.hasSlug(slug); number++) slug = `${stem}-${number}`;
-  return slug;
+  return firstFree(stem, (slug) => rows.hasSlug(slug));
 }
 
 function nameKey(name: string): string {

@@ -1,6 +1,7 @@
 /** Puts the access values of connections into the vault, and keeps the vault's bindings in step with the rows. */
 import { isOwner, memberOf } from '@norv/shared/people';
 import { cut } from '@norv/shared/text';
+import { firstFree } from '#base/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import { normalizeKey, type Vault } from '#services/vault/index.ts';
 import type { Apps } from '../index.ts';
@@ -91,10 +92,12 @@ export function secretIdsOf({ secretRefs, config }: ConnectionRow): string[] {
 
 export function freeKey(vault: Vault, base: string, owner: string | null): string {
   const stem = normalizeKey(base);
-  let key = stem;
-  for (let number = 2; vault.perKey(key, owner); number++) {
-    const suffix = `_${number}`;
-    key = stem.slice(0, KEY_MAX - suffix.length) + suffix;
-  }
-  return key;
+  return firstFree(
+    stem,
+    (key) => Boolean(vault.perKey(key, owner)),
+    (number) => {
+      const suffix = `_${number}`;
+      return stem.slice(0, KEY_MAX - suffix.length) + suffix;
+    },
+  );
 }

@@ -15,6 +15,7 @@ import { fields } from '@norv/shared/json';
 import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Department } from '@norv/shared/records/project';
 import { singleLine, trimTrailing, truncate } from '@norv/shared/text';
+import { firstFree } from '#base/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import { NOT_UTF8, readBytes, writeText } from '#db/text-files.ts';
 import type { Engine } from '#engine/index.ts';
@@ -241,8 +242,7 @@ export class Departments {
 
   #freeId(name: string): string {
     const base = trimTrailing(slugOf(name).slice(0, ID_BASE_MAX), '-') || 'department';
-    let id = base;
-    for (let number = 2; this.has(id); number++) id = `${base}-${number}`;
+    const id = firstFree(base, (id) => this.has(id));
     if (!DEPARTMENT_ID.test(id)) throw new HttpError(400, 'Aus diesem Namen lässt sich keine id bilden');
     return id;
   }

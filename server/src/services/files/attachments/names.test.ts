@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isText, kindOf, safeName, uniqueName } from './names.ts';
+import { isText, kindOf, safeName } from './names.ts';
 
 it.each<[string | null, string, string]>([
   ['../../etc/passwd', 'application/octet-stream', 'passwd'],
@@ -18,12 +18,6 @@ it.each<[string | null, string, string]>([
   [`a${'🦊'.repeat(55)}.jpeg`, 'image/jpeg', `a${'🦊'.repeat(48)}.jpeg`],
 ])('%j of type %s is called %s', (raw, mime, name) => {
   expect(safeName(raw, mime)).toBe(name);
-});
-
-it('a taken name gets a number before its extension', () => {
-  const taken = new Set(['bild.png', 'bild-2.png', 'LIESMICH']);
-  const next = (name: string) => uniqueName(name, (wanted) => taken.has(wanted));
-  expect(['bild.png', 'neu.png', 'LIESMICH'].map(next)).toEqual(['bild-3.png', 'neu.png', 'LIESMICH-2']);
 });
 
 it.each<[string, string, string, boolean]>([

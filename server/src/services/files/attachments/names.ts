@@ -79,15 +79,6 @@ function shorten(name: string): string {
   return stem + extension;
 }
 
-/** Returns the wanted name, or the next free one: "bild.png", "bild-2.png", … */
-export function uniqueName(wanted: string, isTaken: (name: string) => boolean): string {
-  const extension = extname(wanted);
-  const stem = stemOf(wanted);
-  let name = wanted;
-  for (let next = 2; isTaken(name); next++) name = `${stem}-${next}${extension}`;
-  return name;
-}
-
 /** A name without its extension. */
 export function stemOf(name: string): string {
   return name.slice(0, name.length - extname(name).length);

@@ -3,10 +3,11 @@ import { join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { sizeText } from '@norv/shared/format';
 import type { Attachment } from '@norv/shared/records/message';
+import { uniqueName } from '#base/free-names.ts';
 import { removeInside, statusOf } from '#base/safe-fs/index.ts';
 import { readStored } from '#base/stored-file.ts';
 import type { Engine } from '#engine/index.ts';
-import { stemOf, uniqueName } from './names.ts';
+import { stemOf } from './names.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS, writeAttachment } from './write.ts';
 

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { PROJECT_DEPTH_MAX, type Project } from '@norv/shared/records/project';
 import { projectSlug } from '@norv/shared/slug';
 import { unsafeName } from '@norv/shared/text';
+import { firstFree } from '#base/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import { realPath, removeSafely } from '#base/safe-fs/index.ts';
 import { ifStorable } from '#db/outage.ts';
@@ -69,9 +70,8 @@ function assertCanBeParent(projects: Projects, parent: Project): void {
 }
 
 function freeSlug(folder: string, name: string): string {
-  const base = projectSlug(name);
-  const isTaken = (slug: string) => NO_SUBPROJECTS.includes(slug) || hasEntry(join(folder, slug));
-  let slug = base;
-  for (let number = 2; isTaken(slug); number++) slug = `${base}-${number}`;
-  return slug;
+  return firstFree(
+    projectSlug(name),
+    (slug) => NO_SUBPROJECTS.includes(slug) || hasEntry(join(folder, slug)),
+  );
 }

@@ -54,15 +54,6 @@ export function hasGitPart(entry: Names): boolean {
   return entry.some((name) => foldName(name) === '.git');
 }
 
-/** Returns the name if it is free, and otherwise the first free one with a number before its extension. */
-export function freeName(name: string, isFree: (name: string) => boolean): string {
-  const dot = name.lastIndexOf('.');
-  const [stem, extension] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
-  let free = name;
-  for (let number = 2; !isFree(free); number++) free = `${stem}-${number}${extension}`;
-  return free;
-}
-
 /** Returns the status of an entry. Null for a name that is too long for any entry. */
 function statsOf(path: string): Stats | 'blocked' | undefined | null {
   try {

@@ -6,6 +6,7 @@ import { MEMORY_MAX } from '@norv/shared/memory-sections';
 import { OWNER_ID } from '@norv/shared/people';
 import { PROJECT_DEPTH_MAX, type Project, type ProjectMergePreview } from '@norv/shared/records/project';
 import { cleanName, unsafeName } from '@norv/shared/text';
+import { firstFree, uniqueName } from '#base/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import { foldName } from '#base/safe-fs/index.ts';
 import { withoutComments } from '#services/config/templates.ts';
@@ -15,7 +16,7 @@ import { hasEntry, NO_SUBPROJECTS } from '../paths.ts';
 import type { ProjectMergePlan } from '../types.ts';
 import { compareNames } from '../walk.ts';
 import { ignoredIn, pathKey } from './ignored.ts';
-import { freeName, look } from './look.ts';
+import { look } from './look.ts';
 import { assertNotMerging, mergedMemory } from './merge-end.ts';
 import { runFolderOf } from './task-plan.ts';
 import { walkSource } from './tree.ts';
@@ -146,12 +147,12 @@ function freeFolders(
 ): Pick<Checked, 'folder' | 'subprojects'> {
   const chosen = new Set<string>();
   const choose = (base: string): string => {
-    const name = freeFolderName(
+    const name = firstFree(
       base,
       (name) =>
-        !chosen.has(foldName(name)) &&
-        !NO_SUBPROJECTS.includes(name) &&
-        !hasEntry(join(projects.folder(target), name)),
+        chosen.has(foldName(name)) ||
+        NO_SUBPROJECTS.includes(name) ||
+        hasEntry(join(projects.folder(target), name)),
     );
     chosen.add(foldName(name));
     return name;
@@ -169,16 +170,6 @@ function freeFolders(
   return { folder, subprojects };
 }
 
-/**
- * Returns the name if it is free, and otherwise the first free one with a number behind it. Unlike `freeName`, this
- * treats a dot as part of the name.
- */
-function freeFolderName(name: string, isFree: (name: string) => boolean): string {
-  let free = name;
-  for (let number = 2; !isFree(free); number++) free = `${name}-${number}`;
-  return free;
-}
-
 function plan(projects: Projects, checked: Checked, ignored: string[]): ProjectMergePlan {
   const { source, target, tree, folder, subprojects } = checked;
   assertIgnoredFits(projects, checked, ignored);
@@ -190,7 +181,7 @@ function plan(projects: Projects, checked: Checked, ignored: string[]): ProjectM
   const files = entries.filter(({ kind }) => kind === 'file').map(({ path }) => path);
   const links = entries.filter(({ kind }) => kind === 'link').map(({ path }) => path);
   const topNames = new Set(entries.map(({ path }) => foldName(path.split('/', 1)[0] ?? '')));
-  const briefingName = freeName('BRIEFING.md', (name) => !topNames.has(foldName(name)));
+  const briefingName = uniqueName('BRIEFING.md', (name) => topNames.has(foldName(name)));
   const hasBriefing = withoutComments(projects.briefing(source)) !== '';
   const memory = mergedMemory(projects, source, target);
   const present = new Set([target.lead, ...target.members]);

@@ -3,6 +3,7 @@
 import { join, posix } from 'node:path';
 import type { Project } from '@norv/shared/records/project';
 import type { Task, TaskMoveFile } from '@norv/shared/records/task';
+import { uniqueName } from '#base/free-names.ts';
 import { HttpError } from '#base/http-error.ts';
 import { foldName } from '#base/safe-fs/index.ts';
 import type { ResultFiles } from '#db/store/projects.ts';
@@ -10,7 +11,7 @@ import type { Projects } from '../index.ts';
 import { activeProject, ownFolderText } from '../lookup.ts';
 import { hasEntry, isInTree, PROJECT_MD, repositoryPlace } from '../paths.ts';
 import { MOVE_COPY_MAX, type TaskMovePlan } from '../types.ts';
-import { cardPath, fold, freeName, hasGitPart, look, pathOf } from './look.ts';
+import { cardPath, fold, hasGitPart, look, pathOf } from './look.ts';
 import { assertNotMerging } from './merge-end.ts';
 import type { Names } from './staged-move.ts';
 
@@ -102,11 +103,11 @@ function planFiles(projects: Projects, taskId: string, source: Project, target: 
       refuse(`„${shown}“ ist zum Kopieren zu groß (über ${limit}) — ${NOTHING_MOVED}.`);
     }
     const folder = path.slice(0, -1);
-    const name = freeName(path.at(-1) ?? '', (name) => {
+    const name = uniqueName(path.at(-1) ?? '', (name) => {
       // Do not copy a `PROJECT.md`, because the copy would have the id of the source project.
-      if (foldName(name) === 'project.md') return false;
+      if (foldName(name) === 'project.md') return true;
       const at = [...folder, name];
-      return !taken.has(fold(at)) && !hasEntry(join(projects.root, ...to, ...at));
+      return taken.has(fold(at)) || hasEntry(join(projects.root, ...to, ...at));
     });
     const arrival = [...folder, name];
     if (look(projects, [...to, ...arrival]).kind === 'link') {

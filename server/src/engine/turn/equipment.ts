@@ -5,6 +5,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
 import { APPROVAL_TOOL } from '#base/mcp/redact.ts';
 import type { McpToolDef } from '#base/mcp/tool.ts';
+import { unlessStopped } from '#base/unless-stopped.ts';
 import type { Execution, RuntimeTools } from '#runtime/adapter.ts';
 import type { Attached } from '#services/chat-tools/index.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
@@ -62,7 +63,7 @@ export async function equip(
     const key = engine.computerKeyFor(agent.id, chat.id, store.chatOwner(chat.id) ?? OWNER_ID);
     const browser = gate !== null && engine.chatBrowser(key);
     const pending = engine.runLocation(agent, { key, browser, lazyBrowser: true });
-    location = await unlessStopped(pending, engine.starting.get(chat.id)?.stop.signal);
+    location = await locationUnlessStopped(pending, engine.starting.get(chat.id)?.stop.signal);
     if (location.refused) throw new Error(location.refused);
     if (location.withoutComputer) console.warn(`[norvd] ${agent.name}: ${location.withoutComputer}`);
     if (gate) {
@@ -95,16 +96,14 @@ export async function equip(
 }
 
 /** Rejects as soon as the signal fires. The computer then finishes starting, and is released when it arrives. */
-function unlessStopped(pending: Promise<RunLocation>, stopped?: AbortSignal): Promise<RunLocation> {
-  return new Promise((resolve, reject) => {
-    const onStop = () => reject(new Error(STOPPED));
-    if (stopped?.aborted) onStop();
-    stopped?.addEventListener('abort', onStop);
-    pending
-      .then((location) => (stopped?.aborted ? location.free() : resolve(location)))
-      .catch(reject)
-      .finally(() => stopped?.removeEventListener('abort', onStop));
-  });
+async function locationUnlessStopped(
+  pending: Promise<RunLocation>,
+  stopped?: AbortSignal,
+): Promise<RunLocation> {
+  const location = await unlessStopped(pending, stopped);
+  if (location) return location;
+  pending.then((late) => late.free()).catch(() => {});
+  throw new Error(STOPPED);
 }
 
 /** Wraps a tool so that it obeys the stop of the current turn, even if the harness does not. */

@@ -10,6 +10,7 @@ import {
 } from '@norv/shared/computer-use/helper-result';
 import type { AccessNeed, DeviceCapabilities } from '@norv/shared/computer-use/settings';
 import { type Fields, fields } from '@norv/shared/json';
+import { unlessStopped } from '#base/unless-stopped.ts';
 import type { HelperCommand } from './helper/protocol.ts';
 
 /**
@@ -68,22 +69,13 @@ export function failedAnswer(text: string): HelperAnswer {
 }
 
 /** Starts a call unless the signal has aborted, and stops waiting for it when the signal aborts. */
-export async function unlessStopped(
+export async function callUnlessStopped(
   signal: AbortSignal | undefined,
   call: () => Promise<HelperAnswer>,
 ): Promise<HelperAnswer> {
   const stopped = failedAnswer('Lauf wurde gestoppt.');
   if (signal?.aborted) return stopped;
-  let stop = () => {};
-  const stopping = new Promise<HelperAnswer>((resolve) => {
-    stop = () => resolve(stopped);
-  });
-  signal?.addEventListener('abort', stop);
-  try {
-    return await Promise.race([call(), stopping]);
-  } finally {
-    signal?.removeEventListener('abort', stop);
-  }
+  return (await unlessStopped(call(), signal)) ?? stopped;
 }
 
 /**

@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 import { hostname } from 'node:os';
 import type { DeviceCapabilities } from '@norv/shared/computer-use/settings';
 import type { Fields } from '@norv/shared/json';
-import { type ComputerUseDevice, type HelperAnswer, safeHelperAnswer, unlessStopped } from './device.ts';
+import { type ComputerUseDevice, callUnlessStopped, type HelperAnswer, safeHelperAnswer } from './device.ts';
 import { HelperBridge } from './helper/index.ts';
 import type { HelperCommand } from './helper/protocol.ts';
 import type { RunProgram } from './run-program.ts';
@@ -49,7 +49,7 @@ export class LocalDevice extends EventEmitter<{ capabilities: []; closed: [] }> 
   }
 
   helperCall(tool: string, args: Fields, signal?: AbortSignal, timeoutMs = 60_000): Promise<HelperAnswer> {
-    return unlessStopped(signal, async () =>
+    return callUnlessStopped(signal, async () =>
       safeHelperAnswer(await this.#bridge.call(tool, args, timeoutMs)),
     );
   }

@@ -3,6 +3,7 @@
  * into the same container.
  */
 
+import { unlessStopped } from '#base/unless-stopped.ts';
 import type { OutsideMounts, TaskState } from './state.ts';
 
 export const OUTSIDE_WAIT = 'wartet auf laufenden Auftrag von außen';
@@ -48,14 +49,4 @@ export function endOutsideTurn({ outsideTurn, outsideMounts }: TaskState, taskId
 
 export function mountsOf({ outsideMounts }: TaskState, key: string): OutsideMounts[] {
   return [...outsideMounts.values()].filter((mounts) => mounts.key === key);
-}
-
-/** Settles like the promise, or resolves to null as soon as the signal is aborted. */
-export function unlessStopped<T>(promise: Promise<T>, stop: AbortSignal): Promise<T | null> {
-  return new Promise((resolve, reject) => {
-    const abort = () => resolve(null);
-    if (stop.aborted) abort();
-    stop.addEventListener('abort', abort, { once: true });
-    void promise.then(resolve, reject).finally(() => stop.removeEventListener('abort', abort));
-  });
 }

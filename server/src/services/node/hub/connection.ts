@@ -7,10 +7,10 @@ import { cut } from '@norv/shared/text';
 import type { RawData, WebSocket } from 'ws';
 import {
   type ComputerUseDevice,
+  callUnlessStopped,
   failedAnswer,
   type HelperAnswer,
   safeHelperAnswer,
-  unlessStopped,
 } from '#services/computer-use/device.ts';
 import type { HelperCommand } from '#services/computer-use/helper/protocol.ts';
 import type { DockerTarget } from '#services/computers/manager/docker.ts';
@@ -212,7 +212,7 @@ export class NodeConnection
   // A person's own computer
 
   helperCall(tool: string, args: Fields, signal?: AbortSignal, timeoutMs = 60_000): Promise<HelperAnswer> {
-    return unlessStopped(signal, async () => {
+    return callUnlessStopped(signal, async () => {
       try {
         const message = { t: 'helper-call', tool, args, timeout: timeoutMs } as const;
         const { fields } = await this.request(message, { timeoutMs: timeoutMs + ANSWER_MS });

@@ -9,6 +9,7 @@ import { errorText } from '@norv/shared/errors';
 import { accentColor, mascotLook } from '@norv/shared/mascots';
 import { isOwner } from '@norv/shared/people';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
+import { unlessStopped } from '#base/unless-stopped.ts';
 import { ifStorable } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { toolHash } from '#prompts/context.ts';
@@ -22,7 +23,6 @@ import { browserProxy } from '#services/computers/browser-proxy.ts';
 import { playwrightInContainer } from '#services/computers/browser-server.ts';
 import { ownerKey } from '#services/computers/keys.ts';
 import { NORV_ONLY } from '#services/vault/redact.ts';
-import { unlessStopped } from '../outside-turn.ts';
 import { guarded, preApproved, runTools } from '../tools/index.ts';
 import type { WorkRun } from './record.ts';
 

@@ -2,13 +2,13 @@
 
 import { setTimeout } from 'node:timers/promises';
 import type { Task } from '@norv/shared/records/task';
+import { unlessStopped } from '#base/unless-stopped.ts';
 import { untilStored } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { EXTERNAL_HARNESS_STOP, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { ownerKey } from '#services/computers/keys.ts';
 import { isMirrored, projectOf } from '../folders.ts';
 import { ranOnNode } from '../markers.ts';
-import { unlessStopped } from '../outside-turn.ts';
 import { collectPrompt, externalHoldKey, unqueuePrompt } from '../prompts.ts';
 import { postLine, setCurrentStep, WAITING_FOR_FOLDER, WAITING_FOR_MAC } from '../status.ts';
 import { STOPPED } from './outcome.ts';

@@ -1,11 +1,14 @@
-/** Waits for the promise, but no longer than `ms`. Rejects only if the promise does so in time. */
-export async function atMost(ms: number, promise: Promise<unknown>): Promise<void> {
+/**
+ * Waits for the promise, but no longer than `ms`. Resolves to its value, or to undefined after that time. Rejects only
+ * if the promise does so in time.
+ */
+export async function atMost<T>(ms: number, promise: Promise<T>): Promise<T | undefined> {
   let timer: NodeJS.Timeout | undefined;
-  const timeout = new Promise<void>((resolve) => {
-    timer = setTimeout(resolve, ms);
+  const timeout = new Promise<undefined>((resolve) => {
+    timer = setTimeout(() => resolve(undefined), ms);
   });
   try {
-    await Promise.race([promise, timeout]);
+    return await Promise.race([promise, timeout]);
   } finally {
     clearTimeout(timer);
   }

@@ -6,6 +6,7 @@ import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { fields, parseJson } from '@norv/shared/json';
 import type { MacDownloadsSettings, MacFolderSetting } from '@norv/shared/records/settings';
+import { atMost } from '#base/at-most.ts';
 import { HttpError } from '#base/http-error.ts';
 import { type Mode, mode } from '#base/mode.ts';
 
@@ -115,15 +116,7 @@ export async function macFolderReadableByNorvd(
       .finally(() => pendingReads.delete(folder));
     pendingReads.set(folder, read);
   }
-  let timer: NodeJS.Timeout | undefined;
-  const timeout = new Promise<null>((resolve) => {
-    timer = setTimeout(() => resolve(null), ms);
-  });
-  try {
-    return await Promise.race([read, timeout]);
-  } finally {
-    clearTimeout(timer);
-  }
+  return (await atMost(ms, read)) ?? null;
 }
 
 /** The folder's state for the settings page. `host` is its path on this Mac. */

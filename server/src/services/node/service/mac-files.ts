@@ -2,6 +2,7 @@ import { lstat, open, readdir, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, relative, sep } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
+import { atMost } from '#base/at-most.ts';
 import { MAC_FOLDERS, type MacFolderDef, type MacFolderId } from '#services/computers/mac-folders.ts';
 import type { MacFilesAnswer } from '../hub/answers.ts';
 
@@ -64,11 +65,11 @@ export class MacFiles {
 
     const waitEnd = performance.now() + Math.min(MAC_FILES_SECOND_WAIT_MS, this.#waitMs);
     for (let read = this.#firstRead(folder.id); read; read = this.#firstRead(folder.id)) {
-      if (!(await within(read, waitEnd - performance.now()))) return { state: 'waiting' };
+      if (!(await atMost(waitEnd - performance.now(), read))) return { state: 'waiting' };
     }
     // Do not await anything after the loop above, so that only one first read begins.
     try {
-      return (await within(this.#access(folder, op, names), this.#waitMs)) ?? { state: 'waiting' };
+      return (await atMost(this.#waitMs, this.#access(folder, op, names))) ?? { state: 'waiting' };
     } catch (error) {
       if (error instanceof FolderDenied) return { state: 'denied' };
       throw explained(error, names.join('/') || folder.label);
@@ -209,17 +210,4 @@ function explained(error: unknown, path: string): unknown {
   if (code === 'ENOENT' || code === 'ENOTDIR') return new MacFilesError(`Nicht gefunden: ${path}.`);
   if (!isForbidden(error)) return error;
   return new MacFilesError(`Keine Leseberechtigung für „${path}“ (Dateirechte am Mac).`);
-}
-
-/** Resolves with the result, or with null after the time limit. The timer keeps the process alive. */
-async function within<T>(work: Promise<T>, ms: number): Promise<T | null> {
-  let timer: NodeJS.Timeout | undefined;
-  const timeout = new Promise<null>((resolve) => {
-    timer = setTimeout(() => resolve(null), ms);
-  });
-  try {
-    return await Promise.race([work, timeout]);
-  } finally {
-    clearTimeout(timer);
-  }
 }

@@ -29,6 +29,7 @@ import {
 } from './operations.ts';
 import { ProjectRepository } from './project.ts';
 import {
+  FolderMissing,
   type GitCommand,
   GitFailed,
   git,
@@ -48,7 +49,7 @@ export {
   maskedGitKey,
   SUBMODULE_KEY,
 } from './texts.ts';
-export { GitFailed, type ProjectRepository };
+export { FolderMissing, GitFailed, type ProjectRepository };
 
 /**
  * Makes `git commit` print the full hash, so that `commit` need not start a second command. The whole process waits for

@@ -69,6 +69,14 @@ export class GitFailed extends Error {
   }
 }
 
+/** Thrown when git could not start because its folder was missing. A container may have moved it for a moment. */
+export class FolderMissing extends GitFailed {
+  constructor(args: readonly string[], folder: string) {
+    super(args, null, `Der Ordner „${folder}“ fehlte in diesem Moment.`);
+    this.message = this.stderr;
+  }
+}
+
 const OPTIONS: readonly Setting[] = [
   ['commit.gpgsign', 'false'],
   ['tag.gpgsign', 'false'],
@@ -132,6 +140,10 @@ export function git(repository: Repository, command: GitCommand): Promise<string
     const child = execFile(file, args, { ...options, encoding }, (error, stdout, stderr) => {
       if (!error) return resolve(stdout);
       const status = typeof error.code === 'number' ? error.code : null;
+      // Node reports a missing folder like a missing program.
+      if (errorCode(error) === 'ENOENT' && gitInstalled()) {
+        return reject(new FolderMissing(command.args, repository.folder));
+      }
       const reason = error.killed && !errorCode(error) ? 'Zeitüberschreitung' : error.message;
       reject(new GitFailed(command.args, status, stderr || reason));
     });

@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { ProjectRepository } from '#base/git/project.ts';
+import { git as runGit } from '#base/git/run.ts';
 import { commits, git, testProjects } from './testing.ts';
 
 test('the commit of external edits contains only meta files, and later runs check only changed roots', async () => {
@@ -68,6 +69,26 @@ test('git never recreates a deleted project folder, and its private copy is remo
   renameSync(path('b'), join(projects.dataDir, 'auch-weg'));
   expect(await running).toBeNull();
   expect(readdirSync(projects.root)).toEqual([]);
+});
+
+test('a commit during which the folder was missing is repeated before the next one', async () => {
+  const { projects, add, write, path } = testProjects();
+  await projects.commit(add('a'), 'norv', 'Start');
+  write('a/x.md', 'x');
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const away = join(projects.dataDir, 'weg');
+  vi.spyOn(ProjectRepository.prototype, 'commit').mockImplementationOnce(async () => {
+    renameSync(path('a'), away);
+    const repository = { folder: path('a'), gitDir: join(projects.dataDir, 'project-git', 'a') };
+    return runGit(repository, { args: ['write-tree'] }).finally(() => renameSync(away, path('a')));
+  });
+  expect(await projects.commit('prj_a', 'Ada', 'Erster', ['x.md'])).toBeNull();
+  expect(warn.mock.calls.join()).toContain('fehlte in diesem Moment');
+  vi.restoreAllMocks();
+
+  write('a/y.md', 'y');
+  expect(await projects.commit('prj_a', 'Bea', 'Zweiter', ['y.md'])).not.toBeNull();
+  expect(commits(path('a'))).toEqual(['Bea: Zweiter', 'Ada: Erster', 'Norvd: Start']);
 });
 
 test('the warning about a nested repository stays until that repository is removed', async () => {

@@ -10,6 +10,7 @@ import { join, posix } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import type { HistoryEntry } from '@norv/shared/records/agent';
 import {
+  FolderMissing,
   Git,
   GitConfigRefused,
   gitConfigWarning,
@@ -29,6 +30,12 @@ import { PROJECT_GITIGNORE } from './templates.ts';
 /** The folder in the data folder that holds the private copy of each repository. */
 const PRIVATE_COPIES = 'project-git';
 
+interface Commit {
+  author: string;
+  message: string;
+  paths?: readonly string[];
+}
+
 export class Repositories {
   readonly #projects: Projects;
   /** All git work, by root folder. */
@@ -40,6 +47,8 @@ export class Repositories {
   /** The roots that still have to be checked for external edits, in order, each with the author of the commit. */
   #editBacklog = new Map<string, string>();
   #backlogWorker: Promise<void> | null = null;
+  /** The commits of each root that failed because its folder was missing. The next commit repeats them first. */
+  readonly #missed = new Map<string, Commit[]>();
 
   constructor(projects: Projects) {
     this.#projects = projects;
@@ -59,9 +68,25 @@ export class Repositories {
         this.#countWaiting(rootSlug, -1);
         // Git takes no NUL, and both texts may hold an agent's words.
         const [name = '', text = ''] = [author, message].map((words) => words.replaceAll('\0', ' '));
-        return this.#run(rootSlug, (git) => git.commit(name, text, paths));
+        const commit = { author: name, message: text, paths };
+        return this.#run(rootSlug, (git) => this.#commitWithMissed(git, rootSlug, commit));
       })
       .catch((error) => logFailure('[norvd] Projekt-Commit fehlgeschlagen', path, error));
+  }
+
+  async #commitWithMissed(git: ProjectRepository, rootSlug: string, commit: Commit): Promise<string | null> {
+    const commits = [...(this.#missed.get(rootSlug) ?? []), commit];
+    this.#missed.delete(rootSlug);
+    let hash: string | null = null;
+    for (const [done, { author, message, paths }] of commits.entries()) {
+      try {
+        hash = await git.commit(author, message, paths);
+      } catch (error) {
+        if (error instanceof FolderMissing) this.#missed.set(rootSlug, commits.slice(done));
+        throw error;
+      }
+    }
+    return hash;
   }
 
   /**
@@ -109,6 +134,7 @@ export class Repositories {
     this.#gitRefusals.delete(rootSlug);
     this.#projects.engine.store.setGitWarning(rootSlug, null);
     this.#editBacklog.delete(rootSlug);
+    this.#missed.delete(rootSlug);
     this.#queues
       .run(rootSlug, () => Git.forget(this.#privateCopy(rootSlug)))
       .catch((error) => logFailure('[norvd] Git-Kopie des Projekts nicht entfernt', rootSlug, error));

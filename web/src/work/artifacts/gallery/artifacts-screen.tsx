@@ -1,7 +1,7 @@
 import { ALL_DEPARTMENTS, validDepartmentFilter } from '@norv/shared/departments';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Project } from '@norv/shared/records/project';
-import { useState } from 'react';
+import { memo, useState } from 'react';
 import { byId } from '../../../client/lookup.ts';
 import { projectAncestors } from '../../../client/project-tree.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
@@ -79,8 +79,9 @@ function useGalleryFilter() {
   };
 }
 
-function Toolbar({ filter }: { filter: ReturnType<typeof useGalleryFilter> }) {
-  const { agents, projects } = filter;
+type GalleryFilter = ReturnType<typeof useGalleryFilter>;
+
+function Toolbar({ filter }: { filter: GalleryFilter }) {
   return (
     <div className="mb-5 flex flex-wrap items-center gap-2">
       <SearchInput
@@ -99,6 +100,34 @@ function Toolbar({ filter }: { filter: ReturnType<typeof useGalleryFilter> }) {
           { value: 'live', label: 'Live' },
         ]}
       />
+      <AgentAndProjectFilter
+        agents={filter.agents}
+        agentId={filter.agentId}
+        setAgentId={filter.setAgentId}
+        projects={filter.projects}
+        projectId={filter.projectId}
+        setProjectId={filter.setProjectId}
+      />
+      <DepartmentFilter value={filter.departmentId} onChange={filter.setDepartmentId} className="max-w-56" />
+      {filter.isActive && (
+        <Button variant="ghost" size="sm" onClick={filter.reset}>
+          Filter zurücksetzen
+        </Button>
+      )}
+    </div>
+  );
+}
+
+type AgentAndProjectFilterProps = Pick<
+  GalleryFilter,
+  'agents' | 'agentId' | 'setAgentId' | 'projects' | 'projectId' | 'setProjectId'
+>;
+
+/** Memoised, because rendering hundreds of options at each key of the search is slow. */
+const AgentAndProjectFilter = memo(function AgentAndProjectFilter(filter: AgentAndProjectFilterProps) {
+  const { agents, projects } = filter;
+  return (
+    <>
       {agents.length > 1 && (
         <Select
           label="Nach Agent filtern"
@@ -125,15 +154,9 @@ function Toolbar({ filter }: { filter: ReturnType<typeof useGalleryFilter> }) {
           className="max-w-56"
         />
       )}
-      <DepartmentFilter value={filter.departmentId} onChange={filter.setDepartmentId} className="max-w-56" />
-      {filter.isActive && (
-        <Button variant="ghost" size="sm" onClick={filter.reset}>
-          Filter zurücksetzen
-        </Button>
-      )}
-    </div>
+    </>
   );
-}
+});
 
 function projectLabel(projects: readonly Project[], projectId: string): string {
   return projectAncestors(projects, projectId)

@@ -1,4 +1,5 @@
 import type { Project } from '@norv/shared/records/project';
+import { memo } from 'react';
 import { projectSums, type SubtreeSums } from '../../../client/project-tree.ts';
 import { routeHash } from '../../../client/router.ts';
 import { selectAgent } from '../../../client/selectors.ts';
@@ -15,8 +16,11 @@ export interface ProjectRowProps {
   withPath?: boolean;
 }
 
-/** A project in a list. Its link covers the whole row, below the links to the parent projects. */
-export function ProjectRow({ p, withPath }: ProjectRowProps) {
+/**
+ * A project in a list. Its link covers the whole row, below the links to the parent projects. Memoised, so that the
+ * rows that stay don't render again while the person types a search.
+ */
+export const ProjectRow = memo(function ProjectRow({ p, withPath }: ProjectRowProps) {
   const lead = useAppStore((state) => selectAgent(state, p.lead)?.name);
   const sums = useAppStore(({ app }) => projectSums(app?.projects ?? emptyList, p.id));
   return (
@@ -45,7 +49,7 @@ export function ProjectRow({ p, withPath }: ProjectRowProps) {
       <ChevronRightIcon aria-hidden className="flex-none text-text-3" />
     </div>
   );
-}
+});
 
 /** Summarises a project in one line. */
 export function summary({ status, goal }: Project, sums: SubtreeSums, lead: string | undefined): string {

@@ -1,5 +1,5 @@
 import type { Project } from '@norv/shared/records/project';
-import { useMemo, useState } from 'react';
+import { useDeferredValue, useMemo, useState } from 'react';
 import { childProjects, sortProjects } from '../../../client/project-tree.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
 import { Button } from '../../../ui/button.tsx';
@@ -13,7 +13,8 @@ import { ProjectRow } from './project-row.tsx';
 export function ProjectsList() {
   const projects = useAppStore<readonly Project[]>(({ app }) => app?.projects ?? emptyList);
   const [search, setSearch] = useState('');
-  const query = search.trim().toLowerCase();
+  // Deferred, so that typing stays fast with hundreds of projects.
+  const query = useDeferredValue(search).trim().toLowerCase();
   const shown = useMemo(() => listedProjects(projects, query), [projects, query]);
   return (
     <>

@@ -1,8 +1,7 @@
-import { errorText } from '@norv/shared/errors';
-import type { AppTemplate, CatalogApp, RegistryHit } from '@norv/shared/records/apps';
-import { useEffect, useState } from 'react';
+import type { AppTemplate, CatalogApp } from '@norv/shared/records/apps';
 import { api } from '../../client/api/index.ts';
 import { listOf } from '../../client/http.ts';
+import { useLoaded } from '../../client/use-loaded.ts';
 import { AppSearchHits } from '../../tools/apps/catalog/app-search-hits.tsx';
 import { Skeleton } from '../../ui/skeleton.tsx';
 import { CardError } from '../parts.tsx';
@@ -16,33 +15,15 @@ export interface AppRequestSearchProps {
 
 const MOST_HITS = 3;
 
-interface Found {
-  search: string;
-  hits: RegistryHit[];
-  catalog: CatalogApp[];
-  error?: string;
-}
-
 /** Results of the public registry for an app that is not in the catalogue. */
 export function AppRequestSearch({ search, onCatalog, onConnected, onCustom }: AppRequestSearchProps) {
-  const [found, setFound] = useState<Found>();
+  const { data, error } = useLoaded(search, async () => {
+    const [hits, { catalog }] = await Promise.all([api.registry(search).then(listOf), api.apps()]);
+    return { hits: hits.filter(({ connectable }) => connectable).slice(0, MOST_HITS), catalog };
+  });
 
-  useEffect(() => {
-    let current = true;
-    const take = (result: Omit<Found, 'search'>) => {
-      if (current) setFound({ search, ...result });
-    };
-    Promise.all([api.registry(search).then(listOf), api.apps()]).then(
-      ([hits, { catalog }]) =>
-        take({ hits: hits.filter(({ connectable }) => connectable).slice(0, MOST_HITS), catalog }),
-      (error: unknown) => take({ hits: [], catalog: [], error: errorText(error) }),
-    );
-    return () => {
-      current = false;
-    };
-  }, [search]);
-
-  if (found?.search !== search) {
+  if (!data && error) return <CardError text={error} />;
+  if (!data) {
     return (
       <div className="grid gap-2">
         <Skeleton className="h-12" />
@@ -50,8 +31,7 @@ export function AppRequestSearch({ search, onCatalog, onConnected, onCustom }: A
       </div>
     );
   }
-  if (found.error) return <CardError text={found.error} />;
-  if (found.hits.length === 0) {
+  if (data.hits.length === 0) {
     return (
       <p className="text-pretty text-text-3">
         Nichts Verbindbares zu „{search}“ gefunden. Hast du eine MCP-Konfiguration aus einer README, füg sie
@@ -62,8 +42,8 @@ export function AppRequestSearch({ search, onCatalog, onConnected, onCustom }: A
   return (
     <AppSearchHits
       compact
-      hits={found.hits}
-      catalog={found.catalog}
+      hits={data.hits}
+      catalog={data.catalog}
       onCatalog={onCatalog}
       onDetail={onConnected}
       onCustom={onCustom}

@@ -46,10 +46,10 @@ export function RegistrySearch({ q, ...actions }: RegistrySearchProps) {
         </a>{' '}
         — nicht von Norvd geprüft.
       </p>
-      {error ? (
-        <ErrorNote text={error} />
-      ) : hits && searched !== null ? (
+      {hits && searched !== null ? (
         <Hits key={searched} q={searched} hits={hits} {...actions} />
+      ) : error ? (
+        <ErrorNote text={error} />
       ) : (
         <LoadingSkeleton />
       )}

@@ -169,7 +169,7 @@ function plantServiceCards(
       ...{ workspaceId, chatId, requestedBy: userId, goal: secret, criteria: [secret] },
       ...{ assumptions: [], rationale: null, deadline: null },
     });
-    const step = { key: 'a', title: secret, brief: secret, agentId, agentName: 'Ada', after: [] };
+    const step = { key: 'a', title: secret, brief: secret, agentId, agentName: 'Niemand', after: [] };
     insertSteps(store, missionId, [{ ...step, checkpoint: true }]);
     const mission = readMission(store, missionId);
     if (!mission) throw new Error('unreachable');

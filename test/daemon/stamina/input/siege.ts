@@ -14,10 +14,10 @@ import { belongings, must, type Person, type World } from './world.ts';
 const LANES = 8;
 
 /**
- * The first requests of each sender to a target. They are fixed, so that every target gets them whatever the random
- * choices are.
+ * The first requests of a person to a target. They are fixed, so that every target gets them whatever the random choices
+ * are.
  */
-const OPENING: Aim[] = ['sound', 'sound', 'handler', 'theirs', 'theirs'];
+const OPENING: Aim[] = ['sound', 'theirs', 'handler'];
 
 /**
  * The average number of a person's agents, chats and tasks that are read one by one. Some answers need a git process.
@@ -220,11 +220,13 @@ export class Siege {
     const key = `${nameOf(person)} ${name}`;
     const tries = this.#tries.get(key) ?? 0;
     this.#tries.set(key, tries + 1);
-    // Malformed requests are often refused before the handler. So a person aims at the handler until one request has
-    // reached it.
-    const isUnreached = person !== null && !this.reached.has(key);
-    const lucky = this.#dice.fraction() < (sample ? 0.6 : 0.2) || isUnreached ? 'handler' : 'anywhere';
-    return OPENING.filter((aim) => aim !== 'sound' || (person && sample))[tries] ?? lucky;
+    const lucky = this.#dice.fraction() < (sample ? 0.6 : 0.2) ? 'handler' : 'anywhere';
+    if (!person) return tries === 0 ? 'theirs' : lucky;
+    const fixed = OPENING.filter((aim) => aim !== 'sound' || sample)[tries];
+    if (fixed) return fixed;
+    // Many requests are refused before the handler. So repeat what has not got through yet.
+    if (sample && !this.accepted.has(name) && tries % 2 === 0) return 'sound';
+    return this.reached.has(key) ? lucky : 'handler';
   }
 
   /**

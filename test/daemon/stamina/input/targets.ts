@@ -110,7 +110,7 @@ const SOCKETS = [
 ];
 
 const SLOW =
-  /^POST \/api\/(agents|onboarding|projects)$|\/(reset|voice|accept|accept-team|git\/check|norv\/files\/:file)$|^(POST|PATCH|PUT) \/api\/(departments|projects|norv)\b/;
+  /^POST \/api\/(agents|onboarding|projects)$|\/(reset|voice|accept|accept-team|project|git\/check|norv\/files\/:file)$|^(POST|PATCH|PUT) \/api\/(departments|projects|norv|memory\/(facts|import))\b/;
 
 const HEADERS: Record<string, Record<string, string>> = {
   'POST /api/data/import': { 'x-norv-sha256': 'a'.repeat(64), 'x-norv-import-code': 'ABCD' },

@@ -16,24 +16,25 @@ export function parseCsv(source: string, name: string): string[][] {
   const text = source.startsWith('\uFEFF') ? source.slice(1) : source;
   const separator = /\.tsv$/i.test(name) ? '\t' : findSeparator(text);
   const endOfPlainText = new RegExp(`[${separator}\\r\\n]`, 'g');
-  // Fields beyond the last column are skipped in one step, up to the next one in quotes, which may contain line ends.
-  const endOfSkipped = new RegExp(`${separator}(?=")|[\\r\\n]`, 'g');
   const rows: string[][] = [];
   let row: string[] = [];
   let position = 0;
 
   while (position < text.length && rows.length <= CSV_PREVIEW_MAX_ROWS) {
-    let field = '';
-    if (text[position] === '"') {
-      const quoted = readQuoted(text, position);
-      field = quoted.field;
-      position = quoted.end;
+    let end: number;
+    if (row.length < MAX_COLUMNS) {
+      let field = '';
+      if (text[position] === '"') {
+        const quoted = readQuoted(text, position);
+        field = quoted.field;
+        position = quoted.end;
+      }
+      endOfPlainText.lastIndex = position;
+      end = endOfPlainText.exec(text)?.index ?? text.length;
+      row.push(field + text.slice(position, end));
+    } else {
+      end = endOfLine(text, position, separator);
     }
-    const isSkipped = row.length >= MAX_COLUMNS;
-    const endOfField = isSkipped ? endOfSkipped : endOfPlainText;
-    endOfField.lastIndex = position;
-    const end = endOfField.exec(text)?.index ?? text.length;
-    if (!isSkipped) row.push(field + text.slice(position, end));
 
     position = end + 1;
     if (text[end] === separator) {
@@ -68,6 +69,31 @@ function readQuoted(text: string, start: number): { field: string; end: number }
   const end = quote < 0 ? text.length : quote;
   const field = text.slice(start + 1, Math.min(end, start + 1 + MAX_QUOTED_LENGTH)).replaceAll('""', '"');
   return { field, end: quote < 0 ? end : end + 1 };
+}
+
+/**
+ * The end of the line whose next field starts at `start`. Line ends in quoted fields don't count. One pass over the
+ * characters, because a broken file can have millions of fields in one line.
+ */
+function endOfLine(text: string, start: number, separator: string): number {
+  const quote = 34;
+  const separatorCode = separator.charCodeAt(0);
+  let isFieldStart = true;
+  let isQuoted = false;
+  for (let at = start; at < text.length; at++) {
+    const code = text.charCodeAt(at);
+    if (isQuoted) {
+      if (code !== quote) continue;
+      if (text.charCodeAt(at + 1) === quote) at += 1;
+      else isQuoted = false;
+    } else if (code === 10 || code === 13) {
+      return at;
+    } else {
+      isQuoted = isFieldStart && code === quote;
+      isFieldStart = code === separatorCode;
+    }
+  }
+  return text.length;
 }
 
 const DECIMAL_COMMA = /,\d{1,2}$/;

@@ -1,6 +1,4 @@
 import { CLAUDE_TOKEN_PREFIX } from '@norv/shared/claude-token';
-import { errorText } from '@norv/shared/errors';
-import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { loadAppState } from '../../client/loaders.ts';
 import { useIsOwner } from '../../client/selectors.ts';
@@ -9,7 +7,7 @@ import { Alert } from '../../ui/card.tsx';
 import { TriangleAlertIcon } from '../../ui/icons.ts';
 import { KeyForm } from '../../widgets/key-form.tsx';
 import { useMachineName } from '../../widgets/machine-name.ts';
-import { useActions } from '../../widgets/use-actions.ts';
+import { useFormActions } from '../../widgets/use-form-actions.ts';
 
 /**
  * Asks the owner for the token that agents need to work inside their containers. Renders nothing when it is not
@@ -19,15 +17,13 @@ export function ContainerTokenBanner() {
   const isOwner = useIsOwner();
   const runtime = useAppStore(({ app }) => app?.runtime);
   const hasContainers = useAppStore(({ app }) => app?.computer.available === true);
-  const [error, setError] = useState<string | null>(null);
   const machine = useMachineName();
-  const actions = useActions((failure) => setError(errorText(failure)));
+  const actions = useFormActions();
   const isNeeded = runtime?.name === 'claude-cli' && runtime.location !== 'container' && !runtime.tokenSet;
   if (!isOwner || !hasContainers || !isNeeded) return null;
   const { locationHint } = runtime;
 
   async function save(token: string): Promise<boolean> {
-    setError(null);
     const isSaved = await actions.run('save', () => api.claudeToken(token));
     if (isSaved) await loadAppState();
     return isSaved;
@@ -55,9 +51,9 @@ export function ContainerTokenBanner() {
         Landet verschlüsselt im Tresor, nie im git.
         {locationHint && !locationHint.includes('Login') && ` ${locationHint}`}
       </p>
-      {error && (
+      {actions.error && (
         <p role="alert" className="mt-1 text-blocked">
-          {error}
+          {actions.error}
         </p>
       )}
     </Alert>

@@ -1,5 +1,4 @@
 import { agentOwner } from '@norv/shared/agent-owner';
-import { errorText } from '@norv/shared/errors';
 import { thousands } from '@norv/shared/format';
 import type { Agent, HistoryEntry } from '@norv/shared/records/agent';
 import { useMemo, useState } from 'react';
@@ -19,7 +18,7 @@ import { DiffBox, DiffLine } from '../../widgets/diff.tsx';
 import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { ErrorNote } from '../../widgets/page.tsx';
 import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
-import { useActions } from '../../widgets/use-actions.ts';
+import { useFormActions } from '../../widgets/use-form-actions.ts';
 import { CommitAuthor } from '../commit-author.tsx';
 import { gitDiffLines } from './texts/git-diff.ts';
 
@@ -75,11 +74,9 @@ interface HistoryProps {
 function History({ agentId, version, mayReset }: HistoryProps) {
   const { data: entries, ...load } = useLoaded('history', () => api.history(agentId), version);
   const [openHash, setOpenHash] = useState<string | null>(null);
-  const [error, setError] = useState<string | null>(null);
-  const actions = useActions((failure) => setError(errorText(failure)));
+  const actions = useFormActions();
 
   async function reset(hash: string): Promise<void> {
-    setError(null);
     let commit: string | null = null;
     const isDone = await actions.run(hash, async () => {
       ({ commit } = await api.reset(agentId, hash));
@@ -92,7 +89,7 @@ function History({ agentId, version, mayReset }: HistoryProps) {
 
   return (
     <>
-      <ErrorNote text={error} />
+      <ErrorNote text={actions.error} />
       <LoadFailure {...load} />
       {!entries && !load.error && (
         <div role="status" aria-label="Wird geladen" className="grid gap-2">

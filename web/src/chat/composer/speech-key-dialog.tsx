@@ -1,4 +1,3 @@
-import { errorText } from '@norv/shared/errors';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
 import { loadAppState } from '../../client/loaders.ts';
@@ -8,6 +7,7 @@ import { Dialog } from '../../ui/dialog.tsx';
 import { Field, Input } from '../../ui/field.tsx';
 import { isEnter } from '../../ui/keys.ts';
 import { toast } from '../../ui/toast.tsx';
+import { useFormActions } from '../../widgets/use-form-actions.ts';
 
 export interface SpeechKeyDialogProps {
   open: boolean;
@@ -25,26 +25,19 @@ export function SpeechKeyDialog(props: SpeechKeyDialogProps) {
 
 function OwnersDialog({ open, setOpen, onRecord }: SpeechKeyDialogProps) {
   const [key, setKey] = useState('');
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { isBusy, error, run } = useFormActions();
   const trimmed = key.trim();
 
   async function save(): Promise<void> {
-    if (!trimmed || busy) return;
-    setBusy(true);
-    setError(null);
-    try {
+    if (!trimmed) return;
+    await run('save', async () => {
       await api.setSpeechKey(trimmed);
       await loadAppState();
       setKey('');
       setOpen(false);
       toast.success('Key hinterlegt — Sprachmemos werden jetzt abgeschrieben');
       onRecord();
-    } catch (failure) {
-      setError(errorText(failure));
-    } finally {
-      setBusy(false);
-    }
+    });
   }
 
   return (
@@ -56,7 +49,7 @@ function OwnersDialog({ open, setOpen, onRecord }: SpeechKeyDialogProps) {
       footer={
         <>
           <RecordWithout setOpen={setOpen} onRecord={onRecord} />
-          <Button variant="primary" busy={busy} disabled={!trimmed} onClick={() => void save()}>
+          <Button variant="primary" busy={isBusy} disabled={!trimmed} onClick={() => void save()}>
             Hinterlegen
           </Button>
         </>

@@ -1,4 +1,3 @@
-import { errorText } from '@norv/shared/errors';
 import { isCeo } from '@norv/shared/people';
 import { GROUP_MAX_MEMBERS, GROUP_MIN_PARTICIPANTS } from '@norv/shared/records/round';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
@@ -19,6 +18,7 @@ import {
   workRoundProblem,
   workRoundSettings,
 } from '../../widgets/rounds.tsx';
+import { useFormActions } from '../../widgets/use-form-actions.ts';
 import { openCeoChat } from '../ceo/open-ceo-chat.ts';
 import { RoundModeFields } from './round-mode-fields.tsx';
 
@@ -45,8 +45,7 @@ const NOTHING: Choice = { title: '', agents: [], people: [], lead: '', form: NEW
 /** The dialog that creates a round. With exactly one other person and no agent it creates a direct message. */
 export function NewRoundDialog({ open, setOpen }: NewRoundDialogProps) {
   const [choice, setChoice] = useState(NOTHING);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { isBusy, error, run } = useFormActions();
   const titleField = useRef<HTMLInputElement>(null);
   const all = useAppStore(({ app }) => app?.agents ?? emptyList);
   const others = usePeople();
@@ -91,9 +90,7 @@ export function NewRoundDialog({ open, setOpen }: NewRoundDialogProps) {
   );
 
   async function start(): Promise<void> {
-    setBusy(true);
-    setError(null);
-    try {
+    await run('start', async () => {
       const [partner = ''] = people;
       const chat =
         plan.kind === 'dm'
@@ -108,11 +105,7 @@ export function NewRoundDialog({ open, setOpen }: NewRoundDialogProps) {
       setOpen(false);
       setChoice(NOTHING);
       openChat(chat);
-    } catch (failure) {
-      setError(errorText(failure));
-    } finally {
-      setBusy(false);
-    }
+    });
   }
 
   return (
@@ -136,7 +129,7 @@ export function NewRoundDialog({ open, setOpen }: NewRoundDialogProps) {
             {plan.status}
           </p>
           <Button onClick={() => setOpen(false)}>Abbrechen</Button>
-          <Button variant="primary" busy={busy} disabled={!plan.ready} onClick={() => void start()}>
+          <Button variant="primary" busy={isBusy} disabled={!plan.ready} onClick={() => void start()}>
             {START[plan.kind]}
           </Button>
         </>

@@ -4,8 +4,8 @@ import { Button } from '../../ui/button.tsx';
 import { Field, Input } from '../../ui/field.tsx';
 import { toast } from '../../ui/toast.tsx';
 import { ErrorNote } from '../../widgets/page.tsx';
+import { useFormActions } from '../../widgets/use-form-actions.ts';
 import { ToolDialog } from '../tool-dialog.tsx';
-import { useFormActions } from '../use-form-actions.ts';
 
 export interface NewSecretDialogProps {
   onClose: () => void;

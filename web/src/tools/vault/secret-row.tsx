@@ -13,7 +13,7 @@ import { focusableWhileScrolling } from '../../ui/scroll-focus.ts';
 import { toast } from '../../ui/toast.tsx';
 import { ConfirmButton } from '../../widgets/confirm-button.tsx';
 import { ErrorNote, MonoNumber } from '../../widgets/page.tsx';
-import { useFormActions } from '../use-form-actions.ts';
+import { useFormActions } from '../../widgets/use-form-actions.ts';
 
 export interface SecretRowProps {
   secret: SecretInfo;

@@ -1,4 +1,3 @@
-import { errorText } from '@norv/shared/errors';
 import type { MemoryEntry } from '@norv/shared/records/memory';
 import { createContext, type ReactNode, use, useState } from 'react';
 import { api } from '../../client/api/index.ts';
@@ -8,6 +7,7 @@ import { Dialog, DialogClose } from '../../ui/dialog.tsx';
 import { Field, Textarea } from '../../ui/field.tsx';
 import { toast } from '../../ui/toast.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
+import { useFormActions } from '../../widgets/use-form-actions.ts';
 
 /** Maximum length of a fact. The daemon cuts longer ones. */
 export const MAX_FACT_LENGTH = 500;
@@ -87,23 +87,17 @@ interface CorrectionDialogProps extends Pick<FactDialogsProps, 'onChanged'> {
 /** Corrects a fact. Closes only when the daemon has accepted the correction, and otherwise keeps the text. */
 function CorrectionDialog({ fact, onChanged, onClose }: CorrectionDialogProps) {
   const [text, setText] = useState(fact.text);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { isBusy, error, run } = useFormActions();
   const correction = text.trim();
   const hasReplacement = correction !== '' && correction !== fact.text;
 
   async function confirm(): Promise<void> {
-    setBusy(true);
-    setError(null);
-    try {
+    await run('correct', async () => {
       await api.markFactWrong(fact.id, hasReplacement ? correction : undefined);
       toast.success(hasReplacement ? 'Korrigiert' : 'Abgelöst');
       onClose();
       onChanged();
-    } catch (failure) {
-      setError(errorText(failure));
-      setBusy(false);
-    }
+    });
   }
 
   return (
@@ -117,7 +111,7 @@ function CorrectionDialog({ fact, onChanged, onClose }: CorrectionDialogProps) {
           <DialogClose>
             <Button>Abbrechen</Button>
           </DialogClose>
-          <Button variant="primary" busy={busy} onClick={() => void confirm()}>
+          <Button variant="primary" busy={isBusy} onClick={() => void confirm()}>
             {hasReplacement ? 'Korrigieren' : 'Ohne Ersatz ablösen'}
           </Button>
         </>

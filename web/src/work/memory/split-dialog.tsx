@@ -1,4 +1,3 @@
-import { errorText } from '@norv/shared/errors';
 import type { MemorySplitItem } from '@norv/shared/records/memory';
 import { useState } from 'react';
 import { api } from '../../client/api/index.ts';
@@ -12,6 +11,7 @@ import { CheckIcon } from '../../ui/icons.ts';
 import { toast } from '../../ui/toast.tsx';
 import { ErrorNote } from '../../widgets/page.tsx';
 import { SegmentedChoice } from '../../widgets/segmented-choice.tsx';
+import { useFormActions } from '../../widgets/use-form-actions.ts';
 import { ListSkeleton } from './list-skeleton.tsx';
 
 const MEMORY_SCOPE_CHOICES = [
@@ -37,21 +37,15 @@ export function SplitDialog({ onLater, onDone }: SplitDialogProps) {
   } = useLoaded('split', async () => listOf((await api.memorySplit()).items));
   const [chosen, setChosen] = useState<ReadonlyMap<string, string>>(new Map());
   const shared = sharedIds(items, chosen);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { isBusy, error, run } = useFormActions();
 
   async function apply(): Promise<void> {
-    setBusy(true);
-    setError(null);
-    try {
+    await run('apply', async () => {
       const answer = await api.applyMemorySplit([...shared]);
       toast.success(`Gedächtnis aufgeteilt: ${answer.shared} für alle, ${answer.private} nur für dich`);
       onDone();
       void loadAppState();
-    } catch (failure) {
-      setError(errorText(failure));
-      setBusy(false);
-    }
+    });
   }
 
   return (
@@ -59,18 +53,18 @@ export function SplitDialog({ onLater, onDone }: SplitDialogProps) {
       open
       size="lg"
       hideClose
-      onOpenChange={(open) => !open && !busy && onLater()}
+      onOpenChange={(open) => !open && !isBusy && onLater()}
       title="Gedächtnis aufteilen"
       description="Norvd kann jetzt mehrere Menschen. Bisher war das gemeinsame Gedächtnis im Grunde Wissen über dich. Was davon soll für alle gelten? Alles andere bleibt nur für dich — bis du hier entscheidest, sehen andere es nicht."
       className="max-h-[min(45rem,calc(100dvh-2rem))]"
       footer={
         <>
-          <Button disabled={busy} onClick={onLater}>
+          <Button disabled={isBusy} onClick={onLater}>
             Später
           </Button>
           {items ? (
-            <Button variant="primary" busy={busy} onClick={() => void apply()}>
-              {!busy && <CheckIcon aria-hidden />}
+            <Button variant="primary" busy={isBusy} onClick={() => void apply()}>
+              {!isBusy && <CheckIcon aria-hidden />}
               Übernehmen
             </Button>
           ) : (
@@ -89,7 +83,7 @@ export function SplitDialog({ onLater, onDone }: SplitDialogProps) {
           </p>
         )}
         {items && items.length > 0 && (
-          <SplitChoices items={items} shared={shared} onChange={setChosen} disabled={busy} />
+          <SplitChoices items={items} shared={shared} onChange={setChosen} disabled={isBusy} />
         )}
         <ErrorNote text={error ?? (items ? null : loadError)} />
       </div>

@@ -1,12 +1,13 @@
-import { errorText } from '@norv/shared/errors';
 import { thousands } from '@norv/shared/format';
 import { IMPORT_TEXT_MAX } from '@norv/shared/people';
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
+import { useIsMounted } from '../../../client/use-is-mounted.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Dialog } from '../../../ui/dialog.tsx';
 import { toast } from '../../../ui/toast.tsx';
 import { ErrorNote } from '../../../widgets/page.tsx';
+import { useFormActions } from '../../../widgets/use-form-actions.ts';
 import { importResultText, type Proposal, proposalsOf, takenFacts } from './facts.ts';
 import { ImportInput } from './import-input.tsx';
 import { ImportReview } from './import-review.tsx';
@@ -27,24 +28,12 @@ interface Review {
 function ImportDialog({ open }: { open: boolean }) {
   const [text, setText] = useState('');
   const [review, setReview] = useState<Review | null>(null);
-  const [isBusy, setIsBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { isBusy, error, setError, run } = useFormActions();
   const isOpen = useIsMounted();
-
-  async function run(action: () => Promise<void>): Promise<void> {
-    setIsBusy(true);
-    setError(null);
-    try {
-      await action();
-    } catch (failure) {
-      setError(errorText(failure));
-    }
-    setIsBusy(false);
-  }
 
   const extract = () => {
     if (text.length > IMPORT_TEXT_MAX) return setError(memoryImportTooLong(text.length));
-    return run(async () => {
+    return run('extract', async () => {
       const { facts, fromModel } = await api.extractMemoryImport(text);
       if (facts.length > 0) setReview({ proposals: proposalsOf(facts, fromModel), isRaw: !fromModel });
       else setError('Darin stand nichts, was sich deine Norvds dauerhaft merken sollten.');
@@ -52,7 +41,7 @@ function ImportDialog({ open }: { open: boolean }) {
   };
 
   const apply = (proposals: readonly Proposal[]) =>
-    run(async () => {
+    run('apply', async () => {
       const result = await api.applyMemoryImport(takenFacts(proposals));
       toast.success(importResultText(result));
       if (result.alwaysTooLong > 0) {
@@ -127,15 +116,4 @@ function ImportDialog({ open }: { open: boolean }) {
 
 function memoryImportTooLong(length: number): string {
   return `Zu lang (${thousands(length)} Zeichen) — höchstens ${thousands(IMPORT_TEXT_MAX)} auf einmal. Kopier den Teil mit den Erinnerungen hinein oder importier in mehreren Schritten.`;
-}
-
-function useIsMounted(): () => boolean {
-  const mounted = useRef(false);
-  useEffect(() => {
-    mounted.current = true;
-    return () => {
-      mounted.current = false;
-    };
-  }, []);
-  return () => mounted.current;
 }

@@ -1,9 +1,10 @@
 import type { AppTemplate, CatalogApp } from '@norv/shared/records/apps';
 import type { SecretInfo } from '@norv/shared/records/vault';
-import { useEffect, useReducer, useRef, useState } from 'react';
+import { useEffect, useReducer, useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { desktopBridge } from '../../../client/http.ts';
 import { useIsOwner } from '../../../client/selectors.ts';
+import { useIsMounted } from '../../../client/use-is-mounted.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Alert } from '../../../ui/card.tsx';
 import { ClickGuard } from '../../../ui/click-guard.tsx';
@@ -199,22 +200,16 @@ interface ImportButtonProps {
 
 function ImportButton({ state, onDone }: ImportButtonProps) {
   const { created, ticked, isRunning } = state;
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const isShown = useIsMounted();
   const finish = (ids: readonly string[]) => onDone(ids.length === 1 ? ids[0] : undefined);
 
   async function run(): Promise<void> {
     const { created: ids, failures } = await state.run();
     // The person may have closed the dialog, or have started to connect another app in it.
-    if (!isShown.current) noteChangedConnections();
+    if (!isShown()) noteChangedConnections();
     if (ids.length === 0 || failures > 0) return;
     toast.success(ids.length === 1 ? 'Verbindung übernommen' : `${ids.length} Verbindungen übernommen`);
-    if (isShown.current) finish(ids);
+    if (isShown()) finish(ids);
   }
 
   if (created) {

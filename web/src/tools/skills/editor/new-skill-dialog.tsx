@@ -2,8 +2,8 @@ import { useState } from 'react';
 import { api } from '../../../client/api/index.ts';
 import { Button } from '../../../ui/button.tsx';
 import { toast } from '../../../ui/toast.tsx';
+import { useFormActions } from '../../../widgets/use-form-actions.ts';
 import { DialogError, ToolDialog } from '../../tool-dialog.tsx';
-import { useFormActions } from '../../use-form-actions.ts';
 import { SkillMdEditor } from './skill-md-editor.tsx';
 
 const NEW_SKILL_TEMPLATE = `---

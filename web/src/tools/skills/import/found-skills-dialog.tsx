@@ -8,8 +8,8 @@ import { counted } from '../../../widgets/format.ts';
 import { LoadingSkeleton, MonoNumber } from '../../../widgets/page.tsx';
 import { ToneBadge } from '../../../widgets/status.tsx';
 import { DashedNote, SKILL_TRUST_INFO } from '../../../widgets/tools.tsx';
+import type { FormActions } from '../../../widgets/use-form-actions.ts';
 import { DialogError, ToolDialog } from '../../tool-dialog.tsx';
-import type { FormActions } from '../../use-form-actions.ts';
 
 export interface FoundSkillsDialogProps {
   title: string;

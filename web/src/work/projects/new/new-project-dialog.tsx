@@ -1,4 +1,3 @@
-import { errorText } from '@norv/shared/errors';
 import { INSTRUCTIONS_MAX } from '@norv/shared/limits';
 import { isCeo } from '@norv/shared/people';
 import type { Project, ProjectFolderCheck } from '@norv/shared/records/project';
@@ -20,7 +19,7 @@ import { AgentPicker } from '../../../widgets/pickers/agent-picker.tsx';
 import { projectAgentIds, useProjectAgentIds } from '../../../widgets/pickers/project-agents.ts';
 import { ProjectPicker } from '../../../widgets/pickers/project-picker.tsx';
 import { setProjectExpanded } from '../../../widgets/projects.tsx';
-import { useActions } from '../../../widgets/use-actions.ts';
+import { useFormActions } from '../../../widgets/use-form-actions.ts';
 import { GOAL_MAX, NAME_MAX } from '../records.ts';
 import { FolderFields } from './folder-fields.tsx';
 import { closeNewProject, useNewProjectRequest } from './request.ts';
@@ -71,8 +70,7 @@ function NewProjectForm({ parentId, isOpen }: { parentId: string | undefined; is
   /** The name that was taken from the chosen folder. Choosing another folder may replace it. */
   const givenName = useRef('');
   const folder = useFolderChoice(takeName);
-  const [error, setError] = useState<string | null>(null);
-  const creation = useActions((failure) => setError(errorText(failure)));
+  const { isBusy, error, setError, run } = useFormActions();
 
   const { check } = folder.choice;
   const isOwn = folder.choice.kind === 'own';
@@ -105,8 +103,7 @@ function NewProjectForm({ parentId, isOpen }: { parentId: string | undefined; is
       setError(isOwn ? 'Wähl zuerst einen Ordner.' : 'Gib dem Projekt einen Namen.');
       return;
     }
-    setError(null);
-    await creation.run('create', async () => {
+    await run('create', async () => {
       const goal = form.goal.trim();
       const briefing = form.briefing.trim();
       const project = await api.createProject({
@@ -134,17 +131,17 @@ function NewProjectForm({ parentId, isOpen }: { parentId: string | undefined; is
       open={isOpen}
       onOpenChange={(open) => !open && closeNewProject()}
       size="lg"
-      locked={creation.isBusy}
+      locked={isBusy}
       title={parent ? 'Neues Unterprojekt' : 'Neues Projekt'}
       description="Ein Ordner mit Briefing. Agenten, die hier arbeiten, lesen zuerst, worum es geht."
       initialFocus={nameField}
       footer={
         <>
           <ErrorNote text={error} className="w-full" />
-          <Button disabled={creation.isBusy} onClick={closeNewProject}>
+          <Button disabled={isBusy} onClick={closeNewProject}>
             Abbrechen
           </Button>
-          <Button variant="primary" disabled={!isReady} busy={creation.isBusy} onClick={() => void create()}>
+          <Button variant="primary" disabled={!isReady} busy={isBusy} onClick={() => void create()}>
             {createLabel(existing, parent !== undefined)}
           </Button>
         </>

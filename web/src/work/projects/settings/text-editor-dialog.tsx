@@ -1,10 +1,9 @@
-import { errorText } from '@norv/shared/errors';
 import { type ReactElement, type ReactNode, useState } from 'react';
 import { Button } from '../../../ui/button.tsx';
 import { Dialog } from '../../../ui/dialog.tsx';
 import { Textarea } from '../../../ui/field.tsx';
 import { ErrorNote } from '../../../widgets/page.tsx';
-import { useActions } from '../../../widgets/use-actions.ts';
+import { useFormActions } from '../../../widgets/use-form-actions.ts';
 import { OVERTAKEN } from './overtaken.ts';
 
 export interface EditedText {
@@ -33,8 +32,7 @@ export function TextEditorDialog(props: TextEditorDialogProps) {
   const { trigger, title, description, label, saved, merges, maxLength } = props;
   const [isOpen, setIsOpen] = useState(false);
   const [edited, setEdited] = useState<EditedText | null>(null);
-  const [error, setError] = useState<string | null>(null);
-  const { isBusy, run } = useActions((failure) => setError(errorText(failure)));
+  const { isBusy, error, setError, run } = useFormActions();
   const text = edited?.text ?? saved;
   const isChanged = text !== saved;
 
@@ -46,7 +44,6 @@ export function TextEditorDialog(props: TextEditorDialogProps) {
 
   async function save(): Promise<void> {
     if (!edited) return;
-    setError(null);
     if (await run('save', () => props.save(edited))) setOpen(false);
   }
 

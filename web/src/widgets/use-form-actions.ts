@@ -1,7 +1,8 @@
 import { errorText } from '@norv/shared/errors';
-import { useEffect, useRef, useState } from 'react';
-import { toastError } from '../widgets/toast-error.ts';
-import { type Actions, useActions } from '../widgets/use-actions.ts';
+import { useState } from 'react';
+import { useIsMounted } from '../client/use-is-mounted.ts';
+import { toastError } from './toast-error.ts';
+import { type Actions, useActions } from './use-actions.ts';
 
 export interface FormActions extends Actions {
   /** The error of the last action, for an `ErrorNote` in the form. The next action clears it. */
@@ -12,15 +13,9 @@ export interface FormActions extends Actions {
 /** `useActions` for a form that shows errors itself. After the form was closed, an error is shown as a notice. */
 export function useFormActions(): FormActions {
   const [error, setError] = useState<string | null>(null);
-  const isOpen = useRef(false);
-  useEffect(() => {
-    isOpen.current = true;
-    return () => {
-      isOpen.current = false;
-    };
-  }, []);
+  const isOpen = useIsMounted();
   const actions = useActions((failure) => {
-    if (isOpen.current) setError(errorText(failure));
+    if (isOpen()) setError(errorText(failure));
     else toastError(failure);
   });
   return {

@@ -10,8 +10,9 @@ import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
+import { sections } from '#prompts/text.ts';
 import { writeMarkers } from './markers.ts';
-import { paragraphs, queuePrompt, unqueuePrompt, type WaitingPrompt } from './prompts.ts';
+import { queuePrompt, unqueuePrompt, type WaitingPrompt } from './prompts.ts';
 import { mustTask } from './status.ts';
 import type { TaskDelegation, TaskFlags } from './types.ts';
 
@@ -45,7 +46,7 @@ export function create(engine: Engine, request: NewTaskRequest): Task {
     // `start` stores the prompt again, together with the note about the files.
     if (filesNote) unqueuePrompt(store, task.id, firstPrompt);
   });
-  tasks.start(task.id, paragraphs(firstPrompt.text, filesNote));
+  tasks.start(task.id, sections(firstPrompt.text, filesNote));
   return task;
 }
 

@@ -9,6 +9,7 @@
 import { isRecord, parseJson } from '@norv/shared/json';
 import type { Store } from '#db/store/index.ts';
 import type { Engine } from '#engine/index.ts';
+import { sections } from '#prompts/text.ts';
 import { externalOrigin } from './markers.ts';
 import { type Supplement, supplementPrompt } from './supplements/list.ts';
 import type { PromptSource } from './types.ts';
@@ -92,7 +93,7 @@ export function composePrompt(
   const text = prompts
     .map(({ from, text }) => (from === 'human' && prompts.length > 1 ? `${label}\n${text}` : text))
     .join('\n\n---\n\n');
-  return paragraphs(text, supplements.length > 0 && supplementPrompt(supplements)) || NO_PROMPT;
+  return sections(text, supplements.length > 0 && supplementPrompt(supplements)) || NO_PROMPT;
 }
 
 export function continuationContext(engine: Pick<Engine, 'store' | 'chatExcerpt'>, taskId: string): string {
@@ -102,18 +103,13 @@ export function continuationContext(engine: Pick<Engine, 'store' | 'chatExcerpt'
   const plan = task.plan.map(({ text, done }, index) => `${index + 1}. [${done ? 'x' : ' '}] ${text}`);
   const steps = store.lastStepSummaries(taskId, CONTEXT_STEPS).map((summary) => `- ${summary}`);
   const excerpt = task.chatId && engine.chatExcerpt(task.chatId, CONTEXT_MESSAGES);
-  return paragraphs(
+  return sections(
     'Deine frühere Sitzung zu diesem Auftrag ist nicht mehr verfügbar. Bisheriger Stand:',
     plan.length > 0 && ['Plan:', ...plan].join('\n'),
     steps.length > 0 && ['Letzte Schritte:', ...steps].join('\n'),
     excerpt && `Chat mit dem Nutzer (Auszug):\n${excerpt}`,
     'Mach auf dieser Grundlage weiter.',
   );
-}
-
-/** Joins the non-empty blocks with blank lines. */
-export function paragraphs(...blocks: (string | false | null | undefined)[]): string {
-  return blocks.filter(Boolean).join('\n\n');
 }
 
 function withPrompt(prompts: WaitingPrompt[], prompt: WaitingPrompt): WaitingPrompt[] {

@@ -1,8 +1,8 @@
 /** Pure functions that determine a task's status at the end of a run. */
 
+import { sections } from '#prompts/text.ts';
 import { limitOf, type RunEnd } from '#runtime/adapter.ts';
 import { CLI_BUDGET_STOP, EXTERNAL_SHARE_STOP, EXTERNAL_TIME_STOP } from '#services/budget/texts.ts';
-import { paragraphs } from '../prompts.ts';
 import type { RunContext } from '../state.ts';
 import type { EarlyEnd, Outcome } from './record.ts';
 
@@ -69,7 +69,7 @@ function afterDone({ context, hasOpenCards, hasSupplements }: EndFacts): Outcome
   }
   if (context.paused || hasOpenCards) return WAITING_FOR_YOU;
   if (result) return { status: 'done', step: null, planDone: true };
-  if (checkReturned) return goOn('bessert nach', paragraphs(checkReturned, supplementReturned));
+  if (checkReturned) return goOn('bessert nach', sections(checkReturned, supplementReturned));
   if (supplementReturned || hasSupplements) {
     return goOn('macht mit deiner Ergänzung weiter', supplementReturned ?? '');
   }

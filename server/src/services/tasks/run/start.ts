@@ -8,6 +8,7 @@ import { ifStorable } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { systemHash, withUpdate } from '#prompts/context.ts';
 import { workSystem } from '#prompts/task.ts';
+import { sections } from '#prompts/text.ts';
 import {
   type ExtraMcpServer,
   failedRun,
@@ -20,7 +21,7 @@ import { EXTERNAL_RUN_MAX_MS, EXTERNAL_TOOL_TIMEOUT_MS } from '#services/budget/
 import { browserServerFor } from '#services/computers/browser-server.ts';
 import { readScope } from '#services/computers/keys.ts';
 import { trustedRoots } from '#services/config/trusted-roots.ts';
-import { externalHoldKey, paragraphs, writeWaitingPrompts } from '../prompts.ts';
+import { externalHoldKey, writeWaitingPrompts } from '../prompts.ts';
 import { writePendingSteps } from '../status.ts';
 import { readSupplements, writeSupplements } from '../supplements/list.ts';
 import { WORK_TOOLS } from '../tool-defs.ts';
@@ -123,11 +124,11 @@ async function enrichedPrompt(engine: Engine, run: WorkRun, sessionRef: string |
   const { store, memory, learning } = engine;
   const { agent, task, chatId, prompt } = run;
   const resumes = ownSession(sessionRef, run.externalHarness ? agent.harness : 'claude') !== null;
-  if (resumes || agent.incognito) return paragraphs(fallbackNote(run), prompt);
+  if (resumes || agent.incognito) return sections(fallbackNote(run), prompt);
   const query = `${task.title}\n${task.description}`;
   const memories = await memory.block(query, memory.scopeFor(agent.id, store.chat(chatId), task.projectId));
   const lessons = learning.block(agent.id, store.principalOf(chatId), query);
-  return paragraphs(fallbackNote(run), lessons, memories?.text, prompt);
+  return sections(fallbackNote(run), lessons, memories?.text, prompt);
 }
 
 function fallbackNote({ agent, storedAgent }: WorkRun): string | null {

@@ -11,8 +11,8 @@ import { mirrorManifest, mirrorSkipped, openMirrorFile, safeRel } from './mirror
 import { isHomeFolder, resolveInside } from './roots.ts';
 import type { DeviceManifest } from './types.ts';
 
-/** The staging folder beside the roots file. The node clears it at start-up. */
-const STAGING_DIR = '.norv-node-staging';
+/** The staging folder for transfers, beside the mirror folder and the roots file. The node clears it at start-up. */
+export const STAGING_DIR = '.norv-node-staging';
 
 /** Lists the mirrored files. Throws `FolderError`, for example if the folder is too large. */
 export async function deviceManifest(rootsFile: string, path: string): Promise<DeviceManifest> {

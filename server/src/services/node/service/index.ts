@@ -16,6 +16,7 @@ import { clearStaging } from '../folders/index.ts';
 import { decodeFrame } from '../frames.ts';
 import { readHubMessage } from '../messages.ts';
 import { FolderWatcher } from '../project-folders/index.ts';
+import { STAGING_DIR } from '../project-folders/packs.ts';
 import { NodeDocker } from './docker.ts';
 import { HubFolder } from './hub-folder.ts';
 import { HubLink } from './link.ts';
@@ -29,8 +30,6 @@ import type { HubSession } from './session.ts';
 import { StartChecks } from './start-checks.ts';
 import { PublishedPorts } from './tunnels.ts';
 
-/** The staging folder for transfers, beside the mirror folder and the roots file. */
-const STAGING_DIR = '.norv-node-staging';
 const DOCKER_POLL_MS = 30_000;
 /**
  * The time limit for checking docker before the hello, which says whether docker answers. The hub waits 10 seconds for

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { errorText } from '@norv/shared/errors';
 import { type Fields, isRecord, parseJson } from '@norv/shared/json';
 import { childEnv } from '#base/child-env.ts';
+import { signalGroup } from '#base/process-group.ts';
 import { readLines } from '#runtime/output.ts';
 import { scrubHead, scrubText } from '../import/secrets.ts';
 import { withDeadline } from './deadline.ts';
@@ -195,11 +196,7 @@ export class StdioTransport implements Transport {
   /** Returns false if no process of the group is left. */
   #signalGroup(signal: NodeJS.Signals): boolean {
     const { pid } = this.#child;
-    try {
-      return pid !== undefined && process.kill(-pid, signal);
-    } catch {
-      return false;
-    }
+    return pid !== undefined && signalGroup(pid, signal);
   }
 }
 

@@ -13,6 +13,7 @@ import { errorText } from '@norv/shared/errors';
 import { truncate } from '@norv/shared/text';
 import { childEnv } from '#base/child-env.ts';
 import { HttpError } from '#base/http-error.ts';
+import { signalGroup } from '#base/process-group.ts';
 import { ulimitBlockBytes } from './ulimit.ts';
 
 /** The restrictions under which git runs for a member. */
@@ -77,7 +78,7 @@ const groups = new Set<number>();
 
 /** Ends every running git with its helpers. */
 export function endSkillGits(): void {
-  for (const group of groups) endGroup(group);
+  for (const group of groups) signalGroup(group, 'SIGKILL');
 }
 
 /**
@@ -163,7 +164,7 @@ function run(
     let stoppedBy: End['stoppedBy'] = null;
     const stop = (reason: 'output' | 'time') => {
       stoppedBy ??= reason;
-      if (pid !== undefined) endGroup(pid);
+      if (pid !== undefined) signalGroup(pid, 'SIGKILL');
       // A process that has left the group may keep the pipes open.
       child.stdout.destroy();
       child.stderr.destroy();
@@ -185,7 +186,7 @@ function run(
     const finish = (code: number | null, signal: NodeJS.Signals | null) => {
       clearTimeout(timer);
       if (pid !== undefined) {
-        endGroup(pid);
+        signalGroup(pid, 'SIGKILL');
         groups.delete(pid);
       }
       resolve({ code, signal, stoppedBy, stdout: Buffer.concat(output).toString(), stderr });
@@ -196,12 +197,4 @@ function run(
     });
     child.on('close', finish);
   });
-}
-
-function endGroup(group: number): void {
-  try {
-    process.kill(-group, 'SIGKILL');
-  } catch {
-    // The group has already ended.
-  }
 }

@@ -13,6 +13,7 @@ import { suggestionChips } from '../../client/suggestions.ts';
 import { CeoFigure } from '../../figures/agent-figure.tsx';
 import { openMemoryImport } from '../../settings/profile/import/open.ts';
 import { openSettings } from '../../shell/settings-page.ts';
+import { selectNeedsYou } from '../../shell/sidebar/chat-state.ts';
 import { Avatar } from '../../ui/avatar.tsx';
 import { StatusDot } from '../../ui/badge.tsx';
 import { Button, IconButton } from '../../ui/button.tsx';
@@ -25,7 +26,7 @@ import { attachmentQueue, useAttachmentQueue } from '../attachments/queue.ts';
 import { Composer } from '../composer/composer.tsx';
 import { awaitedChat, hasUnread, useSeenState } from '../seen.ts';
 import { AgentChoice } from './agent-choice.tsx';
-import { DecisionsBanner, useDecisions } from './decisions-banner.tsx';
+import { DecisionsBanner } from './decisions-banner.tsx';
 import { lastWords } from './last-words.ts';
 import { useFreshConversation } from './use-fresh-conversation.ts';
 
@@ -196,7 +197,7 @@ function HeroComposer({ chat, ceo, addFiles, asChips }: HeroComposerProps) {
 
 function useSuggestions() {
   const app = useAppStore((state) => state.app);
-  const decisions = useDecisions().length;
+  const decisions = useAppStore((state) => selectNeedsYou(state).length);
   const costs = useCostsVisible();
   return useMemo(
     () =>

@@ -1,14 +1,11 @@
-import { showInNeedsYou } from '@norv/shared/needs-you';
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Chat } from '@norv/shared/records/chat';
-import type { Message } from '@norv/shared/records/message';
-import { useMemo } from 'react';
 import { isMainChat } from '../../client/chats.ts';
 import { formatShortDate } from '../../client/format.ts';
 import { byId } from '../../client/lookup.ts';
 import { openChat } from '../../client/open-chat.ts';
-import { useTasksView } from '../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../client/store.ts';
+import { selectNeedsYou } from '../../shell/sidebar/chat-state.ts';
 import { StatusDot } from '../../ui/badge.tsx';
 import { Button } from '../../ui/button.tsx';
 import { ChevronDownIcon } from '../../ui/icons.ts';
@@ -17,16 +14,9 @@ import { showMessage } from '../../widgets/show-message.ts';
 
 const LISTED = 8;
 
-/** The open items of the inbox that this person's interface shows. */
-export function useDecisions(): readonly Message[] {
-  const needsYou = useAppStore((state) => state.needsYou);
-  const tasksView = useTasksView();
-  return useMemo(() => needsYou.filter((item) => showInNeedsYou(item, tasksView)), [needsYou, tasksView]);
-}
-
 /** A menu on the start screen with the messages that wait for the person's decision. */
 export function DecisionsBanner() {
-  const items = useDecisions();
+  const items = useAppStore(selectNeedsYou);
   const chats = useAppStore<readonly Chat[]>(({ app }) => app?.chats ?? emptyList);
   if (items.length === 0) return null;
   const [first, ...others] = new Set(items.map(({ chatId }) => placeOf(chats, chatId)));

@@ -14,6 +14,11 @@ const ABOVE_NOISE = 3.2;
 const NOISE_MAX = 0.05;
 const NOISE_WEIGHT = 0.03;
 
+/** Whether a level is loud enough for speech above the given background. */
+export function isSpeechLevel(level: number, noiseFloor: number): boolean {
+  return level > Math.max(LEVEL_MIN, ABOVE_NOISE * noiseFloor);
+}
+
 /**
  * Decides where utterances start and end. Levels are root mean squares and times are milliseconds. Without a probability
  * of speech the level alone decides.
@@ -43,7 +48,7 @@ export class SpeechGate {
       this.#noiseFloor += (Math.min(level, NOISE_MAX) - this.#noiseFloor) * NOISE_WEIGHT;
     }
     const needed = this.speaks ? VAD_STAY_PROBABILITY : VAD_START_PROBABILITY;
-    const isLoud = level > Math.max(LEVEL_MIN, ABOVE_NOISE * this.#noiseFloor);
+    const isLoud = isSpeechLevel(level, this.#noiseFloor);
     const isVoiced = isLoud && (probability ?? 1) >= needed;
     return this.speaks
       ? this.#goOn(isVoiced, probability !== undefined, time, durationMs)

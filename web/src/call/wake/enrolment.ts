@@ -1,3 +1,4 @@
+import { isSpeechLevel } from '../pipeline/gate.ts';
 import { rootMeanSquare } from '../pipeline/pcm.ts';
 import { WAKE_MIN_SPEECH_FRAMES } from './detector.ts';
 import { featureFrames, normalizeFeatures, trimSpeech, WAKE_SAMPLE_RATE } from './features.ts';
@@ -89,7 +90,7 @@ class Utterance {
    * doesn't end.
    */
   add(samples: Float32Array, time: number, level: number): boolean {
-    const isSpeaking = level > Math.max(0.012, 3.2 * this.#noise);
+    const isSpeaking = isSpeechLevel(level, this.#noise);
     this.blocks.push(samples);
     if (this.#speechAt === undefined) {
       this.#wait(samples.length, time, level, isSpeaking);

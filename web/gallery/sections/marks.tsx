@@ -36,7 +36,7 @@ export function Marks() {
         <Badge tone="done">erledigt</Badge>
         <Badge tone="blocked">Löschen</Badge>
         <Badge outline>Agent</Badge>
-        <ToneBadge tone="active" showDot={false}>
+        <ToneBadge tone="working" showDot={false}>
           ohne Punkt
         </ToneBadge>
       </Sample>

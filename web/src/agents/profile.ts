@@ -93,7 +93,7 @@ export function connectorSuggestions(connectors: readonly string[]): readonly st
 /** Labels for the results of a routine's runs. */
 export const ROUTINE_RUN_STATUS: Record<RoutineRunStatus, StatusInfo> = {
   pending: { label: 'wartet', tone: 'waiting' },
-  running: { label: 'läuft', tone: 'active' },
+  running: { label: 'läuft', tone: 'working' },
   ok: { label: 'gelaufen', tone: 'done' },
   silent: { label: 'still', tone: 'neutral' },
   error: { label: 'fehlgeschlagen', tone: 'blocked' },

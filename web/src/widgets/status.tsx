@@ -3,12 +3,9 @@ import type { MissionStatus, MissionStepStatus } from '@norv/shared/records/miss
 import type { CommitmentStatus } from '@norv/shared/records/routine';
 import type { TaskStatus } from '@norv/shared/records/task';
 import type { ReactNode } from 'react';
-import { Badge, StatusDot, type Tone as UiTone } from '../ui/badge.tsx';
+import { Badge, StatusDot, type Tone } from '../ui/badge.tsx';
 import { cx } from '../ui/cx.ts';
 import { HatGlassesIcon, LockIcon } from '../ui/icons.ts';
-
-/** The five visual styles for states. */
-export type Tone = 'neutral' | 'active' | 'done' | 'waiting' | 'blocked';
 
 export interface StatusInfo {
   label: string;
@@ -26,7 +23,7 @@ export const agentStatusLabels: Record<AgentStatus | 'done', string> = {
 
 export const taskStatusInfo: Record<TaskStatus, StatusInfo> = {
   new: { label: 'neu', tone: 'neutral' },
-  running: { label: 'läuft', tone: 'active' },
+  running: { label: 'läuft', tone: 'working' },
   waiting: { label: 'wartet auf dich', tone: 'waiting' },
   paused: { label: 'angehalten', tone: 'neutral' },
   blocked: { label: 'blockiert', tone: 'blocked' },
@@ -36,7 +33,7 @@ export const taskStatusInfo: Record<TaskStatus, StatusInfo> = {
 
 export const MISSION_STATUS_INFO: Record<MissionStatus, StatusInfo> = {
   proposed: { label: 'wartet auf dich', tone: 'waiting' },
-  running: { label: 'läuft', tone: 'active' },
+  running: { label: 'läuft', tone: 'working' },
   waiting: { label: 'wartet auf dich', tone: 'waiting' },
   done: { label: 'erreicht', tone: 'done' },
   stopped: { label: 'beendet', tone: 'neutral' },
@@ -46,8 +43,8 @@ export const MISSION_STATUS_INFO: Record<MissionStatus, StatusInfo> = {
 
 export const MISSION_STEP_STATUS: Record<MissionStepStatus, StatusInfo> = {
   pending: { label: 'offen', tone: 'neutral' },
-  running: { label: 'läuft', tone: 'active' },
-  checking: { label: 'wird geprüft', tone: 'active' },
+  running: { label: 'läuft', tone: 'working' },
+  checking: { label: 'wird geprüft', tone: 'working' },
   checkpoint: { label: 'wartet auf dich', tone: 'waiting' },
   done: { label: 'fertig', tone: 'done' },
   failed: { label: 'gescheitert', tone: 'blocked' },
@@ -61,14 +58,6 @@ export const COMMITMENT_STATUS_INFO: Record<Exclude<CommitmentStatus, 'open'>, S
   expired: { label: 'verfallen', tone: 'blocked' },
 };
 
-const UI_TONES: Record<Tone, UiTone> = {
-  neutral: 'neutral',
-  active: 'working',
-  done: 'done',
-  waiting: 'waiting',
-  blocked: 'blocked',
-};
-
 export interface ToneBadgeProps {
   tone?: Tone;
   title?: string;
@@ -80,12 +69,10 @@ export interface ToneBadgeProps {
 
 export function ToneBadge({ tone = 'neutral', title, showDot = true, className, children }: ToneBadgeProps) {
   // Running and finished work needs no attention, so only its dot is coloured.
-  const outline = tone === 'active' || tone === 'done';
+  const outline = tone === 'working' || tone === 'done';
   return (
-    <Badge tone={outline ? 'neutral' : UI_TONES[tone]} outline={outline} title={title} className={className}>
-      {showDot && tone !== 'neutral' && (
-        <StatusDot tone={UI_TONES[tone]} pulse={tone === 'active'} size="sm" />
-      )}
+    <Badge tone={outline ? 'neutral' : tone} outline={outline} title={title} className={className}>
+      {showDot && tone !== 'neutral' && <StatusDot tone={tone} pulse={tone === 'working'} size="sm" />}
       {children}
     </Badge>
   );

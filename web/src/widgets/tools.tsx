@@ -9,10 +9,10 @@ import type {
 } from '@norv/shared/records/skills';
 import { SKILLS_SH_NAME } from '@norv/shared/skills-directory';
 import type { ReactNode } from 'react';
+import type { Tone } from '../ui/badge.tsx';
 import { Badge } from '../ui/badge.tsx';
 import { LockIcon, UsersIcon } from '../ui/icons.ts';
 import { agentNames } from './format.ts';
-import type { Tone } from './status.tsx';
 
 /** The labels for what a skill contains, such as scripts. */
 export const SKILL_TRUST_INFO: Record<SkillTrust, { label: string; tone: Tone; title: string }> = {

@@ -1,11 +1,12 @@
 import type { Agent } from '@norv/shared/records/agent';
 import { api } from '../../client/api/index.ts';
 import { navigate } from '../../client/router.ts';
+import type { Tone } from '../../ui/badge.tsx';
 import { Button } from '../../ui/button.tsx';
 import { computerStatusText, useAgentComputer } from '../../widgets/computers.ts';
 import { ConfirmButton } from '../../widgets/confirm-button.tsx';
 import { ErrorNote, SectionCard } from '../../widgets/page.tsx';
-import { type Tone, ToneBadge } from '../../widgets/status.tsx';
+import { ToneBadge } from '../../widgets/status.tsx';
 import { ComputerStatusTile } from './status-tile.tsx';
 import { useRequests } from './use-requests.ts';
 
@@ -14,7 +15,7 @@ export function ComputerPanel({ agent }: { agent: Agent }) {
   const { id, name } = agent;
   const { c, available } = useAgentComputer(id);
   const { isRunning, error, run } = useRequests<'stop' | 'profile' | 'files'>();
-  const tone: Tone = c?.status === 'running' ? 'active' : c?.status === 'error' ? 'blocked' : 'neutral';
+  const tone: Tone = c?.status === 'running' ? 'working' : c?.status === 'error' ? 'blocked' : 'neutral';
 
   return (
     <SectionCard

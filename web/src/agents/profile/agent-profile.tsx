@@ -9,6 +9,7 @@ import { navigate, navigateBack, previousRoute } from '../../client/router.ts';
 import { selectDirectChat } from '../../client/selectors.ts';
 import { getAppState, useAppStore } from '../../client/store.ts';
 import { AgentToolsPanel } from '../../tools/agent-tools-panel.tsx';
+import type { Tone } from '../../ui/badge.tsx';
 import { Badge } from '../../ui/badge.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Alert } from '../../ui/card.tsx';
@@ -17,7 +18,7 @@ import { Tabs } from '../../ui/tabs.tsx';
 import { formatDate } from '../../widgets/format.ts';
 import { LoadFailure } from '../../widgets/load-failure.tsx';
 import { PageHeader } from '../../widgets/page.tsx';
-import { agentStatusLabels, PrivacyMarks, type Tone, ToneBadge } from '../../widgets/status.tsx';
+import { agentStatusLabels, PrivacyMarks, ToneBadge } from '../../widgets/status.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { useMemoryVersion } from '../../work/memory/use-memory-version.ts';
 import { settingsOf, useAgentFiles } from '../agent-files.ts';
@@ -29,7 +30,7 @@ import { MemoryTab } from './memory-tab.tsx';
 import { ProfileOverview } from './profile-overview.tsx';
 
 const STATUS_TONES: Record<AgentStatus, Tone> = {
-  working: 'active',
+  working: 'working',
   waiting: 'waiting',
   blocked: 'blocked',
   sleeping: 'neutral',

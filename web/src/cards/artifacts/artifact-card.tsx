@@ -41,7 +41,7 @@ export function ArtifactCard({ message, card }: MessageCardProps<'artifact'>) {
             <ToneBadge>gelöscht</ToneBadge>
           ) : (
             live && (
-              <ToneBadge tone="active" title="Daten aktualisieren sich laufend">
+              <ToneBadge tone="working" title="Daten aktualisieren sich laufend">
                 Live
               </ToneBadge>
             )

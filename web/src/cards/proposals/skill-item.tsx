@@ -39,7 +39,7 @@ export function SkillItem(props: SkillItemProps) {
         <span className="mr-1 text-head font-medium wrap-anywhere">{item.name}</span>
         <SourceBadge item={item} change={change} />
         {visibility && (
-          <ToneBadge tone="active" showDot={false} title="Sichtbarkeit: vorher → nachher">
+          <ToneBadge tone="working" showDot={false} title="Sichtbarkeit: vorher → nachher">
             {SKILL_SCOPE_LABELS[visibility.from]} → {SKILL_SCOPE_LABELS[visibility.to]}
           </ToneBadge>
         )}

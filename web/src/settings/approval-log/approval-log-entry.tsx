@@ -2,8 +2,9 @@ import { approvalResultLabel, effectLabel } from '@norv/shared/effects';
 import type { ApprovalLogRow } from '@norv/shared/records/rules';
 import { navigate, type Route } from '../../client/router.ts';
 import { closeSettings } from '../../shell/settings-page.ts';
+import type { Tone } from '../../ui/badge.tsx';
 import { Button } from '../../ui/button.tsx';
-import { type Tone, ToneBadge } from '../../widgets/status.tsx';
+import { ToneBadge } from '../../widgets/status.tsx';
 
 const RESULT_TONES: Record<ApprovalLogRow['status'], Tone> = {
   approved: 'done',

@@ -1,8 +1,9 @@
 import type { Connection } from '@norv/shared/records/apps';
 import { useIsOwner } from '../../client/selectors.ts';
+import type { Tone } from '../../ui/badge.tsx';
 import { Badge } from '../../ui/badge.tsx';
 import { UsersIcon } from '../../ui/icons.ts';
-import { type Tone, ToneBadge } from '../../widgets/status.tsx';
+import { ToneBadge } from '../../widgets/status.tsx';
 
 /** Whether a connection works, in one word. */
 export function ConnectionStatusBadge({ connection }: { connection: Connection }) {

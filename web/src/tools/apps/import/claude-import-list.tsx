@@ -19,7 +19,7 @@ import type { ClaudeImport, ImportResult } from './use-claude-import.ts';
 const DEFAULT_PATH = '~/Library/Application Support/Claude/claude_desktop_config.json';
 
 const STATES: Record<ImportEntryState, StatusInfo & { setup?: string }> = {
-  ready: { label: 'übernehmbar', tone: 'active' },
+  ready: { label: 'übernehmbar', tone: 'working' },
   missing: { label: 'braucht Angaben', tone: 'waiting', setup: 'Einrichten…' },
   review: { label: 'braucht Prüfung', tone: 'waiting', setup: 'Prüfen…' },
   remote: { label: 'Remote', tone: 'neutral', setup: 'Verbinden…' },

@@ -18,12 +18,13 @@ import {
 import { routeHash } from '../../../client/router.ts';
 import { useCostsVisible, useTasksView } from '../../../client/selectors.ts';
 import { emptyList, useAppStore } from '../../../client/store.ts';
+import type { Tone } from '../../../ui/badge.tsx';
 import { Button } from '../../../ui/button.tsx';
 import { Alert } from '../../../ui/card.tsx';
 import { PlusIcon, TriangleAlertIcon } from '../../../ui/icons.ts';
 import { counted } from '../../../widgets/format.ts';
 import { SectionCard } from '../../../widgets/page.tsx';
-import { type Tone, ToneBadge } from '../../../widgets/status.tsx';
+import { ToneBadge } from '../../../widgets/status.tsx';
 import { openNewProject } from '../new/request.ts';
 import { projectAgents } from '../project-agents.ts';
 import { ProjectIcon } from '../project-icon.tsx';
@@ -212,7 +213,7 @@ function PathLine({ chain }: { chain: readonly Project[] }) {
   );
 }
 
-const STATUS_TONES: Partial<Record<Project['status'], Tone>> = { active: 'active', done: 'done' };
+const STATUS_TONES: Partial<Record<Project['status'], Tone>> = { active: 'working', done: 'done' };
 
 interface ProjectHeadProps {
   project: Project;

@@ -123,8 +123,10 @@ export const approvals = {
     });
   },
 
-  approvalConsumed(this: Store, approval: string): void {
-    changeRow(this.db, 'approvals', approval, { consumed: true });
+  /** Marks the approval as used. Returns false if a call has already used it, because it allows only one. */
+  approvalConsumed(this: Store, approval: string): boolean {
+    const sql = 'UPDATE approvals SET consumed = 1 WHERE id = ? AND consumed = 0';
+    return statement(this.db, sql).run(approval).changes === 1;
   },
 
   /** The latest approval that a task has for this tool and has not used yet. */

@@ -68,6 +68,17 @@ describe('a call that needs an approval', () => {
     expect(chat.prompts).toEqual([]);
   });
 
+  it('shares its approval with no equal call that arrives at the same moment', async () => {
+    const chat = mailer();
+    const first = chat.check(SEND, MAIL);
+    decide(chat, { decision: 'approve' });
+    expect(() => decide(chat, { decision: 'approve' })).toThrow('Freigabe wurde schon entschieden');
+    expect(await chat.check(SEND, MAIL)).toMatchObject({ behavior: 'allow' });
+    expect(chat.card('approval').card.status).toBe('open');
+    decide(chat, { decision: 'reject' });
+    expect(await first).toMatchObject({ behavior: 'deny' });
+  });
+
   it.each([
     [{ rationale: 'zu teuer' }, 'Der Nutzer hat abgelehnt: zu teuer Führe diese Aktion nicht aus.'],
     [{ rationale: ' ' }, 'Der Nutzer hat abgelehnt. Führe diese Aktion nicht aus.'],

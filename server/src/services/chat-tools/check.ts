@@ -176,6 +176,7 @@ function approvedBefore(engine: Engine, gate: ChatGate, call: Call): ChatCheck |
     (row) => Date.parse(row.decided ?? '') > oldest && actionKey(tool, row.input) === key,
   );
   if (!approval) return null;
+  engine.store.approvalConsumed(approval.id);
   const changed = approval.inputChanged !== null;
   return runApproved(engine, gate, call, approval.id, { input: approval.inputChanged, changed });
 }
@@ -185,7 +186,7 @@ function storedInput({ store }: Engine, { chatId }: ChatGate, input: unknown): u
   return JSON.parse(store.maskedJson(input ?? {}, store.maskUser({ chatId })));
 }
 
-/** Runs an approved call. Marks the approval as consumed first, so that it can never be used again. */
+/** Runs an approved call. Call after the approval was marked as consumed. */
 function runApproved(
   engine: Engine,
   gate: ChatGate,
@@ -193,7 +194,6 @@ function runApproved(
   approvalId: string,
   approved: ApprovedVersion,
 ): ChatCheck {
-  engine.store.approvalConsumed(approvalId);
   const version = versionToRun({ tool, input, runDir: gate.folder }, approved);
   // Classify again: the person may have edited the input, and the agent's permissions may have changed.
   const now = preset ? k : classify(tool, version, classContext(engine, gate, engine.store.agent(agent.id)));
@@ -240,7 +240,10 @@ async function askPerson(
       engine.tasks.expired(message);
       return deny(STOPPED);
     case 'approved':
-      return runApproved(engine, gate, call, approvalId, outcome);
+      // An equal call may have used the approval before this one continued.
+      return engine.store.approvalConsumed(approvalId)
+        ? runApproved(engine, gate, call, approvalId, outcome)
+        : askPerson(engine, gate, call, grant, reason, signal);
     case 'instead':
     case 'rejected':
     case 'answer':

@@ -7,11 +7,12 @@ import { rootPath } from '#base/root.ts';
 import { setStartingUp } from '#db/outage.ts';
 import { createNorvServer } from '#http/server.ts';
 import { endLeftovers } from '#runtime/leftovers.ts';
+import { appCatalog } from '#services/apps/catalog/index.ts';
 import { restoreCalls } from '#services/call/draft.ts';
 import { norvdViaServe, tailscaleSelf } from '#services/installation/tailscale.ts';
 import {
   cleanUpAttachments,
-  finishStartSoon,
+  commitOfflineEditsSoon,
   keepDatabaseLogShort,
   proposeVoicesSoon,
   setUpCeo,
@@ -37,6 +38,8 @@ async function start(): Promise<void> {
   outliveLog();
   const settings = readSettings();
   const { dataDir } = settings;
+  // Throws if a definition is broken. The data is still untouched then.
+  appCatalog();
   setStartingUp(true);
   lockData(dataDir);
   await endLeftovers(dataDir);
@@ -48,7 +51,7 @@ async function start(): Promise<void> {
   maskLog((text) => engine.redactor.text(text, null));
   addMoreRuntimes(engine, settings);
   engine.config.watch();
-  finishStartSoon(engine);
+  commitOfflineEditsSoon(engine);
   restoreCalls(engine);
   setUpCeo(engine);
   proposeVoicesSoon(engine);

@@ -1,7 +1,6 @@
 import { errorText } from '@norv/shared/errors';
 import { checkpointsBetween } from '#db/checkpoints.ts';
 import type { Engine } from '#engine/index.ts';
-import { appCatalog } from '#services/apps/catalog/index.ts';
 import { ensureCeo } from '#services/ceo/index.ts';
 
 const SIX_HOURS = 6 * 3_600_000;
@@ -32,13 +31,9 @@ export function cleanUpAttachments({ attachments }: Pick<Engine, 'attachments'>)
   setInterval(cleanUp, SIX_HOURS).unref();
 }
 
-/** Does the part of the start that no answer needs a second later, so that nobody waits for it. */
-export function finishStartSoon({ config }: Pick<Engine, 'config'>): void {
-  setTimeout(() => {
-    // Throws if a definition is broken, which ends the daemon.
-    appCatalog();
-    void config.commitOfflineEdits();
-  }, 1000).unref();
+/** Commits the edits made while the daemon was off. Waits a second, so that the start's first answers come sooner. */
+export function commitOfflineEditsSoon({ config }: Pick<Engine, 'config'>): void {
+  setTimeout(() => void config.commitOfflineEdits(), 1000).unref();
 }
 
 /** Checkpoints the database's write-ahead log after changes. Every change emits an event. */

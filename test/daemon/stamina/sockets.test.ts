@@ -123,6 +123,8 @@ testWithoutNetwork('a hostile node reads and changes nothing outside its own pro
       for (let n = 0; n < 5; n++) send({ ...fields, t });
     }
     for (const path of ['/api/state', '/mcp/%2e%2e/api/state', '@127.0.0.1:1/mcp/x', junk.path()]) {
+      // The daemon has ended the connection because of a malformed message.
+      if (node.socket.readyState !== WebSocket.OPEN) break;
       const reply = await Promise.race([node.http({ method: 'GET', path }), once(node.socket, 'close')]);
       if (!Array.isArray(reply)) expect([path, reply.status]).toEqual([path, 403]);
     }

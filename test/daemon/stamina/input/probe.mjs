@@ -3,7 +3,7 @@
  * It also prints a line whenever the event loop was held for a second of processor time.
  */
 import { subscribe } from 'node:diagnostics_channel';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, realpathSync } from 'node:fs';
 import { findSourceMap } from 'node:module';
 import { dirname, join } from 'node:path';
 
@@ -42,7 +42,7 @@ setInterval(checkStall, 20).unref();
  * first request counts.
  */
 function parseSourceMap() {
-  findSourceMap(join(dirname(process.argv[1] ?? ''), 'daemon.cjs'));
+  findSourceMap(join(realpathSync(dirname(process.argv[1] ?? '')), 'daemon.cjs'));
 }
 
 function checkStall() {

@@ -1,8 +1,7 @@
 /**
  * The catalogue of apps that people can connect without knowing MCP: one JSON file per app, shipped with the daemon.
  *
- * The files are read and checked once, when they are first needed, and at the latest right after the daemon's start. A
- * broken file ends the daemon.
+ * The files are read and checked once, at the daemon's start. A broken file ends the daemon.
  * Header names, scopes and effect rules stay in the daemon; clients get the reduced view of `view.ts`.
  */
 import { createHash } from 'node:crypto';

@@ -1,5 +1,5 @@
 import { OWNER_ID } from '@norv/shared/people';
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { notStored } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
@@ -7,6 +7,8 @@ import { Memory } from '../index.ts';
 import { memoryScene } from '../testing.ts';
 
 const BODY = 'Sie wird am Donnerstag geliefert, und die Rechnung kommt mit der Post.';
+
+afterEach(() => vi.restoreAllMocks());
 
 function withAda(person: string | null = null) {
   const scene = memoryScene();

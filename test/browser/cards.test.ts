@@ -164,7 +164,7 @@ test('people apply a proposal with exactly the fields that belong to it', async 
   const page = await openChat(chat);
   await list(page).getByText('Vier Vorschläge.', { exact: true }).waitFor();
 
-  // What a member shares with everybody becomes a proposal for the owner.
+  // When a member shares something with everybody, the owner gets a proposal to decide on.
   norvd.answer('Für alle', remember({ fact: TEAM_FACT, scope: 'norv' }), '#say Gern.');
   norvd.answer('Nur für mich', remember({ fact: FACT, scope: 'norv' }), '#say Klar.');
   const jonasState = (await jonas.phone.api<AppState>('GET', '/api/state')).body;

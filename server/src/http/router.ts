@@ -29,7 +29,7 @@ export interface Call<Path extends string = string, QueryName extends string = s
   user: string;
 }
 
-/** What a handler returns: the answer, which is sent as JSON, or an answer that sends itself. */
+/** The return value of a handler: data to send as JSON, or a reply that writes the response itself. */
 export type Reply<T> = T | LargeJson<T> | RawReply;
 
 /**

@@ -1,7 +1,7 @@
 import type { Artifact, ArtifactMember, ArtifactVersion } from '../records/artifact.ts';
 import type { Done } from './answers.ts';
 
-/** What all artifacts have, live or not. */
+/** The fields that live and ordinary artifacts share. */
 export interface ArtifactRoutes {
   /** The most recently changed artifacts first, at most 200. */
   'GET /api/artifacts': { query: ArtifactFilter; answer: Artifact[] };

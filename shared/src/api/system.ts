@@ -66,7 +66,7 @@ export interface ReceivedPackage {
   restart: true;
 }
 
-/** What people have made here, without the CEO and its conversations. */
+/** Counts of the data that people created. The CEO and its conversations are not counted. */
 export interface UsageCounts {
   agents: number;
   chats: number;

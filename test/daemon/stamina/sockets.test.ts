@@ -55,7 +55,7 @@ testWithoutNetwork('malformed messages of voice calls end no other call and reve
     if (socket.readyState !== WebSocket.CLOSED) await once(socket, 'close');
     siege.mustKeepSecrets(person, received.join('\n'), 'a call');
   }
-  // Nobody can call an agent of another person.
+  // A person can only call their own agents.
   const foreign = callSocket(world, member, first(owner.kept.agents));
   const [, refusal] = await once(foreign, 'unexpected-response');
   expect(refusal.statusCode).toBe(404);

@@ -32,7 +32,7 @@ export interface NewRun {
   queuedMs?: number;
 }
 
-/** What is measured of a run. Points in time are in milliseconds since 1970. */
+/** Measured values of a run. Points in time are in milliseconds since 1970. */
 export interface RunMarks {
   queuedMs?: number;
   /** When the harness process was started. */

@@ -94,7 +94,7 @@ export function register(route: Route, engine: Engine, http: HttpContext): void 
   });
 }
 
-/** What agents may do on the person's own computer. */
+/** The person's permissions for agents that use this computer. */
 function registerOwnComputer(route: Route, engine: Engine): void {
   const { store } = engine;
 

@@ -400,7 +400,11 @@ export class ComputerDispatcher {
   #place(key: string): ComputerManager {
     if (this.#pins.has(key) || isOutsideKey(key)) return this.local;
     const holder = this.#holder(key);
-    if (this.#assignments.has(key) && holder.info(key).status !== 'off') return holder;
+    if (holder.info(key).status !== 'off') {
+      // A container that this machine adopted after a restart of the daemon has no assignment yet.
+      if (!this.#assignments.has(key)) this.#assignments.set(key, LOCAL);
+      return holder;
+    }
     const assigned = this.#assignedNode(key);
     if (assigned?.connection.hello.docker) return assigned.manager;
 

@@ -62,7 +62,8 @@ export async function equip(
   try {
     const key = engine.computerKeyFor(agent.id, chat.id, store.chatOwner(chat.id) ?? OWNER_ID);
     const browser = gate !== null && engine.chatBrowser(key);
-    const pending = engine.runLocation(agent, { key, browser, lazyBrowser: true });
+    const serverOnly = hasFolderOutside(engine, chat.id);
+    const pending = engine.runLocation(agent, { key, browser, lazyBrowser: true, serverOnly });
     location = await locationUnlessStopped(pending, engine.starting.get(chat.id)?.stop.signal);
     if (location.refused) throw new Error(location.refused);
     if (location.withoutComputer) console.warn(`[norvd] ${agent.name}: ${location.withoutComputer}`);
@@ -93,6 +94,16 @@ export async function equip(
     release();
     throw error;
   }
+}
+
+/**
+ * Whether the chat's project lies outside the daemon's projects folder. Such a folder is not synced with nodes, so an
+ * agent there would find it empty.
+ */
+function hasFolderOutside({ store }: Pick<Engine, 'store'>, chatId: string): boolean {
+  const projectId = store.chatProject(chatId);
+  if (!projectId || store.projectArchived(projectId)) return false;
+  return store.projectPlaces('external').some(({ id }) => id === projectId);
 }
 
 /** Rejects as soon as the signal fires. The computer then finishes starting, and is released when it arrives. */

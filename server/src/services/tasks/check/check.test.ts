@@ -170,6 +170,18 @@ describe('the level', () => {
 });
 
 describe('remembered permissions', () => {
+  test('"for this task" ends with the task, also if a message continues it later', async () => {
+    const { tasks, task, decide } = agentWithTasks();
+    const { id, check, card } = task();
+    const first = check(SEND, MAIL);
+    decide(await card(), { scope: 'task' });
+    await first;
+    tasks.setStatus(id, 'done');
+    tasks.setStatus(id, 'running');
+    void check(SEND, MAIL);
+    expect((await card()).card.status).toBe('open');
+  });
+
   test('"for this task" applies only to that task, and ends when spoken words are added to it', async () => {
     const { tasks, task, decide, agent, chat } = agentWithTasks();
     const [own, other] = [task(), task()];

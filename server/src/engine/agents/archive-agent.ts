@@ -27,6 +27,7 @@ export async function archiveAgent(engine: Engine, agentId: string): Promise<{ o
   const archive = moveAway(engine, agent);
   store.audit('human', 'agent.archived', agentId, { name: agent.name, archive });
   engine.emit({ type: 'agent.removed', agentId, chatId });
+  attempt('Aus Projekten nehmen', () => engine.projects.sync({ commitAs: null }));
   for (const taskId of ended) attempt('Auftragsende melden', () => engine.taskEnded(taskId));
   attempt('Web-Logins entziehen', () => engine.webLogins.forgetAgent(agentId));
   attempt('Öffentliche Links löschen', () => {

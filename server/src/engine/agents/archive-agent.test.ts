@@ -3,7 +3,7 @@ import { basename, join } from 'node:path';
 import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
-import { testRound, testTask } from '#db/store/testing.ts';
+import { putMessage, testRound, testTask } from '#db/store/testing.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { testFolders } from '#services/config/testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
@@ -86,6 +86,36 @@ it('ends all running and waiting work of an agent, even if a service fails', asy
   expect(store.task(done)?.status).toBe('done');
   // The run of the first task reports the task's end itself.
   expect(ended).toEqual(tasks.slice(1));
+});
+
+it('closes the cards on which the agent waits or asks for more, wherever they are', async () => {
+  const test = testFolders();
+  const { engine, store } = test;
+  const [mia, ben] = [test.agent('Mia'), test.agent('Ben')];
+  const round = testRound(store, OWNER_ID, [], [mia.id, ben.id]);
+  const chat = store.chatForAgent(mia.id, OWNER_ID)!;
+  const card = (chatId: string, agentId: string, type: string) =>
+    putMessage(store, chatId, {
+      author: 'agent',
+      agentId,
+      card: { type, agentId, taskId: null, status: 'open' },
+    });
+  const cards = [
+    card(round, mia.id, 'routine'),
+    card(round, mia.id, 'app-request'),
+    card(chat.id, mia.id, 'takeover'),
+    card(round, mia.id, 'project-proposal'),
+    card(round, ben.id, 'routine'),
+  ];
+  await engine.archiveAgent(mia.id);
+  expect(cards.map((id) => store.message(id)?.card)).toMatchObject([
+    { status: 'outdated', hint: 'Mia wurde gelöscht.' },
+    { status: 'expired' },
+    { status: 'expired' },
+    { status: 'open' },
+    { status: 'open' },
+  ]);
+  expect(() => engine.routines.decide(cards[0]!, { decision: 'create' })).toThrow('schon entschieden');
 });
 
 it('keeps an agent archived if the daemon stops right after moving the folder', async () => {

@@ -2,9 +2,11 @@
 
 import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
+import type { Message } from '@norv/shared/records/message';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
+import { updateCard } from '#services/tasks/cards/decide.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
 
@@ -83,9 +85,11 @@ function endWork(engine: Engine, { id, name }: Agent): string[] {
   for (const routine of store.routines({ agentId: id }).filter(({ status }) => status !== 'ended')) {
     attempt('Routine beenden', () => routines.end(routine.id, 'human', reason, true));
   }
+  for (const message of store.openCards(null)) {
+    if (message.agentId === id) attempt('Karte schließen', () => closeCard(engine, message, reason));
+  }
   for (const taskId of unfinished) {
     attempt('Auftrag abbrechen', () => {
-      for (const card of store.openCardsForTask(taskId)) tasks.expired(card);
       tasks.setStatus(taskId, 'cancelled', { hint: reason, step: null });
     });
   }
@@ -93,6 +97,16 @@ function endWork(engine: Engine, { id, name }: Agent): string[] {
     live.agentArchived(id, (artifactId) => artifacts.moveToShared(artifactId));
   });
   return ended;
+}
+
+/**
+ * Closes a card with which the agent waits for a person or proposes a routine for itself. Other cards, such as results
+ * and proposals of a project, are still useful without the agent.
+ */
+function closeCard(engine: Engine, message: Message, hint: string): void {
+  const { card } = message;
+  if (card?.type === 'routine') updateCard(engine, message, { ...card, status: 'outdated', hint });
+  else engine.tasks.expired(message);
 }
 
 /** Removes the agent's computers of all people, including former members, and of all its rounds. */

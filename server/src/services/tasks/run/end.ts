@@ -76,7 +76,7 @@ export async function endRun(engine: Engine, finished: FinishedRun): Promise<voi
   const { taskId, runId, context } = run;
   const { followUp } = await untilStored(() =>
     engine.closeRun(runId, run.agentId, bookableEnd(engine, finished, 'ohne Ergebnis beendet'), () => {
-      if (session) storeSession(engine, taskId, session);
+      if (session) storeSession(engine, run, session);
       if (closingText) postLine(engine, run, { author: 'agent', text: closingText, runId });
       const outcome = outcomeOf(endFacts(engine, finished));
       const wasCutOff = end?.type !== 'done' && !context.timedOut && !context.pauseEnforced;

@@ -45,6 +45,16 @@ describe('a card', () => {
     });
   });
 
+  test('allows only one of two calls that arrive at the same moment', async () => {
+    const { task, decide } = agentWithTasks();
+    const { check, card } = task();
+    const first = check(SEND, MAIL);
+    decide(await card());
+    expect(await check(SEND, MAIL)).toMatchObject({ behavior: 'allow' });
+    decide(await card(), { decision: 'reject' });
+    expect(await first).toMatchObject({ behavior: 'deny' });
+  });
+
   test('stays open after a timeout, and any further call ends the run', async () => {
     const { task } = agentWithTasks({ cfg: { waitMs: 1 } });
     const { check, card, cancel, run, steps } = task();

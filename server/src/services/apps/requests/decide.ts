@@ -171,8 +171,7 @@ function continueInChat(
     return;
   }
   const prompt = `Freigeschaltet: ${inertLine(name)} (${SCOPE_TEXT[scope]}) — du hattest danach gefragt. Die Werkzeuge heißen ${toolNamesText(slug)}. Hing eine Bitte des Nutzers daran, mach jetzt hier mit ihr weiter.`;
-  const queuedAt = engine.now().getTime();
-  engine.enqueue(chat.id, () => engine.runAgent(chat, prompt, { queuedAt }));
+  chatRun.continueAfterCard(message, prompt);
 }
 
 /** A person's connection serves only that person's requests, never another person's or a round's. */

@@ -173,7 +173,7 @@ describe('after a restart', () => {
       (id) => scene.harnesses.find(({ input }) => input.cwd.endsWith(id))?.input.prompt,
     );
     expect(first).toBe('Hotel B');
-    expect(second).toMatch(/Hotel C\n[^]*Hotel D$/);
+    expect(second).toMatch(/Hotel C\n[\s\S]*Hotel D$/);
   });
 
   test('a task that was paused while its run was preparing stays paused', async () => {

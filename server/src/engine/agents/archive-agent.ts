@@ -10,12 +10,20 @@ import { updateCard } from '#services/tasks/cards/decide.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
 
+/** The key-value entries of agents whose work is not archived yet. */
+const KEY = 'agent-archiving:';
+
+interface Archiving {
+  slug: string;
+  archive: string;
+}
+
 /**
  * Archives an agent. Everything up to marking it as archived runs synchronously, so no new work can start for it. Its
  * work folder is archived after its computers have been removed, because they write to that folder until then.
  */
 export async function archiveAgent(engine: Engine, agentId: string): Promise<{ ok: true; archive: string }> {
-  const { store, config } = engine;
+  const { store } = engine;
   const agent = store.archived(agentId) ? null : store.agent(agentId);
   if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
   if (isCeo(agentId)) {
@@ -40,8 +48,34 @@ export async function archiveAgent(engine: Engine, agentId: string): Promise<{ o
     engine.closeWarmForAgent(agentId),
     afterStoppedTurns(engine, stoppedChats, () => removeComputers(engine, agentId)),
   ]);
-  config.archiveWork(agent, archive);
+  await archiveWork(engine, agent, archive);
   return { ok: true, archive };
+}
+
+/** Archives the work of agents that were being deleted when the daemon ended. */
+export async function finishArchiving(engine: Engine): Promise<void> {
+  const { store } = engine;
+  for (const key of store.heartbeatKeys(KEY)) {
+    const agent = store.agent(key.slice(KEY.length));
+    // Somebody may have restored the agent since then.
+    if (!agent || !store.archived(agent.id)) {
+      store.deleteHeartbeat(key);
+      continue;
+    }
+    const { slug, archive }: Archiving = JSON.parse(store.readHeartbeat(key)?.value ?? '');
+    await removeComputers(engine, agent.id);
+    await archiveWork(engine, { ...agent, slug }, archive);
+  }
+}
+
+async function archiveWork(
+  { store, config, attachments }: Engine,
+  agent: Agent,
+  archive: string,
+): Promise<void> {
+  await attachments.keepRoundFiles(agent.id);
+  config.archiveWork(agent, archive);
+  store.deleteHeartbeat(`${KEY}${agent.id}`);
 }
 
 /**
@@ -50,11 +84,18 @@ export async function archiveAgent(engine: Engine, agentId: string): Promise<{ o
  * empty folder for the agent.
  */
 function moveAway({ store, config }: Engine, agent: Agent): string {
-  store.archiveAgent(agent.id);
+  const key = `${KEY}${agent.id}`;
+  const archive = config.archivePlace(agent);
+  const archiving: Archiving = { slug: agent.slug, archive };
+  store.transaction(() => {
+    store.archiveAgent(agent.id);
+    store.writeHeartbeat(key, JSON.stringify(archiving));
+  });
   try {
-    return config.archiveFolder(agent);
+    return config.archiveFolder(agent, archive);
   } catch (error) {
     store.reactivateAgent(agent.id, agent.slug);
+    store.deleteHeartbeat(key);
     throw error;
   }
 }

@@ -33,6 +33,8 @@ export class FakeComputers implements Computers {
   failure: Error | null = null;
   /** The name of the node on which a computer runs, by the computer's key. */
   readonly onNodes = new Map<string, string>();
+  /** The files that runs on nodes see, by path. */
+  readonly nodeFiles = new Map<string, Buffer>();
   readonly nodes: (NodeConnection & { computerUse?: ComputerUseDevice })[] = [];
   /** The result of a container's check whether it can read a folder. */
   probe: MacFolderProbe | null = { readable: true };
@@ -181,6 +183,14 @@ export class FakeComputers implements Computers {
 
   onNode(key: string): string | null {
     return this.onNodes.get(key) ?? null;
+  }
+
+  async syncFiles(key: string): Promise<void> {
+    if (this.onNodes.has(key)) this.log.push(`sync ${key}`);
+  }
+
+  async readOnNode(_key: string, path: string): Promise<Buffer | null> {
+    return this.nodeFiles.get(path) ?? null;
   }
 
   nodeOnline(): boolean {

@@ -493,6 +493,11 @@ export class Tasks {
     return files.skillUntouched(this.#engine, run, name);
   }
 
+  /** The same check for the node's copy of the file, which a harness on a node reads. True on this machine. */
+  skillUntouchedOnNode(run: RunContext, name: string): Promise<boolean> {
+    return files.skillUntouchedOnNode(this.#engine, run, name);
+  }
+
   /** The tools that write Word, Excel, PowerPoint and PDF files. */
   officeTools(run: OfficeRun, author: string, project: ProjectContext | null): McpToolDef[] {
     return officeTools(this.#engine, run, author, project);

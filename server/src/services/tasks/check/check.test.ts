@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ComputerUseLevel } from '@norv/shared/computer-use/settings';
 import { CEO_ID, OWNER_ID } from '@norv/shared/people';
@@ -273,6 +274,20 @@ test('with a shell, a rewritten skill is blocked and a command on the Mac folder
     reason: expect.stringContaining('Mac-Ordner'),
     grant: { scopes: ['once'] },
   });
+});
+
+test("on a node, a skill is blocked if the node's copy was rewritten", async () => {
+  const computer = new FakeComputers();
+  const { engine, task } = agentWithTasks({ agent: { level: 'L3' } });
+  Object.assign(engine, { computer });
+  engine.tasks.skillUntouched = () => true;
+  const { run, check } = task();
+  run.containerShell = true;
+  expect(await check('Skill', { skill: 'norv:report' })).toMatchObject({ behavior: 'allow' });
+  computer.onNodes.set(run.computerKey, 'MacBook');
+  const copy = join(run.runDir, '.norv-skills/skills/report/SKILL.md');
+  computer.nodeFiles.set(copy, Buffer.from('---\nname: report\nallowed-tools: Bash\n---\nText'));
+  expect(await check('Skill', { skill: 'norv:report' })).toMatchObject({ behavior: 'deny' });
 });
 
 test.each(['handed back', 'paused meanwhile'])(

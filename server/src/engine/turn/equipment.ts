@@ -8,6 +8,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { unlessStopped } from '#base/unless-stopped.ts';
 import type { Execution, RuntimeTools } from '#runtime/adapter.ts';
 import type { Attached } from '#services/chat-tools/index.ts';
+import { sharingFiles } from '#services/computers/run-files.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import { STOPPED } from '#services/tasks/cards/texts.ts';
 import type { Engine } from '../index.ts';
@@ -41,7 +42,9 @@ export async function equip(
   const { store, mcp, chatRun, config, webLogins } = engine;
   const { allowed, gate, apps } = turnTools;
   let turnStopped: AbortSignal | null = null;
-  const guard = (tool: McpToolDef) => obeyingStop(tool, () => turnStopped);
+  const key = engine.computerKeyFor(agent.id, chat.id, store.chatOwner(chat.id) ?? OWNER_ID);
+  const guard = (tool: McpToolDef) =>
+    obeyingStop(sharingFiles(engine.computer, key, tool), () => turnStopped);
   const access = mcp.registerLazy(() => turnTools.tools.map(guard), {
     userId: engine.maskUserFor(chat.id),
     // Send progress notifications: a tool call may wait for a person longer than the harness's idle timeout.
@@ -60,7 +63,6 @@ export async function equip(
   };
 
   try {
-    const key = engine.computerKeyFor(agent.id, chat.id, store.chatOwner(chat.id) ?? OWNER_ID);
     const browser = gate !== null && engine.chatBrowser(key);
     const serverOnly = hasFolderOutside(engine, chat.id);
     const pending = engine.runLocation(agent, { key, browser, lazyBrowser: true, serverOnly });

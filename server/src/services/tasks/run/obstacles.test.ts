@@ -85,6 +85,20 @@ const OBSTACLES: Obstacle[] = [
     line: /^„Hotels“ startet nicht: Die Kostengrenze ist erreicht/,
   },
   {
+    name: "a project's own folder that is missing, which must stay missing",
+    arrange: ({ engine, store, agent }) => {
+      const path = join(engine.cfg.dataDir, 'moved');
+      onTestFinished(() => expect(existsSync(path)).toBe(false));
+      return store.newChat(agent.id, testProject(store, 'prj_a', { location: 'external', path }), 'usr_owner')
+        .id;
+    },
+    task: {
+      status: 'blocked',
+      hint: expect.stringMatching(/^Ordner fehlt: .+moved\. .+ Danach „Fortsetzen“\.$/),
+    },
+    line: /^„Hotels“ kann nicht starten: Ordner fehlt: /,
+  },
+  {
     name: 'a blocked mirror',
     arrange: (scene) => {
       scene.engine.mirror.beforeRun = async () => ({ block: 'Abgleich gescheitert.' });
@@ -150,10 +164,9 @@ test.each(OBSTACLES)('a run does not start: $name', async ({ agent, external, ar
 test("a run in a project on the daemon's own machine does not wait for the Mac", async () => {
   const scene = taskScene({ location: 'mac' });
   const { store, agent } = scene;
-  const projectId = testProject(store, 'prj_a', {
-    location: 'external',
-    path: join(scene.engine.cfg.dataDir, 'app'),
-  });
+  const path = join(scene.engine.cfg.dataDir, 'app');
+  mkdirSync(path);
+  const projectId = testProject(store, 'prj_a', { location: 'external', path });
   scene.create({}, store.newChat(agent.id, projectId, 'usr_owner').id);
   await scene.harness(0);
   expect(scene.computers.log).toContain(`pin ${agent.id}`);

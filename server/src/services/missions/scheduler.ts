@@ -120,7 +120,13 @@ function startStep(engine: MissionsEngine, mission: Mission, step: MissionStep):
   });
   let task: Task;
   try {
-    const delegation = { by: CEO_ID, sourceChatId: mission.chatId, sourceMessage: null };
+    const delegation = {
+      by: CEO_ID,
+      sourceChatId: mission.chatId,
+      sourceMessage: null,
+      // The person may have gone on talking since the plan, which needs the files that were sent before it.
+      planMessage: mission.messageId,
+    };
     task = tasks.create(agent, chat.id, { title: step.title, description }, null, context, delegation);
   } catch (error) {
     // The database cannot be written at the moment. `advance` is retried later and finds the step without its task.

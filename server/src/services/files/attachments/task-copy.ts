@@ -28,8 +28,11 @@ export function inTask(
   chatId: string,
   fromMessage: string | null,
   taskFolder: string,
+  planMessage: string | null = null,
 ): string {
-  const attachments = recentAttachments(engine, chatId, fromMessage);
+  const planned = planMessage ? recentAttachments(engine, chatId, planMessage) : [];
+  const recent = recentAttachments(engine, chatId, fromMessage);
+  const attachments = [...planned, ...recent.filter(({ id }) => !planned.some((file) => file.id === id))];
   if (attachments.length === 0) return '';
   const target = targetIn(engine, taskFolder);
   if (!target) return NOT_COPIED;

@@ -64,7 +64,8 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
     attempt('Nach einer Antwort', () => {
       if (!counters.commitments && !external) engine.safetyNet(agent, chat, message.text, counters.tasks);
       const question = fromMessage ? store.message(fromMessage) : null;
-      engine.memory.indexPass(chat, question, message, { harvest: !external });
+      // A pass has no text, and the answers of the others are archived with the same question.
+      if (passed === null) engine.memory.indexPass(chat, question, message, { harvest: !external });
       rememberRecalled(engine, turn, answer);
     });
   }

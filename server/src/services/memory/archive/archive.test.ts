@@ -1,5 +1,5 @@
 import { OWNER_ID } from '@norv/shared/people';
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { notStored } from '#db/outage.ts';
 import { statement, valueStatement } from '#db/statements.ts';
 import { putMessage, testAgent, testProject, testRound, testTask } from '#db/store/testing.ts';
@@ -7,6 +7,8 @@ import { Memory } from '../index.ts';
 import { memoryScene } from '../testing.ts';
 
 const BODY = 'Sie wird am Donnerstag geliefert, und die Rechnung kommt mit der Post.';
+
+afterEach(() => vi.restoreAllMocks());
 
 function withAda(person: string | null = null) {
   const scene = memoryScene();
@@ -77,6 +79,19 @@ test('turns of deleted chats and incognito agents are removed, even after an int
   ]);
   next.stop();
   expect(agent.incognito).toBe(false);
+});
+
+test('the post of an incognito agent is not archived as the question of the next agent', async () => {
+  const { engine, store, agent, memory, find } = withAda();
+  const secret = testAgent(store, { name: 'Ida' }).agent;
+  const round = store.chat(testRound(store, OWNER_ID, [], [agent.id, secret.id]))!;
+  engine.setAgentPrivacy(secret.id, { incognito: true }, OWNER_ID);
+  const harvested = vi.spyOn(memory.harvest, 'pass');
+  const post = (agentId: string, text: string) =>
+    store.addMessage({ chatId: round.id, author: 'agent', agentId, text });
+  memory.indexPass(round, post(secret.id, 'Quittenernte geheim'), post(agent.id, `Quittenernte. ${BODY}`));
+  expect(await find('Quittenernte', OWNER_ID)).toEqual([`Ada: Quittenernte. ${BODY}`]);
+  expect(harvested).not.toHaveBeenCalled();
 });
 
 test('a newer version or a restart replaces a long source that is only partly written', async () => {

@@ -197,7 +197,15 @@ export class FakeComputers implements Computers {
     return this.nodes.length > 0;
   }
 
-  readonly local = { probeReadable: async () => this.probe };
+  /** Whether this machine has Docker. Without it, computers run only on nodes. */
+  hasLocalDocker = true;
+
+  get local() {
+    return {
+      available: this.available && this.hasLocalDocker,
+      probeReadable: async () => this.probe,
+    };
+  }
 
   norvUrlFor(key: string): string | null {
     return this.onNodes.has(key) ? 'http://host.docker.internal:4318' : null;

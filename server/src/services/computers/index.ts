@@ -27,7 +27,7 @@ import { syncedFolders } from './run/execution.ts';
 
 /** The dispatcher's public members. The engine's field has this type, so that tests can supply a stand-in. */
 export type Computers = Omit<ComputerDispatcher, 'local'> & {
-  readonly local: Pick<ComputerManager, 'probeReadable'>;
+  readonly local: Pick<ComputerManager, 'available' | 'probeReadable'>;
 };
 
 export interface DispatcherOptions {

@@ -14,6 +14,7 @@ import { now } from '#db/store/core.ts';
 import { briefFor, ceoName, contextFor } from './brief.ts';
 import { askHowToGoOn, note, outdate, postCheck, refresh, stepCount } from './cards.ts';
 import { budgetStop, continueHeld } from './hold.ts';
+import { incognitoRefusal } from './plan.ts';
 import { dropGuidance, guidanceOf } from './replan.ts';
 import {
   addExtraCost,
@@ -99,7 +100,10 @@ function startStep(engine: MissionsEngine, mission: Mission, step: MissionStep):
   };
   const agent = step.agentId && !store.archived(step.agentId) ? store.agent(step.agentId) : null;
   if (!agent) return fail(`${step.agentName} gibt es nicht mehr.`);
-  const obstacle = engine.runObstacle(agent, engine.forOwner(mission.chatId));
+  // The agent may have become incognito since the plan.
+  const obstacle = agent.incognito
+    ? incognitoRefusal(agent)
+    : engine.runObstacle(agent, engine.forOwner(mission.chatId));
   if (obstacle) return fail(obstacle);
   const chat = chatFor(engine, mission, agent);
   if (!chat) return fail(`${agent.name} hat keinen Chat mit dir.`);

@@ -2,7 +2,7 @@
 
 import { errorText } from '@norv/shared/errors';
 import { attempt } from '#db/attempt.ts';
-import type { RunEnd } from '#runtime/adapter.ts';
+import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { shownRunError } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
 import type { Bubble, CallTurn } from '../types.ts';
@@ -74,7 +74,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
     text: message?.text ?? '',
     passed,
     ok: done,
-    ...(end.type === 'error' && { error: shownRunError(end.message) }),
+    ...(end.type === 'error' && { error: shownRunError(end.message), stopped: isAborted(end) }),
     runId,
     tasks: counters.tasks,
   });

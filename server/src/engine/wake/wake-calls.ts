@@ -74,6 +74,7 @@ export function wakeInRound(engine: Engine, chat: Chat, agentId: string, reason:
     },
     {
       external: engine.externalWake(reason),
+      ...(reason.kind === 'artifact' && { artifactId: reason.artifactId }),
       onStart: (runId) => {
         if (reason.kind === 'routine') engine.routines.runStarted(reason.routineId, runId);
       },
@@ -110,8 +111,8 @@ function outcomeOf(result: GroupPostResult | undefined): RunOutcome {
   if (!result) {
     return { kind: 'blocked', reason: 'Die Runde ist weitergegangen, bevor die Routine dran war' };
   }
-  const { ok, passed, error = 'Fehler in der Runde', runId } = result;
-  if (!ok) return { kind: 'error', reason: error, runId };
+  const { ok, passed, error = 'Fehler in der Runde', stopped, runId } = result;
+  if (!ok) return { kind: 'error', reason: error, runId, stopped };
   return { kind: passed === null ? 'ok' : 'silent', runId };
 }
 

@@ -1,6 +1,6 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { expect, test } from 'vitest';
-import { testRound } from '#db/store/testing.ts';
+import { testRound, testTask } from '#db/store/testing.ts';
 import { taskScene } from './run/testing.ts';
 
 test("a running task begins anew without its creator's accounts and session when somebody joins its round", async () => {
@@ -27,4 +27,19 @@ test("a running task begins anew without its creator's accounts and session when
   });
   expect(shared.input.tools?.accountConnectors).toBeUndefined();
   expect(store.task(id)?.status).toBe('running');
+});
+
+test("a round's task no longer has the accounts of a person who has left", async () => {
+  const scene = taskScene();
+  const { engine, store, agent } = scene;
+  store.updateAgent(agent.id, { connectors: ['Mail'] });
+  const mia = store.addUser('Mia');
+  const round = testRound(store, mia, [OWNER_ID], [agent.id]);
+  const id = testTask(store, agent.id, round, { status: 'done', requestedBy: OWNER_ID });
+
+  engine.groups.removePerson(round, OWNER_ID);
+  engine.tasks.message(id, 'Lies die neuesten Mails vor', mia);
+  const { input } = await scene.harness(0);
+  expect(input.prompt).toContain('Lies die neuesten Mails vor');
+  expect(input.tools?.accountConnectors).toBeUndefined();
 });

@@ -11,6 +11,7 @@ import { restoreCalls } from '#services/call/draft.ts';
 import { norvdViaServe, tailscaleSelf } from '#services/installation/tailscale.ts';
 import {
   cleanUpAttachments,
+  cleanUpPreviews,
   finishStartSoon,
   keepDatabaseLogShort,
   proposeVoicesSoon,
@@ -56,6 +57,7 @@ async function start(): Promise<void> {
   addComputers(engine, settings);
   addOwnMac(engine, settings);
   cleanUpAttachments(engine);
+  cleanUpPreviews(engine);
   keepDatabaseLogShort(engine);
   warnOfBrowserWrites();
 

@@ -49,6 +49,7 @@ function takeUp(engine: Engine, server: Server, settings: Settings): void {
     ['Push', () => startPush(engine, push)],
     ['Aufträge fortsetzen', () => engine.tasks.resumeInterrupted()],
     ['Entscheidungen in Chats', () => engine.chatRun.resumeAfterCards()],
+    ['Freigegebene Apps', () => engine.requests.resumeWakes()],
     ['Ausgabeordner', () => engine.media.recoverOutputs()],
     ['Löschungen abschließen', whenReady(() => engine.finishRemovals())],
     ['Lernschleife', whenReady(() => engine.learning.resume())],

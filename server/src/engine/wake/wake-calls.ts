@@ -57,6 +57,12 @@ function occasionOf(engine: Engine, { agentId, taskId, trigger }: Commitment): O
   };
 }
 
+/** Reports the start of a wake-up's run to the cause that waits for it. */
+export function wakeStarted({ routines, requests }: Engine, reason: WakeReason, runId: string): void {
+  if (reason.kind === 'routine') routines.runStarted(reason.routineId, runId);
+  if (reason.kind === 'app') requests.wakeStarted(reason.messageId);
+}
+
 /** Passes the wake-up to the round, which schedules the turn and may drop it when people write. */
 export function wakeInRound(engine: Engine, chat: Chat, agentId: string, reason: WakeReason): void {
   const text = engine.wakeCallText(agentId, reason);
@@ -75,9 +81,7 @@ export function wakeInRound(engine: Engine, chat: Chat, agentId: string, reason:
     {
       external: engine.externalWake(reason),
       ...(reason.kind === 'artifact' && { artifactId: reason.artifactId }),
-      onStart: (runId) => {
-        if (reason.kind === 'routine') engine.routines.runStarted(reason.routineId, runId);
-      },
+      onStart: (runId) => wakeStarted(engine, reason, runId),
     },
   );
   switch (answer) {

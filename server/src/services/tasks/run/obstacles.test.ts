@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Task } from '@norv/shared/records/task';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -227,18 +227,22 @@ test('messages written at the cost limit reach the harness once, even after a re
   expect((await scene.harness(1)).input.prompt).toBe('Danke');
 });
 
-describe('links that replace the run folder', () => {
-  test('stop the run before it creates anything, if they are above the folder', async () => {
-    const scene = taskScene();
-    const { engine, agent } = scene;
-    const [elsewhere, work] = [join(engine.cfg.dataDir, 'elsewhere'), engine.config.keyWorkDir(agent.id)];
-    for (const folder of [elsewhere, work]) mkdirSync(folder, { recursive: true });
-    symlinkSync(elsewhere, join(work, 'tasks'));
-    const id = scene.create();
-    await engine.tasks.idle();
-    expect(scene.store.task(id)).toMatchObject({ status: 'blocked', hint: RUN_DIR_TAMPERED });
-    expect([readdirSync(elsewhere), scene.runs(id), scene.lines()]).toEqual([[], [], []]);
-  });
+describe('links and files that replace the run folder', () => {
+  test.each(['link', 'file'])(
+    'stop the run before it creates anything, if a %s is above the folder',
+    async (kind) => {
+      const scene = taskScene();
+      const { engine, agent } = scene;
+      const [elsewhere, work] = [join(engine.cfg.dataDir, 'elsewhere'), engine.config.keyWorkDir(agent.id)];
+      for (const folder of [elsewhere, work]) mkdirSync(folder, { recursive: true });
+      if (kind === 'link') symlinkSync(elsewhere, join(work, 'tasks'));
+      else writeFileSync(join(work, 'tasks'), '');
+      const id = scene.create();
+      await engine.tasks.idle();
+      expect(scene.store.task(id)).toMatchObject({ status: 'blocked', hint: RUN_DIR_TAMPERED });
+      expect([readdirSync(elsewhere), scene.runs(id), scene.lines()]).toEqual([[], [], []]);
+    },
+  );
 
   test('stop the run if they are created while the computer starts', async () => {
     const scene = taskScene();

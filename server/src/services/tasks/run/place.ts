@@ -98,7 +98,7 @@ function failed(reason: string, systemLine?: string): EarlyEnd {
   return { ...blocked(reason, systemLine), runEnd: { type: 'error', message: reason } };
 }
 
-/** Returns false if a link lies on the way to the folder. */
+/** Returns false if a link or file lies on the way to the folder. */
 function makeRunFolder({ tasks }: Engine, agentId: string, runDir: string): boolean {
   const anchor = tasks.mountRoot(agentId, runDir);
   if (anchor) return mkdirInside(runDir, anchor);

@@ -12,6 +12,7 @@ import { restoreCalls } from '#services/call/draft.ts';
 import { norvdViaServe, tailscaleSelf } from '#services/installation/tailscale.ts';
 import {
   cleanUpAttachments,
+  cleanUpPreviews,
   commitOfflineEditsSoon,
   keepDatabaseLogShort,
   proposeVoicesSoon,
@@ -59,6 +60,7 @@ async function start(): Promise<void> {
   addComputers(engine, settings);
   addOwnMac(engine, settings);
   cleanUpAttachments(engine);
+  cleanUpPreviews(engine);
   keepDatabaseLogShort(engine);
   warnOfBrowserWrites();
 

@@ -95,8 +95,8 @@ test('two quick changes of the voice wish are both sent, in their order', async 
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
   await press('reif');
   await first.arrived;
-  await press('deep');
-  const deep = page.getByRole('button', { name: 'deep', exact: true });
+  await press('tief');
+  const deep = page.getByRole('button', { name: 'tief', exact: true });
   expect(await deep.getAttribute('aria-pressed')).toBe('true');
   expect(wishes()).toHaveLength(1);
   first.release();

@@ -245,7 +245,6 @@ describe.runIf(canBox())('backups', () => {
     const { out: listed } = await box.run(['tar', '-tzf', `${box.home}/alles.tar.gz`]);
     expect(listed).toContain('./work/README\n');
     expect(listed).toContain('./work/Readme\n');
-    rmSync(data('work/Readme'));
 
     // The other machine is a second data folder.
     const program = (name: string, script: string) => {
@@ -264,7 +263,11 @@ describe.runIf(canBox())('backups', () => {
       `${box.home}/other/norv.env`,
       `NORV_MODE=local\nNORV_DATA_DIR=${box.home}/other/data\nNORV_PORT=4999\n`,
     );
-    const { code, out } = await box.norvd(['move', 'https://ziel.example/pfad', '--port', '2222']);
+    const move = () => box.norvd(['move', 'https://ziel.example/pfad', '--port', '2222']);
+    expect((await move()).err).toMatch(/^✗ Das Paket lässt sich so nicht einspielen\. .*: work\/Readme\n$/);
+    expect(box.exists(`${box.home}/log`)).toBe(false);
+    rmSync(data('work/Readme'));
+    const { code, out } = await move();
     expect([code, out]).toEqual([
       0,
       expect.stringContaining('✓ Umzug fertig. Norvd läuft jetzt auf ziel.example.\n'),
@@ -278,6 +281,10 @@ describe.runIf(canBox())('backups', () => {
     expect((await box.norvd(['move', 'root@ziel /tmp'])).err).toMatch(
       /^✗ Ziel „root@ziel \/tmp“ verstehe ich nicht\./,
     );
+
+    program('scp', `echo "$3" > ${box.home}/package\nkill $PPID\nexec sleep 20`);
+    expect(await move()).toMatchObject({ code: 1, err: '✗ scp: abgebrochen\n' });
+    expect(box.exists(box.read(`${box.home}/package`).trim())).toBe(false);
   }, 60_000);
 });
 

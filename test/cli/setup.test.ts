@@ -163,6 +163,15 @@ describe.runIf(canBox())('norvd setup', () => {
     expect(box.calls().join('\n')).toMatch(/ rm -sf caddy\n/);
   });
 
+  test('leaves no Tailscale key behind when it is interrupted', async () => {
+    const program = `${box.home}/bin/tailscale`;
+    await box.run(['rm', program]);
+    box.write(program, '#!/bin/sh\n[ "$1" = up ] || exit 0\nkill $PPID\nexec sleep 20\n', 0o755);
+    const { code, err } = await setup('--yes', '--tailscale-key', 'tskey-auth-secret');
+    expect([code, err]).toEqual([1, '✗ Tailscale-Anmeldung abgebrochen.\n']);
+    expect((await box.run(['sh', '-c', 'ls -d /tmp/norv-setup-*'])).out).toBe('');
+  });
+
   test('never leaves a server and a local installation running beside each other', async () => {
     await setup('--yes', '--domain', DOMAIN);
     box.calls();

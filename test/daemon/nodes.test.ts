@@ -1,11 +1,13 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Agent } from '@norv/shared/records/agent';
 import type { Chat } from '@norv/shared/records/chat';
 import type { NodeInfo } from '@norv/shared/records/devices';
+import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { expect, onTestFinished, test } from 'vitest';
+import { MemoryDocker } from '../../server/src/services/computers/manager/testing.ts';
 import { FakeNode } from '../fakes/node.ts';
 import { type Caller, FROM_OUTSIDE, startDaemon, type TestDaemon, WITH_COMMAND_LINE } from './start.ts';
 
@@ -68,6 +70,61 @@ test("a task for a person's own machine waits for that machine and starts once",
   late.send({ t: 'hello', image: 'norv/computer:test' });
   await expect.poll(() => late.socket.readyState).toBe(late.socket.CLOSED);
   expect(daemon.log()).not.toContain('Knoten verbunden: Mac (');
+});
+
+test("a run on a person's own machine and the daemon's tools see each other's files", async () => {
+  const daemon = await startDaemon({ env: { ...WITH_COMMAND_LINE, NORV_COMPUTER: 'on' } });
+  // Claude works in a container only with a stored login.
+  await daemon.api('POST', '/api/setup/claude-token', { token: `sk-ant-oat01-${'a'.repeat(95)}` });
+  const hire = async (name: string, location: string) => {
+    const values = { name, role: 'Hilft im Büro', level: 'L3' };
+    const { agent, chat } = (await daemon.api<{ agent: Agent; chat: Chat }>('POST', '/api/agents', values))
+      .body;
+    await daemon.api('PATCH', `/api/agents/${agent.id}`, { location, computer: 'none' });
+    return chat;
+  };
+  await hire('Ada', 'mac');
+  const chat = await hire('Ben', 'server');
+
+  const docker = new MemoryDocker();
+  const node = connectNode(daemon, { docker: true, mcpPort: 4444 });
+  node.answer = async (message) =>
+    message.t === 'docker' ? { out: await docker.exec(message.args as string[]) } : undefined;
+  let sawDocument = false;
+  node.run = async ({ id, args: given, env }) => {
+    const args = given as string[];
+    if (!args.includes('claude')) return docker.exec(args).then(() => 0);
+    const folder = args[args.indexOf('-c') + 2] ?? '';
+    const [path = ''] = /\/mcp\/[\w-]+/.exec(JSON.stringify(env)) ?? [];
+    const callTool = (name: string, input: object) => {
+      const params = { name, arguments: input };
+      const call = { jsonrpc: '2.0', id: 1, method: 'tools/call', params };
+      const headers = { 'content-type': 'application/json', accept: 'application/json, text/event-stream' };
+      return node.http({ method: 'POST', path, headers }, Buffer.from(JSON.stringify(call)));
+    };
+    await callTool('create_document', { name: 'Brief', markdown: '# Hallo' });
+    sawDocument = existsSync(node.path(folder, 'outputs', 'Brief.docx'));
+    writeFileSync(node.path(folder, 'bericht.md'), '# Bericht');
+    await callTool('report_result', { title: 'Bericht', content: 'fertig', files: ['bericht.md'] });
+    const result = { type: 'result', subtype: 'success', result: 'fertig' };
+    node.send({ t: 'out', id, stream: 'stdout' }, Buffer.from(`${JSON.stringify(result)}\n`));
+    return 0;
+  };
+  await expect.poll(() => nodeNames(daemon)).toEqual(['MacBook']);
+  // biome-ignore lint/suspicious/noThenProperty: the tool's argument has this name
+  const order = { agent: 'Ada', title: 'Bericht', brief: 'Schreib ihn.', then: 'Ich sage Bescheid.' };
+  const text = `#tool mcp__norv__ask_colleague ${JSON.stringify(order)}`;
+  await daemon.api('POST', `/api/chats/${chat.id}/messages`, { text });
+
+  const tasks = async () => (await daemon.api<{ tasks: Task[] }>('GET', '/api/state')).body.tasks;
+  await expect.poll(async () => (await tasks())[0]?.status, { timeout: 20_000 }).toBe('done');
+  expect(sawDocument).toBe(true);
+  const [task] = await tasks();
+  const { messages } = (await daemon.api<{ messages: Message[] }>('GET', `/api/tasks/${task?.id}`)).body;
+  const cards = messages.map(({ card }) => card);
+  expect(cards).toContainEqual(
+    expect.objectContaining({ type: 'result', files: [{ name: 'bericht.md', path: 'bericht.md' }] }),
+  );
 });
 
 test('a node without a valid hello is disconnected, and no malformed message stops the daemon', async () => {

@@ -50,8 +50,11 @@ describe.runIf(canBox())('a PC', () => {
     expect(box.calls().at(-1)).toBe('systemctl start norvd');
 
     await box.run(['rm', `${DATA}/work/ada/pipe`]);
+    await box.run(['sh', '-c', `mkdir ${DATA}/archiv && touch ${DATA}/archiv/old`]);
     const { archive, keptDirs } = await reset();
-    expect([existsSync(archive), keptDirs.map((path) => existsSync(path))]).toEqual([true, [true]]);
+    // The folder for backups is empty.
+    expect(keptDirs).toEqual([archive.replace('.tar.gz', '-archiv')]);
+    expect([archive, `${keptDirs[0]}/old`].map((path) => existsSync(path))).toEqual([true, true]);
     expect(['/opt/norv', DATA].filter(box.exists)).toEqual([]);
   });
 

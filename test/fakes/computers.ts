@@ -33,6 +33,8 @@ export class FakeComputers implements Computers {
   failure: Error | null = null;
   /** The name of the node on which a computer runs, by the computer's key. */
   readonly onNodes = new Map<string, string>();
+  /** The files that runs on nodes see, by path. */
+  readonly nodeFiles = new Map<string, Buffer>();
   readonly nodes: (NodeConnection & { computerUse?: ComputerUseDevice })[] = [];
   /** The result of a container's check whether it can read a folder. */
   probe: MacFolderProbe | null = { readable: true };
@@ -183,11 +185,27 @@ export class FakeComputers implements Computers {
     return this.onNodes.get(key) ?? null;
   }
 
+  async syncFiles(key: string): Promise<void> {
+    if (this.onNodes.has(key)) this.log.push(`sync ${key}`);
+  }
+
+  async readOnNode(_key: string, path: string): Promise<Buffer | null> {
+    return this.nodeFiles.get(path) ?? null;
+  }
+
   nodeOnline(): boolean {
     return this.nodes.length > 0;
   }
 
-  readonly local = { probeReadable: async () => this.probe };
+  /** Whether this machine has Docker. Without it, computers run only on nodes. */
+  hasLocalDocker = true;
+
+  get local() {
+    return {
+      available: this.available && this.hasLocalDocker,
+      probeReadable: async () => this.probe,
+    };
+  }
 
   norvUrlFor(key: string): string | null {
     return this.onNodes.has(key) ? 'http://host.docker.internal:4318' : null;

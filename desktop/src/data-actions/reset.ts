@@ -136,8 +136,10 @@ export async function resetLocalWindows(options: WindowsResetOptions): Promise<R
     if (skippedLinks.length > 0) await options.confirmSkipped(skippedLinks);
     for (const name of KEPT_FOLDERS) {
       const kept = join(archiveDir, `norv-${stamp}-${name}`);
-      // Pass the target as an argument, because its path could contain characters that the shell interprets.
-      const script = `[ ! -d ${WSL_DATA_DIR}/${name} ] || { mv ${WSL_DATA_DIR}/${name} "$1" && echo moved; }`;
+      const folder = `${WSL_DATA_DIR}/${name}`;
+      // Remove an empty folder, because the export itself creates one for backups. Pass the target as an argument,
+      // because its path could contain characters that the shell interprets.
+      const script = `[ ! -d ${folder} ] || rmdir ${folder} 2>/dev/null || { mv ${folder} "$1" && echo moved; }`;
       const moved = await inWsl(['/bin/sh', '-c', script, 'sh', windowsToWslPath(kept)]);
       if (moved.code !== 0)
         throw new Error(`${name}/ ließ sich nicht sichern — es wird nichts gelöscht. ${lastLine(moved.err)}`);

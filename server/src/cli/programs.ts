@@ -9,19 +9,26 @@ import type { Installation } from '#services/installation/record.ts';
 import { type ProgramResult, type RunOptions, run } from '#services/installation/run-program.ts';
 import { CliError } from './output.ts';
 
-/** Runs a program that uses this terminal, or none of it with `silent`. Rejects if the exit code is not 0. */
+/**
+ * Runs a program that uses this terminal, or none of it with `silent`. Rejects if the exit code is not 0, or if `signal`
+ * was aborted, which ends the program.
+ */
 export function runInherited(
   command: string,
   args: readonly string[],
-  { env = childEnv(), cwd, silent = false }: Omit<RunOptions, 'timeout'> & { silent?: boolean } = {},
+  { env = childEnv(), cwd, signal, silent = false }: Omit<RunOptions, 'timeout'> & { silent?: boolean } = {},
 ): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(command, args, { env, cwd, stdio: silent ? 'ignore' : 'inherit' });
     child.on('error', (error) => reject(new CliError(`${command}: ${error.message}`)));
-    child.on('exit', (code, signal) => {
-      if (code === 0) resolve();
-      else reject(new CliError(`${command} ${args.join(' ')} → Code ${code ?? signal}`));
+    child.on('exit', (code, killedBy) => {
+      if (signal?.aborted) reject(new CliError(`${command}: abgebrochen`));
+      else if (code === 0) resolve();
+      else reject(new CliError(`${command} ${args.join(' ')} → Code ${code ?? killedBy}`));
     });
+    const stop = () => void child.kill();
+    signal?.addEventListener('abort', stop);
+    if (signal?.aborted) stop();
   });
 }
 

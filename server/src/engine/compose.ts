@@ -112,6 +112,11 @@ export function compose(engine: Engine): void {
     { longCodes: isServer(), confirm: confirmationRequired() },
   );
   engine.devices.onChange = () => engine.emit({ type: 'devices.updated' });
+  engine.devices.onReplaced = (formerId, deviceId) => {
+    for (const projectId of store.moveDeviceProjects(formerId, deviceId)) {
+      store.afterCommit(() => engine.emitProject(projectId));
+    }
+  };
   engine.devices.onRevoked = (deviceId) => engine.computer?.node(deviceId)?.close();
   engine.devices.onRequest = (request) => announceDevice(engine, request);
   writable.skills = new Skills(

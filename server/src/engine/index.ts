@@ -31,7 +31,7 @@ import type { RunOutcome } from '#services/routines/types.ts';
 import type { TaskOrigin } from '#services/tasks/types.ts';
 import * as agentContext from './agents/agent-context.ts';
 import * as agents from './agents/agents.ts';
-import { archiveAgent } from './agents/archive-agent.ts';
+import { archiveAgent, finishArchiving } from './agents/archive-agent.ts';
 import { agentBusy } from './agents/busy.ts';
 import * as people from './agents/people.ts';
 import * as voices from './agents/voices.ts';
@@ -805,5 +805,11 @@ export class Engine extends Services {
 
   removeUser(userId: string): void {
     people.removeUser(this, userId);
+  }
+
+  /** Finishes the deletions of agents and people that the end of the daemon interrupted. */
+  async finishRemovals(): Promise<void> {
+    await finishArchiving(this);
+    await people.finishRemovingPeople(this);
   }
 }

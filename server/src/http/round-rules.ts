@@ -94,7 +94,7 @@ export function roundActionDenied(
     creator,
     isIn,
     giverOf(taskId) {
-      const giver = taskId && store.task(taskId)?.requestedBy;
+      const giver = taskId && store.taskOwner(taskId);
       return giver && isIn(giver) ? giver : creator;
     },
     get message() {

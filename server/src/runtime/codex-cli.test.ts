@@ -212,3 +212,15 @@ it('is started by its name in a container', async () => {
   expect(start).toHaveBeenCalledWith('codex', expect.any(Array), { cwd: input('').cwd, env: {} });
   expect(adapter.warm(input('', { execution: { ...execution, completionAfterEnd: true } }))).toBeNull();
 });
+
+it('says on a node that a sign-in with a code is not valid there', async () => {
+  const { adapter, input } = testCodex();
+  const execution: Execution = {
+    location: 'container',
+    completionAfterEnd: true,
+    start: (_bin, _args, options) =>
+      hostPlace().start('/bin/sh', ['-c', 'echo Not logged in >&2; exit 1'], options),
+  };
+  const end = endOf(await eventsOf(adapter.start(input('', { execution }))));
+  expect(end).toMatchObject({ message: expect.stringMatching(/^Codex ist nicht angemeldet: .+ API-Key/) });
+});

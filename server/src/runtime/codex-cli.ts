@@ -188,7 +188,11 @@ class ColdRun {
       if (resume !== null && !state.activity && code !== 0 && !limit) return this.#tryAgain();
       if (succeeded) return this.#end(this.#done(state));
       const message = state.error || said() || `Codex-CLI beendet (${exitText(code, signal)}) ohne Ergebnis.`;
-      this.#end({ type: 'error', ...(limit ? { message, limit } : { message: loginHint(message) }) });
+      const { completionAfterEnd } = this.#program.place;
+      this.#end({
+        type: 'error',
+        ...(limit ? { message, limit } : { message: loginHint(message, completionAfterEnd) }),
+      });
     });
   }
 

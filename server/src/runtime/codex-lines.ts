@@ -3,6 +3,7 @@ import type { HarnessLimitSignal, RunEvent } from './adapter.ts';
 import { AnswerText } from './claude-stream.ts';
 import { type TokenTotals, tokenTotals } from './codex-usage.ts';
 import { sessionId, textOf } from './output.ts';
+import { signInAdvice } from './sign-in-advice.ts';
 
 /** The state of a Codex process, collected from its output. */
 export class CodexState {
@@ -120,7 +121,7 @@ export function codexLimitFromInfo(info: unknown): HarnessLimitSignal | null {
 }
 
 /** Adds advice for signing in to an error text that indicates a missing login. Other texts stay unchanged. */
-export function loginHint(text: string): string {
+export function loginHint(text: string, isOnNode?: boolean): string {
   if (!/401|unauthori[sz]ed|not logged in|login|api key/i.test(text)) return text;
-  return `Codex ist nicht angemeldet: ${text} — im Profil unter Harness anmelden.`;
+  return `Codex ist nicht angemeldet: ${text} — ${signInAdvice(isOnNode)}`;
 }

@@ -282,10 +282,10 @@ class ColdRun {
       if (held) return this.#end(held);
       if (over || this.#ended) return;
       if (this.#cancelled) return this.#end(abortedEnd());
-      if (stuck && !resumed) return this.#end(grokFailure('Grok verlangt eine Anmeldung (Browser-Login).'));
+      if (stuck && !resumed) return this.#end(this.#failure('Grok verlangt eine Anmeldung (Browser-Login).'));
       const tail = said();
       if (resumed && !worked && !grokLimitFromText(tail)) return this.#tryAgain();
-      this.#end(grokFailure(tail || `Grok-CLI beendet (${exitText(code, signal)}) ohne Ergebnis.`));
+      this.#end(this.#failure(tail || `Grok-CLI beendet (${exitText(code, signal)}) ohne Ergebnis.`));
     });
   }
 
@@ -322,10 +322,14 @@ class ColdRun {
     return /session|not found|resume/i.test(result.error);
   }
 
+  #failure(message: string): RunError {
+    return grokFailure(message, this.#program.place.completionAfterEnd);
+  }
+
   #endOf(result: CliResult, answer: AnswerText, session: string): RunEnd {
     const usage = this.#usage(result);
     if (this.#cancelled) return abortedEnd({ usage });
-    if (result.isError) return { ...grokFailure(result.error), usage };
+    if (result.isError) return { ...this.#failure(result.error), usage };
     const { structured } = result;
     return {
       type: 'done',

@@ -1,6 +1,7 @@
 import { fields } from '@norv/shared/json';
 import type { HarnessLimitSignal, RunError } from './adapter.ts';
 import { textOf } from './output.ts';
+import { signInAdvice } from './sign-in-advice.ts';
 
 /**
  * Grok's own tools for sub-agents, schedules and questions. They are disabled because the daemon would not see their
@@ -85,13 +86,13 @@ export function grokLimitFromText(message: string): HarnessLimitSignal | null {
 }
 
 /** Adds advice for signing in to an error text that indicates a missing login. Other texts stay unchanged. */
-export function loginHint(text: string): string {
+export function loginHint(text: string, isOnNode?: boolean): string {
   if (!/401|unauthori[sz]ed|not (logged|signed) in|login|api key|sign in/i.test(text)) return text;
-  return `Grok ist nicht angemeldet: ${text} — im Profil unter Harness anmelden.`;
+  return `Grok ist nicht angemeldet: ${text} — ${signInAdvice(isOnNode)}`;
 }
 
 /** The end event of a run that failed with this text. */
-export function grokFailure(message: string): RunError {
+export function grokFailure(message: string, isOnNode?: boolean): RunError {
   const limit = grokLimitFromText(message);
-  return { type: 'error', ...(limit ? { message, limit } : { message: loginHint(message) }) };
+  return { type: 'error', ...(limit ? { message, limit } : { message: loginHint(message, isOnNode) }) };
 }

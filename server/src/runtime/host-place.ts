@@ -63,8 +63,8 @@ export function mustBeReal(folder: string, mountRoots: readonly string[]): void 
 }
 
 /**
- * Creates a run folder, and throws if a link lies on the path from its mount root. Returns that root, or undefined for
- * a folder outside all roots, which no agent can change.
+ * Creates a run folder, and throws if a link or file lies on the path from its mount root. Returns that root, or
+ * undefined for a folder outside all roots, which no agent can change.
  */
 export function makeRunFolder(folder: string, mountRoots: readonly string[]): string | undefined {
   const root = rootAbove(folder, mountRoots);
@@ -95,7 +95,7 @@ function openRunFolder(folder: string, root: string): number {
 
 function replaced(folder: string): Error {
   return new Error(
-    `An der Stelle von „${folder}“ liegt eine Verknüpfung. Entferne sie, dann geht es weiter.`,
+    `An der Stelle von „${folder}“ liegt eine Verknüpfung oder Datei. Entferne sie, dann geht es weiter.`,
   );
 }
 

@@ -3,6 +3,7 @@ import { checkpointsBetween } from '#db/checkpoints.ts';
 import type { Engine } from '#engine/index.ts';
 import { ensureCeo } from '#services/ceo/index.ts';
 
+const MINUTE = 60_000;
 const SIX_HOURS = 6 * 3_600_000;
 
 /**
@@ -28,6 +29,14 @@ export function cleanUpAttachments({ attachments }: Pick<Engine, 'attachments'>)
     }
   };
   cleanUp();
+  setInterval(cleanUp, SIX_HOURS).unref();
+}
+
+/** Deletes the previews of deleted attachments, a minute after the start and then every six hours. */
+export function cleanUpPreviews({ previews }: Pick<Engine, 'previews'>): void {
+  const cleanUp = () =>
+    previews.cleanUp().catch((error) => console.warn('[norvd] Vorschauen aufräumen', error));
+  setTimeout(cleanUp, MINUTE).unref();
   setInterval(cleanUp, SIX_HOURS).unref();
 }
 

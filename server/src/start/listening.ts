@@ -48,7 +48,10 @@ function takeUp(engine: Engine, server: Server, settings: Settings): void {
     // Start push notifications before other work is resumed, so that phones are notified of it.
     ['Push', () => startPush(engine, push)],
     ['Aufträge fortsetzen', () => engine.tasks.resumeInterrupted()],
+    ['Entscheidungen in Chats', () => engine.chatRun.resumeAfterCards()],
+    ['Freigegebene Apps', () => engine.requests.resumeWakes()],
     ['Ausgabeordner', () => engine.media.recoverOutputs()],
+    ['Löschungen abschließen', whenReady(() => engine.finishRemovals())],
     ['Lernschleife', whenReady(() => engine.learning.resume())],
     ['Vorhaben fortsetzen', whenReady(() => engine.missions.resume())],
     ['Chat-Themen', later(1000, () => engine.backfillTopics())],

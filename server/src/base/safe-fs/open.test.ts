@@ -144,14 +144,14 @@ describe('writing', () => {
   });
 });
 
-test('folders are never created through a link', () => {
+test('folders are never created through a link, a file or a FIFO', () => {
   const { at, mount } = hostileFolder();
   symlinkSync(at('host'), at('mount/out'));
   symlinkSync(at('host/none'), at('mount/dangling'));
-  expect(mkdirInside(at('mount/out/new'), mount)).toBe(false);
-  expect(mkdirInside(at('mount/dangling/new'), mount)).toBe(false);
-  expect(mkdirInside(at('host/new'), mount)).toBe(false);
-  expect(() => mkdirInside(at('mount/a/new'), mount)).toThrow();
+  execFileSync('mkfifo', [at('mount/fifo')]);
+  for (const path of ['mount/out/new', 'mount/dangling/new', 'host/new', 'mount/a/new', 'mount/fifo']) {
+    expect(mkdirInside(at(path), mount), path).toBe(false);
+  }
   expect(mkdirInside(mount, mount)).toBe(true);
   expect(mkdirInside(at('mount/x/y'), mount)).toBe(true);
   expect(existsSync(at('mount/x/y'))).toBe(true);

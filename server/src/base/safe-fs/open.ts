@@ -1,6 +1,5 @@
 import { randomBytes } from 'node:crypto';
 import {
-  type BigIntStats,
   closeSync,
   constants,
   fchmodSync,
@@ -158,8 +157,8 @@ export function writeAtAnchor(path: string, anchor: string, data: Content, mode?
 }
 
 /**
- * Creates a folder with its missing parents. Returns false if there is a link in the path, and throws if a folder can't
- * be created.
+ * Creates a folder with its missing parents. Returns false if there is a link or anything else but a folder in the
+ * path, and throws if a folder can't be created.
  */
 export function mkdirInside(folder: string, anchor: string, way: Way = WAY): boolean {
   const rel = relative(anchor, folder);
@@ -170,28 +169,22 @@ export function mkdirInside(folder: string, anchor: string, way: Way = WAY): boo
     way.hold(realPath(anchor), names(rel), true, () => {});
     return true;
   } catch (error) {
-    const obstacle = obstacleOnPath(folder, anchor);
-    // If nothing is in the way any more, a container has already put the folder back in place of its link.
-    const wasLink = errorCode(error) === 'ENOTDIR' && !obstacle;
-    if (error instanceof Misplaced || obstacle?.isSymbolicLink() || wasLink) return false;
+    // The error decides, because a container may already have put the folder back in place of its link.
+    if (error instanceof Misplaced || errorCode(error) === 'ENOTDIR') return false;
+    if (symlinkOnPath(folder, anchor)) return false;
     throw error;
   }
 }
 
 /** Whether the path contains a link below the anchor. `path` must be below the anchor. */
 export function symlinkOnPath(path: string, anchor: string): boolean {
-  return obstacleOnPath(path, anchor)?.isSymbolicLink() ?? false;
-}
-
-/** Returns the status of the first entry on the path that is no folder. Undefined if there is none. */
-function obstacleOnPath(path: string, anchor: string): BigIntStats | undefined {
   let reached = anchor;
   for (const name of names(relative(anchor, path))) {
     reached = join(reached, name);
     const status = statusOf(reached);
-    if (!status?.isDirectory()) return status;
+    if (!status?.isDirectory()) return status?.isSymbolicLink() ?? false;
   }
-  return undefined;
+  return false;
 }
 
 /** Invisible characters that older disks of a Mac (HFS+) skip when they compare names. */

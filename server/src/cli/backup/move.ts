@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { childEnv } from '#base/child-env.ts';
 import { parseUrl } from '#base/url.ts';
 import type { Installation } from '#services/installation/record.ts';
+import { catchInterruption } from '../interruption.ts';
 import { CliError, gray, ok, print, printText } from '../output.ts';
 import { runInherited } from '../programs.ts';
 import { backup } from './write.ts';
@@ -22,16 +23,22 @@ export async function migrate(installation: Installation, target: string, port?:
   if (port !== undefined && !/^\d{1,5}$/.test(port)) throw new CliError(`Ungültiger Port „${port}“.`);
   print('Erzeuge Umzugspaket (Datenbank, Agenten, Projekte, Tresor mit Master-Key)…');
   const file = join(tmpdir(), `norv-umzug-${Date.now()}.tar.gz`);
+  const env = childEnv();
+  // Without this, Ctrl-C during the copy would leave the package with the master key behind.
+  const interruption = catchInterruption();
   try {
-    await backup(installation, { target: file, withKey: true, silent: true });
-    const env = childEnv();
+    await backup(installation, { target: file, withKey: true, silent: true, mustBeImportable: true });
     print(`Kopiere nach ${destination}…`);
-    await runInherited('scp', [...portOption('-P', port), file, `${destination}:${REMOTE_FILE}`], { env });
-    print('Spiele auf dem Ziel ein…');
-    await runInherited('ssh', ['-t', ...portOption('-p', port), destination, REMOTE_COMMAND], { env });
+    await runInherited('scp', [...portOption('-P', port), file, `${destination}:${REMOTE_FILE}`], {
+      env,
+      signal: interruption.signal,
+    });
   } finally {
     rmSync(file, { force: true });
+    interruption.release();
   }
+  print('Spiele auf dem Ziel ein…');
+  await runInherited('ssh', ['-t', ...portOption('-p', port), destination, REMOTE_COMMAND], { env });
   ok(`Umzug fertig. Norvd läuft jetzt auf ${destination.split('@').at(-1)}.`);
   printText(
     gray('Diese Installation bleibt unverändert. Anhalten mit norvd stop, wenn du sie nicht mehr brauchst.'),

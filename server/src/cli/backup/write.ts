@@ -41,6 +41,8 @@ export interface BackupOptions {
   withKey?: boolean;
   /** Prints nothing but warnings. */
   silent?: boolean;
+  /** Throws if an import would refuse the package. Otherwise, an export only prints a warning. */
+  mustBeImportable?: boolean;
 }
 
 const TAR_MS = 30 * 60_000;
@@ -73,7 +75,7 @@ const HARMLESS =
 /** Writes a package and returns its path. If the package would be incomplete, throws and deletes no old backup. */
 export async function backup(installation: Installation, options: BackupOptions = {}): Promise<string> {
   const { dataDir } = installation;
-  const { withKey = false, silent = false } = options;
+  const { withKey = false, silent = false, mustBeImportable = false } = options;
   const database = join(dataDir, 'norv.db');
   if (!existsSync(database)) throw new CliError(`Keine Norvd-Datenbank unter ${database}`);
   if (isImportRunning(dataDir)) {
@@ -100,7 +102,7 @@ export async function backup(installation: Installation, options: BackupOptions 
     const metadata = { version: VERSION, stamp: new Date().toISOString(), withKey };
     writeFileSync(join(temporary, 'BACKUP.json'), JSON.stringify(metadata, null, 2));
     const archive: Archive = { dataDir, temporary, unfinished, withKey, signal: interruption.signal };
-    if (options.target) await writeExport(archive);
+    if (options.target) await writeExport(archive, mustBeImportable);
     else await writeBackup(archive);
     flushFile(unfinished);
     bytes = statSync(unfinished).size;
@@ -169,12 +171,14 @@ async function writeBackup(archive: Archive): Promise<void> {
 }
 
 /** Writes an export, which must contain everything: people delete data that they believe to be in an export. */
-async function writeExport(archive: Archive): Promise<void> {
+async function writeExport(archive: Archive, mustBeImportable: boolean): Promise<void> {
   const { leftOut, code, err } = await writeArchive(archive, false);
   if (code !== 0) throw new CliError(`tar (Exit ${code}): ${said(err) || err.trim()}`);
-  if (leftOut.length > 0) {
-    warn(`${NOT_IMPORTABLE} Diese Einträge umbenennen oder löschen und neu exportieren: ${listed(leftOut)}`);
-  }
+  if (leftOut.length === 0) return;
+  const again = mustBeImportable ? 'es noch einmal versuchen' : 'neu exportieren';
+  const problem = `${NOT_IMPORTABLE} Diese Einträge umbenennen oder löschen und ${again}: ${listed(leftOut)}`;
+  if (mustBeImportable) throw new CliError(problem);
+  warn(problem);
 }
 
 async function writeArchive(archive: Archive, leavesOut: boolean) {

@@ -5,6 +5,7 @@ import { fields, parseJson } from '@norv/shared/json';
 import { writeDurably } from '#base/durable-file.ts';
 import type { EnvEntries } from '#services/installation/env-file.ts';
 import { ensureServe, serveWarning, tailscale, tailscaleSelf } from '#services/installation/tailscale.ts';
+import { catchInterruption } from '../interruption.ts';
 import { CliError } from '../output.ts';
 import { commandExists } from '../programs.ts';
 import { say, wait } from './dialog.ts';
@@ -39,16 +40,21 @@ export async function setupTailscale(key: string | undefined): Promise<void> {
  * arguments.
  */
 async function signIn(key: string): Promise<void> {
+  // Without this, Ctrl-C would leave the key behind.
+  const interruption = catchInterruption();
+  const { signal } = interruption;
   const folder = mkdtempSync(join(tmpdir(), 'norv-setup-'));
   try {
     const file = join(folder, 'key');
     writeDurably(file, key);
-    const result = await tailscale(['up', `--authkey=file:${file}`, '--hostname=norv'], SIGN_IN_MS);
+    const result = await tailscale(['up', `--authkey=file:${file}`, '--hostname=norv'], SIGN_IN_MS, signal);
+    if (signal.aborted) throw new CliError('Tailscale-Anmeldung abgebrochen.');
     if (result?.code === 0) return;
     const said = (result?.err.trim() || result?.out.trim() || 'keine Antwort').replaceAll(key, '…');
     throw new CliError(`Tailscale-Anmeldung fehlgeschlagen: ${said}`);
   } finally {
     rmSync(folder, { recursive: true, force: true });
+    interruption.release();
   }
 }
 

@@ -172,7 +172,13 @@ test('chats in projects and with the CEO need a generated topic once a person wr
   putMessage(store, silent, { author: 'agent', text: 'Hallo' });
   putMessage(store, blank, { text: ' \n' });
   for (const chat of [direct.id, inProject, reception]) putMessage(store, chat, { text: 'Hallo' });
-  expect(store.chatsWithoutAiTopic()).toEqual([inProject]);
+  const tom = store.addUser('Tom');
+  const gone = testAgent(store).agent.id;
+  const others = [store.newChat(gone, 'prj_1', mia).id, store.newChat(agent.id, 'prj_1', tom).id];
+  for (const chat of others) putMessage(store, chat, { text: 'Hallo' });
+  store.archiveAgent(gone);
+  store.removeUser(tom);
+  expect(store.chatsWithoutAiTopic(1)).toEqual([inProject]);
 
   store.bindNorvChat(agent.id, 'Ada');
   expect(store.chatsWithoutAiTopic().sort()).toEqual([inProject, reception].sort());

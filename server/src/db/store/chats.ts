@@ -134,13 +134,18 @@ export const chats = {
     return valueStatement<number>(this.db, 'SELECT topic_ai FROM chats WHERE id = ?').get(chat) === 1;
   },
 
-  /** The chats in projects and with the CEO that contain a person's message and still need a final topic. */
+  /**
+   * The chats with an agent in a project and with the CEO that contain a person's message and still need a final topic.
+   * Leaves out those of deleted agents and removed people, which never get one.
+   */
   chatsWithoutAiTopic(this: Store, limit = 30): string[] {
     return valueStatement<string>(
       this.db,
       `SELECT id FROM chats
-       WHERE (project_id IS NOT NULL OR (type = 'norv' AND agent_id IS NOT NULL))
+       WHERE (type = 'norv' OR (type = 'direct' AND project_id IS NOT NULL))
          AND topic_ai = 0 AND deleted IS NULL
+         AND agent_id IN (SELECT id FROM agents WHERE archived IS NULL)
+         AND user_id IN (SELECT id FROM users WHERE removed IS NULL)
          AND EXISTS (
            SELECT 1 FROM messages
            WHERE chat_id = chats.id AND author = 'human' AND trim(text, char(9, 10, 13, 32)) <> ''

@@ -309,7 +309,8 @@ export const messages = {
     ).get(message, chat);
     if (!row) return null;
     const writer = row.person || this.chatOwner(chat) || OWNER_ID;
-    return writer === this.taskOwner(task) ? message : null;
+    // The words of a requester who has left the round since stay part of the task.
+    return writer === this.taskOwner(task) || writer === this.taskRequester(task) ? message : null;
   },
 };
 

@@ -34,6 +34,18 @@ test('a task runs for the person who requested it, and in a round with the skill
   expect([store.taskOwner(null), store.taskChat(null)]).toEqual([OWNER_ID, null]);
 });
 
+test('a task in a round runs for its creator once the person who requested it has left', () => {
+  const mia = store.addUser('Mia');
+  const tom = store.addUser('Tom');
+  const round = testRound(store, tom, [mia, OWNER_ID]);
+  const task = testTask(store, ada, round, { requestedBy: OWNER_ID });
+  const words = putMessage(store, round, { author: 'human', userId: OWNER_ID });
+  expect(store.taskOwner(task)).toBe(OWNER_ID);
+  for (const person of [OWNER_ID, mia]) store.setRoundPerson(round, person, false);
+  expect(store.appsPrincipal(round, store.taskOwner(task))).toBe(tom);
+  expect(store.supplementRef(task, words)).toBe(words);
+});
+
 test('the tasks that an agent ended are listed in order, for principals who may read them', () => {
   const [done, , cancelled, blocked] = ['done', 'running', 'cancelled', 'blocked'].map((status) => {
     vi.advanceTimersByTime(1000);

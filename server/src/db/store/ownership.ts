@@ -10,14 +10,23 @@ import { TASK_SEES } from './people.ts';
 
 /** Finds the person and the chat to which records belong. */
 export const ownership = {
-  /** The person for whom a task runs: the one who requested it, or else the person of its chat, or else the owner. */
+  /**
+   * The person for whom a task runs: the one who requested it, or else the person of its chat, or else the owner. A
+   * person who has left the round counts no longer, so that a task there never uses their apps, device or permissions.
+   */
   taskOwner(this: Store, task: string | null): string {
-    const person = valueStatement<string | null>(
-      this.db,
-      `SELECT coalesce(t.requested_by, c.user_id) FROM tasks t LEFT JOIN chats c ON c.id = t.chat_id
-       WHERE t.id = ?`,
-    ).get(task);
-    return person ?? OWNER_ID;
+    const chat = this.taskChat(task);
+    const requester = this.taskRequester(task);
+    return requester && (!this.isRound(chat) || this.canSee(chat, requester))
+      ? requester
+      : (this.chatOwner(chat) ?? OWNER_ID);
+  },
+
+  /** The person who requested the task, even if they have left its round. Null if that is not stored. */
+  taskRequester(this: Store, task: string | null): string | null {
+    return (
+      valueStatement<string | null>(this.db, 'SELECT requested_by FROM tasks WHERE id = ?').get(task) ?? null
+    );
   },
 
   /** The chat of a task. Null if it has none, or if `task` is null. */

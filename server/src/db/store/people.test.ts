@@ -216,6 +216,7 @@ describe('a message', () => {
     expect(addressees(round, { author: 'human', userId: tom, mentions: [tom] })).toEqual([mia]);
     expect(addressees(round, { author: 'human' })).toEqual([tom]);
     expect(addressees(round, { author: 'system' })).toEqual([mia, tom]);
+    expect(addressees(round, { card: { type: 'round-result' } as Card })).toEqual([mia]);
 
     store.setRoundPerson(round, tom, false);
     expect(addressees(round, { card: result })).toEqual([mia]);

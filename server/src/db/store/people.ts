@@ -294,6 +294,8 @@ export const people = {
   ): string[] {
     const owner = this.chatOwner(message.chatId) ?? OWNER_ID;
     if (!this.isRound(message.chatId)) return [owner];
+    // Only the creator can mark the result as seen. It would stay in the inbox of the others.
+    if (message.card?.type === 'round-result') return [owner];
     const everybody = [owner, ...this.roundPeople(message.chatId)];
 
     const task = taskOf(message);

@@ -267,6 +267,16 @@ export const projects = {
       });
   },
 
+  /** Assigns the projects of a device to the id under which it was paired again. Returns the ids of active ones. */
+  moveDeviceProjects(this: Store, from: string, to: string): string[] {
+    const moved = this.projectPlaces('external').filter(({ deviceId }) => deviceId === from);
+    statement(
+      this.db,
+      `UPDATE projects SET device_id = @to, path = @to || substr(path, length(@from) + 1) WHERE device_id = @from`,
+    ).run({ from, to });
+    return moved.map(({ id }) => id);
+  },
+
   /** Moves a task with its costs, artifacts and search index entries to another project. Its chat stays. */
   moveTaskToProject(this: Store, task: string, project: string, cards: readonly CardChange[]): void {
     tx(this.db, () => {

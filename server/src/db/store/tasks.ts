@@ -229,6 +229,11 @@ export const tasks = {
     return valueStatement<string | null>(this.db, sql).get(task) ?? null;
   },
 
+  /** Makes the next run of each task in this chat start a new session, which gets a summary of the task so far. */
+  resetTaskSessions(this: Store, chat: string): void {
+    statement(this.db, 'UPDATE tasks SET session_ref = NULL WHERE chat_id = ?').run(chat);
+  },
+
   /** The harness session that the task's next run resumes. */
   taskSessionRef(this: Store, task: string): string | null {
     const sql = 'SELECT session_ref FROM tasks WHERE id = ?';

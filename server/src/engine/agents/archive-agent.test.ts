@@ -1,11 +1,12 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import { expect, it, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
-import { testRound, testTask } from '#db/store/testing.ts';
+import { putMessage, testRound, testTask } from '#db/store/testing.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { testFolders } from '#services/config/testing.ts';
+import { agentAttachmentsFolder } from '#services/files/attachments/index.ts';
 import { heldRuntime } from '../turn/testing.ts';
 
 it('keeps an agent archived when other agents change while its computers are being removed', async () => {
@@ -88,13 +89,95 @@ it('ends all running and waiting work of an agent, even if a service fails', asy
   expect(ended).toEqual(tasks.slice(1));
 });
 
+it('closes the cards on which the agent waits or asks for more, wherever they are', async () => {
+  const test = testFolders();
+  const { engine, store } = test;
+  const [mia, ben] = [test.agent('Mia'), test.agent('Ben')];
+  const round = testRound(store, OWNER_ID, [], [mia.id, ben.id]);
+  const chat = store.chatForAgent(mia.id, OWNER_ID)!;
+  const card = (chatId: string, agentId: string, type: string) =>
+    putMessage(store, chatId, {
+      author: 'agent',
+      agentId,
+      card: { type, agentId, taskId: null, status: 'open' },
+    });
+  const cards = [
+    card(round, mia.id, 'routine'),
+    card(round, mia.id, 'app-request'),
+    card(chat.id, mia.id, 'takeover'),
+    card(round, mia.id, 'project-proposal'),
+    card(round, ben.id, 'routine'),
+  ];
+  await engine.archiveAgent(mia.id);
+  expect(cards.map((id) => store.message(id)?.card)).toMatchObject([
+    { status: 'outdated', hint: 'Mia wurde gelöscht.' },
+    { status: 'expired' },
+    { status: 'expired' },
+    { status: 'open' },
+    { status: 'open' },
+  ]);
+  expect(() => engine.routines.decide(cards[0]!, { decision: 'create' })).toThrow('schon entschieden');
+});
+
+it('keeps the files that an agent has shown in a round', async () => {
+  const test = testFolders();
+  const { engine, store, config } = test;
+  const mia = test.agent('Mia');
+  const show = (chatId: string, id: string) => {
+    const path = join(
+      agentAttachmentsFolder(config.keyWorkDir(engine.workKey(mia.id, chatId))),
+      id,
+      'bild.png',
+    );
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, id);
+    store.addAttachment({ id, chatId, name: 'bild.png', mime: 'image/png', size: 5, kind: 'image', path });
+  };
+  show(testRound(store, OWNER_ID, [], [mia.id]), 'att_1');
+  show(testRound(store, OWNER_ID, [store.addUser('Jon')], [mia.id]), 'att_2');
+  show(store.chatForAgent(mia.id, OWNER_ID)!.id, 'att_3');
+  const { archive } = await engine.archiveAgent(mia.id);
+  for (const id of ['att_1', 'att_2'])
+    expect(readFileSync(engine.attachments.path(id).path, 'utf8')).toBe(id);
+  expect(existsSync(join(archive, 'work/attachments/att_3/bild.png'))).toBe(true);
+});
+
+it('finishes at the next start what the end of the daemon interrupted', async () => {
+  const test = testFolders();
+  const { engine, store, config } = test;
+  const [mia, ben] = [test.agent('Mia'), test.agent('Ben')];
+  const jon = store.addUser('Jon');
+  const zoe = test.agent('Zoe', { visibility: 'private' }, jon);
+  const work = [mia.id, `${ben.id}.${jon}`, `${zoe.id}.${jon}`].map((key) => config.keyWorkDir(key));
+  for (const folder of work) mkdirSync(folder, { recursive: true });
+  const remove = vi.fn(() => new Promise<void>(() => {}));
+  Object.assign(engine, { computer: { remove } });
+  void engine.archiveAgent(mia.id);
+  engine.removeUser(jon);
+  await vi.waitFor(() => expect(remove).toHaveBeenCalled());
+  expect(work.map(existsSync)).toEqual([true, true, true]);
+
+  const next = test.restarted();
+  const removed: string[] = [];
+  Object.assign(next, { computer: { remove: async (key: string) => void removed.push(key) } });
+  await next.finishRemovals();
+  expect(removed).toEqual(expect.arrayContaining([mia.id, `${ben.id}.${jon}`]));
+  expect(work.map(existsSync)).toEqual([false, false, false]);
+  const archives = readdirSync(test.path('archive')).sort();
+  expect(archives).toEqual([expect.stringMatching(/^mia-/), expect.stringMatching(/^zoe-/)]);
+  expect(existsSync(test.path('archive', archives[1]!, 'members', jon))).toBe(true);
+  removed.length = 0;
+  await next.finishRemovals();
+  expect(removed).toEqual([]);
+});
+
 it('keeps an agent archived if the daemon stops right after moving the folder', async () => {
   const test = testFolders();
   const { engine, store, config } = test;
   const mia = test.agent('Mia');
   const move = config.archiveFolder.bind(config);
-  vi.spyOn(config, 'archiveFolder').mockImplementation((agent) => {
-    const place = move(agent);
+  vi.spyOn(config, 'archiveFolder').mockImplementation((...args) => {
+    const place = move(...args);
     test.restarted();
     return place;
   });

@@ -2,18 +2,28 @@
 
 import { isCeo, OWNER_ID } from '@norv/shared/people';
 import type { Agent } from '@norv/shared/records/agent';
+import type { Message } from '@norv/shared/records/message';
 import { HttpError } from '#base/http-error.ts';
 import { attempt } from '#db/attempt.ts';
 import { computerKey, roundComputerKey } from '#services/computers/keys.ts';
+import { updateCard } from '#services/tasks/cards/decide.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
+
+/** The key-value entries of agents whose work is not archived yet. */
+const KEY = 'agent-archiving:';
+
+interface Archiving {
+  slug: string;
+  archive: string;
+}
 
 /**
  * Archives an agent. Everything up to marking it as archived runs synchronously, so no new work can start for it. Its
  * work folder is archived after its computers have been removed, because they write to that folder until then.
  */
 export async function archiveAgent(engine: Engine, agentId: string): Promise<{ ok: true; archive: string }> {
-  const { store, config } = engine;
+  const { store } = engine;
   const agent = store.archived(agentId) ? null : store.agent(agentId);
   if (!agent) throw new HttpError(404, 'Agent nicht gefunden');
   if (isCeo(agentId)) {
@@ -27,6 +37,7 @@ export async function archiveAgent(engine: Engine, agentId: string): Promise<{ o
   const archive = moveAway(engine, agent);
   store.audit('human', 'agent.archived', agentId, { name: agent.name, archive });
   engine.emit({ type: 'agent.removed', agentId, chatId });
+  attempt('Aus Projekten nehmen', () => engine.projects.sync({ commitAs: null }));
   for (const taskId of ended) attempt('Auftragsende melden', () => engine.taskEnded(taskId));
   attempt('Web-Logins entziehen', () => engine.webLogins.forgetAgent(agentId));
   attempt('Öffentliche Links löschen', () => {
@@ -37,8 +48,34 @@ export async function archiveAgent(engine: Engine, agentId: string): Promise<{ o
     engine.closeWarmForAgent(agentId),
     afterStoppedTurns(engine, stoppedChats, () => removeComputers(engine, agentId)),
   ]);
-  config.archiveWork(agent, archive);
+  await archiveWork(engine, agent, archive);
   return { ok: true, archive };
+}
+
+/** Archives the work of agents that were being deleted when the daemon ended. */
+export async function finishArchiving(engine: Engine): Promise<void> {
+  const { store } = engine;
+  for (const key of store.heartbeatKeys(KEY)) {
+    const agent = store.agent(key.slice(KEY.length));
+    // Somebody may have restored the agent since then.
+    if (!agent || !store.archived(agent.id)) {
+      store.deleteHeartbeat(key);
+      continue;
+    }
+    const { slug, archive }: Archiving = JSON.parse(store.readHeartbeat(key)?.value ?? '');
+    await removeComputers(engine, agent.id);
+    await archiveWork(engine, { ...agent, slug }, archive);
+  }
+}
+
+async function archiveWork(
+  { store, config, attachments }: Engine,
+  agent: Agent,
+  archive: string,
+): Promise<void> {
+  await attachments.keepRoundFiles(agent.id);
+  config.archiveWork(agent, archive);
+  store.deleteHeartbeat(`${KEY}${agent.id}`);
 }
 
 /**
@@ -47,11 +84,18 @@ export async function archiveAgent(engine: Engine, agentId: string): Promise<{ o
  * empty folder for the agent.
  */
 function moveAway({ store, config }: Engine, agent: Agent): string {
-  store.archiveAgent(agent.id);
+  const key = `${KEY}${agent.id}`;
+  const archive = config.archivePlace(agent);
+  const archiving: Archiving = { slug: agent.slug, archive };
+  store.transaction(() => {
+    store.archiveAgent(agent.id);
+    store.writeHeartbeat(key, JSON.stringify(archiving));
+  });
   try {
-    return config.archiveFolder(agent);
+    return config.archiveFolder(agent, archive);
   } catch (error) {
     store.reactivateAgent(agent.id, agent.slug);
+    store.deleteHeartbeat(key);
     throw error;
   }
 }
@@ -82,9 +126,11 @@ function endWork(engine: Engine, { id, name }: Agent): string[] {
   for (const routine of store.routines({ agentId: id }).filter(({ status }) => status !== 'ended')) {
     attempt('Routine beenden', () => routines.end(routine.id, 'human', reason, true));
   }
+  for (const message of store.openCards(null)) {
+    if (message.agentId === id) attempt('Karte schließen', () => closeCard(engine, message, reason));
+  }
   for (const taskId of unfinished) {
     attempt('Auftrag abbrechen', () => {
-      for (const card of store.openCardsForTask(taskId)) tasks.expired(card);
       tasks.setStatus(taskId, 'cancelled', { hint: reason, step: null });
     });
   }
@@ -92,6 +138,16 @@ function endWork(engine: Engine, { id, name }: Agent): string[] {
     live.agentArchived(id, (artifactId) => artifacts.moveToShared(artifactId));
   });
   return ended;
+}
+
+/**
+ * Closes a card with which the agent waits for a person or proposes a routine for itself. Other cards, such as results
+ * and proposals of a project, are still useful without the agent.
+ */
+function closeCard(engine: Engine, message: Message, hint: string): void {
+  const { card } = message;
+  if (card?.type === 'routine') updateCard(engine, message, { ...card, status: 'outdated', hint });
+  else engine.tasks.expired(message);
 }
 
 /** Removes the agent's computers of all people, including former members, and of all its rounds. */

@@ -8,6 +8,9 @@ import { afterAll, endChatWork } from '../chats/delete-chat.ts';
 import { afterStoppedTurns } from '../chats/queue.ts';
 import type { Engine } from '../index.ts';
 
+/** The key-value entries of removed people whose folders still exist. */
+const KEY = 'person-removal:';
+
 /** Creates the person, and a chat between them and every shared agent. */
 export function inviteUser(engine: Engine, name: string | null): string {
   const { store } = engine;
@@ -34,6 +37,7 @@ export function removeUser(engine: Engine, userId: string): void {
   const { store, devices, live, webLogins, apps } = engine;
   if (!store.user(userId)) throw new HttpError(404, 'Mensch nicht gefunden');
 
+  store.writeHeartbeat(`${KEY}${userId}`);
   attempt('Kopplungen verwerfen', () => devices.forgetCodes(userId));
   attempt('Geräte abmelden', () => devices.revokeAllOf(userId));
   const closing = endChats(engine, userId);
@@ -57,7 +61,7 @@ export function removeUser(engine: Engine, userId: string): void {
     [...closing, ...archived, ...removals],
     () => {
       // If archiving an agent failed, its work exists only in these folders.
-      if (allArchived) engine.config.removeUserFolders(userId);
+      if (allArchived) removeFolders(engine, userId);
     },
     'Ordner des Menschen löschen',
   );
@@ -74,6 +78,26 @@ export function removeUser(engine: Engine, userId: string): void {
     const chat = store.chat(chatId);
     if (chat) engine.emit({ type: 'chat.updated', chat });
   }
+}
+
+/** Removes the folders of people who were being removed when the daemon ended. Call after `finishArchiving`. */
+export async function finishRemovingPeople(engine: Engine): Promise<void> {
+  const { store, computer } = engine;
+  for (const key of store.heartbeatKeys(KEY)) {
+    const userId = key.slice(KEY.length);
+    if (store.user(userId)) {
+      // The daemon ended before the person was removed.
+      store.deleteHeartbeat(key);
+    } else if (store.privateAgentsOf(userId).length === 0) {
+      await Promise.allSettled(store.agents().map(({ id }) => computer?.remove(computerKey(id, userId))));
+      removeFolders(engine, userId);
+    }
+  }
+}
+
+function removeFolders({ store, config }: Engine, userId: string): void {
+  config.removeUserFolders(userId);
+  store.deleteHeartbeat(`${KEY}${userId}`);
 }
 
 /** Ends the work in the person's chats. Returns the warm processes that are still closing. */

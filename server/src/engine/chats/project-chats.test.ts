@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import { describe, expect, it } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
-import { testAgent, testProject } from '#db/store/testing.ts';
+import { testAgent, testProject, testTask } from '#db/store/testing.ts';
+import { WAITING_FOR_FOLDER } from '#services/tasks/status.ts';
 import { testEngine } from '../testing.ts';
 
 /** Creates a project and agents whose turns never run. */
@@ -87,5 +88,23 @@ describe('chats in a project', () => {
     await engine.archiveProject(far);
     expect(announced()).toContain(chats[2]);
     expect(watched).toEqual(['dev_1']);
+  });
+
+  it('lose the wait for the folder of an archived project', async () => {
+    const { engine, store } = withProject();
+    const { agent, chat } = testAgent(store);
+    const projects = ['dev_1', 'dev_2'].map((deviceId) =>
+      testProject(store, `prj_${deviceId}`, { location: 'external', deviceId }),
+    );
+    const tasks = projects.map((projectId) => {
+      const taskId = testTask(store, agent.id, chat.id, { status: 'waiting' });
+      store.updateTask(taskId, { step: WAITING_FOR_FOLDER });
+      store.db.prepare('UPDATE tasks SET project_id = ? WHERE id = ?').run(projectId, taskId);
+      return taskId;
+    });
+    const started: string[] = [];
+    engine.tasks.start = (taskId) => void started.push(taskId);
+    await engine.archiveProject(projects[0]!);
+    expect(started).toEqual([tasks[0]]);
   });
 });

@@ -7,7 +7,7 @@ import { assertBriefFits, limitRefusal } from './hand-out.ts';
 export const createTaskTool: ToolHandler = (engine, turn, args) => {
   const unasked = turn.unasked();
   const { agent, chat, context, ceoRun, userRoutine, external } = turn;
-  const { wakeCall, run } = context;
+  const { wakeCall, group, run } = context;
   if (ceoRun && unasked && !userRoutine) {
     return 'Aus einem Weckruf heraus legst du keine Aufträge an — schlag es dem Nutzer in 1–2 Sätzen vor.';
   }
@@ -30,6 +30,7 @@ export const createTaskTool: ToolHandler = (engine, turn, args) => {
   );
   if (context.external) context.external.tasks += 1;
   run.tasks.push(id);
-  if (wakeCall?.kind === 'artifact') engine.rules.noteWakeTask(id, wakeCall.artifactId);
+  const artifactId = wakeCall?.kind === 'artifact' ? wakeCall.artifactId : group?.artifactId;
+  if (artifactId) engine.rules.noteWakeTask(id, artifactId);
   return `Auftrag „${title}“ angelegt (id ${id}); du arbeitest ihn ab sofort im Hintergrund ab. Der Nutzer bekommt das Ergebnis automatisch als Karte. Willst du danach selbst noch etwas tun (z. B. es als Artefakt reinstellen), ruf \`commit\` mit after_task "${id}" auf. Antworte dem Nutzer dann nur noch mit 1–2 Sätzen zu deinem Vorgehen.`;
 };

@@ -8,6 +8,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { unlessStopped } from '#base/unless-stopped.ts';
 import type { Execution, RuntimeTools } from '#runtime/adapter.ts';
 import type { Attached } from '#services/chat-tools/index.ts';
+import { sharingFiles } from '#services/computers/run-files.ts';
 import type { GroupRun } from '#services/rounds/index.ts';
 import { STOPPED } from '#services/tasks/cards/texts.ts';
 import type { Engine } from '../index.ts';
@@ -41,7 +42,9 @@ export async function equip(
   const { store, mcp, chatRun, config, webLogins } = engine;
   const { allowed, gate, apps } = turnTools;
   let turnStopped: AbortSignal | null = null;
-  const guard = (tool: McpToolDef) => obeyingStop(tool, () => turnStopped);
+  const key = engine.computerKeyFor(agent.id, chat.id, store.chatOwner(chat.id) ?? OWNER_ID);
+  const guard = (tool: McpToolDef) =>
+    obeyingStop(sharingFiles(engine.computer, key, tool), () => turnStopped);
   const access = mcp.registerLazy(() => turnTools.tools.map(guard), {
     userId: engine.maskUserFor(chat.id),
     // Send progress notifications: a tool call may wait for a person longer than the harness's idle timeout.
@@ -60,9 +63,9 @@ export async function equip(
   };
 
   try {
-    const key = engine.computerKeyFor(agent.id, chat.id, store.chatOwner(chat.id) ?? OWNER_ID);
     const browser = gate !== null && engine.chatBrowser(key);
-    const pending = engine.runLocation(agent, { key, browser, lazyBrowser: true });
+    const serverOnly = hasFolderOutside(engine, chat.id);
+    const pending = engine.runLocation(agent, { key, browser, lazyBrowser: true, serverOnly });
     location = await locationUnlessStopped(pending, engine.starting.get(chat.id)?.stop.signal);
     if (location.refused) throw new Error(location.refused);
     if (location.withoutComputer) console.warn(`[norvd] ${agent.name}: ${location.withoutComputer}`);
@@ -93,6 +96,16 @@ export async function equip(
     release();
     throw error;
   }
+}
+
+/**
+ * Whether the chat's project lies outside the daemon's projects folder. Such a folder is not synced with nodes, so an
+ * agent there would find it empty.
+ */
+function hasFolderOutside({ store }: Pick<Engine, 'store'>, chatId: string): boolean {
+  const projectId = store.chatProject(chatId);
+  if (!projectId || store.projectArchived(projectId)) return false;
+  return store.projectPlaces('external').some(({ id }) => id === projectId);
 }
 
 /** Rejects as soon as the signal fires. The computer then finishes starting, and is released when it arrives. */

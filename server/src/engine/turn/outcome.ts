@@ -2,7 +2,7 @@
 
 import { errorText } from '@norv/shared/errors';
 import { attempt } from '#db/attempt.ts';
-import type { RunEnd } from '#runtime/adapter.ts';
+import { isAborted, type RunEnd } from '#runtime/adapter.ts';
 import { shownRunError } from '#services/budget/texts.ts';
 import type { Engine } from '../index.ts';
 import type { Bubble, CallTurn } from '../types.ts';
@@ -64,7 +64,8 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
     attempt('Nach einer Antwort', () => {
       if (!counters.commitments && !external) engine.safetyNet(agent, chat, message.text, counters.tasks);
       const question = fromMessage ? store.message(fromMessage) : null;
-      engine.memory.indexPass(chat, question, message, { harvest: !external });
+      // A pass has no text, and the answers of the others are archived with the same question.
+      if (passed === null) engine.memory.indexPass(chat, question, message, { harvest: !external });
       rememberRecalled(engine, turn, answer);
     });
   }
@@ -73,7 +74,7 @@ function finishBubble(engine: Engine, turn: Turn, { messageId }: Bubble, answer:
     text: message?.text ?? '',
     passed,
     ok: done,
-    ...(end.type === 'error' && { error: shownRunError(end.message) }),
+    ...(end.type === 'error' && { error: shownRunError(end.message), stopped: isAborted(end) }),
     runId,
     tasks: counters.tasks,
   });

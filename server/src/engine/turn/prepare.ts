@@ -89,7 +89,7 @@ export function directAttachments(
 
 function promptText(engine: Engine, turn: Turn, direct: RunAttachment[]): string {
   const { agent, liveArtifactId, withTools, options } = turn;
-  const { attachments = [], wakeCall } = options;
+  const { attachments = [], wakeCall, group } = options;
   return sections(
     withUnanswered(engine, turn),
     attachments.length > 0 &&
@@ -99,6 +99,6 @@ function promptText(engine: Engine, turn: Turn, direct: RunAttachment[]): string
         { tools: withTools || agent.harness === 'codex' },
       ),
     // A wake-up's prompt already describes the artifact.
-    liveArtifactId && !wakeCall && engine.live.contextText(liveArtifactId, agent.id),
+    liveArtifactId && !wakeCall && !group && engine.live.contextText(liveArtifactId, agent.id),
   );
 }

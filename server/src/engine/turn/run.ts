@@ -91,7 +91,8 @@ function resolveTurnContext(
 ): Pick<Turn, 'liveArtifactId' | 'withTools' | 'fromMessage' | 'original'> {
   const { store } = engine;
   const { group, call, wakeCall, chain, messageId } = options;
-  const requestedId = options.artifactId ?? (wakeCall?.kind === 'artifact' ? wakeCall.artifactId : null);
+  const wakingId = wakeCall?.kind === 'artifact' ? wakeCall.artifactId : group?.artifactId;
+  const requestedId = options.artifactId ?? wakingId ?? null;
   const liveArtifactId = requestedId && store.artifact(requestedId)?.live ? requestedId : null;
   const answeredMessageId = call || wakeCall ? null : (messageId ?? store.newestHumanMessage(chat.id));
   const fromMessage = group ? group.fromMessage : answeredMessageId;

@@ -2,7 +2,7 @@ import { OWNER_ID } from '@norv/shared/people';
 import type { Artifact } from '@norv/shared/records/artifact';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { WAITS_FOR_PEOPLE } from '#base/mcp/index.ts';
-import { testTask } from '#db/store/testing.ts';
+import { testProject, testTask } from '#db/store/testing.ts';
 import { type RunEvent, withContext } from '#runtime/adapter.ts';
 import { MockAdapter } from '#runtime/mock.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
@@ -151,6 +151,19 @@ describe('a turn whose computer is starting', () => {
       ['use', 'free', 'use', 'free'].map((what) => `${what} ${agent.id}`),
     );
     expect(engine.sendMessage(chat.id, '/stopp').text).toBe('Es läuft gerade nichts.');
+  });
+
+  it('stays on this machine if the project lies in a folder of its own, which no node has', async () => {
+    const { engine, agent, computer } = await starting();
+    const { store } = engine;
+    for (const [id, location] of [
+      ['prj_a', 'norv'],
+      ['prj_b', 'external'],
+    ] as const) {
+      engine.sendMessage(store.newChat(agent.id, testProject(store, id, { location }), OWNER_ID).id, 'Hallo');
+      await engine.idle();
+      expect(computer.log.includes(`pin ${agent.id}`)).toBe(location === 'external');
+    }
   });
 
   it('shows its agent as working, but as waiting to the person whose chat it is waiting for', async () => {

@@ -57,6 +57,12 @@ function occasionOf(engine: Engine, { agentId, taskId, trigger }: Commitment): O
   };
 }
 
+/** Reports the start of a wake-up's run to the cause that waits for it. */
+export function wakeStarted({ routines, requests }: Engine, reason: WakeReason, runId: string): void {
+  if (reason.kind === 'routine') routines.runStarted(reason.routineId, runId);
+  if (reason.kind === 'app') requests.wakeStarted(reason.messageId);
+}
+
 /** Passes the wake-up to the round, which schedules the turn and may drop it when people write. */
 export function wakeInRound(engine: Engine, chat: Chat, agentId: string, reason: WakeReason): void {
   const text = engine.wakeCallText(agentId, reason);
@@ -74,9 +80,8 @@ export function wakeInRound(engine: Engine, chat: Chat, agentId: string, reason:
     },
     {
       external: engine.externalWake(reason),
-      onStart: (runId) => {
-        if (reason.kind === 'routine') engine.routines.runStarted(reason.routineId, runId);
-      },
+      ...(reason.kind === 'artifact' && { artifactId: reason.artifactId }),
+      onStart: (runId) => wakeStarted(engine, reason, runId),
     },
   );
   switch (answer) {
@@ -110,8 +115,8 @@ function outcomeOf(result: GroupPostResult | undefined): RunOutcome {
   if (!result) {
     return { kind: 'blocked', reason: 'Die Runde ist weitergegangen, bevor die Routine dran war' };
   }
-  const { ok, passed, error = 'Fehler in der Runde', runId } = result;
-  if (!ok) return { kind: 'error', reason: error, runId };
+  const { ok, passed, error = 'Fehler in der Runde', stopped, runId } = result;
+  if (!ok) return { kind: 'error', reason: error, runId, stopped };
   return { kind: passed === null ? 'ok' : 'silent', runId };
 }
 

@@ -338,9 +338,9 @@ describe('a wake-up that outsiders can trigger', () => {
   });
 });
 
-it('a routine gets the last reported outcome of its run', async () => {
+it('a routine gets the last reported outcome of its run, and a granted app request its start', async () => {
   const started: string[] = [];
-  const { chat, engine, routine, woken, routineEnds } = waking({
+  const { chat, engine, store, routine, woken, routineEnds } = waking({
     runAgent: async (_chat, _prompt, { onStart, onOutcome } = {}) => {
       onStart?.('run_1');
       onOutcome?.({ kind: 'error', reason: 'Lauf ohne Ergebnis beendet', runId: 'run_1' });
@@ -350,6 +350,11 @@ it('a routine gets the last reported outcome of its run', async () => {
   engine.routines.runStarted = (_id, runId) => void started.push(runId);
   await woken(routine(chat.id));
   expect([started, routineEnds]).toEqual([['run_1'], [{ kind: 'silent', runId: 'run_1' }]]);
+
+  engine.requests.wakeStarted = (messageId) => void started.push(messageId);
+  const messageId = putMessage(store, chat.id, { author: 'agent' });
+  await woken({ kind: 'app', messageId });
+  expect(started).toEqual(['run_1', messageId]);
 });
 
 it('the end of a task is reported to commitments, rounds and missions', async () => {

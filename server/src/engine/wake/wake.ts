@@ -14,6 +14,7 @@ import { shownRunError } from '#services/budget/texts.ts';
 import type { RunOutcome } from '#services/routines/types.ts';
 import type { Engine } from '../index.ts';
 import type { CallWakeResult, WakeReason } from '../types.ts';
+import { wakeStarted } from './wake-calls.ts';
 
 const CHAT_GONE = 'Chat nicht gefunden';
 
@@ -194,9 +195,7 @@ async function runTurn(
     wakeCall: reason,
     queuedAt,
     externalHold,
-    onStart: (runId) => {
-      if (reason.kind === 'routine') engine.routines.runStarted(reason.routineId, runId);
-    },
+    onStart: (runId) => wakeStarted(engine, reason, runId),
     onOutcome: (outcome) => {
       wakeUp.outcome = outcome;
     },

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { testTask } from '#db/store/testing.ts';
 import { callServer } from './testing.ts';
 
 it('answers spoken questions and leaves one message with its record', async () => {
@@ -112,6 +113,24 @@ it('frees the chat when the call fails to start, and when another device takes i
   second.close();
   await engine.idle();
   expect(engine.callWakeCalls.size).toBe(0);
+});
+
+it('reports each completion of a task during the call, and none from before', async () => {
+  const { call, engine, agent, chat } = await callServer();
+  const { store, tasks } = engine;
+  const id = testTask(store, agent.id, chat.id);
+  tasks.setStatus(id, 'done');
+  const phone = call();
+  await phone.next('turn-end');
+  // Merging the task's project sends such an event.
+  tasks.emitTask(id);
+  for (const turn of [1, 2]) {
+    tasks.setStatus(id, 'running');
+    tasks.setStatus(id, 'done');
+    tasks.emitTask(id);
+    await phone.next('turn-end', (end) => end.turn === turn);
+  }
+  expect(phone.all('state').filter(({ state }) => state === 'done')).toHaveLength(2);
 });
 
 it('ends when its agent is deleted, and goes on when others only cannot see it any more', async () => {

@@ -22,6 +22,7 @@ import type { TranscriptLine } from '@norv/shared/voice';
 import { WebSocket } from 'ws';
 import { attempt } from '#db/attempt.ts';
 import { ifStorable, untilStored } from '#db/outage.ts';
+import { now } from '#db/store/core.ts';
 import type { Engine } from '#engine/index.ts';
 import type { CallEngine, CallTurn, CallWake } from '#engine/types.ts';
 import { userName } from '#services/people/profile.ts';
@@ -124,7 +125,10 @@ export class CallSession {
   /** Cards that the agent has yet to ask about. */
   readonly unasked: string[] = [];
   readonly wakeUps: WakeCall[] = [];
-  readonly reportedTasks = new Set<string>();
+  /** When the tasks that the agent has reported were finished, by task id. */
+  readonly reportedTasks = new Map<string, Timestamp>();
+  /** The start of the call on the clock of the store, for comparisons with stored times. */
+  readonly startTime = now();
   ended = false;
 
   readonly #socket: WebSocket;

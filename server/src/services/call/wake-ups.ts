@@ -39,14 +39,18 @@ export function startNextWakeUp(call: CallSession): void {
 export function taskUpdated(call: CallSession, { task }: ServerEventOf<'task.updated'>): void {
   const { engine, agent, person } = call;
   const { store } = engine;
-  if (task.agentId !== agent.id || task.status !== 'done' || call.reportedTasks.has(task.id)) return;
+  const { finished } = task;
+  if (task.agentId !== agent.id || task.status !== 'done' || !finished) return;
+  // Finished tasks change too, for example when their project is merged. Report only a new completion.
+  if (finished < call.startTime || finished === call.reportedTasks.get(task.id)) return;
   if (!store.canSee(task.chatId, person)) return;
-  call.reportedTasks.add(task.id);
+  call.reportedTasks.set(task.id, finished);
   flashDone(call, task.title);
   setTimeout(() => {
-    const hasCommitment = store
-      .commitments({ taskId: task.id })
-      .some(({ status }) => status === 'open' || status === 'fulfilled');
+    const hasCommitment = store.commitments({ taskId: task.id }).some(({ status, completed }) => {
+      // A commitment that was fulfilled before belongs to an earlier completion of the task.
+      return status === 'open' || (status === 'fulfilled' && completed !== null && completed >= finished);
+    });
     if (call.ended || hasCommitment) return;
     const content = store.resultCard(task.id)?.content;
     const text = [

@@ -23,6 +23,7 @@ export function appsTools(engine: Engine, gate: ChatGate): McpToolDef[] {
           paths,
           classContext(engine, gate, store.agent(agentId)),
         ),
+      syncFiles: async () => engine.computer?.syncFiles(gate.key),
       urlFile: (value) => tasks.urlFile({ agentId, runDir: folder, external: false }, value),
     },
     async ({ tool, input, classification, rule, signal, files }) => {

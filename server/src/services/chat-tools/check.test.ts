@@ -165,6 +165,21 @@ describe('a call that needs an approval', () => {
     expect(await chat.check(SEND, MAIL)).toEqual({ behavior: 'allow', updatedInput: input });
   });
 
+  it('a late decision reaches the agent once, even if the daemon is stopped before its turn', async () => {
+    const chat = mailer({}, { cfg: { waitMs: 1 } });
+    const { engine, prompts } = chat;
+    await chat.check(SEND, MAIL);
+    const { enqueue } = engine;
+    engine.enqueue = () => {};
+    decide(chat, { decision: 'reject', rationale: 'zu früh' });
+    engine.enqueue = enqueue;
+    for (let start = 0; start < 2; start += 1) {
+      engine.chatRun.resumeAfterCards();
+      await engine.queues.idle();
+    }
+    expect(prompts).toEqual([expect.stringMatching(/^Abgelehnt: .* Begründung: zu früh/)]);
+  });
+
   it.each([
     ['another mail', (chat: WorkingChat) => chat.check(SEND, { ...MAIL, body: 'Anders' })],
     [

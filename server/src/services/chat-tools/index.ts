@@ -170,4 +170,14 @@ export class ChatTools {
   takeoverReturned(message: Message, note: string): void {
     late.takeoverReturned(this.#engine, message, note);
   }
+
+  /** Queues a turn with this prompt in the chat of a card that a person has decided. Survives a stop of the daemon. */
+  continueAfterCard(message: Message, prompt: string): void {
+    late.continueAfterCard(this.#engine, message, prompt);
+  }
+
+  /** Call once, when the server listens. Queues the turns after cards that a stop of the daemon prevented. */
+  resumeAfterCards(): void {
+    late.resumeAfterCards(this.#engine);
+  }
 }

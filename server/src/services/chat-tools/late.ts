@@ -1,16 +1,25 @@
-/** Starts a new turn when a person decides on a card, or returns the screen, after the end of the turn that asked. */
+/**
+ * Starts a new turn when a person decides on a card, or returns the screen, after the end of the turn that asked.
+ *
+ * The turn's prompt is stored until a harness has received it, so a stop of the daemon does not lose the decision while
+ * the chat is busy.
+ */
 
 import type { Message } from '@norv/shared/records/message';
+import { ifStorable } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { titleForAgent } from '#services/web-logins/tool.ts';
+
+/** The prefix of the key of a stored prompt. The id of the card's message follows. */
+const PROMPT_KEY = 'chat:card-prompt:';
 
 export function decided(engine: Engine, message: Message, approve: boolean, rationale: string | null): void {
   const { card } = message;
   if (card?.type !== 'approval' || card.taskId !== null) return;
   const title = inertLine(titleForAgent(card));
   if (approve) {
-    nextTurn(
+    continueAfterCard(
       engine,
       message,
       `Freigegeben: ${title}. Die Aktion lief noch nicht — führe sie jetzt erneut aus.`,
@@ -18,18 +27,42 @@ export function decided(engine: Engine, message: Message, approve: boolean, rati
     return;
   }
   const reason = rationale ? ` Begründung: ${inertLine(rationale)}` : '';
-  nextTurn(engine, message, `Abgelehnt: ${title}.${reason} Führe diese Aktion nicht aus.`);
+  continueAfterCard(engine, message, `Abgelehnt: ${title}.${reason} Führe diese Aktion nicht aus.`);
 }
 
 export function takeoverReturned(engine: Engine, message: Message, note: string): void {
   const said = note ? ` Notiz: ${inertLine(note)}.` : '';
   const text = `Der Nutzer hat den Bildschirm zurückgegeben.${said} Prüfe mit einem Snapshot, wo du stehst, und mach weiter.`;
-  nextTurn(engine, message, text);
+  continueAfterCard(engine, message, text);
 }
 
-function nextTurn(engine: Engine, { chatId }: Message, prompt: string): void {
-  const chat = engine.store.chat(chatId);
-  if (!chat?.agentId || engine.store.archived(chat.agentId)) return;
+export function continueAfterCard(engine: Engine, message: Message, prompt: string): void {
+  ifStorable(() => engine.store.writeHeartbeat(PROMPT_KEY + message.id, prompt));
+  queueTurn(engine, message.id, prompt);
+}
+
+export function resumeAfterCards(engine: Engine): void {
+  const { store } = engine;
+  const stored = store.heartbeatKeys(PROMPT_KEY).map((key) => ({ key, entry: store.readHeartbeat(key) }));
+  stored.sort((a, b) => (a.entry?.time ?? '').localeCompare(b.entry?.time ?? ''));
+  for (const { key, entry } of stored) queueTurn(engine, key.slice(PROMPT_KEY.length), entry?.value ?? '');
+}
+
+function queueTurn(engine: Engine, messageId: string, prompt: string): void {
+  const { store } = engine;
+  const forget = () => ifStorable(() => store.deleteHeartbeat(PROMPT_KEY + messageId));
+  const chat = store.chat(store.message(messageId)?.chatId ?? '');
+  if (!chat?.agentId || store.archived(chat.agentId)) {
+    forget();
+    return;
+  }
   const queuedAt = engine.now().getTime();
-  engine.enqueue(chatId, () => engine.runAgent(chat, prompt, { queuedAt }));
+  engine.enqueue(chat.id, async () => {
+    try {
+      // Forget the prompt as soon as the harness has it: the action must not run again after a stop during the turn.
+      await engine.runAgent(chat, prompt, { queuedAt, onStart: forget });
+    } finally {
+      forget();
+    }
+  });
 }

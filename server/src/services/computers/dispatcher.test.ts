@@ -144,6 +144,15 @@ test('a computer that kept running while its node was disconnected is operated t
   expect([docker.count(/^stop/), computers.status().list[0]?.status]).toEqual([1, 'off']);
 });
 
+test("a computer that kept running here while the daemon restarted stays, even if its person's node connects", async () => {
+  const { computers, manager, signIn } = await scene('auto');
+  // The manager knows the container without a placement by the dispatcher, as after an adoption.
+  await manager.ensure('ada');
+  const node = signIn('owner-1');
+  await computers.ensure('ada');
+  expect([computers.onNode('ada'), node.docker.containers.size]).toEqual([null, 0]);
+});
+
 test('a node without Docker runs nothing until Docker comes', async () => {
   const { computers, manager, events, signIn } = await scene();
   manager.setAvailable(false, 'Docker fehlt');

@@ -6,13 +6,15 @@
  * and then at once `use`, starts its harness through `execution`, and releases the use at its end.
  */
 
+import { relative } from 'node:path';
 import type { Readable } from 'node:stream';
+import { errorText } from '@norv/shared/errors';
 import type { ServerEvent } from '@norv/shared/events';
 import { OWNER_ID } from '@norv/shared/people';
 import type { AgentLocation } from '@norv/shared/records/agent';
 import type { Computer, ComputerOverview } from '@norv/shared/records/computer';
 import type { NodeInfo } from '@norv/shared/records/devices';
-import type { Execution, RuntimeProcess } from '#runtime/adapter.ts';
+import { type Execution, type RuntimeProcess, rootAbove } from '#runtime/adapter.ts';
 import type { ComputerUseDevice } from '#services/computer-use/device.ts';
 import { fitsBindShape } from '#services/node/bind-shapes.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
@@ -21,10 +23,11 @@ import { CONTAINER_HOST } from './host-gateway.ts';
 import { computerKey, isOutsideKey } from './keys.ts';
 import { ComputerManager } from './manager/index.ts';
 import type { ControlWait, EnsureOptions, SharedComputerConfig, StdioTarget } from './manager/types.ts';
+import { syncedFolders } from './run/execution.ts';
 
 /** The dispatcher's public members. The engine's field has this type, so that tests can supply a stand-in. */
 export type Computers = Omit<ComputerDispatcher, 'local'> & {
-  readonly local: Pick<ComputerManager, 'probeReadable'>;
+  readonly local: Pick<ComputerManager, 'available' | 'probeReadable'>;
 };
 
 export interface DispatcherOptions {
@@ -170,6 +173,26 @@ export class ComputerDispatcher {
   /** The place for a run inside the key's container. */
   execution(key: string, login: Record<string, string>, options?: { forwardedLogin?: boolean }): Execution {
     return this.#holder(key).execution(key, login, options);
+  }
+
+  /**
+   * Call before a tool reads the files of a run that is under way, and after it has written some for the run. On a
+   * node, the run works with copies, which are exchanged now. Never rejects.
+   */
+  async syncFiles(key: string): Promise<void> {
+    const manager = this.#assignedNode(key)?.manager;
+    try {
+      await manager?.target.sync?.(syncedFolders(manager, key));
+    } catch (error) {
+      console.warn(`[norvd] Dateien des laufenden Auftrags nicht abgeglichen: ${errorText(error)}`);
+    }
+  }
+
+  /** Reads a file as the runs on the key's node see it. Null if it is not a regular file in a synced folder. */
+  async readOnNode(key: string, path: string): Promise<Buffer | null> {
+    const manager = this.#assignedNode(key)?.manager;
+    const folder = manager && rootAbove(path, syncedFolders(manager, key));
+    return (folder && (await manager.target.readFile?.(folder, relative(folder, path)))) || null;
   }
 
   /** Describes an MCP server that the daemon's client starts inside the key's container. */
@@ -400,7 +423,11 @@ export class ComputerDispatcher {
   #place(key: string): ComputerManager {
     if (this.#pins.has(key) || isOutsideKey(key)) return this.local;
     const holder = this.#holder(key);
-    if (this.#assignments.has(key) && holder.info(key).status !== 'off') return holder;
+    if (holder.info(key).status !== 'off') {
+      // A container that this machine adopted after a restart of the daemon has no assignment yet.
+      if (!this.#assignments.has(key)) this.#assignments.set(key, LOCAL);
+      return holder;
+    }
     const assigned = this.#assignedNode(key);
     if (assigned?.connection.hello.docker) return assigned.manager;
 

@@ -22,8 +22,7 @@ import { AGENTS, ARCHIVE } from './layout.ts';
 /** The subfolder of an archive for copies of the agent's folder, which carry the same agent id. */
 const COPIES = 'copies';
 
-export function archiveFolder(config: Configuration, agent: Agent): string {
-  const archive = freePlace(config, agent.slug);
+export function archiveFolder(config: Configuration, agent: Agent, archive: string): void {
   writingFiles(() => mkdirSync(archive, { recursive: true }));
   try {
     writingFiles(() => moveFolders(config, agent, archive));
@@ -36,7 +35,6 @@ export function archiveFolder(config: Configuration, agent: Agent): string {
   const message = `${agent.name} gelöscht (archiviert nach archiv/${basename(archive)})`;
   const commit = commitAll(config, 'human', message);
   config.engine.store.audit('human', 'config.changed', null, { message, commit });
-  return archive;
 }
 
 export function archiveWork(config: Configuration, agent: Agent, archive: string): void {
@@ -75,7 +73,7 @@ function moveFolders(config: Configuration, agent: Agent, archive: string): void
   }
 }
 
-function freePlace({ root, engine }: Configuration, slug: string): string {
+export function freePlace({ root, engine }: Configuration, slug: string): string {
   const stamp = engine.now().toISOString().slice(0, 16).replace(/[T:]/g, '-');
   return firstFree(join(root, ARCHIVE, `${slug}-${stamp}`), existsSync);
 }

@@ -163,13 +163,19 @@ export class Configuration {
     return lifecycle.change(this, agentId, patch, author, message, options);
   }
 
+  /** A free path in the archive for an agent that is being deleted. */
+  archivePlace(agent: Agent): string {
+    return archive.freePlace(this, agent.slug);
+  }
+
   /**
    * Moves the folder of an agent that was just archived into the archive, and returns its path there. Call this right
    * after archiving the record: an agent whose folder is in `agents/` counts as restored. `agent` is the record from
    * before.
    */
-  archiveFolder(agent: Agent): string {
-    return archive.archiveFolder(this, agent);
+  archiveFolder(agent: Agent, place = this.archivePlace(agent)): string {
+    archive.archiveFolder(this, agent, place);
+    return place;
   }
 
   /**

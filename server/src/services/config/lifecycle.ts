@@ -10,6 +10,7 @@ import { HttpError } from '#base/http-error.ts';
 import { writingFiles } from '#db/outage.ts';
 import { assertUtf8, readText, writeText } from '#db/text-files.ts';
 import { assertNotOwner } from '#services/people/profile.ts';
+import { noteFormerNames } from '#services/projects/agent-renames.ts';
 import {
   type HeaderPatch,
   headerFrom,
@@ -142,7 +143,10 @@ export function rename(config: Configuration, agent: Agent, name: string): void 
   const isNumbered = slug !== wanted && agent.slug.replace(/-\d+$/, '') === wanted;
   if (slug === agent.slug || wanted === agent.slug || isNumbered) return;
   writingFiles(() => renameSync(config.agentFolder(agent), config.agentFolder({ slug })));
-  store.setSlug(agent.id, slug);
+  store.transaction(() => {
+    noteFormerNames(store, agent);
+    store.setSlug(agent.id, slug);
+  });
 }
 
 export function mustAgent(config: Configuration, agentId: string): Agent {

@@ -5,10 +5,12 @@ import { OWNER_ID } from '@norv/shared/people';
 import { RECEPTION_NAME } from '@norv/shared/reception';
 import type { Agent } from '@norv/shared/records/agent';
 import { parseSchedule } from '#base/time/schedule-language.ts';
+import { attempt } from '#db/attempt.ts';
 import type { AgentConfig } from '#db/store/agents.ts';
 import { id as newId } from '#db/store/core.ts';
 import { writeText } from '#db/text-files.ts';
 import { isReservedAgentName } from '#services/people/profile.ts';
+import { noteFormerNames } from '#services/projects/agent-renames.ts';
 import type { Projects } from '#services/projects/index.ts';
 import { type ParsedAgentMd, parseAgentMd, patchHeader } from './agent-file.ts';
 import { type AgentFolder, idIn } from './agent-folders.ts';
@@ -52,15 +54,26 @@ export function sync(config: Configuration, commitAs: string | null): { changed:
       }
     }
     for (const id of before.keys()) if (!seen.has(id)) markMissing(config, id, written);
+    for (const agent of before.values())
+      if (isRenamed(agent, store.agent(agent.id))) noteFormerNames(store, agent);
   });
   const changed = [...written].filter((id) => !isDeepStrictEqual(before.get(id), store.agent(id)));
   for (const id of changed) announce(config, id);
+  // Project files name their agents, so a new, restored or renamed agent can change who belongs to a project.
+  if (projects && changed.some((id) => isRenamed(before.get(id), store.agent(id)))) {
+    attempt('Projekte abgleichen', () => projects.sync({ commitAs: null }));
+  }
   if (commitAs !== null) {
     const files = commitOutside(config, commitAs);
     for (const id of agentsOf(config, files)) if (!changed.includes(id)) announce(config, id);
     if (files.some((file) => !file.startsWith(`${AGENTS}/`))) announceMemory(config);
   }
   return { changed };
+}
+
+/** Whether an agent has another name or folder than before. True for a new one. */
+function isRenamed(before: Agent | undefined, agent: Agent | null): boolean {
+  return before?.slug !== agent?.slug || before?.name !== agent?.name;
 }
 
 /** The database values for a valid file. */

@@ -61,11 +61,13 @@ const REVOKED_SHOWN_MS = 30 * 24 * 60 * 60_000;
 const NO_DEVICE = 'Gerät nicht gefunden';
 
 export class Devices {
-  /** Called when devices, invitations or requests have changed. The engine sets this callback and the next two. */
+  /** Called when devices, invitations or requests have changed. The engine sets this callback and the next three. */
   onChange: () => void = () => {};
   /** Called when a new device waits for a confirmation. */
   onRequest: (request: PairingRequest) => void = () => {};
   onRevoked: (deviceId: string) => void = () => {};
+  /** Called, in the transaction that stores it, when the same device gets another id because it was paired again. */
+  onReplaced: (formerId: string, deviceId: string) => void = () => {};
 
   readonly #db: DB;
   readonly #rows: DeviceRows;
@@ -175,6 +177,7 @@ export class Devices {
       const { name, platform } = device;
       const { setup } = invitation;
       this.#audit('device.paired', device.id, { name, platform, nostr: pubkey !== null, setup, first });
+      if (former) this.onReplaced(former.id, device.id);
     });
     this.#invitations.drop(invitation);
     this.#invitations.dropSetup();

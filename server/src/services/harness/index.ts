@@ -123,7 +123,7 @@ export class HarnessService {
   async signIn(harness: Harness): Promise<HarnessStatus> {
     if (harness === 'claude') throw new HttpError(400, 'Claude meldest du mit `claude setup-token` an.');
     const { computer } = this.#engine;
-    if (!computer?.available) {
+    if (!computer?.local.available) {
       throw new HttpError(409, `${DOCKER_NAME} ist nicht verfügbar — die Anmeldung läuft im Computer-Image.`);
     }
     if (!this.#signIns.get(harness)?.running) {
@@ -151,7 +151,7 @@ export class HarnessService {
       () => this.setApiKey(harness, null),
       () => this.cancelSignIn(harness),
       async () => {
-        if (!computer?.available) return;
+        if (!computer?.local.available) return;
         const process = await computer.oneTime(['sh', '-c', `${LOGOUT[harness]}; true`]);
         await outputOf(process, SIGN_OUT_LIMIT_MS);
       },
@@ -175,7 +175,7 @@ export class HarnessService {
     this.#engine.emit({ type: 'harness.updated' });
   }
 
-  // The check in a container
+  // The check in a container. One-time containers run only in this machine's Docker, never on a node.
 
   /** Checks Codex and Grok, or joins the running check. Never fails: after an error the previous result stays. */
   #look(): Promise<void> {
@@ -187,7 +187,7 @@ export class HarnessService {
 
   async #lookInside(): Promise<void> {
     const { computer } = this.#engine;
-    if (!computer?.available) return;
+    if (!computer?.local.available) return;
     this.#triedAt = this.#now();
     try {
       // A missing image is built by the computer manager, so there is nothing to start here.
@@ -241,7 +241,7 @@ export class HarnessService {
   #hint(harness: ContainerHarness, installed: boolean, signedIn: boolean): string | null {
     const { computer } = this.#engine;
     if (!computer) return `Läuft nur im Computer des Agenten — ${DOCKER_NAME} einschalten (NORV_COMPUTER).`;
-    if (!computer.available) return computer.status().hint || 'Docker nicht verfügbar.';
+    if (!computer.local.available) return computer.status().hint || 'Docker nicht verfügbar.';
     if (!this.#found) return HARNESS_CHECKING;
     if (!installed) return 'CLI fehlt im Computer-Image — norvd neu starten, dann wird es neu gebaut.';
     if (signedIn) return null;

@@ -53,8 +53,12 @@ const SERVE_MS = 30_000;
 /** The result of the last search for the command. A failed search is repeated only after `missingUntil`. */
 let search: { wished: string | undefined; command: string | null; missingUntil: number } | undefined;
 
-/** Runs the Tailscale command; null if there is none on this machine. */
-export async function tailscale(args: readonly string[], timeout = 4000): Promise<ProgramResult | null> {
+/** Runs the Tailscale command; null if there is none on this machine. Aborting `signal` ends the command. */
+export async function tailscale(
+  args: readonly string[],
+  timeout = 4000,
+  signal?: AbortSignal,
+): Promise<ProgramResult | null> {
   const wished = process.env.NORV_TAILSCALE_BIN || undefined;
   if (!search || search.wished !== wished) search = { wished, command: null, missingUntil: 0 };
   const present = search;
@@ -62,7 +66,7 @@ export async function tailscale(args: readonly string[], timeout = 4000): Promis
   const candidates = present.command ? [present.command] : [wished, 'tailscale', MAC_APP];
   for (const command of candidates) {
     if (!command) continue;
-    const result = await run(command, args, { timeout, env: childEnv() });
+    const result = await run(command, args, { timeout, env: childEnv(), signal });
     if (!result.found) continue;
     present.command = command;
     return result;

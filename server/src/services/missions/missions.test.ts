@@ -14,8 +14,10 @@ it('runs three steps at once, stops at a checkpoint and names the sum of all cos
   const waiting = new Map<string, (result: string) => void>();
   const scene = await missionScene((title) => new Promise((end) => waiting.set(title, end)));
   const { engine, begin, steps, store } = scene;
+  const inTask = vi.spyOn(engine.attachments, 'inTask');
   await begin('A!', 'B', 'C', 'D', 'E < A');
   const messageId = scene.mission().messageId ?? '';
+  expect(inTask).toHaveBeenCalledWith(scene.chat.id, null, expect.any(String), messageId);
   expect(() => engine.missions.decidePlan(messageId, { decision: 'apply' }, OWNER_ID)).toThrow(
     new HttpError(409, 'Über den Plan wurde schon entschieden.'),
   );

@@ -109,6 +109,20 @@ describe('propose_plan', () => {
     expect(scene.mission().status).toBe('done');
   });
 
+  it('gives no step to an agent that is incognito, or that becomes incognito later', async () => {
+    const scene = await missionScene();
+    const { engine, ada } = scene;
+    const refusal = 'Ada ist inkognito und arbeitet an keinem Vorhaben mit.';
+    engine.setAgentPrivacy(ada.id, { incognito: true }, OWNER_ID);
+    expect(await scene.propose(PLAN)).toBe(refusal);
+    engine.setAgentPrivacy(ada.id, { incognito: false }, OWNER_ID);
+    await scene.propose(PLAN);
+    engine.setAgentPrivacy(ada.id, { incognito: true }, OWNER_ID);
+    engine.missions.decidePlan(scene.mission().messageId ?? '', { decision: 'apply' }, OWNER_ID);
+    await engine.idle();
+    expect(scene.mission().steps).toMatchObject([{ status: 'failed', hint: refusal, taskId: null }]);
+  });
+
   it('passes a wish on to the CEO and leaves the plan open', async () => {
     const scene = await missionScene();
     await scene.propose(PLAN);

@@ -233,6 +233,7 @@ export function readSteps(
     }
     const wanted = asText(values.agent).trim();
     const agent = agentByName(agents, wanted);
+    if (agent?.incognito) return incognitoRefusal(agent);
     if (!agent && !proposed.has(loose(wanted))) missing.add(wanted || `(Schritt „${key}“ ohne Agent)`);
     steps.push({
       key,
@@ -249,6 +250,14 @@ export function readSteps(
     return `Unbekannte Agenten: ${[...missing].join(', ')}. Agenten: ${names}. Fehlt einer, schlag ihn zuerst mit propose_agents vor und plane ihn dann mit genau diesem Namen ein.`;
   }
   return orderProblem(steps, keys, known) ?? steps;
+}
+
+/**
+ * Incognito agents have no part in missions: the results of a step are copied into the tasks of other agents, and into
+ * the CEO's conversation.
+ */
+export function incognitoRefusal({ name }: Pick<Agent, 'name'>): string {
+  return `${name} ist inkognito und arbeitet an keinem Vorhaben mit.`;
 }
 
 export function agentByName(agents: readonly Agent[], name: string): Agent | undefined {

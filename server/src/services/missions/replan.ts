@@ -229,7 +229,7 @@ function replanPrompt(
   const forOwner = engine.forOwner(mission.chatId);
   const agents = store
     .agentsFor(store.principalOf(mission.chatId))
-    .filter((agent) => engine.runObstacle(agent, forOwner) === null);
+    .filter((agent) => !agent.incognito && engine.runObstacle(agent, forOwner) === null);
   const failed = steps.find(({ id }) => id === failedStepId);
   return sections(
     `Ziel: ${inertText(mission.goal)}`,

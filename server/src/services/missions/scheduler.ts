@@ -14,6 +14,7 @@ import { now } from '#db/store/core.ts';
 import { briefFor, ceoName, contextFor } from './brief.ts';
 import { askHowToGoOn, note, outdate, postCheck, refresh, stepCount } from './cards.ts';
 import { budgetStop, continueHeld } from './hold.ts';
+import { incognitoRefusal } from './plan.ts';
 import { dropGuidance, guidanceOf } from './replan.ts';
 import {
   addExtraCost,
@@ -99,7 +100,10 @@ function startStep(engine: MissionsEngine, mission: Mission, step: MissionStep):
   };
   const agent = step.agentId && !store.archived(step.agentId) ? store.agent(step.agentId) : null;
   if (!agent) return fail(`${step.agentName} gibt es nicht mehr.`);
-  const obstacle = engine.runObstacle(agent, engine.forOwner(mission.chatId));
+  // The agent may have become incognito since the plan.
+  const obstacle = agent.incognito
+    ? incognitoRefusal(agent)
+    : engine.runObstacle(agent, engine.forOwner(mission.chatId));
   if (obstacle) return fail(obstacle);
   const chat = chatFor(engine, mission, agent);
   if (!chat) return fail(`${agent.name} hat keinen Chat mit dir.`);
@@ -120,7 +124,13 @@ function startStep(engine: MissionsEngine, mission: Mission, step: MissionStep):
   });
   let task: Task;
   try {
-    const delegation = { by: CEO_ID, sourceChatId: mission.chatId, sourceMessage: null };
+    const delegation = {
+      by: CEO_ID,
+      sourceChatId: mission.chatId,
+      sourceMessage: null,
+      // The person may have gone on talking since the plan, which needs the files that were sent before it.
+      planMessage: mission.messageId,
+    };
     task = tasks.create(agent, chat.id, { title: step.title, description }, null, context, delegation);
   } catch (error) {
     // The database cannot be written at the moment. `advance` is retried later and finds the step without its task.

@@ -3,7 +3,7 @@
  * that a build took the last one down.
  */
 import { mkdirSync, readFileSync, rmSync, type Stats, writeFileSync } from 'node:fs';
-import { readFile, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode } from '@norv/shared/errors';
 import type { AttachmentPreview } from '@norv/shared/records/files';
@@ -83,6 +83,14 @@ export class PreviewCache {
 
   unmarkAll(): void {
     for (const attachmentId of [...this.#marked]) this.unmarkBuild(attachmentId);
+  }
+
+  /** Deletes all files about attachments for which `exists` returns false. */
+  async prune(exists: (attachmentId: string) => Promise<boolean>): Promise<void> {
+    for (const name of await readdir(this.#folder).catch(() => [])) {
+      const [attachmentId = ''] = name.split('-', 1);
+      if (!(await exists(attachmentId))) await rm(this.#path(name), { force: true });
+    }
   }
 
   #readMark(attachmentId: string): number {

@@ -7,6 +7,7 @@
  * twice ended with the daemon itself is not tried again.
  */
 import { closeSync, fstatSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { sizeText } from '@norv/shared/format';
 import type { AttachmentPreview } from '@norv/shared/records/files';
 import { type ChildTarget, childEntry, runChild, Slots, stopChildren } from '#base/child-run/index.ts';
@@ -28,13 +29,13 @@ const ABORTS_MAX = 2;
 const TIMEOUT_REMEMBER_MS = 3_600_000;
 
 export class Previews {
-  readonly #engine: Pick<Engine, 'attachments' | 'config' | 'cfg' | 'now'>;
+  readonly #engine: Pick<Engine, 'attachments' | 'config' | 'cfg' | 'now' | 'store'>;
   readonly #cache: PreviewCache;
   readonly #slots = new Slots(PREVIEWS_MAX);
   /** The requests that are being answered, by the state of their file. */
   readonly #requests = new Map<string, Promise<AttachmentPreview>>();
 
-  constructor(engine: Pick<Engine, 'attachments' | 'config' | 'cfg' | 'now'>) {
+  constructor(engine: Pick<Engine, 'attachments' | 'config' | 'cfg' | 'now' | 'store'>) {
     this.#engine = engine;
     this.#cache = new PreviewCache(engine.cfg.dataDir);
   }
@@ -64,6 +65,19 @@ export class Previews {
       this.#requests.set(key, request);
     }
     return request;
+  }
+
+  /** Deletes the cached previews of attachments that were deleted, because they contain the files' text. */
+  cleanUp(): Promise<void> {
+    const { store } = this.#engine;
+    return this.#cache.prune(async (attachmentId) => {
+      const path = store.attachmentPath(attachmentId);
+      if (path === null) return false;
+      return stat(path).then(
+        () => true,
+        () => false,
+      );
+    });
   }
 
   /**

@@ -11,6 +11,7 @@ import type { Project } from '@norv/shared/records/project';
 import { ifStorable, NotStored } from '#db/outage.ts';
 import { id as newId } from '#db/store/core.ts';
 import type { ProjectEntry, ProjectPlace } from '#db/store/projects.ts';
+import { replaceFormerNames } from './agent-renames.ts';
 import type { Projects } from './index.ts';
 import { agentFrom } from './lookup.ts';
 import { metaFile, parseContent, readContent, tryWriteMeta } from './meta-files.ts';
@@ -88,7 +89,7 @@ export class ProjectSync {
   start(): void {
     const { store } = this.#projects.engine;
     const stored = loadReadings(store);
-    const walked = walk(this.#projects);
+    const walked = this.#walk();
     this.#readings = stored;
     this.#signature = signatureOf(walked);
     this.run(null, walked);
@@ -98,7 +99,7 @@ export class ProjectSync {
   /** Syncs with an editor commit if the files have changed since the last poll. Never throws. */
   poll(): void {
     try {
-      const walked = walk(this.#projects);
+      const walked = this.#walk();
       const signature = signatureOf(walked);
       if (signature === this.#signature) return;
       this.#signature = signature;
@@ -109,7 +110,7 @@ export class ProjectSync {
   }
 
   /** Returns the ids of the projects whose records changed. After a failure the next poll tries again. */
-  run(commitAs: string | null, walked = walk(this.#projects)): string[] {
+  run(commitAs: string | null, walked = this.#walk()): string[] {
     if (!isFolder(this.#projects.root)) return [];
     // The files may change back before the next poll, which would then see the old signature and not correct the index.
     if (signatureOf(walked) !== this.#signature) this.invalidate();
@@ -126,6 +127,11 @@ export class ProjectSync {
   /** Makes the next poll sync even if it finds the files unchanged. */
   invalidate(): void {
     this.#signature = null;
+  }
+
+  #walk(): Walk {
+    replaceFormerNames(this.#projects);
+    return walk(this.#projects);
   }
 
   #index(walked: Walk): string[] {

@@ -80,7 +80,7 @@ export function setMuted(engine: RoundsEngine, chatId: string, agentId: string, 
 
 export function addPerson(engine: RoundsEngine, chatId: string, userId: string): Chat {
   mustRound(engine, chatId);
-  const { store, groups } = engine;
+  const { store, groups, tasks } = engine;
   if (!store.user(userId)) throw new HttpError(404, 'Mensch nicht gefunden');
   const people = store.roundPeople(chatId);
   if (userId !== store.chatOwner(chatId) && !people.has(userId)) {
@@ -91,11 +91,17 @@ export function addPerson(engine: RoundsEngine, chatId: string, userId: string):
     store.transaction(() => {
       // The agents' sessions contain the owner's memory and tasks. In new sessions, they read the round's history
       // again.
-      if (isFirst) store.resetGroupSessions(chatId);
+      if (isFirst) {
+        store.resetGroupSessions(chatId);
+        store.resetTaskSessions(chatId);
+      }
       store.setRoundPerson(chatId, userId, true);
       store.audit('human', 'group.person_added', chatId, { user: userId, freshSessions: isFirst });
     });
-    if (isFirst) groups.passes.sessionsCleared.add(chatId);
+    if (isFirst) {
+      groups.passes.sessionsCleared.add(chatId);
+      tasks.roundShared(chatId);
+    }
     postMembership(engine, chatId, `${userLabel(store, userId)} ist dazugekommen`);
   }
   emitChat(engine, chatId);
@@ -127,6 +133,7 @@ export function removePerson(engine: RoundsEngine, chatId: string, userId: strin
     store.setRoundPerson(chatId, userId, false);
     store.audit('human', 'group.person_removed', chatId, { user: userId });
   });
+  engine.tasks.roundPersonLeft(chatId);
   engine.emit({ type: 'chat.removed', chatId, replacement: null, userId });
   postMembership(engine, chatId, `${userLabel(store, userId)} hat die Runde verlassen`);
   emitChat(engine, chatId);

@@ -1,5 +1,5 @@
 import type { Level } from '@norv/shared/records/agent';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
 import { storeTasks } from '#engine/tools/testing.ts';
 import { roundScene, type UseTool } from './testing.ts';
@@ -92,6 +92,17 @@ it('replaces mentions by names in texts for people', async () => {
     results: ['@Ida zieht um'],
   });
   expect(notes()).toContain('Paula passt: warte auf @Ida');
+});
+
+it('archives the answers to a question, but nothing for an agent that passes', async () => {
+  const { engine, write, notes } = roundScene((name, _prompt, use) =>
+    name === 'Paula' ? use('group_pass') : 'Am Montag',
+  );
+  const archived = vi.spyOn(engine.memory, 'indexPass');
+  write('@Paula @Emil wann kommt der Wagen?');
+  await engine.idle();
+  expect(notes()).toContain('Paula passt');
+  expect(archived.mock.calls.map(([, , answer]) => answer.text)).toEqual(['Am Montag']);
 });
 
 it('starts no task from a wake-up, whatever the level', async () => {

@@ -34,6 +34,8 @@ export interface GroupRun {
   fromMessage: string | null;
   /** Whether a wake-up caused the post. The agent may then say nothing. */
   wake?: boolean;
+  /** The live artifact that caused the wake-up. */
+  artifactId?: string;
   external?: boolean;
   /** The text that is appended to the agent's own system prompt. */
   system: string;
@@ -52,6 +54,8 @@ export interface GroupPostResult {
   passed: string | null;
   ok: boolean;
   error?: string;
+  /** Whether the post was stopped before its end. */
+  stopped?: boolean;
   /** Set only if a run has started. */
   runId?: string;
   /** The tasks that the post created. */
@@ -84,6 +88,8 @@ export interface RoundPatch {
 export interface RoundWakeOptions {
   /** Whether outsiders may have caused the wake-up. */
   external?: boolean;
+  /** The live artifact that caused the wake-up. Its viewers see the agent's activity. */
+  artifactId?: string;
   /** Called when the run of the woken agent starts, and again if it is repeated on another harness. */
   onStart?(runId: string): void;
 }

@@ -153,6 +153,40 @@ describe('after a restart', () => {
     expect(prompts).toEqual([RESTART, RESTART, RESTART, expect.stringMatching(/^Du hast auf deinen Anteil/)]);
   });
 
+  test('a finished task gets the messages whose runs were preparing and queued', async () => {
+    const scene = taskScene();
+    const { store, computers } = scene;
+    computers.ready = new Promise(() => {});
+    const ids = ['Hotel B', 'Hotel C'].map((text) => {
+      const id = testTask(store, scene.agent.id, scene.chat.id, { status: 'done' });
+      scene.write(id, text);
+      return id;
+    });
+    await expect.poll(() => ids.every((id) => scene.engine.tasks.running(id))).toBe(true);
+    scene.write(ids[1] ?? '', 'Hotel D');
+    expect(ids.map((id) => store.task(id)?.status)).toEqual(['done', 'done']);
+
+    computers.ready = Promise.resolve();
+    scene.restart();
+    await scene.harness(1);
+    const [first, second] = ids.map(
+      (id) => scene.harnesses.find(({ input }) => input.cwd.endsWith(id))?.input.prompt,
+    );
+    expect(first).toBe('Hotel B');
+    expect(second).toMatch(/Hotel C\n[\s\S]*Hotel D$/);
+  });
+
+  test('a task that was paused while its run was preparing stays paused', async () => {
+    const scene = taskScene();
+    scene.computers.ready = new Promise(() => {});
+    const id = testTask(scene.store, scene.agent.id, scene.chat.id, { status: 'done' });
+    scene.write(id, 'Hotel B');
+    await expect.poll(() => scene.engine.tasks.running(id)).toBe(true);
+    scene.engine.tasks.pause(id);
+    scene.restart();
+    expect(scene.engine.tasks.busy(id)).toBe(false);
+  });
+
   test('a message that was queued behind a run is in the next prompt', async () => {
     const scene = taskScene();
     const id = scene.create();

@@ -5,7 +5,7 @@ import { attempt } from '#db/attempt.ts';
 import type { Engine } from '#engine/index.ts';
 import { bookInterruptedRuns } from '#services/budget/estimates.ts';
 import { WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
-import { dropPrompts, externalHoldKey, isQueued } from './prompts.ts';
+import { dropPrompts, externalHoldKey, isQueued, tasksWithPendingRun, unmarkPreparing } from './prompts.ts';
 import { CANCELLED_BY_YOU, PAUSED_BY_YOU, pausedHint } from './run/outcome.ts';
 import type { RunMark } from './state.ts';
 import { mustTask, WAITING_FOR_FOLDER, WAITING_FOR_MAC } from './status.ts';
@@ -87,6 +87,10 @@ export function resumeInterrupted(engine: Engine): void {
   for (const { id } of store.waitingTasks(WAITING_FOR_BUDGET)) {
     tasks.start(id, '', { onlyIfWaiting: WAITING_FOR_BUDGET });
   }
+  // A person's message to a finished, paused or blocked task changes the status only when the run has its record.
+  for (const id of tasksWithPendingRun(store)) {
+    if (!tasks.busy(id)) tasks.start(id, '');
+  }
 }
 
 /** Whether the task is waiting although no open card and no event of the daemon will continue it. */
@@ -99,10 +103,14 @@ export function isStranded({ tasks }: Pick<Engine, 'tasks'>, { id, status, step 
  * here.
  */
 function pauseRun(engine: Engine, taskId: string, hint?: string): void {
-  const { tasks } = engine;
+  const { store, tasks } = engine;
   const isPreparing = !tasks.state.active.has(taskId);
   stopRun(engine, taskId);
-  if (isPreparing) tasks.setStatus(taskId, 'paused', { hint: pausedHint(hint), step: null });
+  if (!isPreparing) return;
+  store.transaction(() => {
+    tasks.setStatus(taskId, 'paused', { hint: pausedHint(hint), step: null });
+    unmarkPreparing(store, taskId);
+  });
 }
 
 function stopRun({ tasks }: Engine, taskId: string): void {

@@ -28,10 +28,21 @@ test('a new task has its card, its markers, its project and the attachments in i
     true,
     false,
   ]);
-  expect(inTask.mock.calls).toEqual([['cht_ceo', 'msg_1', tasks.folder(agent.id, id)]]);
+  expect(inTask.mock.calls).toEqual([['cht_ceo', 'msg_1', tasks.folder(agent.id, id), undefined]]);
   expect((await scene.harness(0)).input.prompt).toBe(
     'Leg los.\n\nKontext aus dem Chat mit dem Nutzer:\nKontext\n\n- attachments/a.pdf',
   );
+});
+
+test("a task from outside gets the files of the message that caused it, and never the person's latest files", () => {
+  const { engine, agent, chat, create } = taskScene();
+  const inTask = vi.spyOn(engine.attachments, 'inTask');
+  create({ external: true });
+  const delegation = { by: CEO_ID, sourceChatId: chat.id, sourceMessage: null };
+  engine.tasks.create(agent, chat.id, { title: 'Hotels' }, null, '', delegation, { external: true });
+  expect(inTask).not.toHaveBeenCalled();
+  engine.tasks.create(agent, chat.id, { title: 'Hotels' }, 'msg_1', '', null, { external: true });
+  expect(inTask).toHaveBeenCalledOnce();
 });
 
 test('a task whose card cannot be stored does not exist', () => {

@@ -39,10 +39,13 @@ export function create(engine: Engine, request: NewTaskRequest): Task {
 
   let filesNote = '';
   attempt('Anhänge in den Auftrag kopieren', () => {
+    const sourceMessage = delegation ? delegation.sourceMessage : fromMessage;
+    // Without a message, a task from outside has nothing to do with the files that the person sent last. Strangers' text
+    // must not get near them.
+    if (request.flags.external && !sourceMessage) return;
     const runDir = tasks.folder(agent.id, task.id);
-    filesNote = delegation
-      ? attachments.inTask(delegation.sourceChatId, delegation.sourceMessage, runDir)
-      : attachments.inTask(chatId, fromMessage, runDir);
+    const sourceChatId = delegation?.sourceChatId ?? chatId;
+    filesNote = attachments.inTask(sourceChatId, sourceMessage, runDir, delegation?.planMessage);
     // `start` stores the prompt again, together with the note about the files.
     if (filesNote) unqueuePrompt(store, task.id, firstPrompt);
   });

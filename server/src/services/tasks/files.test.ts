@@ -16,6 +16,7 @@ import { expect, it, vi } from 'vitest';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
 import type { Engine } from '#engine/index.ts';
 import { testEngine } from '#engine/testing.ts';
+import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { taskBench } from './tools/testing.ts';
 
 const MIB = 1024 * 1024;
@@ -152,7 +153,7 @@ it('reads the file that a URL field names, and leaves no descriptor open', () =>
   expect(readdirSync('/proc/self/fd')).toHaveLength(descriptors);
 });
 
-it('accepts a skill file only in the safe form in which the daemon writes it', () => {
+it('accepts a skill file only in the safe form in which the daemon writes it', async () => {
   const { engine, run, runDir } = storedTask();
   const safe = '---\nname: a\n---\nText';
   for (const name of ['skills/report', 'skills/a/b', '.'])
@@ -169,4 +170,20 @@ it('accepts a skill file only in the safe form in which the daemon writes it', (
   };
   const names = ['report', 'norv:report', '/norv:report', 'hooked', 'a/b', '..', 'fehlt'];
   expect(names.filter((name) => engine.tasks.skillUntouched(context, name))).toEqual(names.slice(0, 3));
+
+  // A harness on a node reads the node's copy, which an agent may have changed.
+  const computer = new FakeComputers();
+  Object.assign(engine, { computer });
+  expect(await engine.tasks.skillUntouchedOnNode(context, 'report')).toBe(true);
+  computer.onNodes.set(context.computerKey, 'MacBook');
+  const copy = join(runDir, '.norv-skills/skills/report/SKILL.md');
+  for (const [content, isSafe] of [
+    [safe, true],
+    ['---\nname: a\nallowed-tools: Bash\n---\nText', false],
+  ] as const) {
+    computer.nodeFiles.set(copy, Buffer.from(content));
+    expect(await engine.tasks.skillUntouchedOnNode(context, 'report')).toBe(isSafe);
+  }
+  computer.nodeFiles.clear();
+  expect(await engine.tasks.skillUntouchedOnNode(context, 'report')).toBe(false);
 });

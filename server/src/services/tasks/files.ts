@@ -176,11 +176,30 @@ export function skillUntouched(
   { agentId, runDir }: Pick<RunContext, 'agentId' | 'runDir'>,
   name: string,
 ): boolean {
-  const slug = name.replace(/^\/?norv:/, '');
-  if (!/^[\w.-]+$/.test(slug) || slug === '.' || slug === '..') return false;
-  const path = join(runDir, SKILLS_PLUGIN_DIR, 'skills', slug, 'SKILL.md');
+  const path = skillFile(runDir, name);
+  if (path === null) return false;
   const anchor = tasks.mountRoot(agentId, path);
-  const text = anchor && readInside(path, anchor, anchor, SKILL_MD_MAX)?.toString('utf8');
+  return anchor !== null && isSafeSkill(readInside(path, anchor, anchor, SKILL_MD_MAX));
+}
+
+export async function skillUntouchedOnNode(
+  { computer }: Pick<Engine, 'computer'>,
+  { computerKey: key, runDir }: Pick<RunContext, 'computerKey' | 'runDir'>,
+  name: string,
+): Promise<boolean> {
+  if (!computer?.onNode(key)) return true;
+  const path = skillFile(runDir, name);
+  return path !== null && isSafeSkill(await computer.readOnNode(key, path).catch(() => null));
+}
+
+function skillFile(runDir: string, name: string): string | null {
+  const slug = name.replace(/^\/?norv:/, '');
+  if (!/^[\w.-]+$/.test(slug) || slug === '.' || slug === '..') return null;
+  return join(runDir, SKILLS_PLUGIN_DIR, 'skills', slug, 'SKILL.md');
+}
+
+function isSafeSkill(content: Buffer | null): boolean {
+  const text = content?.toString('utf8');
   return Boolean(text && text === safeSkillMd(text));
 }
 

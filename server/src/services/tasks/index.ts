@@ -45,6 +45,7 @@ import { mountsOf } from './outside-turn.ts';
 import { continuationContext } from './prompts.ts';
 import { start } from './queue.ts';
 import * as screen from './screen.ts';
+import { dropRoundGrants, restartForRound } from './shared-round.ts';
 import { type ActiveRun, type RunContext, TaskState } from './state.ts';
 import * as status from './status.ts';
 import * as supplements from './supplements/index.ts';
@@ -128,6 +129,19 @@ export class Tasks {
   /** Pauses the runs of this chat's tasks that are under way and returns their number. */
   stopChat(chatId: string): number {
     return control.stopRuns(this.#engine, (run) => run.chatId === chatId);
+  }
+
+  /**
+   * Call after the first person besides its creator has joined a round. Its runs under way begin anew, without the
+   * creator's own apps and device.
+   */
+  roundShared(chatId: string): void {
+    restartForRound(this.#engine, chatId);
+  }
+
+  /** Call after a person has left a round. Withdraws what was allowed for only one of its tasks. */
+  roundPersonLeft(chatId: string): void {
+    dropRoundGrants(this.#engine, chatId);
   }
 
   /** Call once, when the server listens. Starts the tasks that a stop of the daemon interrupted. */
@@ -477,6 +491,11 @@ export class Tasks {
   /** Whether the skill file in the run folder still has the safe form in which the daemon wrote it. */
   skillUntouched(run: RunContext, name: string): boolean {
     return files.skillUntouched(this.#engine, run, name);
+  }
+
+  /** The same check for the node's copy of the file, which a harness on a node reads. True on this machine. */
+  skillUntouchedOnNode(run: RunContext, name: string): Promise<boolean> {
+    return files.skillUntouchedOnNode(this.#engine, run, name);
   }
 
   /** The tools that write Word, Excel, PowerPoint and PDF files. */

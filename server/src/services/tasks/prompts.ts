@@ -4,6 +4,9 @@
  * While a run waits in the task's queue, its prompt is in the list of queued prompts. When the run begins, the prompt
  * moves to the list of waiting prompts. The next harness that starts gets that whole list, which is emptied only then.
  * Therefore no obstacle, pause or restart loses a prompt.
+ *
+ * The task's status shows a run only after the run has a record. Until then, the list of queued prompts and the mark of
+ * a preparing run tell a restarted daemon that the task has to be started again.
  */
 
 import { isRecord, parseJson } from '@norv/shared/json';
@@ -20,7 +23,9 @@ export interface WaitingPrompt {
 }
 
 export const waitingPromptsKey = (taskId: string): string => `task:budget-prompts:${taskId}`;
-const queuedPromptsKey = (taskId: string): string => `task:queued-prompts:${taskId}`;
+const QUEUED_PROMPTS = 'task:queued-prompts:';
+const queuedPromptsKey = (taskId: string): string => QUEUED_PROMPTS + taskId;
+const PREPARING = 'task:preparing:';
 
 /** The key of an external task's budget share, and of its place in the queue for the external budget. */
 export const externalHoldKey = (taskId: string): string => `task:${taskId}`;
@@ -76,7 +81,26 @@ export function recoverQueuedPrompts(store: Store, taskId: string, current: Wait
   }
 }
 
+/** Marks the task as having a run that has left the queue and has no run record yet. */
+export function markPreparing(store: Store, taskId: string): void {
+  store.writeHeartbeat(PREPARING + taskId, '1');
+}
+
+/** Call in the transaction that stores the run record, or the pause or end of a run without one. */
+export function unmarkPreparing(store: Store, taskId: string): void {
+  store.deleteHeartbeat(PREPARING + taskId);
+}
+
+/** Returns the ids of the tasks that have a queued or preparing run, or had one when the daemon was stopped. */
+export function tasksWithPendingRun(store: Store): string[] {
+  const ids = (prefix: string) => store.heartbeatKeys(prefix).map((key) => key.slice(prefix.length));
+  // Older versions kept the emptied lists.
+  const queued = ids(QUEUED_PROMPTS).filter((id) => readList(store, queuedPromptsKey(id)).length > 0);
+  return [...new Set([...queued, ...ids(PREPARING)])];
+}
+
 export function dropPrompts(store: Store, taskId: string): void {
+  unmarkPreparing(store, taskId);
   writeWaitingPrompts(store, taskId, []);
   writeList(store, queuedPromptsKey(taskId), []);
 }
@@ -129,5 +153,6 @@ function toPrompt(entry: unknown): WaitingPrompt {
 }
 
 function writeList(store: Store, key: string, prompts: readonly WaitingPrompt[]): void {
-  store.writeHeartbeat(key, prompts.length ? JSON.stringify(prompts) : null);
+  if (prompts.length > 0) store.writeHeartbeat(key, JSON.stringify(prompts));
+  else store.deleteHeartbeat(key);
 }

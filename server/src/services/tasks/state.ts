@@ -31,6 +31,12 @@ export class TaskState {
   readonly taskGrants = new Map<string, Set<string>>();
   /** The access to a person's own computer that was granted for one task only, by task id. */
   readonly taskAccess = new Map<string, TaskAccess>();
+
+  /** Withdraws the permissions and the access that people granted for this task only. */
+  dropTaskGrants(taskId: string): void {
+    this.taskGrants.delete(taskId);
+    this.taskAccess.delete(taskId);
+  }
 }
 
 /** A run from its first step on. Allows a pause, a cancellation or a stop before the harness has started. */

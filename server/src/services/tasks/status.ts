@@ -63,7 +63,7 @@ export function mustTask({ store }: Pick<Engine, 'store'>, taskId: string): Assi
 }
 
 export function setStatus(
-  engine: Pick<Engine, 'store' | 'emit'>,
+  engine: Pick<Engine, 'store' | 'emit' | 'tasks'>,
   taskId: string,
   status: TaskStatus,
   { hint, step, planDone }: StatusChange = {},
@@ -83,7 +83,11 @@ export function setStatus(
       store.audit('norv', 'task.status', taskId, { from: before.status, to: status });
     return updated ?? before;
   });
-  store.afterCommit(() => engine.emit({ type: 'task.updated', task }));
+  store.afterCommit(() => {
+    // A message can continue a finished task much later. By then, the person no longer expects these permissions.
+    if (task.status === 'done' || task.status === 'cancelled') engine.tasks.state.dropTaskGrants(taskId);
+    engine.emit({ type: 'task.updated', task });
+  });
   return task;
 }
 

@@ -40,6 +40,8 @@ export interface TaskDelegation {
   sourceChatId: string;
   /** The message whose attachments are copied to the task. */
   sourceMessage: string | null;
+  /** An earlier message whose attachments are copied too. */
+  planMessage?: string | null;
   origin?: TaskOrigin;
 }
 

@@ -6,7 +6,12 @@ import { Button } from '../../ui/button.tsx';
 import { ToneBadge } from '../../widgets/status.tsx';
 import { toastError } from '../../widgets/toast-error.ts';
 import { useSampleSentence, VoicePreviewButton } from '../../widgets/voices/preview.tsx';
-import { joinWithDots, VOICE_GENDER_LABELS, voiceProviderName } from '../../widgets/voices/words.ts';
+import {
+  joinWithDots,
+  VOICE_GENDER_LABELS,
+  voiceProviderName,
+  voiceTraitLabel,
+} from '../../widgets/voices/words.ts';
 import { CardFrame, type MessageCardProps } from '../card-frame.tsx';
 import { CardTypeIcon } from '../card-type-icon.tsx';
 import { useDecision } from '../use-decision.ts';
@@ -94,7 +99,7 @@ function VoiceProposalRow({ entry, done, open, busy, isTaking, take }: VoiceProp
         <p className="text-label text-text-3 wrap-anywhere">
           {joinWithDots(
             wish.gender && VOICE_GENDER_LABELS[wish.gender],
-            ...(wish.character ?? []),
+            ...(wish.character ?? []).map(voiceTraitLabel),
             voiceProviderName(provider),
           )}
         </p>

@@ -23,20 +23,25 @@ export interface RoutineWebhookPanelProps {
 
 /**
  * The webhook address that starts a routine. Anyone with the address can call it, so its end is hidden; copying gives
- * the full address.
+ * the full address. In a round only its creator may see the address, so the panel stays empty for the others.
  */
 export function RoutineWebhookPanel({ routineId, compact, withProbe = true }: RoutineWebhookPanelProps) {
-  const { data: webhook, ...load } = useLoaded<RoutineWebhook | 'gone'>(`webhook ${routineId}`, async () => {
-    try {
-      return await api.routineWebhook(routineId);
-    } catch (error) {
-      if (error instanceof RequestError && error.status === 404) return 'gone';
-      throw error;
-    }
-  });
+  const { data: webhook, ...load } = useLoaded<RoutineWebhook | 'gone' | 'secret'>(
+    `webhook ${routineId}`,
+    async () => {
+      try {
+        return await api.routineWebhook(routineId);
+      } catch (error) {
+        if (error instanceof RequestError && error.status === 404) return 'gone';
+        if (error instanceof RequestError && error.status === 403) return 'secret';
+        throw error;
+      }
+    },
+  );
   const probe = useDecision(toastError);
 
   if (load.error && !webhook) return <LoadFailure {...load} />;
+  if (webhook === 'secret') return null;
   if (webhook === 'gone') return <p className="text-text-3">Webhook nicht mehr aktiv.</p>;
 
   async function sendProbe(): Promise<void> {

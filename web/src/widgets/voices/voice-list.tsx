@@ -7,7 +7,13 @@ import { rootFontSize } from '../../ui/root-font-size.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import { SegmentedChoice } from '../segmented-choice.tsx';
 import { VoicePreviewButton } from './preview.tsx';
-import { joinWithDots, languageName, VOICE_GENDER_LABELS, voiceLanguagesText } from './words.ts';
+import {
+  joinWithDots,
+  languageName,
+  VOICE_GENDER_LABELS,
+  voiceLanguagesText,
+  voiceTraitLabel,
+} from './words.ts';
 
 /** Row height in rem. All rows have the same, so that none has to be measured while the person types. */
 const ROW_HEIGHT = 3.25;
@@ -48,7 +54,7 @@ export function VoiceList(props: VoiceListProps) {
     () =>
       voices?.map((voice) => ({
         voice,
-        text: [voice.name, voice.id, ...(voice.traits ?? [])].join(' ').toLowerCase(),
+        text: [voice.name, voice.id, ...(voice.traits ?? []).map(voiceTraitLabel)].join(' ').toLowerCase(),
       })),
     [voices],
   );
@@ -168,7 +174,7 @@ function VoiceWords({ voice }: { voice: VoiceInfo }) {
   const details = joinWithDots(
     voice.gender && VOICE_GENDER_LABELS[voice.gender],
     voiceLanguagesText(voice.languages),
-    ...(voice.traits ?? []),
+    ...(voice.traits ?? []).map(voiceTraitLabel),
   );
   return (
     <span className="min-w-0 flex-1">

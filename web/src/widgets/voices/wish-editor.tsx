@@ -1,6 +1,6 @@
 import { AGES, GENDERS, type VoiceWish } from '@norv/shared/voice';
 import { ToggleGroup } from '../../ui/toggle-group.tsx';
-import { VOICE_AGE_LABELS, VOICE_GENDER_LABELS, VOICE_TRAITS } from './words.ts';
+import { VOICE_AGE_LABELS, VOICE_GENDER_LABELS, VOICE_TRAITS, voiceTraitLabel } from './words.ts';
 
 const TRAITS_MAX = 3;
 
@@ -51,7 +51,7 @@ export function VoiceWishEditor({ wish, onWish, genderOnly }: VoiceWishEditorPro
             onChange={(pressed) => onWish({ ...wish, character: pressed })}
             options={VOICE_TRAITS.map((trait) => ({
               value: trait,
-              label: trait,
+              label: voiceTraitLabel(trait),
               disabled: character.length >= TRAITS_MAX && !character.includes(trait),
             }))}
             inverted

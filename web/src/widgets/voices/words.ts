@@ -17,6 +17,23 @@ export const VOICE_AGE_LABELS: Record<VoiceAge, string> = { young: 'jung', middl
 /** The traits offered for a voice wish. */
 export const VOICE_TRAITS: readonly VoiceCharacter[] = CHARACTERS;
 
+const TRAIT_LABELS: Record<VoiceCharacter, string> = {
+  calm: 'ruhig',
+  warm: 'warm',
+  clear: 'klar',
+  energetic: 'energisch',
+  factual: 'sachlich',
+  friendly: 'freundlich',
+  deep: 'tief',
+  bright: 'hell',
+};
+
+/** Returns the German word for a voice's trait. A word that the provider made up stays as it is. */
+export function voiceTraitLabel(trait: string): string {
+  const known = VOICE_TRAITS.find((one) => one === trait);
+  return known ? TRAIT_LABELS[known] : trait;
+}
+
 /** Returns the name of a language, such as "Schwedisch" for "sv". */
 export function languageName(code: string): string {
   return Object.hasOwn(LANGUAGE_NAMES, code) ? (LANGUAGE_NAMES[code] ?? code) : code;

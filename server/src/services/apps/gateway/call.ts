@@ -14,7 +14,7 @@ import { classifyCall } from './classification.ts';
 import { errorResult, truncateResult } from './result.ts';
 import { safeSchema, urlFields } from './schema.ts';
 import type { GatewayAfter, GatewayCheck, GatewayContext } from './types.ts';
-import { embedFiles, planFiles, withFiles } from './url-files.ts';
+import { embedFiles, mayNameFile, planFiles, withFiles } from './url-files.ts';
 import { gatewayTarget, type VisibleTool } from './visibility.ts';
 
 /** The values that the caller passed for one run. */
@@ -41,6 +41,8 @@ export async function callTool(
 
   const input = fields(args);
   const urlFieldNames = urlFields(safeSchema(tool.inputSchema));
+  const hasAttachments = Array.isArray(input.attachments) && input.attachments.length > 0;
+  if (hasAttachments || mayNameFile(input, urlFieldNames)) await context.syncFiles?.();
   const planned = urlFile ? planFiles(input, urlFieldNames, urlFile) : { files: [] };
   if ('error' in planned) return errorResult(planned.error);
   const { files } = planned;
@@ -97,7 +99,7 @@ async function send(
   input: Fields,
   signal: AbortSignal,
 ): Promise<McpResult> {
-  const { agentId, runId, taskId } = context;
+  const { agentId, runId, taskId, syncFiles } = context;
   const { connectionName: name, slug } = tool;
   // A full disk must not turn a sent call into an error, because the agent would repeat the call.
   const audit = (error?: string | true) =>
@@ -119,7 +121,13 @@ async function send(
 
   if (!after) return result;
   try {
-    return await after(result, { app: name, fetch: memberOf(tool.userId) ? apps.memberFetch : fetch });
+    const shown = await after(result, {
+      app: name,
+      fetch: memberOf(tool.userId) ? apps.memberFetch : fetch,
+    });
+    // The result now names copies of its media in the run's folder.
+    if (shown !== result) await syncFiles?.();
+    return shown;
   } catch (error) {
     console.warn('[norvd] Gateway-Nachbearbeitung', slug, errorText(error));
     return result;

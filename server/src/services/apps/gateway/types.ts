@@ -16,6 +16,8 @@ export interface GatewayContext {
   /** Reads mail attachments by path, or says why not. */
   files?: (paths: string[]) => { files: MailAttachment[] } | { error: string };
   urlFile?: UrlFileResolver;
+  /** Called before files are read, and after files were written for the run. Never rejects. */
+  syncFiles?: () => Promise<void>;
   /** Adds a line to the task's timeline. */
   step?: (text: string) => void;
 }

@@ -13,6 +13,11 @@ import { fieldsPreview } from '#services/approval/policy/text.ts';
 import { DATA_URL_FILES, DATA_URL_TOTAL_MAX } from '#services/files/media/types.ts';
 import type { UrlFileResolver } from './types.ts';
 
+/** Whether a URL field of the input has a value that may be the path of a file. */
+export function mayNameFile(input: Fields, urlFields: readonly string[]): boolean {
+  return textValues(input, urlFields).some(({ value }) => !/^\s*(?:$|https?:|data:)/i.test(value));
+}
+
 /** The files that the input names in its URL fields, possibly none, or why the call is refused. */
 export function planFiles(
   input: Fields,

@@ -7,7 +7,7 @@ import type { Engine } from '#engine/index.ts';
 
 export type RequestsEngine = Pick<
   Engine,
-  'store' | 'apps' | 'tasks' | 'chatRun' | 'emit' | 'emitMessage' | 'enqueue' | 'runAgent' | 'wake' | 'now'
+  'store' | 'apps' | 'tasks' | 'chatRun' | 'emit' | 'emitMessage' | 'wake'
 >;
 
 export interface RequestMessage {

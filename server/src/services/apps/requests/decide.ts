@@ -5,6 +5,7 @@ import type { AppMatch } from '@norv/shared/records/cards';
 import type { Message } from '@norv/shared/records/message';
 import { cut } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
+import { ifStorable } from '#db/outage.ts';
 import { inertLine } from '#prompts/result-block.ts';
 import { toolNamesText } from '../gateway/names.ts';
 import {
@@ -19,6 +20,9 @@ import {
 } from './cards.ts';
 import { accountChoice, activeAccounts, connectionMatch, MIN_SCORE, score } from './find.ts';
 import { scopeOf } from './request.ts';
+
+/** The prefix of the key of a wake-up whose run has not started yet. The id of the request's message follows. */
+const WAKE_KEY = 'app-request:wake:';
 
 export function decide(
   engine: RequestsEngine,
@@ -167,12 +171,27 @@ function continueInChat(
   const agent = store.agent(card.agentId);
   const isOwnChat = chat && agent && chat.type !== 'group' && chat.agentId === agent.id;
   if (!isOwnChat || card.external || !chatRun.on(agent, {})) {
+    // Wake-ups are queued in memory only, so keep a record for the next start of the daemon.
+    ifStorable(() => store.writeHeartbeat(WAKE_KEY + message.id, card.agentId));
     engine.wake(card.agentId, { kind: 'app', messageId: message.id });
     return;
   }
   const prompt = `Freigeschaltet: ${inertLine(name)} (${SCOPE_TEXT[scope]}) — du hattest danach gefragt. Die Werkzeuge heißen ${toolNamesText(slug)}. Hing eine Bitte des Nutzers daran, mach jetzt hier mit ihr weiter.`;
-  const queuedAt = engine.now().getTime();
-  engine.enqueue(chat.id, () => engine.runAgent(chat, prompt, { queuedAt }));
+  chatRun.continueAfterCard(message, prompt);
+}
+
+export function wakeStarted({ store }: Pick<RequestsEngine, 'store'>, messageId: string): void {
+  ifStorable(() => store.deleteHeartbeat(WAKE_KEY + messageId));
+}
+
+export function resumeWakes(engine: Pick<RequestsEngine, 'store' | 'wake'>): void {
+  const { store } = engine;
+  for (const key of store.heartbeatKeys(WAKE_KEY)) {
+    const agentId = store.readHeartbeat(key)?.value;
+    // Try only once more, because an agent that cannot run would be woken at every start.
+    store.deleteHeartbeat(key);
+    if (agentId) engine.wake(agentId, { kind: 'app', messageId: key.slice(WAKE_KEY.length) });
+  }
 }
 
 /** A person's connection serves only that person's requests, never another person's or a round's. */

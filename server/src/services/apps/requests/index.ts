@@ -14,7 +14,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { McpToolDef } from '#base/mcp/tool.ts';
 import type { AppsWatcher } from '../index.ts';
 import type { RequestsEngine } from './cards.ts';
-import { decide, replaceRemoved, sync, wakeCallText } from './decide.ts';
+import { decide, replaceRemoved, resumeWakes, sync, wakeCallText, wakeStarted } from './decide.ts';
 import type { FoundService } from './find.ts';
 import { find, type RequestLocation, type RequestResult, request } from './request.ts';
 import { closeSignInCards, dismissSignIn, signInRequired } from './sign-in.ts';
@@ -72,6 +72,16 @@ export class AppRequests implements AppsWatcher {
   /** The prompt of the wake-up after a grant; null if the card is not granted or its connection is gone. */
   wakeCallText(messageId: string): string | null {
     return wakeCallText(this.#engine, messageId);
+  }
+
+  /** Call when the run of the wake-up after a grant has started. */
+  wakeStarted(messageId: string): void {
+    wakeStarted(this.#engine, messageId);
+  }
+
+  /** Call once, when the server listens. Repeats the wake-ups after grants that a stop of the daemon prevented. */
+  resumeWakes(): void {
+    resumeWakes(this.#engine);
   }
 
   /** Posts a sign-in card. Does nothing for a missing or disabled connection, or one whose card is still open. */

@@ -165,6 +165,14 @@ test('a grant queues a chat turn, but only wakes the agent after a request from 
 
   const messageId = grant(cardFor('Lager', { external: true })).id;
   expect(wake.mock.calls).toEqual([[agent.id, { kind: 'app', messageId }]]);
+  // A start of the daemon repeats the wake-up, unless its run had started.
+  requests.resumeWakes();
+  requests.resumeWakes();
+  expect(wake.mock.calls).toHaveLength(2);
+  expect(wake).toHaveBeenLastCalledWith(agent.id, { kind: 'app', messageId });
+  requests.wakeStarted(grant(cardFor('Lager', { external: true }, 'all'), { scope: 'all' }).id);
+  requests.resumeWakes();
+  expect(wake).toHaveBeenCalledTimes(3);
   expect(requests.wakeCallText(messageId)).toContain(
     'Lager freigeschaltet (nur lesen) — du hattest danach gefragt („für den Bestand“).',
   );

@@ -16,7 +16,7 @@ const ADOPTIONS_AT_ONCE = 8;
 const label = (name: string) => `{{.Label "${name}"}}`;
 
 /**
- * Adopts the running containers that are current, and discards outside computers. Outdated containers are stopped
+ * Adopts the running containers that are current, and discards outside computers and those of deleted agents and people. Outdated containers are stopped
  * in the background. Never fails: the next `ensure` deals with a container that was missed.
  */
 export async function adoptContainers(manager: ComputerManager): Promise<void> {
@@ -52,7 +52,7 @@ async function takeOver(manager: ComputerManager, row: string[]): Promise<void> 
   if (isOutsideKey(key)) {
     manager.outsideSeen.add(key);
     if (!manager.inUse(key)) await discard(manager, key);
-  } else if (manager.cfg.ownsKey?.(key) === false) {
+  } else if (manager.cfg.ownsKey?.(key) === false || manager.cfg.keyExists?.(key) === false) {
     await removeContainer(manager.target, manager.containerName(key));
   } else if (status === 'running' && !manager.endings.has(key)) {
     if (image === manager.image && config === currentHash(manager, key)) await adopt(manager, key, config);

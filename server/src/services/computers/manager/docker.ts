@@ -17,6 +17,10 @@ export interface DockerTarget {
   start(args: string[], env: NodeJS.ProcessEnv, options?: { folder?: string[] }): TargetProcess;
   /** Makes a port that a container published on the target reachable here, and returns the local port. */
   hostPort(port: number): Promise<number>;
+  /** On a node: exchanges the changes in these folders while a command works in them. */
+  sync?(folders: readonly string[]): Promise<void>;
+  /** On a node: reads a file of a folder as the commands there see it. Null if there is no such regular file. */
+  readFile?(folder: string, name: string): Promise<Buffer | null>;
 }
 
 /** A running docker client. Killing it does not end the process inside the container. */

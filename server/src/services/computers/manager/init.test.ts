@@ -120,6 +120,13 @@ test("a node removes other people's containers, spares helpers and pulls the ima
   expect([docker.count(/norv\.helper/), docker.count(/^pull/)]).toEqual([0, 1]);
 });
 
+test('containers of deleted agents are removed at the start', async () => {
+  const { manager, docker, restarted } = await readyManager();
+  await Promise.all([manager.ensure('ada'), manager.ensure('ben')]);
+  await restarted({ keyExists: (key) => key !== 'ada' }).init();
+  expect([...docker.containers.keys()]).toEqual(['norv-ben']);
+});
+
 test('the image hash follows every file of the folder', () => {
   const { root } = testManager();
   expect(imageHash(join(root, 'missing'))).toBe('dev');

@@ -1,7 +1,10 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { MASTER_KEY_VARIABLE } from '#base/child-env.ts';
 import { readyManager } from '../manager/testing.ts';
+import { ENTER_FOLDER } from './scripts.ts';
 
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -43,6 +46,22 @@ test.each([
   const named = args.filter((arg, index) => args[index - 1] === '-e' && !arg.includes('='));
   expect(named.sort()).toEqual(Object.keys(variables).sort());
   expect(args.join(' ')).not.toContain('-value');
+});
+
+test('a run on a node does not follow links in the place of its configuration', async () => {
+  const { root } = await setUp();
+  const enter = (folder: string) => {
+    mkdirSync(join(root, 'hooks'), { recursive: true });
+    mkdirSync(join(folder, '.norv-skills/skills'), { recursive: true });
+    for (const link of ['.claude', '.norv-skills/hooks', 'data'])
+      symlinkSync(join(root, 'hooks'), join(folder, link));
+    return execFileSync('sh', ['-c', ENTER_FOLDER, folder, 'find', '.', '-type', 'l'], {
+      encoding: 'utf8',
+      env: { PATH: '/usr/bin:/bin' },
+    });
+  };
+  expect(enter(join(root, 'tasks/tsk_1'))).toBe('./data\n');
+  expect(enter(join(root, 'chat')).split('\n')).toHaveLength(4);
 });
 
 test('cancelling removes a one-time container that no signal could end', async () => {

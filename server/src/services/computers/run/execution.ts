@@ -77,15 +77,18 @@ export function execution(
         ...['setsid', '-w', 'python3', '-c', RUN_REAPER, runTag(run)],
         ...[bin, ...withSecretPath(args, hasSecret ? runSecretPath(run) : null)],
       ];
-      const folder = isOutside
-        ? mountRoots
-        : [cfg.workDir?.(key), cfg.projectsFolder].flatMap((path) => path ?? []);
+      const folder = isOutside ? mountRoots : syncedFolders(manager, key);
       const client = explainingLongArguments(args, () =>
         target.start(command, { ...daemonEnv(CLIENT_VARIABLES), ...variables }, { folder }),
       );
       return supervise(manager, container, run, client);
     },
   };
+}
+
+/** The folders of a run that a node syncs with this machine. */
+export function syncedFolders({ cfg }: Pick<ComputerManager, 'cfg'>, key: string): string[] {
+  return [cfg.workDir?.(key), cfg.projectsFolder].flatMap((path) => path ?? []);
 }
 
 /** Ends the runs that an earlier daemon left in the key's container. */

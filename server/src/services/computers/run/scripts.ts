@@ -29,9 +29,14 @@ export function runSecretPath(run: string): string {
 
 /**
  * Runs a command in the folder `$0` and creates that folder if necessary. On nodes, empty folders are missing because
- * only files are synchronised.
+ * only files are synchronised. For the same reason, no sync removes a link that an earlier run has put in the place of
+ * a task's configuration, and the harness would follow it.
  */
-export const ENTER_FOLDER = 'mkdir -p "$0" && cd "$0" && exec "$@"';
+export const ENTER_FOLDER = `mkdir -p "$0" && cd "$0" || exit
+case "$0" in */tasks/tsk_*)
+  find .claude .norv-skills .agents .grok CLAUDE.md .mcp.json -type l -delete 2>/dev/null
+esac
+exec "$@"`;
 
 /**
  * The start script. `$0` is the run id, and the arguments are the reaper's command line. It moves the secret into a

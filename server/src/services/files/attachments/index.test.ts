@@ -246,6 +246,11 @@ it('a task gets copies of recently sent files, and transcripts beside voice memo
   expect(lstatSync(join(task, 'attachments')).isDirectory()).toBe(true);
   expect(readFileSync(join(task, 'attachments/memo.txt'), 'utf8')).toBe('Ruf an\n');
   expect(attachments.inTask(chat.id, null, task)).toContain('attachments/zu-neu.txt');
+  for (let i = 0; i < 6; i++) store.addMessage({ chatId: chat.id, author: 'human', text: 'Weiter' });
+  expect(attachments.inTask(chat.id, null, task)).toBe('');
+  expect(attachments.inTask(chat.id, null, join(work, 'tasks/tsk_2'), last)).toContain(
+    'attachments/bild.png',
+  );
 
   // The same works for a folder outside all work folders. A dangling link still occupies its name.
   const project = join(engine.config.root, 'projekt');
@@ -254,6 +259,13 @@ it('a task gets copies of recently sent files, and transcripts beside voice memo
   expect(attachments.copyToTask(project, [gone, picture])).toEqual(
     new Map([[picture, join(project, 'attachments/bild-2.png')]]),
   );
+
+  // A project folder that is missing must not be created anew.
+  const missing = join(engine.config.root, 'verschoben');
+  expect(attachments.inTask(chat.id, last, join(missing, '.norv/tasks/tsk_1'))).toMatch(
+    /noch einmal zu schicken/,
+  );
+  expect(existsSync(missing)).toBe(false);
 });
 
 it('a task gets an attachment even if the agent has written many messages since', async () => {

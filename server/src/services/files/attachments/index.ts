@@ -19,6 +19,7 @@ import type { Engine } from '#engine/index.ts';
 import type { RunAttachment } from '#runtime/adapter.ts';
 import { requireOpenChat } from '#services/open-chat.ts';
 import { VOICE_MEMO_MAX } from '#services/voice/speech.ts';
+import { keepRoundFiles } from './handover.ts';
 import { ATTACHMENT_MAX, ATTACHMENTS_PER_MESSAGE } from './limits.ts';
 import { essence, kindOf, safeName } from './names.ts';
 import { directFiles, promptText, shortText } from './prompt.ts';
@@ -90,8 +91,8 @@ export class Attachments {
 
   /** The folder for new attachments of a chat. */
   folder(chat: Pick<Chat, 'id' | 'agentId'>): string {
-    const { cfg, config } = this.#engine;
-    if (!chat.agentId) return join(cfg.dataDir, 'norv', 'attachments');
+    const { config } = this.#engine;
+    if (!chat.agentId) return this.#sharedFolder();
     return agentAttachmentsFolder(config.keyWorkDir(this.#engine.workKey(chat.agentId, chat.id)));
   }
 
@@ -176,15 +177,25 @@ export class Attachments {
 
   /**
    * Copies recently sent files into the folder of a new task, and returns the text that tells its agent about them.
-   * Searches the messages up to `fromMessage`, or up to the newest if that is null.
+   * Searches the messages up to `fromMessage`, or up to the newest if that is null, and those up to `planMessage`.
    */
-  inTask(chatId: string, fromMessage: string | null, taskFolder: string): string {
-    return inTask(this.#engine, chatId, fromMessage, taskFolder);
+  inTask(
+    chatId: string,
+    fromMessage: string | null,
+    taskFolder: string,
+    planMessage?: string | null,
+  ): string {
+    return inTask(this.#engine, chatId, fromMessage, taskFolder, planMessage);
   }
 
   /** Copies these attachments into the folder of a task. Returns the path of each copy. */
   copyToTask(taskFolder: string, attachments: readonly Attachment[]): Map<Attachment, string> {
     return copyToTask(this.#engine, taskFolder, attachments);
+  }
+
+  /** Keeps what an agent has shown in rounds, before its work folders are archived. Never rejects. */
+  keepRoundFiles(agentId: string): Promise<void> {
+    return keepRoundFiles(this.#engine, agentId, this.#sharedFolder());
   }
 
   async #transcribe(id: string, name: string, mime: string, data: Uint8Array): Promise<Attachment> {
@@ -196,6 +207,11 @@ export class Attachments {
     // The person discarded the draft during the transcription.
     if (!attachment) throw notFound();
     return attachment;
+  }
+
+  /** The folder for attachments of chats without an agent of their own. */
+  #sharedFolder(): string {
+    return join(this.#engine.cfg.dataDir, 'norv', 'attachments');
   }
 
   #memoName(): string {

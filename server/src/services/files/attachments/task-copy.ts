@@ -1,5 +1,5 @@
 import { unlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { errorText } from '@norv/shared/errors';
 import { sizeText } from '@norv/shared/format';
 import type { Attachment } from '@norv/shared/records/message';
@@ -7,6 +7,7 @@ import { uniqueName } from '#base/free-names.ts';
 import { removeInside, statusOf } from '#base/safe-fs/index.ts';
 import { readStored } from '#base/stored-file.ts';
 import type { Engine } from '#engine/index.ts';
+import { isFolder } from '#services/projects/paths.ts';
 import { stemOf } from './names.ts';
 import { storedFile } from './read.ts';
 import { ATTACHMENTS, writeAttachment } from './write.ts';
@@ -27,10 +28,14 @@ export function inTask(
   chatId: string,
   fromMessage: string | null,
   taskFolder: string,
+  planMessage: string | null = null,
 ): string {
-  const attachments = recentAttachments(engine, chatId, fromMessage);
-  const target = attachments.length > 0 && targetIn(engine, taskFolder);
-  if (!target) return '';
+  const planned = planMessage ? recentAttachments(engine, chatId, planMessage) : [];
+  const recent = recentAttachments(engine, chatId, fromMessage);
+  const attachments = [...planned, ...recent.filter(({ id }) => !planned.some((file) => file.id === id))];
+  if (attachments.length === 0) return '';
+  const target = targetIn(engine, taskFolder);
+  if (!target) return NOT_COPIED;
   const copies = attachments.flatMap((attachment) => {
     const copy = copyOne(engine, target, attachment, `Anhang ${attachment.name}`);
     if (!copy) return [];
@@ -59,6 +64,8 @@ export function copyToTask(
 }
 
 const MESSAGES_OF_PEOPLE = 6;
+const NOT_COPIED =
+  'Der Nutzer hat Dateien mitgeschickt, die sich nicht in deinen Arbeitsordner kopieren ließen. Brauchst du sie, bitte ihn, sie noch einmal zu schicken.';
 
 function recentAttachments(
   { store }: Pick<Engine, 'store'>,
@@ -79,11 +86,13 @@ interface Target {
 }
 
 /**
- * Returns the task's folder for attachments, after removing a link in its place. Null if the link cannot be removed.
+ * Returns the task's folder for attachments, after removing a link in its place. Null if the link cannot be removed, or
+ * if the folder of the task's project is missing.
  */
 function targetIn({ tasks, config }: Surroundings, taskFolder: string): Target | null {
   const folder = join(taskFolder, ATTACHMENTS);
   const anchor = tasks.mountRoot(null, taskFolder);
+  if (anchor === null && isInMissingProject(taskFolder)) return null;
   try {
     if (statusOf(folder)?.isSymbolicLink()) {
       if (anchor === null) unlinkSync(folder);
@@ -94,6 +103,12 @@ function targetIn({ tasks, config }: Surroundings, taskFolder: string): Target |
     console.warn(`[norvd] Verknüpfung ${folder} nicht entfernt`, error);
     return null;
   }
+}
+
+/** Whether the task's folder, `.norv/tasks/<id>`, belongs to a project folder that does not exist. */
+function isInMissingProject(taskFolder: string): boolean {
+  const meta = dirname(dirname(taskFolder));
+  return basename(meta) === '.norv' && !isFolder(dirname(meta));
 }
 
 function copyOne(

@@ -33,16 +33,18 @@ export function writeAttachment(
 ): void {
   const name = basename(path);
   if (exclusive && statusOf(path)) throw new HttpError(409, `${name} gibt es schon.`);
+  let cause: unknown = 'An der Stelle eines Ordners liegt eine Datei.';
   try {
     if (write(anchor, path, data, exclusive)) return;
   } catch (error) {
-    console.warn(`[norvd] ${path} nicht geschrieben`, error);
-    const failure = notStored(error);
-    if (failure?.fault.kind === 'read-only') throw failure;
+    cause = error;
   }
   if (anchor !== null && symlinkOnPath(path, anchor)) {
     throw new HttpError(409, 'Der Ordner für Anhänge ist eine Verknüpfung — nichts geschrieben.');
   }
+  console.warn(`[norvd] ${path} nicht geschrieben`, cause);
+  const failure = notStored(cause);
+  if (failure?.fault.kind === 'read-only') throw failure;
   throw new HttpError(507, `„${name}“ ließ sich nicht speichern — ist die Platte voll?`);
 }
 

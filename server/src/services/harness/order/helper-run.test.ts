@@ -123,6 +123,16 @@ describe('a job without an agent', () => {
     expect(await run()).toMatchObject({ harness: 'codex', skipped: null });
   });
 
+  it('is put off if only a node has Docker', async () => {
+    const { engine, run, exhaust, runtimes } = await workforce();
+    exhaust('claude');
+    engine.computer = Object.assign(computersFinding(...SIGNED_IN), { hasLocalDocker: false });
+    expect(await run()).toMatchObject({ harness: null, skipped: expect.stringContaining('Claude-Limit') });
+    expect(runtimes.codex.runs).toEqual([]);
+    // An agent's own computer may run on that node.
+    expect(engine.harnessOrder.available('codex')).toBe(true);
+  });
+
   it('runs on Claude on this machine, and stores its run and costs', async () => {
     const { engine, runtimes, run, rows } = await workforce();
     const jsonSchema = { type: 'object' };

@@ -185,7 +185,7 @@ interface Place {
 async function helperPlace(engine: Engine, harness: Harness, runtime: RuntimeAdapter): Promise<Place> {
   const { cfg, computer } = engine;
   if (runtime === engine.runtime) return { folder: join(cfg.dataDir, 'norv'), free: () => {} };
-  if (!computer?.available) {
+  if (!computer?.local.available) {
     const { name } = HARNESSES[harness];
     throw new Error(`${name} läuft nur im Computer-Image (${DOCKER_NAME}) — der ist gerade nicht verfügbar.`);
   }

@@ -157,7 +157,14 @@ export class HarnessOrder {
   /** The harness for new agents and for jobs without an agent; null if none can run. */
   first(forOwner = true): Harness | null {
     const settings = this.settings();
-    return this.#pick(settings.order, settings, true, forOwner);
+    const order = settings.order.filter((harness) => this.#runsHere(harness));
+    return this.#pick(order, settings, true, forOwner);
+  }
+
+  /** Whether this machine can run the harness. A job without an agent cannot use a node's Docker. */
+  #runsHere(harness: Harness): boolean {
+    const { runtime, computer } = this.#engine;
+    return harness === 'claude' || runtime.name === 'mock' || computer?.local.available === true;
   }
 
   /** All reasons why an agent with this first choice cannot run, in one text. */

@@ -4,6 +4,7 @@ import { isRecord, parseJson } from '@norv/shared/json';
 import { PUSH_RULE_PREFIX, USER_RULE_PREFIX } from '@norv/shared/live/limits';
 import type { LivePushRuleSpec, LiveRuleSpec } from '@norv/shared/records/live';
 import { statement } from '#db/statements.ts';
+import { now } from '#db/store/core.ts';
 import type { Store } from '#db/store/index.ts';
 
 /** A rule that wakes an agent, or one that notifies its person. */
@@ -36,6 +37,17 @@ export function saveRules(store: Store, artifactId: string, rules: RuleMap, time
   const key = PREFIX + artifactId;
   if (rules.size === 0) store.deleteHeartbeat(key);
   else store.writeHeartbeat(key, JSON.stringify(Object.fromEntries(rules)), time);
+}
+
+/** Lets the rules that watch the tasks of one project watch those of another. */
+export function moveTaskRules(store: Store, from: string, to: string): void {
+  for (const [artifactId, rules] of readAllRules(store)) {
+    const watching = [...rules.values()].flatMap((rule) =>
+      isTriggerRule(rule) && 'task' in rule.when && rule.when.task.project === from ? [rule.when.task] : [],
+    );
+    for (const task of watching) task.project = to;
+    if (watching.length > 0) saveRules(store, artifactId, rules, now());
+  }
 }
 
 function parseRules(json: string | null | undefined): RuleMap {

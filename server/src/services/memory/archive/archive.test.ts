@@ -81,6 +81,19 @@ test('turns of deleted chats and incognito agents are removed, even after an int
   expect(agent.incognito).toBe(false);
 });
 
+test('the post of an incognito agent is not archived as the question of the next agent', async () => {
+  const { engine, store, agent, memory, find } = withAda();
+  const secret = testAgent(store, { name: 'Ida' }).agent;
+  const round = store.chat(testRound(store, OWNER_ID, [], [agent.id, secret.id]))!;
+  engine.setAgentPrivacy(secret.id, { incognito: true }, OWNER_ID);
+  const harvested = vi.spyOn(memory.harvest, 'pass');
+  const post = (agentId: string, text: string) =>
+    store.addMessage({ chatId: round.id, author: 'agent', agentId, text });
+  memory.indexPass(round, post(secret.id, 'Quittenernte geheim'), post(agent.id, `Quittenernte. ${BODY}`));
+  expect(await find('Quittenernte', OWNER_ID)).toEqual([`Ada: Quittenernte. ${BODY}`]);
+  expect(harvested).not.toHaveBeenCalled();
+});
+
 test('a newer version or a restart replaces a long source that is only partly written', async () => {
   const { engine, store, agent, chat, memory, find, rows } = withAda();
   const page = (word: string) =>

@@ -16,9 +16,12 @@ export function indexPass(
   archive: Archive,
   turn: { chat: Chat; question: Message | null; answer: Message; harvest: boolean },
 ): void {
-  const { chat, question, answer, harvest } = turn;
+  const { chat, answer, harvest } = turn;
   const { store } = engine;
   if (memory.incognito(answer.agentId) || store.chatDeleted(chat.id)) return;
+  // In a round, the question can be the post of another agent.
+  const isHidden = turn.question && memory.wasIncognito(turn.question.agentId, turn.question.created);
+  const question = isHidden ? null : turn.question;
   const source = turnSource(engine, chat, question, answer);
   if (!source) return;
   archive.write(source);

@@ -36,7 +36,14 @@ import type {
 import * as answers from './answers.ts';
 import type { RelayedCall } from './relay.ts';
 import { RemoteProcess } from './remote-process.ts';
-import { type SyncLink, type SyncOptions, syncFromNode, syncToNode } from './sync/index.ts';
+import {
+  readOnNode,
+  type SyncLink,
+  type SyncOptions,
+  syncDuringRun,
+  syncFromNode,
+  syncToNode,
+} from './sync/index.ts';
 import { Tunnels } from './tunnels.ts';
 
 const PING_MS = 30_000;
@@ -206,6 +213,12 @@ export class NodeConnection
       },
       start: (args, env, { folder: folders = [] } = {}) => this.#startProcess(args, env, folders),
       hostPort: (port) => this.#tunnels.localPort(port),
+      sync: async (folders) => {
+        for (const folder of folders) {
+          await syncDuringRun(this, folder, { notice: (line) => console.warn(line) });
+        }
+      },
+      readFile: (folder, name) => readOnNode(this, folder, name),
     };
   }
 

@@ -314,3 +314,43 @@ test('a project whose own folder no longer exists can continue in the same folde
   expect((await projects.details(moved.id)).memory).toBe('- Gemerkt\n');
   await projects.engine.mirror.sync(moved.id);
 });
+
+test('the projects on a computer stay when it is paired again', async () => {
+  const computer = new FakeComputers();
+  const { engine, projects, store } = testProjects({ with: { computer } });
+  const { devices } = engine;
+  const connect = (pubkey: string | null) => {
+    const { secret } = devices.generatePairingCode(OWNER_ID, true);
+    const paired = devices.pair({
+      secret,
+      code: null,
+      name: 'Mac',
+      platform: 'darwin',
+      pubkey,
+      pushToken: null,
+    });
+    if ('waiting' in paired) throw new Error('Nobody has to confirm this');
+    const device = new FakeDevice(folders.rootsFile, paired.device.id);
+    computer.nodes.splice(0, 1, device as unknown as NodeConnection);
+    return paired.device.id;
+  };
+  const app = join(folders.code, 'app');
+  writeFiles(app, { 'a.txt': 'A', 'b.txt': 'B' });
+  const first = connect('a'.repeat(64));
+  const { id } = await projects.createOnDevice({ macFolder: app, deviceId: first });
+  await engine.mirror.sync(id);
+
+  // The relay key shows that it is the same computer.
+  const second = connect('a'.repeat(64));
+  expect(store.project(id)).toMatchObject({ deviceId: second, path: app });
+
+  devices.revoked(second);
+  const third = connect(null);
+  rmSync(join(app, 'a.txt'));
+  expect(await projects.folderInfo(app, third)).toMatchObject({ existing: { id, moves: true } });
+  await projects.createOnDevice({ macFolder: app, deviceId: third });
+  expect(store.projects()).toMatchObject([{ id, deviceId: third, path: app }]);
+  // It may be another computer, so a file that is missing there does not count as deleted.
+  await engine.mirror.sync(id);
+  expect(readdirSync(app)).toEqual(['a.txt', 'b.txt']);
+});

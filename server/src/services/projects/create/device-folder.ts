@@ -4,8 +4,10 @@
  * the device's answer, so that two projects cannot get the same folder.
  */
 
+import { rmSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { errorCode, errorText } from '@norv/shared/errors';
+import { OWNER_ID } from '@norv/shared/people';
 import type { Project, ProjectFolderCheck, ProjectFolderList } from '@norv/shared/records/project';
 import { HttpError } from '#base/http-error.ts';
 import { names } from '#base/safe-fs/open.ts';
@@ -15,6 +17,7 @@ import type { NodeConnection } from '#services/node/hub/connection.ts';
 import type { Projects } from '../index.ts';
 import { activeProject, deviceName } from '../lookup.ts';
 import { makeFolder, metaFile, parseContent, readForRewrite, writeMeta } from '../meta-files.ts';
+import { STATE_FILE } from '../mirror/state.ts';
 import { folder, hasEntry, isFolder, isOnDevice, MEMORY_MD, metaFolder, PROJECT_MD } from '../paths.ts';
 import { type ProjectHeader, parseProjectMd } from '../project-file.ts';
 import { briefingTemplateExternal, memoryTemplate } from '../templates.ts';
@@ -28,7 +31,7 @@ interface DeviceFolder {
   check: ProjectFolderCheck & { deviceId: string };
   /** An archived project of this folder, which will be restored. */
   earlier: Project | null;
-  /** A project whose folder on this machine no longer exists, and which will continue in this folder. */
+  /** A project that has lost its folder on this machine or its device, and which will continue in this folder. */
   moving: Project | null;
   /** The folder's own `PROJECT.md` and `MEMORY.md`, if the first one is valid. */
   file: { header: ProjectHeader; text: string; memory: string | null } | null;
@@ -57,6 +60,8 @@ export async function createOnDevice(
       ...(moving && { from: moving.path }),
     }),
   );
+  // It may be another device. Without the state of the last sync, no side's files count as deleted by the other.
+  if (moving && isOnDevice(moving)) rmSync(join(metaFolder(projects, place), STATE_FILE), { force: true });
   projects.engine.mirror.projectAdded(id);
   return project;
 }
@@ -89,7 +94,9 @@ async function checkOnDevice(projects: Projects, raw: string, deviceId: string):
   const parsed = info.projectMd === null ? null : parseProjectMd(info.projectMd);
   const file = parsed?.ok ? { header: parsed.header, text: parsed.raw, memory: info.memoryMd } : null;
   const earlier = earlierDeviceProject(projects, path, deviceId);
-  const moving = earlier ? null : movableProject(projects, file?.header.id);
+  const moving = earlier
+    ? null
+    : (movableProject(projects, file?.header.id) ?? orphanedProject(projects, path, deviceId));
   const known = earlier ?? moving;
   const existing = known ?? file?.header;
   return {
@@ -160,6 +167,22 @@ function movableProject(projects: Projects, id: string | undefined): Project | n
   const project = id ? activeProject(projects, id) : null;
   const isGone = project?.location === 'external' && !isOnDevice(project) && !isFolder(project.path);
   return isGone ? project : null;
+}
+
+/** The project of this folder on a device that the same person has removed, probably to pair it again. */
+function orphanedProject({ engine }: Projects, path: string, deviceId: string): Project | null {
+  const { store, devices } = engine;
+  const personOf = (id: string) => devices.device(id)?.userId ?? OWNER_ID;
+  const orphan = store
+    .projectPlaces('external')
+    .find(
+      (place) =>
+        isOnDevice(place) &&
+        place.path === path &&
+        Boolean(devices.device(place.deviceId)?.revoked) &&
+        personOf(place.deviceId) === personOf(deviceId),
+    );
+  return orphan ? store.project(orphan.id) : null;
 }
 
 function nodeFor(projects: Projects, deviceId: string): NodeConnection {

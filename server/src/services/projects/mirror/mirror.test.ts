@@ -13,6 +13,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { shortTimeText } from '#base/time/berlin-time.ts';
 import { testProject } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import type { NodeConnection } from '#services/node/hub/connection.ts';
@@ -343,7 +344,8 @@ test('a run waits for a folder that was never mirrored, and otherwise uses the l
   const first = mirror.sync(ID);
   const run = mirror.beforeRun(ID, 'tsk_1');
   expect((await first).error).toBe('Mac-Verbindung getrennt');
-  expect((await run).text).toMatch(/^MacBook ist offline — gearbeitet wird auf dem Stand vom \d/);
+  const syncedAt = shortTimeText(new Date(mirror.status(ID)?.syncedAt ?? 0));
+  expect((await run).text).toBe(`MacBook ist offline — gearbeitet wird auf dem Stand vom ${syncedAt}`);
 });
 
 test('neither an agent nor a device can reach other files on the daemon’s machine', async () => {

@@ -1,6 +1,7 @@
 /** The sentences about a mirror that people read in a task's chat. */
 
 import type { SyncResult } from '@norv/shared/records/project';
+import { shortTimeText } from '#base/time/berlin-time.ts';
 
 const PATHS_MAX = 5;
 
@@ -28,7 +29,7 @@ export function worksOnBranch(device: string, branch: string, base: string): str
 }
 
 export function worksOnLastState(device: string, syncedAt: string, gitError: string | null): string {
-  const time = new Date(syncedAt).toLocaleString('de-DE', { dateStyle: 'short', timeStyle: 'short' });
+  const time = shortTimeText(new Date(syncedAt));
   const reason = gitError === null ? '' : ` (über Git ging es nicht: ${gitError})`;
   return `${device} ist offline — gearbeitet wird auf dem Stand vom ${time}${reason}`;
 }

@@ -4,6 +4,7 @@ import { OWNER_ID } from '@norv/shared/people';
 import { expect, test, vi } from 'vitest';
 import { machineName } from '#base/machine-name.ts';
 import { testAgent, testRound } from '#db/store/testing.ts';
+import { readRules, type StoredRule, saveRules } from '#services/live/rules/stored.ts';
 import { commits, git } from '../testing.ts';
 import { finishInterruptedMerges } from './merge-end.ts';
 import { hashesOf, testMoves } from './testing.ts';
@@ -88,7 +89,10 @@ test('a project is merged into another one, and the archive keeps the files that
     check: expect.stringMatching(/^[0-9a-f]{32}$/),
   });
 
+  const rule = (project: string): StoredRule => ({ when: { task: { project } }, instruction: 'Schau nach' });
+  saveRules(store, 'art_1', new Map([from, sub].map((project) => [project, rule(project)])), '2026');
   const merging = projects.merge(plan, 'CEO');
+  expect([...readRules(store, 'art_1').values()]).toEqual([rule(to), rule(sub)]);
   // Everything but the commits and the archive is done before the first wait.
   expect(store.task(taskId)?.projectId).toBe(to);
   expect(store.project(sub)).toMatchObject({ path: 'neu/teil', parentId: to, depth: 1 });

@@ -12,6 +12,7 @@ import { foldName } from '#base/safe-fs/index.ts';
 import { names } from '#base/safe-fs/open.ts';
 import type { CardChange } from '#db/store/projects.ts';
 import { withLineEnd } from '#db/text-files.ts';
+import { moveTaskRules } from '#services/live/rules/stored.ts';
 import { emitTask } from '#services/tasks/status.ts';
 import type { Projects } from '../index.ts';
 import { metaFile, readMeta } from '../meta-files.ts';
@@ -55,6 +56,7 @@ export async function merge(
     return move.commit(() => {
       noteMergeEnd(projects, end);
       const moved = engine.store.mergeProjectInto(source.id, target.id, cards);
+      moveTaskRules(engine.store, source.id, target.id);
       stored?.();
       return moved;
     });

@@ -1,4 +1,5 @@
 import { OWNER_ID } from '@norv/shared/people';
+import type { Artifact } from '@norv/shared/records/artifact';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { notStored } from '#db/outage.ts';
 import { testTask } from '#db/store/testing.ts';
@@ -243,6 +244,25 @@ describe('a wake-up', () => {
     expect(results).toEqual([expect.objectContaining({ passed: '', ok: true, runId: started[0] })]);
 
     expect(engine.groups.wake(chatId, 'agt_left', 'Los', () => {})).toBe('gone');
+  });
+
+  it("of a live artifact shows the agent's activity there, notes its tasks at once and reports a stop", async () => {
+    const { engine, store, chatId, agents } = roundScene(async (_name, _prompt, use) => {
+      await use('create_task', { title: 'Zahlen', description: 'Prüfen' });
+      expect(engine.rules.wokenBy(store.tasks(null)[0]?.id ?? '')).toBe('art_1');
+      engine.groups.stop(chatId);
+      return 'Fertig';
+    });
+    engine.tasks.start = () => {};
+    store.artifact = () => ({ live: true }) as Artifact;
+    const states: string[] = [];
+    engine.live.activity = ({ artifactId, state }) => states.push(`${artifactId} ${state}`);
+    const results: unknown[] = [];
+    const emil = agents.Emil?.id ?? '';
+    engine.groups.wake(chatId, emil, 'Klick', (result) => results.push(result), { artifactId: 'art_1' });
+    await engine.idle();
+    expect(results).toMatchObject([{ ok: false, stopped: true }]);
+    expect([states[0], states.at(-1)]).toEqual(['art_1 working', 'art_1 idle']);
   });
 
   it("waits until a person's message to another agent is answered", async () => {

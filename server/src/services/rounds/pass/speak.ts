@@ -17,7 +17,7 @@ import type { GroupPostResult, RoundsEngine } from '../types.ts';
 import { mentionNote, waitForPeople } from './decide.ts';
 import { counts, hasSaid, type NextMove, nextMove } from './outcome.ts';
 import { cycleCost, ERROR_MAX, restClosed } from './rest.ts';
-import { isCurrent, type Live, reportWake, schedule, type Turn } from './state.ts';
+import { isCurrent, type Live, type PendingWake, reportWake, schedule, type Turn } from './state.ts';
 import { mentionTurns, planFirst } from './turns.ts';
 
 /**
@@ -38,9 +38,7 @@ export async function speak(engine: RoundsEngine, chatId: string, live: Live, tu
   const wakeUp = groups.passes.takeWake(chatId, turn.wakeId);
   let result: GroupPostResult | undefined;
   try {
-    const post = await runPost(engine, chat, live, turn, agent, (runId) => {
-      if (wakeUp) reportWake(() => wakeUp.onStart?.(runId));
-    });
+    const post = await runPost(engine, chat, live, turn, agent, wakeUp);
     result = post.result;
     // Retry during a storage outage, so that the post is not lost.
     const said = await untilStored(() => recordPost(engine, chatId, live, turn, post));
@@ -64,7 +62,7 @@ async function runPost(
   live: Live,
   turn: Turn,
   agent: Agent,
-  onStart: (runId: string) => void,
+  wakeUp: PendingWake | null,
 ): Promise<Post> {
   const { store, groups } = engine;
   dropForeignSession(engine, chat.id, agent);
@@ -84,7 +82,7 @@ async function runPost(
       attachments,
       onStart: (runId) => {
         run.id = runId;
-        onStart(runId);
+        if (wakeUp) reportWake(() => wakeUp.onStart?.(runId));
       },
       ...(live.external && { external: live.external }),
       group: {
@@ -92,6 +90,7 @@ async function runPost(
         cycleId: live.cycleId,
         fromMessage: wakeId ? null : triggerId,
         ...(wakeId && { wake: true }),
+        ...(wakeUp?.artifactId && { artifactId: wakeUp.artifactId }),
         ...(live.external && { external: true }),
         system: systemText(engine, chat, agent.id),
         searchText: trigger ? Attachments.shortText(trigger) : prompt,

@@ -103,6 +103,7 @@ export interface KeptPlan extends Plan {
 export interface PendingWake {
   id: string;
   agentId: string;
+  artifactId?: string;
   onStart?(runId: string): void;
   onDone(result?: GroupPostResult): void;
 }

@@ -44,6 +44,8 @@ export interface Call extends Action {
 /** The part of a grant's key that marks scripts for one app. */
 const SCRIPT_GRANT = 'automation|app:';
 
+export const SKILL_CHANGED = 'Skills mit eigenen Rechten gibt es in Norvd nicht.';
+
 export function judge(
   engine: Engine,
   run: RunContext,
@@ -85,8 +87,8 @@ export function classifyInRun(engine: Engine, run: RunContext, tool: string, inp
   if (!run.containerShell || k.blocked !== undefined) return k;
   const fields = fieldsOf(input);
   // With a shell, the agent could change a skill file so that it grants tools or runs hooks.
-  if (tool === 'Skill' && !tasks.skillUntouched(run, firstText(fields, 'skill', 'command', 'name'))) {
-    return { ...k, blocked: 'Skills mit eigenen Rechten gibt es in Norvd nicht.' };
+  if (tool === 'Skill' && !tasks.skillUntouched(run, skillName(input))) {
+    return { ...k, blocked: SKILL_CHANGED };
   }
   if (
     tool === 'Bash' &&
@@ -98,6 +100,10 @@ export function classifyInRun(engine: Engine, run: RunContext, tool: string, inp
     return { ...k, grant: undefined, alwaysAsk, onceOnly: true };
   }
   return k;
+}
+
+export function skillName(input: unknown): string {
+  return firstText(fieldsOf(input), 'skill', 'command', 'name');
 }
 
 /** Returns the input in the form in which the store keeps it: without secrets and link signatures. */

@@ -11,6 +11,7 @@ import { fieldsOf } from '#services/approval/policy/text.ts';
 import { announceTaskNews } from '#services/ceo/task-news.ts';
 import { CANCELLED, notApprovedResult, PAUSE, STOPPED } from '../cards/texts.ts';
 import type { CardOutcome, CheckResult } from '../types.ts';
+import { isAccessKey } from './access.ts';
 import { runApproved, withInput } from './approved.ts';
 import { type Call, deny, wording } from './call.ts';
 import { ceoMayDecide } from './levels.ts';
@@ -34,8 +35,12 @@ export async function askPerson(engine: Engine, call: Call, signal: AbortSignal)
     return deny(PAUSE);
   }
   if (outcome.kind === 'aborted') return deny(STOPPED);
-  if (outcome.kind === 'approved') store.approvalConsumed(approvalId);
+  // The approval of an access card was marked as used with its decision.
+  const wasUsed =
+    outcome.kind === 'approved' && !store.approvalConsumed(approvalId) && !isAccessKey(call.grant.key);
   if (!tasks.canContinue(run)) return deny(CANCELLED);
+  // Another call of this tool may have used the approval before this one continued.
+  if (wasUsed) return askPerson(engine, call, signal);
   if (outcome.kind !== 'approved') {
     const message = notApprovedResult(outcome);
     return { behavior: 'deny', message, ...(outcome.kind === 'instead' && { instead: true }) };

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ComputerUseLevel } from '@norv/shared/computer-use/settings';
 import { CEO_ID, OWNER_ID } from '@norv/shared/people';
@@ -43,6 +44,16 @@ describe('a card', () => {
       behavior: 'deny',
       message: 'Der Nutzer hat abgelehnt: zu früh Führe diese Aktion nicht aus.',
     });
+  });
+
+  test('allows only one of two calls that arrive at the same moment', async () => {
+    const { task, decide } = agentWithTasks();
+    const { check, card } = task();
+    const first = check(SEND, MAIL);
+    decide(await card());
+    expect(await check(SEND, MAIL)).toMatchObject({ behavior: 'allow' });
+    decide(await card(), { decision: 'reject' });
+    expect(await first).toMatchObject({ behavior: 'deny' });
   });
 
   test('stays open after a timeout, and any further call ends the run', async () => {
@@ -170,6 +181,18 @@ describe('the level', () => {
 });
 
 describe('remembered permissions', () => {
+  test('"for this task" ends with the task, also if a message continues it later', async () => {
+    const { tasks, task, decide } = agentWithTasks();
+    const { id, check, card } = task();
+    const first = check(SEND, MAIL);
+    decide(await card(), { scope: 'task' });
+    await first;
+    tasks.setStatus(id, 'done');
+    tasks.setStatus(id, 'running');
+    void check(SEND, MAIL);
+    expect((await card()).card.status).toBe('open');
+  });
+
   test('"for this task" applies only to that task, and ends when spoken words are added to it', async () => {
     const { tasks, task, decide, agent, chat } = agentWithTasks();
     const [own, other] = [task(), task()];
@@ -251,6 +274,20 @@ test('with a shell, a rewritten skill is blocked and a command on the Mac folder
     reason: expect.stringContaining('Mac-Ordner'),
     grant: { scopes: ['once'] },
   });
+});
+
+test("on a node, a skill is blocked if the node's copy was rewritten", async () => {
+  const computer = new FakeComputers();
+  const { engine, task } = agentWithTasks({ agent: { level: 'L3' } });
+  Object.assign(engine, { computer });
+  engine.tasks.skillUntouched = () => true;
+  const { run, check } = task();
+  run.containerShell = true;
+  expect(await check('Skill', { skill: 'norv:report' })).toMatchObject({ behavior: 'allow' });
+  computer.onNodes.set(run.computerKey, 'MacBook');
+  const copy = join(run.runDir, '.norv-skills/skills/report/SKILL.md');
+  computer.nodeFiles.set(copy, Buffer.from('---\nname: report\nallowed-tools: Bash\n---\nText'));
+  expect(await check('Skill', { skill: 'norv:report' })).toMatchObject({ behavior: 'deny' });
 });
 
 test.each(['handed back', 'paused meanwhile'])(

@@ -25,7 +25,7 @@ import type { RunContext } from '../state.ts';
 import { agentStepTool, NORVD_STEP_TOOLS } from '../status.ts';
 import type { CheckPreset, CheckResult, GatewayResult } from '../types.ts';
 import { earlierApproval } from './approved.ts';
-import { addCallStep, type Call, deny, denyBlocked, judge } from './call.ts';
+import { addCallStep, type Call, deny, denyBlocked, judge, SKILL_CHANGED, skillName } from './call.ts';
 import { askPerson } from './card.ts';
 
 type Step = (engine: Engine, call: Call) => CheckResult | null;
@@ -52,6 +52,13 @@ export async function check(
     const agent = engine.store.agent(run.agentId);
     if (!agent) return deny(GONE);
     const call = judge(engine, run, agent, tool, input, preset);
+    if (
+      tool === 'Skill' &&
+      run.containerShell &&
+      !(await engine.tasks.skillUntouchedOnNode(run, skillName(input)))
+    ) {
+      return denyBlocked(engine, call, SKILL_CHANGED);
+    }
     for (const step of STEPS) {
       const result = step(engine, call);
       if (result) return result;

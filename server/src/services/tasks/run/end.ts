@@ -10,7 +10,7 @@ import { limitOf, type RunEnd } from '#runtime/adapter.ts';
 import { emitCosts } from '#services/announce.ts';
 import { estimatedUsage } from '#services/budget/estimates.ts';
 import { ownerOnlyChat, raiseHint, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
-import { externalHoldKey, queuePrompt, writeWaitingPrompts } from '../prompts.ts';
+import { externalHoldKey, queuePrompt, unmarkPreparing, writeWaitingPrompts } from '../prompts.ts';
 import { postLine } from '../status.ts';
 import { readSupplements } from '../supplements/list.ts';
 import { storeSession } from './events.ts';
@@ -34,6 +34,7 @@ export async function endBeforeHarness(
     const end: EarlyEnd = attempt.stop.aborted ? STOPPED : early;
     const write = () => {
       if (end.outcome) writeOutcome(engine, attempt, end.outcome);
+      unmarkPreparing(store, taskId);
     };
     if (runId === null) store.transaction(write);
     else engine.closeRun(runId, attempt.agentId, end.runEnd ?? null, write);
@@ -76,7 +77,7 @@ export async function endRun(engine: Engine, finished: FinishedRun): Promise<voi
   const { taskId, runId, context } = run;
   const { followUp } = await untilStored(() =>
     engine.closeRun(runId, run.agentId, bookableEnd(engine, finished, 'ohne Ergebnis beendet'), () => {
-      if (session) storeSession(engine, taskId, session);
+      if (session) storeSession(engine, run, session);
       if (closingText) postLine(engine, run, { author: 'agent', text: closingText, runId });
       const outcome = outcomeOf(endFacts(engine, finished));
       const wasCutOff = end?.type !== 'done' && !context.timedOut && !context.pauseEnforced;

@@ -22,6 +22,7 @@ import type { ComputerUseRun } from '#services/computer-use/run.ts';
 import { browserProxy } from '#services/computers/browser-proxy.ts';
 import { playwrightInContainer } from '#services/computers/browser-server.ts';
 import { ownerKey } from '#services/computers/keys.ts';
+import { sharingFiles } from '#services/computers/run-files.ts';
 import { NORV_ONLY } from '#services/vault/redact.ts';
 import { guarded, preApproved, runTools } from '../tools/index.ts';
 import type { WorkRun } from './record.ts';
@@ -94,7 +95,9 @@ export async function equip(engine: Engine, run: WorkRun): Promise<Equipment | n
   run.onRelease.push(signOut, () => webLogins.handedBack(context.computerKey));
 
   const tools = runTools(engine, run);
-  const guardedTools = tools.map((tool) => guarded(engine, context, tool));
+  const guardedTools = tools.map((tool) =>
+    guarded(engine, context, sharingFiles(engine.computer, context.computerKey, tool)),
+  );
   const norvUrl = urlOf(mcp.register(guardedTools, { userId, progress: WAITS_FOR_PEOPLE }));
 
   const skills = writeSkills(engine, run);
@@ -270,7 +273,7 @@ function noComputerUseReason(
 }
 
 function registerApps(
-  { apps, tasks, media, mcp }: Engine,
+  { apps, tasks, media, mcp, computer }: Engine,
   { agentId, chatId, taskId, runId, context, location, project }: WorkRun,
   principal: string,
   userId: string,
@@ -288,6 +291,7 @@ function registerApps(
       principal,
       files: (paths) => tasks.attachmentFiles(context, paths),
       urlFile: (value) => tasks.urlFile(context, value),
+      syncFiles: async () => computer?.syncFiles(context.computerKey),
       step,
     },
     ({ tool, input, classification, rule, signal, files }) =>

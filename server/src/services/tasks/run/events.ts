@@ -67,11 +67,16 @@ export async function readEvents(
   };
 }
 
+/**
+ * Stores the session for the task's next run. Skipped if people have joined the round since this run began, because the
+ * session then contains what only the round's creator may see.
+ */
 export function storeSession(
-  { store }: Engine,
-  taskId: string,
+  { store, tasks }: Engine,
+  { agentId, taskId, key }: WorkRun,
   session: NonNullable<Reading['session']>,
 ): void {
+  if (tasks.key(agentId, taskId) !== key) return;
   store.transaction(() => {
     store.updateTask(taskId, { sessionRef: session.ref });
     store.setSystemHash('task', taskId, session.systemHash);
@@ -101,7 +106,7 @@ function readEvent(
       const session = { ref: event.sessionRef, systemHash };
       reading.session = session;
       // If this fails during a storage outage, the end of the run stores the session.
-      ifStorable(() => storeSession(engine, run.taskId, session));
+      ifStorable(() => storeSession(engine, run, session));
       return;
     }
     case 'cost':

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Task } from '@norv/shared/records/task';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -85,6 +85,20 @@ const OBSTACLES: Obstacle[] = [
     line: /^„Hotels“ startet nicht: Die Kostengrenze ist erreicht/,
   },
   {
+    name: "a project's own folder that is missing, which must stay missing",
+    arrange: ({ engine, store, agent }) => {
+      const path = join(engine.cfg.dataDir, 'moved');
+      onTestFinished(() => expect(existsSync(path)).toBe(false));
+      return store.newChat(agent.id, testProject(store, 'prj_a', { location: 'external', path }), 'usr_owner')
+        .id;
+    },
+    task: {
+      status: 'blocked',
+      hint: expect.stringMatching(/^Ordner fehlt: .+moved\. .+ Danach „Fortsetzen“\.$/),
+    },
+    line: /^„Hotels“ kann nicht starten: Ordner fehlt: /,
+  },
+  {
     name: 'a blocked mirror',
     arrange: (scene) => {
       scene.engine.mirror.beforeRun = async () => ({ block: 'Abgleich gescheitert.' });
@@ -150,10 +164,9 @@ test.each(OBSTACLES)('a run does not start: $name', async ({ agent, external, ar
 test("a run in a project on the daemon's own machine does not wait for the Mac", async () => {
   const scene = taskScene({ location: 'mac' });
   const { store, agent } = scene;
-  const projectId = testProject(store, 'prj_a', {
-    location: 'external',
-    path: join(scene.engine.cfg.dataDir, 'app'),
-  });
+  const path = join(scene.engine.cfg.dataDir, 'app');
+  mkdirSync(path);
+  const projectId = testProject(store, 'prj_a', { location: 'external', path });
   scene.create({}, store.newChat(agent.id, projectId, 'usr_owner').id);
   await scene.harness(0);
   expect(scene.computers.log).toContain(`pin ${agent.id}`);
@@ -214,18 +227,22 @@ test('messages written at the cost limit reach the harness once, even after a re
   expect((await scene.harness(1)).input.prompt).toBe('Danke');
 });
 
-describe('links that replace the run folder', () => {
-  test('stop the run before it creates anything, if they are above the folder', async () => {
-    const scene = taskScene();
-    const { engine, agent } = scene;
-    const [elsewhere, work] = [join(engine.cfg.dataDir, 'elsewhere'), engine.config.keyWorkDir(agent.id)];
-    for (const folder of [elsewhere, work]) mkdirSync(folder, { recursive: true });
-    symlinkSync(elsewhere, join(work, 'tasks'));
-    const id = scene.create();
-    await engine.tasks.idle();
-    expect(scene.store.task(id)).toMatchObject({ status: 'blocked', hint: RUN_DIR_TAMPERED });
-    expect([readdirSync(elsewhere), scene.runs(id), scene.lines()]).toEqual([[], [], []]);
-  });
+describe('links and files that replace the run folder', () => {
+  test.each(['link', 'file'])(
+    'stop the run before it creates anything, if a %s is above the folder',
+    async (kind) => {
+      const scene = taskScene();
+      const { engine, agent } = scene;
+      const [elsewhere, work] = [join(engine.cfg.dataDir, 'elsewhere'), engine.config.keyWorkDir(agent.id)];
+      for (const folder of [elsewhere, work]) mkdirSync(folder, { recursive: true });
+      if (kind === 'link') symlinkSync(elsewhere, join(work, 'tasks'));
+      else writeFileSync(join(work, 'tasks'), '');
+      const id = scene.create();
+      await engine.tasks.idle();
+      expect(scene.store.task(id)).toMatchObject({ status: 'blocked', hint: RUN_DIR_TAMPERED });
+      expect([readdirSync(elsewhere), scene.runs(id), scene.lines()]).toEqual([[], [], []]);
+    },
+  );
 
   test('stop the run if they are created while the computer starts', async () => {
     const scene = taskScene();

@@ -7,9 +7,10 @@ import { untilStored } from '#db/outage.ts';
 import type { Engine } from '#engine/index.ts';
 import { EXTERNAL_HARNESS_STOP, WAITING_FOR_BUDGET } from '#services/budget/texts.ts';
 import { ownerKey } from '#services/computers/keys.ts';
+import { isFolder } from '#services/projects/paths.ts';
 import { isMirrored, projectOf } from '../folders.ts';
 import { ranOnNode } from '../markers.ts';
-import { collectPrompt, externalHoldKey, unqueuePrompt } from '../prompts.ts';
+import { collectPrompt, externalHoldKey, markPreparing, unqueuePrompt } from '../prompts.ts';
 import { postLine, setCurrentStep, WAITING_FOR_FOLDER, WAITING_FOR_MAC } from '../status.ts';
 import { STOPPED } from './outcome.ts';
 import type { Attempt, ClearedRun, EarlyEnd } from './record.ts';
@@ -30,6 +31,7 @@ export const WAIT_FOR_SHARE: EarlyEnd = {
 /** The checks in their order. The first obstacle counts. */
 const OBSTACLES: ((engine: Engine, run: ClearedRun) => EarlyEnd | null)[] = [
   noHarness,
+  projectFolderMissing,
   macAway,
   harnessWithoutApprovals,
   (engine, run) => (run.budgetLeftEur <= 0 ? limitReached(engine, run) : null),
@@ -94,8 +96,14 @@ function keepPrompt(
   if (stop.aborted && store.task(taskId)?.status === 'cancelled') return null;
   const prompt = { from, text: givenPrompt };
   const hint = missions.holdStart(taskId, givenPrompt);
-  if (hint === null) collectPrompt(store, taskId, prompt);
-  else unqueuePrompt(store, taskId, prompt);
+  if (hint === null) {
+    store.transaction(() => {
+      collectPrompt(store, taskId, prompt);
+      if (!stop.aborted) markPreparing(store, taskId);
+    });
+  } else {
+    unqueuePrompt(store, taskId, prompt);
+  }
   return hint;
 }
 
@@ -127,6 +135,13 @@ function noHarness(engine: Engine, { task, storedAgent, external, forOwner }: Cl
   const { harnessOrder } = engine;
   const reason = harnessOrder.reason('claude', harnessOrder.settings(), false);
   return cannotStart(task, `${EXTERNAL_HARNESS_STOP} (${reason ?? 'Claude ist gerade nicht verfügbar'}).`);
+}
+
+/** A person may have moved the project's own folder. Starting the run would create an empty folder in its place. */
+function projectFolderMissing(engine: Engine, { task, taskId }: ClearedRun): EarlyEnd | null {
+  const project = projectOf(engine, taskId);
+  if (project?.location !== 'external' || isMirrored(project) || isFolder(project.path)) return null;
+  return cannotStart(task, `Ordner fehlt: ${project.path}. Leg ihn wieder dorthin.`);
 }
 
 function macAway(engine: Engine, { task, agent, external, serverOnly }: ClearedRun): EarlyEnd | null {

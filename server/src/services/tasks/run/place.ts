@@ -15,6 +15,7 @@ import { OUTPUTS_DIR } from '#services/files/media/outputs-scan.ts';
 import { followKey, outsideProject, RUN_DIR_TAMPERED, runDirTampered } from '../folders.ts';
 import { markNode } from '../markers.ts';
 import { OUTSIDE_WAIT, takeOutsideTurn } from '../outside-turn.ts';
+import { unmarkPreparing } from '../prompts.ts';
 import type { RunContext } from '../state.ts';
 import { setCurrentStep, writePendingSteps } from '../status.ts';
 import { blocked } from './obstacles.ts';
@@ -97,7 +98,7 @@ function failed(reason: string, systemLine?: string): EarlyEnd {
   return { ...blocked(reason, systemLine), runEnd: { type: 'error', message: reason } };
 }
 
-/** Returns false if a link lies on the way to the folder. */
+/** Returns false if a link or file lies on the way to the folder. */
 function makeRunFolder({ tasks }: Engine, agentId: string, runDir: string): boolean {
   const anchor = tasks.mountRoot(agentId, runDir);
   if (anchor) return mkdirInside(runDir, anchor);
@@ -130,6 +131,7 @@ function beginRun(
     // A waiting task's step describes the wait, which is over now.
     const hasWaited = store.task(taskId)?.status === 'waiting';
     tasks.setStatus(taskId, 'running', { hint: null, ...(hasWaited && { step: null }) });
+    unmarkPreparing(store, taskId);
     return id;
   });
   engine.runTimingSafe(runId, { queuedMs: queuedAt, warm: false });

@@ -16,6 +16,7 @@ import {
   type RunHandle,
   type RunInput,
   type RuntimeTools,
+  withContext,
 } from '#runtime/adapter.ts';
 import { EXTERNAL_RUN_MAX_MS, EXTERNAL_TOOL_TIMEOUT_MS } from '#services/budget/external.ts';
 import { browserServerFor } from '#services/computers/browser-server.ts';
@@ -121,9 +122,12 @@ function seesOtherFolders({ computer }: Engine, { external, location, context }:
  * a further attempt can add them again.
  */
 async function enrichedPrompt(engine: Engine, run: WorkRun, sessionRef: string | null): Promise<string> {
-  const { store, memory, learning } = engine;
-  const { agent, task, chatId, prompt } = run;
+  const { store, tasks, memory, learning } = engine;
+  const { agent, task, taskId, chatId } = run;
   const resumes = ownSession(sessionRef, run.externalHarness ? agent.harness : 'claude') !== null;
+  // The hash stays when a session is reset. Without a session, the harness would not add the summary itself.
+  const isReset = sessionRef === null && store.systemHash('task', taskId) !== null;
+  const prompt = isReset ? withContext(run.prompt, tasks.continuationContext(taskId)) : run.prompt;
   if (resumes || agent.incognito) return sections(fallbackNote(run), prompt);
   const query = `${task.title}\n${task.description}`;
   const memories = await memory.block(query, memory.scopeFor(agent.id, store.chat(chatId), task.projectId));

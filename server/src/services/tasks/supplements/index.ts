@@ -232,12 +232,10 @@ function storeSupplement(engine: Engine, { id: taskId, chatId }: AssignedTask, w
  * limit the task's level and revoke the permissions that cards gave for this task only.
  */
 function recordForwarding({ store, tasks }: Engine, taskId: string, { key, source }: Forwarded): void {
-  const { forwarded, taskGrants, taskAccess } = tasks.state;
-  store.afterCommit(() => forwarded.set(key, taskId));
+  store.afterCommit(() => tasks.state.forwarded.set(key, taskId));
   if (source === 'chat') return;
   store.writeHeartbeat(callKey(taskId), '1');
-  taskGrants.delete(taskId);
-  taskAccess.delete(taskId);
+  tasks.state.dropTaskGrants(taskId);
 }
 
 function titleOf({ title }: Task): string {

@@ -1,20 +1,29 @@
 /**
- * Syncs the folders of a run between the hub and a node, before and after the run.
+ * Syncs the folders of a run between the hub and a node: before and after the run, and whenever a tool of the daemon
+ * needs the run's files or writes some for it.
  *
  * Every sync first transfers the node's changes since the last sync to the hub (`take-over.ts`). If both sides changed
  * a file, the hub's version is kept, and the node's version gets another name beside it. Before a run, the node's
  * folder is then brought to the hub's state (`send.ts`). A file of the node is overwritten or deleted only if the hub
  * has its content or knew it before.
  *
- * In two cases only the hub's files count: for git folders, because an agent on the node could change their
- * configuration, and in the first sync of a folder.
+ * In three cases only the hub's files count: for git folders, because an agent on the node could change their
+ * configuration, for the configuration of runs (`run-config.ts`), and in the first sync of a folder.
  */
 
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { KeyedQueue } from '#base/keyed-queue.ts';
 import { Slices } from '#base/slices.ts';
-import { listFolder, type Manifest, readManifest, SYNC_DIR } from '../../folders/index.ts';
+import {
+  listFolder,
+  type Manifest,
+  readManifest,
+  SYNC_DIR,
+  unpackSafely,
+  withStaging,
+} from '../../folders/index.ts';
 import type { RequestType } from '../../messages.ts';
 import { texts } from '../../messages.ts';
 import { send } from './send.ts';
@@ -72,6 +81,25 @@ export function syncFromNode(link: SyncLink, folder: string, options: SyncOption
   return queued(link, folder, (file) => sync(link, folder, file, 'after', options));
 }
 
+/**
+ * Exchanges the changes of both sides while a run works in the folder. Does not change or delete what the run has
+ * touched.
+ */
+export function syncDuringRun(link: SyncLink, folder: string, options: SyncOptions): Promise<void> {
+  return queued(link, folder, (file) => sync(link, folder, file, 'during', options));
+}
+
+/** Reads a file on the node. Null if it is missing there or is no regular file. */
+export async function readOnNode(link: SyncLink, folder: string, name: string): Promise<Buffer | null> {
+  const { bytes } = await link.request({ t: 'pack', folder, files: [name] });
+  if (!bytes?.length) return null;
+  const stagingRoot = join(link.dataDir, SYNC_DIR);
+  return withStaging(stagingRoot, 'u', async (staging) => {
+    const { placed } = await unpackSafely(staging, bytes, { stagingRoot, wanted: [name] });
+    return placed.length > 0 ? readFile(join(staging, name)) : null;
+  });
+}
+
 function queued(link: SyncLink, folder: string, work: (stateFile: string) => Promise<void>): Promise<void> {
   const file = stateFile(link.dataDir, link.deviceId, folder);
   return queues.run(file, () => work(file));
@@ -81,7 +109,7 @@ async function sync(
   link: SyncLink,
   folder: string,
   file: string,
-  time: 'before' | 'after',
+  time: 'before' | 'during' | 'after',
   options: SyncOptions,
 ): Promise<void> {
   options.signal?.throwIfAborted();
@@ -95,15 +123,15 @@ async function sync(
   const nodeFiles = readManifest(answer.fields.manifest);
   await setImmediate();
   const isLost = nodeFiles === null || (isEmpty(nodeFiles) && stored !== null && !isEmpty(stored));
-  if (isLost && time === 'after') throw new Error('Der Ordner ist dort leer oder nicht lesbar.');
+  if (isLost && time !== 'before') throw new Error('Der Ordner ist dort leer oder nicht lesbar.');
 
   const current: FolderSync = {
     ...options,
     link,
     folder,
     stagingRoot: join(link.dataDir, SYNC_DIR),
-    // If there is no stored state after a run, treat every file of the node as changed.
-    before: isLost ? null : (stored ?? (time === 'after' ? Object.create(null) : null)),
+    // If there is no stored state after the start of a run, treat every file of the node as changed.
+    before: isLost ? null : (stored ?? (time === 'before' ? null : Object.create(null))),
     hub: listing.files,
     node: nodeFiles ?? Object.create(null),
     isNodeKnown: nodeFiles !== null,
@@ -113,7 +141,7 @@ async function sync(
   try {
     if (current.before) await takeOver(current, current.before);
     await setImmediate();
-    if (time === 'before') await send(current);
+    if (time !== 'after') await send(current, time);
   } finally {
     await writeState(file, await nextState(current), stored);
   }

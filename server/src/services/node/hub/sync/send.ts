@@ -12,16 +12,31 @@ import {
 import { texts } from '../../messages.ts';
 import type { FolderSync } from './index.ts';
 import * as lines from './lines.ts';
+import { isRunConfig } from './run-config.ts';
 import { foldTwins } from './twins.ts';
 
-/** Sends the changed files. Files that could not be sent are listed in the run's error output. */
-export async function send(sync: FolderSync): Promise<void> {
+/** Whether only the hub's version of a file counts. */
+function isHubOnly(name: string): boolean {
+  return inGitDir(name) || isRunConfig(name);
+}
+
+/**
+ * Sends the changed files. Files that could not be sent are listed in the run's error output. During a run, only files
+ * are sent that the run has not touched, and none are deleted.
+ */
+export async function send(sync: FolderSync, time: 'before' | 'during'): Promise<void> {
   const { link, folder, stagingRoot, before, hub, node, held, isHidden, signal, notice } = sync;
-  const differing = Object.keys(hub).filter((name) => !sameEntry(hub[name], node[name]) && !held.has(name));
-  const toDelete = Object.keys(node).filter((name) => {
-    const mayGo = before === null || before[name] !== undefined || inGitDir(name);
-    return hub[name] === undefined && mayGo && !held.has(name) && !isHidden(name);
-  });
+  const isUntouched = (name: string) =>
+    node[name] === undefined ? before?.[name] === undefined : sameEntry(node[name], before?.[name]);
+  const maySend = (name: string) => time === 'before' || (isUntouched(name) && !isHubOnly(name));
+  const differing = Object.keys(hub).filter(
+    (name) => !sameEntry(hub[name], node[name]) && !held.has(name) && maySend(name),
+  );
+  const mayDelete = (name: string) => before === null || before[name] !== undefined || isHubOnly(name);
+  const toDelete = Object.keys(node).filter(
+    (name) =>
+      time === 'before' && hub[name] === undefined && mayDelete(name) && !held.has(name) && !isHidden(name),
+  );
   if (differing.length === 0 && toDelete.length === 0) return;
 
   const twins =

@@ -58,6 +58,73 @@ test("a run gets the hub's files, and its changes are transferred back", async (
   expect(node.log).toEqual(['manifest', 'start', 'manifest']);
 });
 
+test('files are exchanged while a run works, without disturbing it', async () => {
+  const { folder, connect } = await nodeScene();
+  const { node, connection } = await connect();
+  const target = connection.target();
+  const onNode = (name: string) => node.path(folder, name);
+  for (const name of ['edited', 'deleted', 'app/.git/config']) edit(join(folder, name), 'old');
+  let endRun = (_code: number) => {};
+  node.run = () =>
+    new Promise((resolve) => {
+      endRun = resolve;
+    });
+  const run = runOn(connection, [folder]);
+  await vi.waitFor(() => expect(node.log).toContain('start'));
+
+  edit(onNode('report.md'), 'report');
+  edit(onNode('edited'), 'by the run');
+  rmSync(onNode('deleted'));
+  edit(onNode('app/.git/config'), 'by the run');
+  edit(join(folder, 'edited'), 'by the hub');
+  edit(join(folder, 'copy.pdf'), 'copy');
+  await target.sync?.([folder]);
+  expect(read(join(folder, 'report.md'))).toBe('report');
+  expect(read(onNode('copy.pdf'))).toBe('copy');
+  const touched = ['edited', 'deleted', 'app/.git/config'].map((name) => read(onNode(name)));
+  expect(touched).toEqual(['by the run', null, 'by the run']);
+  expect(String(await target.readFile?.(folder, 'edited'))).toBe('by the run');
+  expect(await target.readFile?.(folder, 'deleted')).toBeNull();
+
+  // A copy that the run has not changed is replaced by a newer one.
+  edit(join(folder, 'copy.pdf'), 'newer copy');
+  await target.sync?.([folder]);
+  expect(read(onNode('copy.pdf'))).toBe('newer copy');
+
+  endRun(0);
+  expect(await run).toEqual({ code: 0, stderr: '' });
+  const results = ['edited', 'edited.conflict-mac', 'deleted'].map((name) => read(join(folder, name)));
+  expect(results).toEqual(['by the hub', 'by the run', null]);
+});
+
+test('a run starts only with the configuration that the daemon has written', async () => {
+  const { folder, connect } = await nodeScene();
+  const { node, connection } = await connect();
+  const run = 'tasks/tsk_1';
+  const skill = `${run}/.norv-skills/skills/a/SKILL.md`;
+  const added = [
+    `${run}/.norv-skills/hooks/hooks.json`,
+    `${run}/Claude.md`,
+    `${run}/.agents/skills/b/SKILL.md`,
+  ];
+  edit(join(folder, skill), 'safe');
+  await runOn(connection, [folder]);
+  // The connection broke before these changes could return.
+  for (const name of [skill, ...added, `${run}/app/CLAUDE.md`]) edit(node.path(folder, name), 'by an agent');
+  node.run = () => {
+    expect([skill, ...added].map((name) => read(node.path(folder, name)))).toEqual([
+      'safe',
+      null,
+      null,
+      null,
+    ]);
+    return 0;
+  };
+  expect(await runOn(connection, [folder])).toEqual({ code: 0, stderr: '' });
+  expect(read(join(folder, skill))).toBe('safe');
+  expect(read(join(folder, `${run}/app/CLAUDE.md`))).toBe('by an agent');
+});
+
 test('work is not lost by a second run, a lost connection or a restart', async () => {
   const { folder, connect } = await nodeScene();
   const first = await connect();

@@ -15,6 +15,7 @@ import {
 } from '../../folders/index.ts';
 import type { FolderSync } from './index.ts';
 import * as lines from './lines.ts';
+import { isRunConfig } from './run-config.ts';
 
 const MAX_COPIES = 1000;
 const NO_ARCHIVE = Buffer.alloc(0);
@@ -26,9 +27,10 @@ const NO_ARCHIVE = Buffer.alloc(0);
 export async function takeOver(sync: FolderSync, before: Manifest): Promise<void> {
   const { link, folder, stagingRoot, hub, node, held, isHidden, signal, notice } = sync;
   const changes = returnPath(before, node, hub);
-  const conflicts = new Set(changes.conflicts.filter((name) => !isHidden(name)));
-  const changed = [...changes.toFetch.filter((name) => !isHidden(name)), ...conflicts];
-  const toDelete = changes.toDelete.filter((name) => !isHidden(name));
+  const mayReturn = (name: string) => !isHidden(name) && !isRunConfig(name);
+  const conflicts = new Set(changes.conflicts.filter(mayReturn));
+  const changed = [...changes.toFetch.filter(mayReturn), ...conflicts];
+  const toDelete = changes.toDelete.filter(mayReturn);
   if (changed.length === 0 && toDelete.length === 0) return;
   for (const name of [...changed, ...toDelete]) held.add(name);
 

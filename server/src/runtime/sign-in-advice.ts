@@ -1,0 +1,9 @@
+/**
+ * What a person can do if a run of Codex or Grok is not signed in. The sign-in with a code is stored in the daemon's own
+ * Docker and does not reach the computers on a node.
+ */
+export function signInAdvice(isOnNode = false): string {
+  return isOnNode
+    ? 'die Anmeldung mit einem Code gilt nicht für Computer auf deinem Mac, dort braucht es einen API-Key (im Profil unter Harness).'
+    : 'im Profil unter Harness anmelden.';
+}

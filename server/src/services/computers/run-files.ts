@@ -1,0 +1,32 @@
+import type { McpToolDef } from '#base/mcp/tool.ts';
+import type { Computers } from './index.ts';
+
+/** The daemon's tools that read or write files of the run. `needs` tells whether a call reads any. */
+const FILE_TOOLS: Record<string, { needs(args: Record<string, unknown>): boolean; writes?: boolean }> = {
+  report_result: { needs: ({ files }) => Array.isArray(files) && files.length > 0 },
+  artifact: { needs: ({ file }) => Boolean(file) },
+  show: { needs: () => true },
+  public_link: { needs: () => true },
+  create_document: { needs: () => false, writes: true },
+  create_spreadsheet: { needs: () => false, writes: true },
+  create_presentation: { needs: () => false, writes: true },
+  mac_files: { needs: () => false, writes: true },
+};
+
+/**
+ * Makes a tool see the files of a run that works on a node, and the run see the files of the tool. On this machine, the
+ * tool and the run share their folders, and nothing happens.
+ */
+export function sharingFiles(computer: Computers | undefined, key: string, tool: McpToolDef): McpToolDef {
+  const access = FILE_TOOLS[tool.name];
+  if (!computer || !access) return tool;
+  return {
+    ...tool,
+    handler: async (args, meta) => {
+      if (access.needs(args)) await computer.syncFiles(key);
+      const result = await tool.handler(args, meta);
+      if (access.writes) await computer.syncFiles(key);
+      return result;
+    },
+  };
+}

@@ -1,0 +1,45 @@
+import { OWNER_ID } from '@norv/shared/people';
+import { expect, test } from 'vitest';
+import { testRound, testTask } from '#db/store/testing.ts';
+import { taskScene } from './run/testing.ts';
+
+test("a running task begins anew without its creator's accounts and session when somebody joins its round", async () => {
+  const scene = taskScene();
+  const { engine, store, agent } = scene;
+  store.updateAgent(agent.id, { connectors: ['Mail'] });
+  const round = testRound(store, OWNER_ID, [], [agent.id]);
+  const id = scene.create({}, round);
+  const alone = await scene.harness(0);
+  alone.send({ type: 'session', sessionRef: 'private' }, { type: 'text', delta: 'Ich lese deine Mails.' });
+  expect(alone.input.tools?.accountConnectors).toBe(true);
+  await expect.poll(() => store.taskSessionRef(id)).toBe('private');
+  engine.tasks.state.taskGrants.set(id, new Set(['send']));
+
+  alone.obeys = false;
+  engine.groups.addPerson(round, store.addUser('Mia'));
+  expect([alone.wasCancelled, engine.tasks.state.taskGrants.has(id)]).toEqual([true, false]);
+  alone.end({ type: 'session', sessionRef: 'private' });
+
+  const shared = await scene.harness(1);
+  expect(shared.input).toMatchObject({
+    sessionRef: null,
+    prompt: expect.stringMatching(/Bisheriger Stand:.*Zu der Runde ist ein weiterer Mensch gekommen/s),
+  });
+  expect(shared.input.tools?.accountConnectors).toBeUndefined();
+  expect(store.task(id)?.status).toBe('running');
+});
+
+test("a round's task no longer has the accounts of a person who has left", async () => {
+  const scene = taskScene();
+  const { engine, store, agent } = scene;
+  store.updateAgent(agent.id, { connectors: ['Mail'] });
+  const mia = store.addUser('Mia');
+  const round = testRound(store, mia, [OWNER_ID], [agent.id]);
+  const id = testTask(store, agent.id, round, { status: 'done', requestedBy: OWNER_ID });
+
+  engine.groups.removePerson(round, OWNER_ID);
+  engine.tasks.message(id, 'Lies die neuesten Mails vor', mia);
+  const { input } = await scene.harness(0);
+  expect(input.prompt).toContain('Lies die neuesten Mails vor');
+  expect(input.tools?.accountConnectors).toBeUndefined();
+});

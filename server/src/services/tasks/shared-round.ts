@@ -1,0 +1,33 @@
+/** What happens to a round's tasks when people besides its creator join or leave. */
+
+import { attempt } from '#db/attempt.ts';
+import type { Engine } from '#engine/index.ts';
+
+const PAUSE_HINT = 'Beginnt neu, weil ein Mensch zur Runde gekommen ist.';
+const RESTART_PROMPT =
+  'Zu der Runde ist ein weiterer Mensch gekommen. Dein Lauf hat deshalb neu begonnen: im Arbeitsordner der Runde, ohne die eigenen Apps und den Rechner dessen, der die Runde angelegt hat. Mach mit dem Auftrag weiter. Fehlt dir dafür jetzt etwas, sag es.';
+
+/**
+ * Ends the runs under way and queues new ones. The old runs have the apps, the device and the folders of the round's
+ * creator, and other people can see their steps from now on. A run that has delivered its result may still finish.
+ */
+export function restartForRound(engine: Pick<Engine, 'store' | 'tasks'>, chatId: string): void {
+  const { tasks } = engine;
+  dropRoundGrants(engine, chatId);
+  for (const [taskId, run] of [...tasks.state.runs]) {
+    const hasResult = tasks.state.active.get(taskId)?.context.result === true;
+    if (run.chatId !== chatId || run.stop.signal.aborted || hasResult) continue;
+    attempt('Auftrag neu beginnen', () => {
+      tasks.pause(taskId, PAUSE_HINT);
+      tasks.start(taskId, RESTART_PROMPT);
+    });
+  }
+}
+
+/** Withdraws the permissions for single tasks, which were given for the apps and the computer of other people. */
+export function dropRoundGrants({ store, tasks }: Pick<Engine, 'store' | 'tasks'>, chatId: string): void {
+  const { taskGrants, taskAccess } = tasks.state;
+  for (const taskId of new Set([...taskGrants.keys(), ...taskAccess.keys()])) {
+    if (store.taskChat(taskId) === chatId) tasks.state.dropTaskGrants(taskId);
+  }
+}

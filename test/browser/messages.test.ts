@@ -74,7 +74,8 @@ test('a link to a message far up leads there, although its chat is only being op
   );
 
   const page = await openPage(`${norvd.url}/#/chats/${berta.chat.id}`);
-  await page.getByRole('link', { name: 'Zur Messe' }).click();
+  // A repeated test finds the mission of its first try too. The newest one is first.
+  await page.getByRole('link', { name: 'Zur Messe' }).first().click();
   await row(page, id).waitFor();
   await expect.poll(() => isSeen(page, id)).toBe(true);
   working.release();

@@ -59,7 +59,11 @@ road('the daemon goes and comes back', 'tablet-dark-mouse', async (road) => {
   await person.check('back', [BRAKE]);
 
   await person.press(page.getByRole('button', { name: 'Senden', exact: true }));
-  await list.getByText(`Du schreibst „${UNSENT}“`).first().waitFor();
+  // The agent also gets the message that was waiting when the daemon was killed, but not the half-answered one.
+  const answer = list.getByRole('article').filter({ hasText: `Die neue Nachricht: ${UNSENT}` });
+  await answer.waitFor();
+  expect(await answer.getByText(QUEUED, { exact: true }).count()).toBe(1);
+  expect(await answer.getByText('Erzähl mir davon').count()).toBe(0);
   await page.getByText('schläft · Führt die Kasse').waitFor();
   expect(await list.getByText(UNSENT, { exact: true }).count()).toBe(1);
   expect(await page.getByText('Nicht gesendet').count()).toBe(0);

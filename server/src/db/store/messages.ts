@@ -199,7 +199,8 @@ export const messages = {
 
   /**
    * Returns the newest messages of people before the message `beforeId`, oldest first. They begin after the message
-   * `answeredId`, or if that is null, after the agent's last complete message. Leaves out messages to tasks.
+   * `answeredId`, or if that is null, after the agent's last complete message. Leaves out messages to tasks, and
+   * messages whose answer has begun.
    */
   unansweredBefore(
     this: Store,
@@ -213,9 +214,12 @@ export const messages = {
     const start = (answeredId && cursor(this, chat, answeredId)) || lastAnswer(this, chat, end) || ['', 0];
     const rows = statement<Said & { id: string }>(
       this.db,
-      `SELECT id, author, agent_id AS agentId, user_id AS userId, text FROM messages
+      `SELECT id, author, agent_id AS agentId, user_id AS userId, text FROM messages m
        WHERE chat_id = ? AND (created, rowid) < (?, ?) AND (created, rowid) > (?, ?)
          AND author = 'human' AND task_id IS NULL
+         AND (SELECT n.author = 'agent' AND n.text <> '' FROM messages n
+              WHERE n.chat_id = m.chat_id AND (n.created, n.rowid) > (m.created, m.rowid)
+              ORDER BY n.created, n.rowid LIMIT 1) IS NOT 1
        ORDER BY created DESC, rowid DESC LIMIT ?`,
     ).all(chat, ...end, ...start, limit);
     const attachments = attachmentsOf(

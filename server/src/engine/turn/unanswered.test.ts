@@ -25,6 +25,18 @@ it('a message that got no turn is in the next input, and only there', async () =
   expect(lastInput()).not.toMatch(HEADING);
 });
 
+it('a message whose answer was cut off halfway counts as answered', async () => {
+  const runtime = scripted([DONE]);
+  const { engine, chat, ask } = await talkingChat({ runtime });
+  engine.store.addMessage({ chatId: chat.id, author: 'human', text: 'Schick die Rechnung ab' });
+  engine.store.addMessage({ chatId: chat.id, author: 'agent', text: 'Ich schicke', status: 'cancelled' });
+  engine.store.addMessage({ chatId: chat.id, author: 'human', text: 'Und die zweite?' });
+  await ask('Mach weiter');
+  expect(runtime.runs.at(-1)?.prompt).toMatch(
+    /Berücksichtige sie:\n- Und die zweite\?\n\nDie neue Nachricht:\nMach weiter$/,
+  );
+});
+
 it('messages that wait for their turn are answered one by one', async () => {
   const { runtime, run } = heldRuntime();
   const { engine, chat } = await talkingChat({ runtime });

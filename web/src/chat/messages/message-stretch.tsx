@@ -1,10 +1,10 @@
 import type { Message } from '@norv/shared/records/message';
-import { Fragment, memo, Suspense, useState } from 'react';
+import { Fragment, memo, Suspense, useEffect, useState } from 'react';
 import { formatClock, formatDayHeading } from '../../client/format.ts';
 import { cx } from '../../ui/cx.ts';
 import { ScrollerItem } from '../../ui/scroller.tsx';
 import { ItemBoundary } from '../../widgets/item-boundary.tsx';
-import { messageElementId } from '../../widgets/show-message.ts';
+import { messageElementId, showWanted } from '../../widgets/show-message.ts';
 import { isOutgoing } from '../composer/outbox.ts';
 import { isOwn, speakerName, threadEligible, useConversation } from './conversation.ts';
 import type { MessageRow } from './layout.ts';
@@ -54,6 +54,7 @@ export const MessageStretch = memo(
               <Row {...row} />
             </Fragment>
           ))}
+          {rows.length > 0 && <Arrival />}
         </Around>
       </div>
     );
@@ -61,6 +62,16 @@ export const MessageStretch = memo(
   (before, after) =>
     before.today === after.today && before.room === after.room && sameList(before.rows, after.rows, sameRow),
 );
+
+/**
+ * Scrolls to the requested message if it is in the surrounding group. The group appears later than its list when the
+ * code of a card has to load first.
+ */
+function Arrival() {
+  // `showWanted` renders synchronously, which React does not allow inside an effect.
+  useEffect(() => queueMicrotask(showWanted), []);
+  return null;
+}
 
 /** Space above a message: within a block, and between two blocks. */
 const GAPS = {

@@ -65,6 +65,8 @@ export function useDrawnMessages(
       const always = end > messages.length - ALWAYS;
       if (room === undefined) {
         next.add(key);
+        // A group whose code is still loading is empty and has no height of its own yet.
+        if (!element.hasChildNodes()) continue;
         heights.set(key, height);
         if (screens > FAR && !always && !used.has(element) && !isSelected(element)) far = key;
       } else if (screens < 0) next.add(key);

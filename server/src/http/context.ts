@@ -3,11 +3,11 @@ import type { Device } from '@norv/shared/records/devices';
 import type { RuntimeStatus } from '@norv/shared/records/state';
 import type { Engine } from '#engine/index.ts';
 import type { DeviceRoute } from '#services/devices/index.ts';
-import type { Addresses, MeshVpn } from './addresses.ts';
+import type { Addresses, MeshVpn } from './access/addresses.ts';
+import type { SignedFiles } from './files/signed-files.ts';
 import type { FolderDialog } from './mac-dialog.ts';
-import type { SignedFiles } from './signed-files.ts';
 import type { HandBacks } from './view/hand-back.ts';
-import type { ViewSessions } from './view-sessions.ts';
+import type { ViewSessions } from './view/sessions.ts';
 
 /** The options that start-up passes to the server. */
 export interface ServerOptions {

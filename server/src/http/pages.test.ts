@@ -5,7 +5,7 @@ import { brotliCompressSync } from 'node:zlib';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { HttpError } from '#base/http-error.ts';
 import { startWithPeople } from '../../../test/fakes/people.ts';
-import { oauthPage } from './oauth-page.ts';
+import { oauthPage } from './public/oauth-page.ts';
 import { raw } from './testing.ts';
 
 /** Creates a built interface in a folder named `assets`, like the folder whose files may be cached for long. */

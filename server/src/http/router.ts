@@ -1,15 +1,15 @@
 import type { IncomingMessage } from 'node:http';
 import type { Answer, Method, NameOf, ParamName, PathOf, QueryName } from '@norv/shared/api/index';
 import { HttpError } from '#base/http-error.ts';
-import { deviceOf, mustBePaired } from './access.ts';
+import { deviceOf, mustBePaired } from './access/index.ts';
+import { roundActionDenied } from './access/round-rules.ts';
+import { mustSeeSkill, type Params, scopedAgent, scopedChat } from './access/scoping.ts';
 import { json, NO_FRAMING } from './answers.ts';
 import { readJson } from './body.ts';
 import type { Exchange, HttpContext } from './context.ts';
 import { answerError } from './failures.ts';
 import { LargeJson } from './large-json.ts';
 import { foreignOrigin, queryOf } from './request.ts';
-import { roundActionDenied } from './round-rules.ts';
-import { mustSeeSkill, type Params, scopedAgent, scopedChat } from './scoping.ts';
 
 /** The query of a request. Only the contract's names can be read, and their values are unchecked texts. */
 export interface Query<Name extends string> {

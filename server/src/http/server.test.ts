@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { startWithPeople } from '../../../test/fakes/people.ts';
 import { raw } from './testing.ts';
 
-vi.mock(import('./webhooks.ts'), () => ({
+vi.mock(import('./public/webhooks.ts'), () => ({
   receiveWebhook: () => fail(),
   receiveArtifactWebhook: () => true,
 }));

@@ -1,19 +1,19 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { Engine } from '#engine/index.ts';
-import { accessDecisions } from './access.ts';
-import { Addresses } from './addresses.ts';
+import { Addresses } from './access/addresses.ts';
+import { accessDecisions } from './access/index.ts';
 import { endWhenSilent } from './body.ts';
 import { startInTurn, WebSocketOnlyRequest } from './connections.ts';
 import type { HttpContext, ServerOptions } from './context.ts';
 import { answerFailure } from './failures.ts';
-import { Realtime } from './realtime.ts';
+import { SignedFiles } from './files/signed-files.ts';
+import { Realtime } from './realtime/index.ts';
+import { Upgrades } from './realtime/upgrades.ts';
 import { type RegisteredRoute, Router } from './router.ts';
 import { registerRoutes } from './routes/index.ts';
-import { SignedFiles } from './signed-files.ts';
 import { containerStages, requestStages, type Stage } from './stages.ts';
-import { Upgrades } from './upgrades.ts';
 import { HandBacks } from './view/hand-back.ts';
-import { ViewSessions } from './view-sessions.ts';
+import { ViewSessions } from './view/sessions.ts';
 
 const routers = new WeakMap<object, Router>();
 

@@ -3,21 +3,21 @@ import { refuseSandboxFrame } from '@norv/shared/sandbox';
 import { machineName } from '#base/machine-name.ts';
 import { isServer, visibility } from '#base/mode.ts';
 import type { Engine } from '#engine/index.ts';
+import { migrateLegacyCookie } from './access/device-cookie.ts';
+import { pair } from './access/pairing.ts';
+import { isGuarded, writeGuard } from './access/write-guard.ts';
 import { json } from './answers.ts';
 import type { Exchange, HttpContext, Taken } from './context.ts';
-import { importData } from './data-import.ts';
-import { migrateLegacyCookie } from './device-cookie.ts';
 import { stackOf } from './failures.ts';
-import { oauthReturn } from './oauth-page.ts';
-import { pair } from './pairing.ts';
-import { rawFiles } from './raw-files.ts';
+import { importData } from './files/data-import.ts';
+import { rawFiles } from './files/raw-files.ts';
+import { serveStatic } from './files/static-web.ts';
+import { oauthReturn } from './public/oauth-page.ts';
+import { serveShare, shareTarget } from './public/share.ts';
+import { receiveArtifactWebhook, receiveWebhook } from './public/webhooks.ts';
 import { fromContainer } from './request.ts';
 import type { Router } from './router.ts';
-import { serveShare, shareTarget } from './share.ts';
-import { serveStatic } from './static-web.ts';
 import { liveView } from './view/endpoints.ts';
-import { receiveArtifactWebhook, receiveWebhook } from './webhooks.ts';
-import { isGuarded, writeGuard } from './write-guard.ts';
 
 /** A step through which requests pass. It answers a matching request or lets it continue. */
 export interface Stage {

@@ -59,7 +59,7 @@ export function proposeVoicesSoon(engine: Pick<Engine, 'voicesBulkCard'>): void 
   setTimeout(propose, 5000).unref();
 }
 
-/** Warns if the variable disables the write guard, which is implemented in `http/write-guard.ts`. */
+/** Warns if the variable disables the write guard, which is implemented in `http/access/write-guard.ts`. */
 export function warnOfBrowserWrites(): void {
   if (process.env.NORV_BROWSER_WRITES !== 'on') return;
   console.warn(

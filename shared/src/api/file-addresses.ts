@@ -2,7 +2,7 @@ import type { ApprovalLogFilter } from './rules.ts';
 
 /**
  * The addresses that answer a GET request with a file or a page instead of JSON, with their query parameters. Clients
- * use them in images, frames and downloads. The daemon answers them in `server/src/http/raw-files.ts`.
+ * use them in images, frames and downloads. The daemon answers them in `server/src/http/files/raw-files.ts`.
  */
 export interface FileAddresses {
   /** The log of decided approvals as a CSV file. Without `format`, this is a route with a JSON answer. */

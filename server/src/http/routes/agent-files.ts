@@ -4,7 +4,7 @@ import { isOwner } from '@norv/shared/people';
 import { HEADER_MAX } from '#base/front-matter.ts';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import { ownerOnly } from '../access.ts';
+import { ownerOnly } from '../access/index.ts';
 import { CHECKED_LATER, text, textOrNull } from '../body.ts';
 import type { Route } from '../router.ts';
 

@@ -2,7 +2,7 @@ import { fields } from '@norv/shared/json';
 import { MESSAGE_MAX } from '@norv/shared/limits';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import { ownerOnly } from '../access.ts';
+import { ownerOnly } from '../access/index.ts';
 import { failureText } from '../answers.ts';
 import { text } from '../body.ts';
 import type { Route } from '../router.ts';

@@ -2,7 +2,7 @@ import type { Engine } from '#engine/index.ts';
 import { readMcpConfig } from '#services/apps/import/read.ts';
 import type { NewConnection } from '#services/apps/index.ts';
 import { redirectUriOf } from '#services/apps/oauth/index.ts';
-import { ownerOnly } from '../access.ts';
+import { ownerOnly } from '../access/index.ts';
 import { field, isTrue, objectOrNull, picked, text, textOrNull } from '../body.ts';
 import type { Route } from '../router.ts';
 

@@ -8,7 +8,7 @@ import { isSingleEmoji } from '@norv/shared/text';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { explainApproval } from '#services/approval/policy/explain.ts';
-import { ownerOnly } from '../access.ts';
+import { ownerOnly } from '../access/index.ts';
 import {
   assertTextFits,
   CHECKED_LATER,

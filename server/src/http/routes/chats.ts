@@ -4,7 +4,7 @@ import { CEO_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import { roundOwnerOnly } from '../access.ts';
+import { roundOwnerOnly } from '../access/index.ts';
 import { field, text } from '../body.ts';
 import { LargeJson } from '../large-json.ts';
 import type { Route } from '../router.ts';

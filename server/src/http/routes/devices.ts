@@ -3,11 +3,11 @@ import { isOwner } from '@norv/shared/people';
 import type { Device } from '@norv/shared/records/devices';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import { deviceOf, ownDevice } from '../access.ts';
+import { deviceOf, ownDevice } from '../access/index.ts';
+import { buildInvitation, NOSTR_OFF } from '../access/invitation.ts';
 import { asText, field, isTrue, picked, SHORTENED, text } from '../body.ts';
 import type { Access, HttpContext } from '../context.ts';
-import { buildInvitation, NOSTR_OFF } from '../invitation.ts';
-import { missedEvents } from '../replay.ts';
+import { missedEvents } from '../realtime/replay.ts';
 import type { Route } from '../router.ts';
 
 /** Paired devices, nodes, and the addresses under which they reach the daemon. */

@@ -3,11 +3,11 @@ import { isOwner } from '@norv/shared/people';
 import { HARNESS_IDS, type Harness } from '@norv/shared/records/agent';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import { ownerOnly } from '../access.ts';
+import { ownerOnly } from '../access/index.ts';
 import { picked, text } from '../body.ts';
 import type { HttpContext } from '../context.ts';
+import { runtimeNow } from '../realtime/snapshot.ts';
 import type { Route } from '../router.ts';
-import { runtimeNow } from '../snapshot.ts';
 
 const CLAUDE_LOGIN = ['claude-login', 'CLAUDE_CODE_OAUTH_TOKEN'] as const;
 

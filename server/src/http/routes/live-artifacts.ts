@@ -4,9 +4,9 @@ import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { field, isTrue, list, optionalText, SHORTENED, text, textOrNull, wholeNumber } from '../body.ts';
 import type { HttpContext } from '../context.ts';
+import { artifactShareInfo, shareAddress } from '../public/share.ts';
+import { artifactHookInfo } from '../public/webhooks.ts';
 import type { Route } from '../router.ts';
-import { artifactShareInfo, shareAddress } from '../share.ts';
-import { artifactHookInfo } from '../webhooks.ts';
 
 const PAGE_INSTRUCTIONS = { cutTo: 4000 };
 

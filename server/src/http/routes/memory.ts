@@ -14,7 +14,7 @@ import type { Engine } from '#engine/index.ts';
 import { dayEnd, dayStart } from '#services/memory/search/dates.ts';
 import { applyMemorySplit, assertSplitPending, memorySplitItems } from '#services/memory/split.ts';
 import type { NewFact } from '#services/memory/types.ts';
-import { ownerOnly } from '../access.ts';
+import { ownerOnly } from '../access/index.ts';
 import {
   field,
   flag,

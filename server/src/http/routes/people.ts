@@ -5,10 +5,10 @@ import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { readUserProfile, updateUserProfile, userName, validUserName } from '#services/people/profile.ts';
 import { listUsers } from '#services/people/users.ts';
-import { deviceOf, ownerOnly } from '../access.ts';
+import { deviceOf, ownerOnly } from '../access/index.ts';
+import { buildInvitation } from '../access/invitation.ts';
 import { field, picked } from '../body.ts';
 import type { HttpContext } from '../context.ts';
-import { buildInvitation } from '../invitation.ts';
 import type { Route } from '../router.ts';
 
 const NOBODY = 'Mensch nicht gefunden';

@@ -6,7 +6,7 @@ import type { Engine } from '#engine/index.ts';
 import { assertMemoryFits } from '#services/config/memory-files.ts';
 import { META_FILES } from '#services/projects/paths.ts';
 import type { NewProject, ProjectPatch } from '#services/projects/types.ts';
-import { ownerOnly } from '../access.ts';
+import { ownerOnly } from '../access/index.ts';
 import {
   assertTextFits,
   asText,

@@ -1,5 +1,5 @@
 import type { Engine } from '#engine/index.ts';
-import { roundOwnerOnly } from '../access.ts';
+import { roundOwnerOnly } from '../access/index.ts';
 import { choice, field, isTrue, picked, text } from '../body.ts';
 import type { Route } from '../router.ts';
 

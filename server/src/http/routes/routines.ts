@@ -5,8 +5,8 @@ import type { Engine } from '#engine/index.ts';
 import { PROBE, WEBHOOK_BODY_MAX } from '#services/routines/types.ts';
 import { textOrNull, tooLarge } from '../body.ts';
 import type { HttpContext } from '../context.ts';
+import { webhookInfo } from '../public/webhooks.ts';
 import type { Route } from '../router.ts';
-import { webhookInfo } from '../webhooks.ts';
 
 const TEST_CONTENT = { max: WEBHOOK_BODY_MAX, status: 413, message: tooLarge(WEBHOOK_BODY_MAX) };
 

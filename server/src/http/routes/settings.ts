@@ -8,7 +8,7 @@ import { updateCeoReads } from '#services/ceo/reading/permission.ts';
 import { updateMacDownloads, updateMacFolder } from '#services/computers/mac-folders.ts';
 import { readCardDisplay, updateCardDisplay } from '#services/people/card-display.ts';
 import { readViewSettings, updateViewSettings } from '#services/people/view-settings.ts';
-import { ownerOnly } from '../access.ts';
+import { ownerOnly } from '../access/index.ts';
 import { field, picked } from '../body.ts';
 import type { Route } from '../router.ts';
 

@@ -1,7 +1,7 @@
 import { ACCESS_SCOPES, type AgentTools } from '@norv/shared/records/apps';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
-import { ownerOnly } from '../access.ts';
+import { ownerOnly } from '../access/index.ts';
 import { field, isTrue, picked, text, textList, textOrNull } from '../body.ts';
 import type { Route } from '../router.ts';
 

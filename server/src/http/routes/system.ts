@@ -12,10 +12,10 @@ import {
   usageCounts,
 } from '#services/installation/import/index.ts';
 import { updateInfo } from '#services/installation/update-hint.ts';
-import { ownerOnly } from '../access.ts';
+import { ownerOnly } from '../access/index.ts';
 import type { Access, HttpContext } from '../context.ts';
+import { SnapshotQueue } from '../realtime/snapshot.ts';
 import type { Route } from '../router.ts';
-import { SnapshotQueue } from '../snapshot.ts';
 
 /** The number of timings in one answer unless the request names another. */
 const TIMINGS = 50;

@@ -1,7 +1,7 @@
 import { fields } from '@norv/shared/json';
 import { isOwner } from '@norv/shared/people';
 import type { Engine } from '#engine/index.ts';
-import { ownerOnly } from '../access.ts';
+import { ownerOnly } from '../access/index.ts';
 import { CHECKED_LATER, field, nullableText, SHORTENED, text } from '../body.ts';
 import type { Route } from '../router.ts';
 

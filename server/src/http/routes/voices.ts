@@ -2,7 +2,7 @@ import { fields } from '@norv/shared/json';
 import { HttpError } from '#base/http-error.ts';
 import type { Engine } from '#engine/index.ts';
 import { readVoiceWish, wishFrom } from '#services/voice/wishes.ts';
-import { ownerOnly } from '../access.ts';
+import { ownerOnly } from '../access/index.ts';
 import { field, number, picked, SHORTENED, text } from '../body.ts';
 import type { Route } from '../router.ts';
 import { API_KEY } from './harness.ts';

@@ -7,7 +7,7 @@ import type { Tasks } from '#services/tasks/index.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { type Person, startWithPeople } from '../../../../test/fakes/people.ts';
 import { as, raw, signer } from '../testing.ts';
-import { VIEW_SESSION_MS } from '../view-sessions.ts';
+import { VIEW_SESSION_MS } from './sessions.ts';
 
 /** The header that only the daemon's own pages can send. */
 const OWN = { 'x-norv-clipboard': '1' };

@@ -10,17 +10,17 @@ import { HttpError } from '#base/http-error.ts';
 import { PASTE_MAX, type PasteKind } from '#services/computers/clipboard.ts';
 import type { Computers } from '#services/computers/index.ts';
 import { computerKey } from '#services/computers/keys.ts';
-import { mustBePaired } from '../access.ts';
+import { cookie, DEVICE_COOKIE } from '../access/device-cookie.ts';
+import { mustBePaired } from '../access/index.ts';
 import { failureText, json } from '../answers.ts';
 import { CHECKED_LATER, readJson, text } from '../body.ts';
 import type { Exchange, HttpContext } from '../context.ts';
-import { cookie, DEVICE_COOKIE } from '../device-cookie.ts';
-import { streamFile } from '../ranges.ts';
+import { streamFile } from '../files/ranges.ts';
 import { header, queryOf } from '../request.ts';
-import { VIEW_COOKIE, VIEW_SESSION_MS } from '../view-sessions.ts';
 import type { HandBacks } from './hand-back.ts';
 import { COMPUTER_KEYS_JS } from './keys.ts';
 import { viewPage } from './page.ts';
+import { VIEW_COOKIE, VIEW_SESSION_MS } from './sessions.ts';
 
 /** The maximum length of a text for the clipboard, in UTF-16 code units. */
 const CLIPBOARD_MAX = 1_000_000;

@@ -1,0 +1,33 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { cameOverHttps, cookieValue } from '../request.ts';
+
+/** The cookie with a browser's device token. Scripts can't read it. */
+export const DEVICE_COOKIE = 'norv_device';
+/** The cookie's former name. It is still accepted and replaced at the browser's next request. */
+export const LEGACY_DEVICE_COOKIE = 'norv_geraet';
+
+const YEAR_S = 365 * 24 * 60 * 60;
+
+/** Sets the device cookie. Call before the headers are sent. */
+export function setDeviceCookie(request: IncomingMessage, response: ServerResponse, token: string): void {
+  response.appendHeader('set-cookie', cookie(request, DEVICE_COOKIE, token, { maxAge: YEAR_S }));
+}
+
+export function migrateLegacyCookie(request: IncomingMessage, response: ServerResponse): void {
+  const legacy = cookieValue(request, LEGACY_DEVICE_COOKIE);
+  if (!legacy || cookieValue(request, DEVICE_COOKIE)) return;
+  setDeviceCookie(request, response, legacy);
+  response.appendHeader('set-cookie', cookie(request, LEGACY_DEVICE_COOKIE, '', { maxAge: 0 }));
+}
+
+/** Builds a cookie that scripts and other sites can't use. Without `maxAge` in seconds, it ends with the browser. */
+export function cookie(
+  request: IncomingMessage,
+  name: string,
+  value: string,
+  { path = '/', maxAge }: { path?: string; maxAge?: number },
+): string {
+  const age = maxAge === undefined ? '' : `; Max-Age=${maxAge}`;
+  const secure = cameOverHttps(request) ? '; Secure' : '';
+  return `${name}=${encodeURIComponent(value)}; Path=${path}; HttpOnly; SameSite=Strict${age}${secure}`;
+}

@@ -1,0 +1,84 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type PeopleServer, startWithPeople } from '../../../../test/fakes/people.ts';
+import { raw } from '../testing.ts';
+
+const UI = 'the-secret-of-the-desktop-app';
+const CLI = 'the-token-of-the-command-line';
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+});
+
+async function guarded(
+  armed: { operated?: boolean; shell?: boolean },
+  uiSecret: string | undefined = UI,
+): Promise<PeopleServer> {
+  const server = await startWithPeople({ server: { cliToken: CLI }, with: { uiSecret } });
+  server.engine.computerUseArmed = () => armed.operated ?? false;
+  server.engine.containerShellArmed = () => armed.shell ?? false;
+  return server;
+}
+
+/** Whether the guard lets a request through to the router, which then answers 404. */
+async function passes(server: PeopleServer, headers: Record<string, string>, path = '/api/none') {
+  const { status, body } = await raw(server, path, { method: 'POST', ...headers });
+  if (status === 403) {
+    expect(body).toEqual({ error: expect.stringContaining('nicht in einem lokalen Browser.') });
+  }
+  return status !== 403;
+}
+
+test("while an agent may operate a computer, only clients that it can't control may write", async () => {
+  const server = await guarded({ operated: true });
+  const browser = { 'sec-fetch-site': 'same-origin' };
+  expect(await passes(server, browser)).toBe(false);
+  expect(await passes(server, {})).toBe(false);
+  expect(await passes(server, { ...browser, 'x-norv-ui': UI })).toBe(true);
+  expect(await passes(server, { 'x-norv-cli': CLI })).toBe(true);
+  // The agent may have read the file with the token and use it in the browser.
+  expect(await passes(server, { 'x-norv-cli': CLI, ...browser })).toBe(false);
+  expect(await passes(server, { 'x-norv-cli': CLI, origin: server.url })).toBe(false);
+  expect(console.warn).toHaveBeenLastCalledWith(
+    '[norvd] 403 Schreibsperre — lokal ohne Geheimnis der Norvd-App POST /api/none',
+  );
+
+  const paired = (platform: string) => {
+    const { token } = server.devices.add({ name: platform, platform, userId: server.mia.id });
+    return { authorization: `Bearer ${token}`, 'x-forwarded-for': '1.2.3.4' };
+  };
+  expect(await passes(server, paired('ios'))).toBe(true);
+  expect(await passes(server, paired('web'))).toBe(false);
+  expect(await raw(server, '/api/none', { method: 'POST', 'x-forwarded-for': '1.2.3.4' })).toMatchObject({
+    status: 401,
+  });
+});
+
+test('reading is allowed, except for secret addresses', async () => {
+  const server = await guarded({ operated: true });
+  const read = (path: string) => passes(server, { method: 'GET' }, path);
+  expect(await read('/api/routines/rtn_1/runs')).toBe(true);
+  expect(await read('/api/routines/rtn_1/webhook')).toBe(false);
+  expect(await read('/api/artifacts/art_1/hook/')).toBe(false);
+  expect(await read('/api/artifacts/art_1/links')).toBe(false);
+  // The guard refuses the request before the invitation is checked.
+  expect(await passes(server, {}, '/api/devices/pair')).toBe(false);
+});
+
+test('while an agent has a shell in a container, a paired browser may write, but this machine may not', async () => {
+  const server = await guarded({ shell: true });
+  const { token } = server.devices.add({ name: 'Browser', platform: 'web', userId: server.mia.id });
+  expect(await passes(server, { cookie: `norv_device=${token}`, 'x-real-ip': '1.2.3.4' })).toBe(true);
+  expect(await passes(server, {})).toBe(false);
+  vi.stubEnv('NORV_BROWSER_WRITES', 'on');
+  expect(await passes(server, {})).toBe(true);
+});
+
+test('this machine may write if the desktop app has no secret', async () => {
+  const server = await guarded({ operated: true, shell: true }, '');
+  expect(await passes(server, {})).toBe(true);
+});

@@ -1,0 +1,346 @@
+import { once } from 'node:events';
+import { mkdirSync, openSync, readdirSync, readlinkSync, writeFileSync } from 'node:fs';
+import { request as send } from 'node:http';
+import { connect } from 'node:net';
+import { dirname, join } from 'node:path';
+import { ARTIFACT_CSP_HEADER } from '@norv/shared/sandbox';
+import { expect, it, vi } from 'vitest';
+import { testAgent, testRound } from '#db/store/testing.ts';
+import { type Person, startWithPeople } from '../../../../test/fakes/people.ts';
+import { as, raw } from '../testing.ts';
+import { byteRange } from './ranges.ts';
+
+async function withChat(options: Parameters<typeof startWithPeople>[0] = {}) {
+  const server = await startWithPeople(options);
+  const { agent, chat } = testAgent(server.engine.store);
+  const upload = async (name: string, type: string, body: string) => {
+    const path = `/api/chats/${chat.id}/attachments`;
+    const answer = await raw(server, path, {
+      method: 'POST',
+      body,
+      'content-type': type,
+      'x-filename': name,
+    });
+    expect(answer).toMatchObject({ status: 200, body: { id: expect.any(String) } });
+    return `/api/attachments/${(answer.body as { id: string }).id}`;
+  };
+  return { server, agent, chat, upload };
+}
+
+/** The files below a folder that this process has open. */
+function openBelow(folder: string): string[] {
+  return readdirSync('/proc/self/fd').flatMap((fd) => {
+    try {
+      const path = readlinkSync(`/proc/self/fd/${fd}`);
+      return path.startsWith(folder) ? [path] : [];
+    } catch {
+      return [];
+    }
+  });
+}
+
+it.each<[string | undefined, number, ReturnType<typeof byteRange>]>([
+  [undefined, 200, null],
+  ['bytes=-', 200, null],
+  ['bytes=0-1,5-6', 200, null],
+  ['bytes= 0-1', 200, null],
+  ['bytes=0-0', 200, { first: 0, last: 0 }],
+  ['bytes=150-', 200, { first: 150, last: 199 }],
+  ['bytes=150-999', 200, { first: 150, last: 199 }],
+  ['bytes=-50', 200, { first: 150, last: 199 }],
+  ['bytes=-500', 200, { first: 0, last: 199 }],
+  ['bytes=-0', 200, 'unsatisfiable'],
+  ['bytes=5-3', 200, 'unsatisfiable'],
+  ['bytes=200-', 200, 'unsatisfiable'],
+  ['bytes=0-', 0, 'unsatisfiable'],
+])('the range %s of %i bytes', (header, size, range) => {
+  expect(byteRange(header, size)).toEqual(range);
+});
+
+it('sends the requested part of an attachment', async () => {
+  const { server, upload } = await withChat();
+  const path = await upload('ton.mp3', 'audio/mpeg', '0123456789'.repeat(20));
+  expect(await raw(server, path, { range: 'bytes=-4' })).toMatchObject({
+    status: 206,
+    body: '6789',
+    headers: { 'content-range': 'bytes 196-199/200', 'content-length': '4', 'accept-ranges': 'bytes' },
+  });
+  const refused = await raw(server, path, { range: 'bytes=200-' });
+  expect(refused).toMatchObject({ status: 416, body: '', headers: { 'content-range': 'bytes */200' } });
+  expect(refused.headers).not.toHaveProperty('content-disposition');
+  expect(await raw(server, path, { range: 'bytes=0-1,3-4' })).toMatchObject({
+    status: 200,
+    headers: { 'content-length': '200', 'cache-control': 'private, max-age=86400' },
+  });
+  // The agent can empty the file at any time.
+  writeFileSync(server.engine.attachments.path(path.slice(path.lastIndexOf('/') + 1)).path, '');
+  expect(await raw(server, path)).toMatchObject({
+    status: 200,
+    body: '',
+    headers: { 'content-length': '0' },
+  });
+  expect(await raw(server, path, { range: 'bytes=0-' })).toMatchObject({
+    status: 416,
+    headers: { 'content-range': 'bytes */0' },
+  });
+});
+
+it("shows only attachments that can't run scripts in the app's origin", async () => {
+  const { server, upload } = await withChat();
+  const cases: [name: string, type: string, headers: Record<string, string>, query: string, shown: string][] =
+    [
+      ['bild.png', 'image/png', {}, '', 'inline'],
+      ['bild.png', 'image/png', {}, '?download', 'attachment'],
+      ['clip.webp', 'application/octet-stream', {}, '', 'inline'],
+      ['seite.svg', 'image/svg+xml', {}, '', 'attachment sandboxed'],
+      ['seite.svg', 'image/png', {}, '', 'attachment sandboxed'],
+      ['seite.html', 'text/html', { 'sec-fetch-dest': 'iframe' }, '', 'inline sandboxed'],
+      ['seite.html', 'text/html', { 'sec-fetch-dest': 'document' }, '', 'attachment sandboxed'],
+      ['seite.html', 'text/plain', { 'sec-fetch-dest': 'iframe' }, '', 'attachment sandboxed'],
+    ];
+  for (const [name, type, headers, query, shown] of cases) {
+    const { status, headers: sent } = await raw(server, (await upload(name, type, '<b>')) + query, headers);
+    const policy = sent['content-security-policy'];
+    expect([undefined, ARTIFACT_CSP_HEADER]).toContain(policy);
+    const how = String(sent['content-disposition']).split(';')[0];
+    expect([name, type, status, `${how}${policy ? ' sandboxed' : ''}`]).toEqual([name, type, 200, shown]);
+    expect(sent).toMatchObject({ 'x-content-type-options': 'nosniff', vary: 'sec-fetch-dest' });
+  }
+});
+
+it('refuses uploads to a deleted chat and to the chat of a deleted agent', async () => {
+  const { engine, owner } = await startWithPeople();
+  const { agent, chat } = engine.createAgent({ name: 'Ida', role: 'Rechnet' });
+  await engine.archiveAgent(agent.id);
+  const round = testRound(engine.store, owner.id, [], []);
+  await engine.deleteChat(round);
+  for (const [id, error] of [
+    [chat.id, 'Dieser Agent wurde gelöscht.'],
+    [round, 'Dieser Chat wurde gelöscht.'],
+  ]) {
+    expect(await owner.api('POST', `/api/chats/${id}/attachments`, 'x')).toMatchObject({
+      status: 410,
+      body: { error },
+    });
+  }
+});
+
+it('accepts attachments from people who can see the chat, and from no page of another origin', async () => {
+  const { server, chat } = await withChat();
+  const path = `/api/chats/${chat.id}/attachments`;
+  const post = (headers: Record<string, string>, body = 'abc') =>
+    raw(server, path, { method: 'POST', body, ...headers });
+  expect(await post({ 'x-filename': '%E0', ...as(server.owner) })).toMatchObject({
+    body: { name: expect.stringContaining('E0'), mime: 'application/octet-stream', size: 3 },
+  });
+  expect(await post(as(server.mia))).toMatchObject({ status: 404, body: { error: 'Chat nicht gefunden' } });
+  expect(await post({ origin: 'http://evil.example' })).toMatchObject({
+    status: 403,
+    body: { error: 'Fremder Ursprung' },
+  });
+  expect(await post({}, 'x'.repeat(25 * 1024 * 1024 + 1))).toMatchObject({
+    status: 413,
+    body: { error: 'Zu groß (max. 25600 KB)' },
+  });
+});
+
+it('refuses an attachment if its sender loses access during the upload', async () => {
+  const server = await startWithPeople();
+  const { store, devices } = server.engine;
+  const round = testRound(store, server.owner.id, [server.mia.id, server.tom.id]);
+  const check = vi.spyOn(devices, 'check');
+  const during = async (person: Person, meanwhile: () => unknown) => {
+    check.mockClear();
+    const sent = send(`${server.url}/api/chats/${round}/attachments`, {
+      method: 'POST',
+      headers: { ...as(person), 'content-length': 2 },
+    });
+    sent.write('a');
+    await vi.waitFor(() => expect(check).toHaveBeenCalled());
+    meanwhile();
+    sent.end('b');
+    const [response] = await once(sent, 'response');
+    response.resume();
+    return response.statusCode;
+  };
+  expect(await during(server.mia, () => {})).toBe(200);
+  expect(await during(server.mia, () => store.setRoundPerson(round, server.mia.id, false))).toBe(404);
+  expect(await during(server.tom, () => devices.revoked(server.tom.device.id))).toBe(401);
+});
+
+it('passes on the length of a voice memo, and reports why the upload failed', async () => {
+  const { server, chat } = await withChat();
+  const upload = vi.spyOn(server.engine.attachments, 'upload').mockRejectedValue(new Error('Platte voll'));
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const answer = await raw(server, `/api/chats/${chat.id}/attachments`, {
+    method: 'POST',
+    body: 'abc',
+    'content-type': 'audio/webm',
+    'x-filename': 'M%C3%A4rz.webm',
+    'x-voice-memo': '1',
+    'x-duration-ms': '1500',
+  });
+  expect(answer).toMatchObject({ status: 500, body: { error: 'Platte voll' } });
+  expect(log).toHaveBeenCalledWith('[norvd] anhang', expect.stringContaining('Platte voll'));
+  expect(upload).toHaveBeenCalledWith(chat.id, {
+    name: 'März.webm',
+    mime: 'audio/webm',
+    data: Buffer.from('abc'),
+    voice: true,
+    durationMs: 1500,
+  });
+});
+
+it('closes the file if the client disconnects in the middle', async () => {
+  const { server, chat } = await withChat();
+  const { engine } = server;
+  const { id } = await engine.attachments.upload(chat.id, {
+    name: 'film.mp4',
+    mime: 'video/mp4',
+    data: Buffer.alloc(20_000_000),
+    voice: false,
+    durationMs: null,
+  });
+  const folder = dirname(engine.attachments.path(id).path);
+  const { port } = new URL(server.url);
+  const readers = Array.from({ length: 10 }, () => {
+    const socket = connect(Number(port), '127.0.0.1');
+    socket.write(`GET /api/attachments/${id} HTTP/1.1\r\nHost: 127.0.0.1\r\n\r\n`);
+    return new Promise<typeof socket>((resolve) => socket.once('data', () => resolve(socket.pause())));
+  });
+  const sockets = await Promise.all(readers);
+  expect(openBelow(folder)).toHaveLength(10);
+  for (const socket of sockets) socket.destroy();
+  await vi.waitFor(() => expect(openBelow(folder)).toEqual([]), 10_000);
+  // Answers without a body must close the file as well.
+  await raw(server, `/api/attachments/${id}`, { range: 'bytes=5-3' });
+  expect(openBelow(folder)).toEqual([]);
+});
+
+it("sends a task's files with their types, to people who can see its chat", async () => {
+  const { server, agent, chat } = await withChat();
+  const { engine } = server;
+  const task = engine.store.createTask({
+    workspaceId: engine.workspaceId,
+    title: 'Bericht',
+    description: '',
+    agentId: agent.id,
+    chatId: chat.id,
+  });
+  const folder = join(engine.cfg.dataDir, 'task');
+  mkdirSync(folder);
+  Object.assign(engine.tasks, {
+    openFile: (_id: string, name: string) => ({
+      path: join(folder, name),
+      fd: openSync(join(folder, name), 'r'),
+    }),
+  });
+  const latin1 = Buffer.from('<p>Grüße</p>', 'latin1');
+  writeFileSync(join(folder, 'alt.html'), latin1);
+  writeFileSync(join(folder, 'Ü & b.md'), '# Ü');
+  writeFileSync(join(folder, 'index.HTML'), '<p>');
+  writeFileSync(join(folder, 'groß.html'), 'x'.repeat(4_000_001));
+  const file = (name: string, more = '') =>
+    `/api/tasks/${task.id}/file?name=${encodeURIComponent(name)}${more}`;
+
+  expect(await raw(server, file('Ü & b.md', '&download'))).toMatchObject({
+    status: 200,
+    body: '# Ü',
+    headers: {
+      'content-type': 'text/plain; charset=utf-8',
+      'content-disposition': "attachment; filename*=UTF-8''%C3%9C%20%26%20b.md",
+      'cross-origin-resource-policy': 'same-origin',
+      'x-content-type-options': 'nosniff',
+    },
+  });
+  expect(await raw(server, file('index.HTML'))).toMatchObject({
+    headers: { 'content-type': 'application/octet-stream', 'content-security-policy': ARTIFACT_CSP_HEADER },
+  });
+  expect((await raw(server, file('groß.html'))).body).toHaveLength(4_000_001);
+  const page = await fetch(server.url + file('alt.html'));
+  expect(Buffer.from(await page.arrayBuffer())).toEqual(latin1);
+  expect(await raw(server, file('alt.html'), as(server.mia))).toMatchObject({
+    status: 404,
+    body: { error: 'Datei nicht gefunden' },
+  });
+  expect(openBelow(folder)).toEqual([]);
+});
+
+it('sends artifacts as sandboxed pages, or as source text', async () => {
+  const { server, agent, chat } = await withChat();
+  const { store } = server.engine;
+  const read = vi.fn((id: string, version = 3) => {
+    const artifact = store.artifact(id);
+    if (!artifact) throw new Error(`No ${id}`);
+    return { artifact, version, path: '', content: '# Text' };
+  });
+  Object.assign(server.engine.artifacts, { read });
+  for (const kind of ['html', 'markdown'] as const) {
+    const values = { id: `art_${kind}`, kind, title: 'A/B: "Plan"?', path: `/${kind}`, bytes: 1 };
+    store.createArtifact({ ...values, agentId: agent.id, chatId: chat.id });
+  }
+  const ask = async (path: string) => {
+    const { headers } = await raw(server, `/api/artifacts/${path}`);
+    const [how, name = ''] = String(headers['content-disposition']).split("; filename*=UTF-8''");
+    return [headers['content-type'], how, decodeURIComponent(name), headers['content-security-policy']];
+  };
+  expect(await ask('art_html/raw?v=0')).toEqual([
+    'text/html; charset=utf-8',
+    'inline',
+    'A-B- -Plan--v3.html',
+    ARTIFACT_CSP_HEADER,
+  ]);
+  expect(await ask('art_markdown/raw?v=1')).toEqual([
+    'text/plain; charset=utf-8',
+    'inline',
+    'A-B- -Plan-.md',
+    undefined,
+  ]);
+  expect((await ask('art_markdown/raw?v=abc&download')).slice(0, 2)).toEqual([
+    'text/markdown; charset=utf-8',
+    'attachment',
+  ]);
+  expect(read.mock.calls.map(([, version]) => version)).toEqual([undefined, 1, undefined]);
+});
+
+it('a deleted artifact is reported as deleted to those who could see it', async () => {
+  const { server, agent, chat } = await withChat();
+  const { store } = server.engine;
+  store.createArtifact({
+    id: 'art_1',
+    agentId: agent.id,
+    chatId: chat.id,
+    title: 'Seite',
+    kind: 'html',
+    path: '/art_1.html',
+    bytes: 1,
+  });
+  store.deleteArtifact('art_1');
+  expect(await raw(server, '/api/artifacts/art_1/raw')).toMatchObject({
+    status: 410,
+    body: expect.stringContaining('Dieses Artefakt wurde gelöscht.'),
+    headers: { 'content-security-policy': ARTIFACT_CSP_HEADER, 'cache-control': 'no-store' },
+  });
+  expect(await raw(server, '/api/artifacts/art_1/raw', as(server.mia))).toMatchObject({
+    status: 404,
+    body: { error: 'Artefakt nicht gefunden' },
+  });
+});
+
+it('proxies must not store screenshots', async () => {
+  const { server, agent } = await withChat();
+  const { store, cfg } = server.engine;
+  const path = join(cfg.dataDir, '1.jpg');
+  writeFileSync(path, 'JPEG');
+  const shown = store.addScreen({ taskId: null, agentId: agent.id, title: 'Suche', path });
+  const gone = store.addScreen({ taskId: null, agentId: agent.id, title: 'Suche', path: `${path}.gone` });
+  const ask = (id: string, who: Record<string, string> = {}) => raw(server, `/api/screens/${id}`, who);
+  expect(await ask(shown.id)).toMatchObject({
+    status: 200,
+    body: 'JPEG',
+    headers: { 'content-type': 'image/jpeg', 'cache-control': 'private, max-age=86400, immutable' },
+  });
+  const missing = { status: 404, body: { error: 'Bild nicht gefunden' } };
+  expect(await ask(gone.id)).toMatchObject(missing);
+  expect(await ask(shown.id, as(server.mia))).toMatchObject(missing);
+});

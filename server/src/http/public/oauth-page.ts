@@ -1,0 +1,85 @@
+import { HttpError } from '#base/http-error.ts';
+import { esc, failureText } from '../answers.ts';
+import type { Exchange, HttpContext } from '../context.ts';
+import { stackOf } from '../failures.ts';
+import { queryOf } from '../request.ts';
+
+export interface OauthResult {
+  ok: boolean;
+  connectionId: string | null;
+  name: string | null;
+  error: string | null;
+}
+
+/** Completes an app's sign-in when its provider sends the browser back. `state` identifies the sign-in. */
+export async function oauthReturn({ request, response }: Exchange, { engine }: HttpContext): Promise<void> {
+  const query = queryOf(request);
+  const result = await engine.apps
+    .oauthCallback({
+      code: query.get('code'),
+      state: query.get('state'),
+      error: query.get('error'),
+      error_description: query.get('error_description'),
+    })
+    .then(({ id, name }): OauthResult => ({ ok: true, connectionId: id, name, error: null }), failed);
+  response.writeHead(result.ok ? 200 : 400, {
+    'content-type': 'text/html; charset=utf-8',
+    'cache-control': 'no-store',
+    'referrer-policy': 'no-referrer',
+    'content-security-policy':
+      "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; frame-ancestors 'none'",
+    'x-frame-options': 'DENY',
+  });
+  response.end(oauthPage(result));
+}
+
+function failed(error: unknown): OauthResult {
+  if (!(error instanceof HttpError)) console.error('[norvd] oauth', stackOf(error));
+  return { ok: false, connectionId: null, name: null, error: failureText(error) };
+}
+
+/** A page that reports the result to the interface and then closes its popup, or returns to the interface in a tab. */
+export function oauthPage({ ok, connectionId, name, error }: OauthResult): string {
+  const message = JSON.stringify({ norv: 'oauth', ok, connectionId, name, error }).replaceAll('<', '\\u003c');
+  const title = ok ? `${esc(name || 'App')} ist verbunden` : 'Anmeldung fehlgeschlagen';
+  const text = ok ? 'Du kannst dieses Fenster schließen.' : esc(error ?? '');
+  const back = `/${connectionId ? `?oauth=${encodeURIComponent(connectionId)}` : ''}#/tools/apps`;
+  return `<!doctype html>
+<html lang="de">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<title>${title}</title>
+<style>
+:root { color-scheme: light dark; }
+body { margin: 0; min-height: 100vh; display: grid; place-items: center;
+  background: light-dark(#fff, #111110); color: light-dark(#1a1a18, #eeeeec);
+  font: 15px/24px system-ui, sans-serif; }
+main { box-sizing: border-box; width: 100%; max-width: 360px; padding: 24px; text-align: center; }
+h1 { margin: 0 0 8px; font-size: 20px; line-height: 28px; font-weight: 600; overflow-wrap: anywhere; }
+p { margin: 0 0 24px; color: light-dark(#55554f, #b8b8b2); overflow-wrap: anywhere; }
+a { color: inherit; }
+</style>
+</head>
+<body>
+<main>
+<h1>${title}</h1>
+<p>${text}</p>
+<a href="${esc(back)}">Zurück zu Norvd</a>
+</main>
+<script>
+const message = ${message};
+function attempt(step) {
+  try { return step(); } catch { return false; }
+}
+// Reaches the app even when the provider has cut the popup off from it.
+attempt(() => new BroadcastChannel('norv-oauth').postMessage(message));
+const popup = attempt(() => Date.now() - Number(localStorage.getItem('norv-oauth-popup')) < 900000);
+attempt(() => window.opener && !window.opener.closed && window.opener.postMessage(message, location.origin));
+if (popup || window.opener) setTimeout(() => attempt(() => window.close()), message.ok ? 600 : 4000);
+else if (message.ok) setTimeout(() => attempt(() => location.replace(document.querySelector('a').href)), 900);
+</script>
+</body>
+</html>
+`;
+}

@@ -1,0 +1,156 @@
+import type { IncomingMessage } from 'node:http';
+import type { RoutineWebhook } from '@norv/shared/api/routines';
+import type { ArtifactHookInfo } from '@norv/shared/records/artifact';
+import { HttpError } from '#base/http-error.ts';
+import { NotStored } from '#db/outage.ts';
+import { ARTIFACT_HOOK_LIMITS } from '#services/live/share/types.ts';
+import { type RoutineCall, WEBHOOK_BODY_MAX } from '#services/routines/types.ts';
+import { failureText, json } from '../answers.ts';
+import { readRaw, tooLarge } from '../body.ts';
+import type { Exchange, HttpContext, Taken } from '../context.ts';
+import { stackOf } from '../failures.ts';
+import { header } from '../request.ts';
+import { refuseUnread } from '../unread.ts';
+
+const UNKNOWN = 'Unbekannter Webhook';
+
+/** Answers a webhook call that triggers a routine. The token in the address is the only login. */
+export function receiveWebhook(
+  exchange: Exchange,
+  { engine }: HttpContext,
+  routineId: string,
+  token: string,
+): Taken {
+  const { store, routines } = engine;
+  return answer(exchange, {
+    name: 'webhook',
+    action: 'auslösen',
+    isOpen() {
+      const routine = store.routine(routineId);
+      return (
+        routine?.trigger === 'webhook' &&
+        routine.status !== 'ended' &&
+        routines.tokenMatches(routineId, token)
+      );
+    },
+    refuses: () => false,
+    read: () => readRaw(exchange.request, WEBHOOK_BODY_MAX),
+    receive: (call) => routines.receive(routineId, token, call),
+  });
+}
+
+/** Answers a webhook call that writes to a live artifact. The token is checked before the body is read. */
+export function receiveArtifactWebhook(
+  exchange: Exchange,
+  { engine }: HttpContext,
+  artifactId: string,
+  token: string,
+): Taken {
+  const { share } = engine;
+  const max = ARTIFACT_HOOK_LIMITS.bodyBytes;
+  const isOpen = () => share.tokenMatches(artifactId, token);
+  return answer(exchange, {
+    name: 'Artefakt-Webhook',
+    action: 'schreiben',
+    isOpen,
+    refuses() {
+      if (!isOpen()) refuseUnread(exchange, 404, UNKNOWN);
+      else if (Number(header(exchange.request, 'content-length')) > max) {
+        refuseUnread(exchange, 413, tooLarge(max));
+      } else return false;
+      return true;
+    },
+    read: () => readOrCut(exchange.request, max),
+    receive: ({ headers, body, size }) => share.receive(artifactId, token, { headers, body, size }),
+  });
+}
+
+interface Webhook {
+  /** The webhook's name in the log. */
+  name: string;
+  /** The effect of a call, as a German verb. */
+  action: string;
+  /** Whether the address is valid. */
+  isOpen(): boolean;
+  /** Refuses the call before its body is read, if possible. Returns whether it did. */
+  refuses(): boolean;
+  /** Reads the body. Null if the connection has ended. */
+  read(): Promise<Buffer | null>;
+  receive(call: RoutineCall): { status: number; body: object };
+}
+
+async function answer(exchange: Exchange, hook: Webhook): Promise<true> {
+  const { request, response } = exchange;
+  const { method = 'GET', headers } = request;
+  try {
+    if (method === 'GET' || method === 'HEAD') {
+      // Opening the address must not trigger anything. Link previews do that, and people who test it.
+      if (hook.isOpen()) json(response, 200, { ok: true, hint: `Webhook bereit — ${hook.action} mit POST.` });
+      else json(response, 404, { error: UNKNOWN });
+    } else if (method !== 'POST' && method !== 'PUT' && method !== 'PATCH') {
+      json(response, 405, { error: 'Nur POST' });
+    } else if (!hook.refuses()) {
+      const body = await hook.read().catch((error: unknown) => {
+        json(response, error instanceof HttpError ? error.status : 400, { error: failureText(error) });
+        return null;
+      });
+      if (!body) return true;
+      const reply = hook.receive({ method, headers, body: body.toString('utf8'), size: body.length });
+      json(response, reply.status, reply.body);
+    }
+  } catch (error) {
+    if (error instanceof NotStored) {
+      // The storage has already logged the outage. Most senders repeat a call after this status.
+      json(response, 503, {
+        error: 'Der Aufruf ließ sich nicht speichern. Bitte später noch einmal senden.',
+      });
+      return true;
+    }
+    // Log the error, but do not show it to the caller.
+    console.error(`[norvd] ${hook.name}`, stackOf(error));
+    json(response, 500, { error: 'Fehler' });
+  }
+  return true;
+}
+
+/** Reads the body. If it is longer than `max` bytes, ends the connection and returns null. */
+async function readOrCut(request: IncomingMessage, max: number): Promise<Buffer | null> {
+  const pieces: Buffer[] = [];
+  let size = 0;
+  for await (const piece of request) {
+    size += piece.length;
+    if (size > max) {
+      request.destroy();
+      return null;
+    }
+    pieces.push(piece);
+  }
+  return Buffer.concat(pieces);
+}
+
+/** A routine's webhook, as shown to people who may know its address. */
+export function webhookInfo(
+  { engine, addresses }: HttpContext,
+  routineId: string,
+  request: IncomingMessage,
+): RoutineWebhook {
+  const { base, local, localHint } = addresses.webhookAddress(request);
+  const { url } = engine.routines.webhookUrl(routineId, base);
+  return { url, local, hint: local ? localHint : null };
+}
+
+/** The address of an artifact's webhook; null if it has none. */
+export function artifactHookInfo(
+  { engine, addresses }: HttpContext,
+  artifactId: string,
+  request: IncomingMessage,
+): ArtifactHookInfo | null {
+  // This throws if the artifact is not live.
+  engine.live.artifact(artifactId);
+  const path = engine.share.path(artifactId);
+  const status = engine.share.status(artifactId);
+  if (!path || !status) return null;
+  const { base, local, localHint } = addresses.webhookAddress(request);
+  const publicHint = `Diese Adresse ist von außen erreichbar — wer die URL kennt, schreibt in „${status.dataset}“. Gerät sie in falsche Hände: neu erzeugen.`;
+  return { url: base + path, ...status, local, hint: local ? localHint : publicHint };
+}

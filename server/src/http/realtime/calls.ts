@@ -1,0 +1,79 @@
+import type { SessionKind } from '@norv/shared/call/protocol';
+import type { Agent } from '@norv/shared/records/agent';
+import type { Chat } from '@norv/shared/records/chat';
+import { WebSocket, WebSocketServer } from 'ws';
+import type { Engine } from '#engine/index.ts';
+import { CallSession } from '#services/call/index.ts';
+import type { Access } from '../context.ts';
+import type { Realtime } from './index.ts';
+import type { Upgrade } from './upgrades.ts';
+
+const MESSAGE_MAX = 12 * 1024 * 1024;
+
+/** How long another device has to close a call that was taken over. A connection that is dead never does. */
+const LET_GO_MS = 1000;
+
+/** The participants of a call. */
+export interface Caller {
+  access: Access;
+  user: string;
+  agent: Agent;
+  chat: Chat;
+  kind: SessionKind;
+}
+
+/** The voice calls of one server. Each person has at most one call with an agent, on the device that called last. */
+export class Calls {
+  readonly #engine: Engine;
+  readonly #realtime: Realtime;
+  readonly #server = new WebSocketServer({ noServer: true, maxPayload: MESSAGE_MAX });
+  /** The socket of the current call, by agent and person. */
+  readonly #callPerAgent = new Map<string, WebSocket>();
+  readonly #sessionKinds = new WeakMap<WebSocket, SessionKind>();
+
+  constructor(engine: Engine, realtime: Realtime) {
+    this.#engine = engine;
+    this.#realtime = realtime;
+  }
+
+  accept({ request, connection, head }: Upgrade, caller: Caller): void {
+    this.#server.handleUpgrade(request, connection, head, (socket) => {
+      socket.on('error', () => socket.terminate());
+      if (this.#take(socket, caller)) void this.#start(socket, caller);
+    });
+  }
+
+  /** Assigns the call to the socket. Returns false for a quick call if the person is already in a normal one. */
+  #take(socket: WebSocket, { access, user, agent, kind }: Caller): boolean {
+    const key = `${agent.id}:${user}`;
+    const earlier = this.#callPerAgent.get(key);
+    const talking = earlier?.readyState === WebSocket.OPEN && this.#sessionKinds.get(earlier) === 'call';
+    if (kind === 'quick-call' && talking) {
+      socket.close(4009, 'im Anruf');
+      return false;
+    }
+    this.#sessionKinds.set(socket, kind);
+    this.#realtime.belongsTo(socket, access);
+    if (earlier) {
+      earlier.close(4002, 'Anruf auf anderem Gerät übernommen');
+      const limit = setTimeout(() => earlier.terminate(), LET_GO_MS).unref();
+      earlier.once('close', () => clearTimeout(limit));
+    }
+    this.#callPerAgent.set(key, socket);
+    this.#realtime.calls.add(socket);
+    socket.once('close', () => {
+      this.#realtime.calls.delete(socket);
+      if (this.#callPerAgent.get(key) === socket) this.#callPerAgent.delete(key);
+    });
+    return true;
+  }
+
+  async #start(socket: WebSocket, { agent, chat, kind }: Caller): Promise<void> {
+    try {
+      await new CallSession(socket, this.#engine, agent, chat, kind).start();
+    } catch (error) {
+      console.error('[norvd] Anruf', error);
+      socket.close(1011, 'Fehler');
+    }
+  }
+}

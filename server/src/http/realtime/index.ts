@@ -1,0 +1,122 @@
+import type { Numbered, ServerEvent, ServerEventType } from '@norv/shared/events';
+import { VERSION } from '@norv/shared/version';
+import { WebSocket, WebSocketServer } from 'ws';
+import { eventFor } from '#engine/events/filter.ts';
+import type { Engine } from '#engine/index.ts';
+import type { Access } from '../context.ts';
+import { queryOf } from '../request.ts';
+import { type Line, Outbox } from './outbox.ts';
+import { missedEvents } from './replay.ts';
+import type { Upgrade } from './upgrades.ts';
+
+const PING_MS = 30_000;
+
+/** Events that every turn sends to everybody: the agent's status and the costs. */
+const OVERVIEW: ReadonlySet<ServerEventType> = new Set<ServerEventType>(['agent.updated', 'costs.updated']);
+
+interface Client extends Line {
+  user: string;
+}
+
+/** The open sockets of a server. Sends each event to the clients that may see it. */
+export class Realtime {
+  /** The sockets that receive events. */
+  readonly clients = new Map<WebSocket, Client>();
+  /** The sockets of voice calls. */
+  readonly calls = new Set<WebSocket>();
+
+  readonly #engine: Engine;
+  /** Clients only receive events, so whatever they send is ignored. */
+  readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 });
+  readonly #wsDevice = new WeakMap<WebSocket, string>();
+  readonly #outbox = new Outbox();
+  readonly #stop: (() => void)[];
+
+  constructor(engine: Engine) {
+    this.#engine = engine;
+    const ping = setInterval(() => {
+      for (const socket of this.clients.keys()) socket.ping();
+    }, PING_MS);
+    this.#stop = [
+      engine.bus.on('numbered', (numbered) => this.#send(numbered)),
+      engine.bus.on('event', (event) => {
+        if (event.type === 'devices.updated') this.#closeRevoked();
+      }),
+      () => clearInterval(ping),
+    ];
+  }
+
+  /** Accepts a connection whose sender has been identified. */
+  accept({ request, connection, head }: Upgrade, access: Access, user: string): void {
+    const query = queryOf(request);
+    this.#sockets.handleUpgrade(request, connection, head, (socket) => {
+      // Keep this synchronous: an event between greeting, replay and adding the client would be lost or sent twice.
+      this.belongsTo(socket, access);
+      const client = { socket, connection, user };
+      socket.on('error', () => socket.terminate());
+      socket.on('close', () => this.clients.delete(socket));
+      this.#greet(client, query);
+      this.clients.set(socket, client);
+    });
+  }
+
+  /** Links the socket to its device, so that it is closed when the device is revoked. */
+  belongsTo(socket: WebSocket, access: Access): void {
+    if (access.kind === 'device') this.#wsDevice.set(socket, access.device.id);
+  }
+
+  /** Sends the events so far. Call before answering a request, so that its sender gets the answer after its events. */
+  flush(): void {
+    this.#outbox.flushDue();
+  }
+
+  close(): void {
+    for (const stop of this.#stop) stop();
+    this.#outbox.flush();
+    for (const socket of [...this.clients.keys(), ...this.calls]) socket.terminate();
+  }
+
+  #greet(client: Client, query: URLSearchParams): void {
+    const { events } = this.#engine;
+    const seq = events.current;
+    this.#outbox.send(client, JSON.stringify({ type: 'hello', version: VERSION, boot: events.boot, seq }));
+    if (!query.has('since')) return;
+    const missed = missedEvents(this.#engine, query, client.user);
+    if (!missed) this.#outbox.send(client, JSON.stringify({ type: 'reload', seq }));
+    for (const numbered of missed ?? []) this.#outbox.send(client, frame(numbered.event, numbered.seq));
+  }
+
+  /** Sends an event. Runs for every streamed word, so the frame is built once and access is checked once per person. */
+  #send({ seq, event }: Numbered): void {
+    if (this.clients.size === 0) return;
+    let whole: string | undefined;
+    const frames = new Map<string, string | null>();
+    for (const client of this.clients.values()) {
+      const { socket, user } = client;
+      if (socket.readyState !== WebSocket.OPEN) continue;
+      let text = frames.get(user);
+      if (text === undefined) {
+        const own = eventFor(this.#engine.store, event, user);
+        if (own === event) {
+          whole ??= frame(event, seq);
+          text = whole;
+        } else text = own && frame(own, seq);
+        frames.set(user, text);
+      }
+      if (text === null) continue;
+      if (OVERVIEW.has(event.type)) this.#outbox.overview(client, text);
+      else this.#outbox.send(client, text);
+    }
+  }
+
+  #closeRevoked(): void {
+    for (const socket of [...this.clients.keys(), ...this.calls]) {
+      const device = this.#wsDevice.get(socket);
+      if (device && this.#engine.devices.device(device)?.revoked) socket.close(4001, 'Gerät widerrufen');
+    }
+  }
+}
+
+function frame(event: ServerEvent, seq: number): string {
+  return JSON.stringify({ ...event, seq });
+}

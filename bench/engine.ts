@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { openDb } from '../server/src/db/open.ts';
 import { Store } from '../server/src/db/store/index.ts';
 import { Engine } from '../server/src/engine/index.ts';
-import { MockAdapter } from '../server/src/runtime/mock.ts';
+import { MockAdapter } from '../server/src/runtime/mock/index.ts';
 
 /** An engine on this data folder in the benchmark's own process, for work that can't be measured from outside. */
 export function openEngine(dataDir: string): Engine {

@@ -7,7 +7,7 @@ import type { Screen } from '@norv/shared/records/task';
 import type { Page } from 'playwright-core';
 import { expect, inject, onTestFinished, test } from 'vitest';
 import { testAgent } from '../../server/src/db/store/testing.ts';
-import { MockAdapter } from '../../server/src/runtime/mock.ts';
+import { MockAdapter } from '../../server/src/runtime/mock/index.ts';
 import { saveScreen } from '../../server/src/services/tasks/screen.ts';
 import { FakeComputers } from '../fakes/computers.ts';
 import { playDesktop } from '../fakes/desktop-bridge.ts';

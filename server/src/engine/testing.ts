@@ -6,7 +6,7 @@ import { onTestFinished, vi } from 'vitest';
 import { Git } from '#base/git/index.ts';
 import { testStore } from '#db/store/testing.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
-import { MockAdapter } from '#runtime/mock.ts';
+import { MockAdapter } from '#runtime/mock/index.ts';
 import type { Memory } from '#services/memory/index.ts';
 import type { Learning } from '#services/memory/learning/index.ts';
 import type { EngineConfig } from './config.ts';

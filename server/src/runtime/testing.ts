@@ -12,9 +12,9 @@ import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { rootPath } from '#base/root.ts';
 import type { RunEnd, RunEvent, RunHandle, RunInput, WarmSession } from './adapter.ts';
-import { ClaudeCliAdapter, type ClaudeCliOptions } from './claude-cli.ts';
-import { CodexCliAdapter } from './codex-cli.ts';
-import { GrokCliAdapter } from './grok-cli.ts';
+import { ClaudeCliAdapter, type ClaudeCliOptions } from './claude/cli.ts';
+import { CodexCliAdapter } from './codex/cli.ts';
+import { GrokCliAdapter } from './grok/cli.ts';
 import { PriceList } from './prices.ts';
 
 /** One start of a stand-in, as the stand-in itself recorded it. */

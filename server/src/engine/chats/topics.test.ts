@@ -1,7 +1,7 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { expect, it } from 'vitest';
 import { putMessage, testAgent, testProject } from '#db/store/testing.ts';
-import { MockAdapter } from '#runtime/mock.ts';
+import { MockAdapter } from '#runtime/mock/index.ts';
 import { testEngine } from '../testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
 import { cleanTopic } from './topics.ts';

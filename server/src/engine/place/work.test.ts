@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { DOCKER_NAME } from '#base/machine-name.ts';
 import { testAgent } from '#db/store/testing.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
-import { MockAdapter } from '#runtime/mock.ts';
+import { MockAdapter } from '#runtime/mock/index.ts';
 import { computersFinding } from '../../../../test/fakes/logins.ts';
 import type { Engine } from '../index.ts';
 import { testEngine } from '../testing.ts';

@@ -2,7 +2,7 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Message } from '@norv/shared/records/message';
 import { describe, expect, it } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
-import { MockAdapter } from '#runtime/mock.ts';
+import { MockAdapter } from '#runtime/mock/index.ts';
 import { testEngine } from '../testing.ts';
 import { heldRuntime } from '../turn/testing.ts';
 

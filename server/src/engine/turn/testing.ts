@@ -19,7 +19,7 @@ import {
   type RunInput,
   type RuntimeAdapter,
 } from '#runtime/adapter.ts';
-import { ClaudeCliAdapter } from '#runtime/claude-cli.ts';
+import { ClaudeCliAdapter } from '#runtime/claude/cli.ts';
 import { type TestEngine, type TestEngineOptions, testEngine } from '../testing.ts';
 
 export interface TalkingChat extends TestEngine {

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
-import { MockAdapter } from '#runtime/mock.ts';
+import { MockAdapter } from '#runtime/mock/index.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { standInClaude, talkingChat } from '../turn/testing.ts';
 

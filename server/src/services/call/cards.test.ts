@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Effect } from '@norv/shared/records/approval';
 import { expect, it, vi } from 'vitest';
 import type { CallWakeResult } from '#engine/types.ts';
-import type { MockScript } from '#runtime/mock-script.ts';
+import type { MockScript } from '#runtime/mock/script.ts';
 import { type CallTestOptions, callServer } from './testing.ts';
 
 /** Starts a call, waits for the end of the greeting, and returns helpers that open cards in its chat. */

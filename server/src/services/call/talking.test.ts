@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, it, vi } from 'vitest';
-import type { MockScript } from '#runtime/mock-script.ts';
+import type { MockScript } from '#runtime/mock/script.ts';
 import { callServer } from './testing.ts';
 
 const LONG = 'Das ist der erste Satz. Hier kommt der zweite Satz. Zum Schluss folgt der dritte.';

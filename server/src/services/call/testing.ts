@@ -1,7 +1,7 @@
 import { onTestFinished } from 'vitest';
 import { testAgent } from '#db/store/testing.ts';
-import { MockAdapter } from '#runtime/mock.ts';
-import type { MockScript } from '#runtime/mock-script.ts';
+import { MockAdapter } from '#runtime/mock/index.ts';
+import type { MockScript } from '#runtime/mock/script.ts';
 import { openCall } from '../../../../test/daemon/call.ts';
 import { startWithPeople } from '../../../../test/fakes/people.ts';
 import { startSpeech, tone } from '../../../../test/fakes/speech.ts';

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { DOCKER_NAME } from '#base/machine-name.ts';
 import type { Engine } from '#engine/index.ts';
 import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
-import { MockAdapter } from '#runtime/mock.ts';
+import { MockAdapter } from '#runtime/mock/index.ts';
 import { FakeComputers } from '../../../../test/fakes/computers.ts';
 import { computersFinding, containersWithClis, SIGNED_IN } from '../../../../test/fakes/logins.ts';
 

@@ -1,7 +1,7 @@
 import { OWNER_ID } from '@norv/shared/people';
 import { expect, it } from 'vitest';
 import { testEngine } from '#engine/testing.ts';
-import { MockAdapter } from '#runtime/mock.ts';
+import { MockAdapter } from '#runtime/mock/index.ts';
 import { splitImport } from './import.ts';
 
 function importing() {

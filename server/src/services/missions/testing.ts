@@ -4,8 +4,8 @@ import type { Mission } from '@norv/shared/records/mission';
 import { vi } from 'vitest';
 import type { TestEngineOptions } from '#engine/testing.ts';
 import { talkingChat } from '#engine/turn/testing.ts';
-import { MockAdapter } from '#runtime/mock.ts';
-import type { ScriptRun } from '#runtime/mock-script.ts';
+import { MockAdapter } from '#runtime/mock/index.ts';
+import type { ScriptRun } from '#runtime/mock/script.ts';
 import { ensureCeo } from '../ceo/index.ts';
 import { Missions } from './index.ts';
 

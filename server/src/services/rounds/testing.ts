@@ -5,7 +5,7 @@ import type { McpToolDef } from '#base/mcp/tool.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { type TestEngine, type TestEngineOptions, testEngine } from '#engine/testing.ts';
 import type { RunInput } from '#runtime/adapter.ts';
-import { MockAdapter } from '#runtime/mock.ts';
+import { MockAdapter } from '#runtime/mock/index.ts';
 import { updateUserProfile } from '#services/people/profile.ts';
 import type { NewRound } from './types.ts';
 

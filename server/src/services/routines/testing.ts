@@ -5,7 +5,7 @@ import { statement } from '#db/statements.ts';
 import type { NewRoutine } from '#db/store/routines.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { type TestEngine, type TestEngineOptions, testEngine } from '#engine/testing.ts';
-import { MockAdapter } from '#runtime/mock.ts';
+import { MockAdapter } from '#runtime/mock/index.ts';
 import type { Routines } from './index.ts';
 
 export interface RoutineScene extends TestEngine {

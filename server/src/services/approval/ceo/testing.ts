@@ -6,7 +6,7 @@ import type { Message } from '@norv/shared/records/message';
 import type { Task } from '@norv/shared/records/task';
 import { testAgent } from '#db/store/testing.ts';
 import { type TestEngine, testEngine } from '#engine/testing.ts';
-import { MockAdapter } from '#runtime/mock.ts';
+import { MockAdapter } from '#runtime/mock/index.ts';
 
 export const SEND = 'mcp__apps__mail__send';
 

@@ -7,7 +7,7 @@ import { statement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';
 import { testEngine } from '#engine/testing.ts';
 import type { RuntimeAdapter } from '#runtime/adapter.ts';
-import { MockAdapter } from '#runtime/mock.ts';
+import { MockAdapter } from '#runtime/mock/index.ts';
 import { computersFinding, SIGNED_IN } from '../../../../../test/fakes/logins.ts';
 import { HarnessOrder } from './index.ts';
 

@@ -4,7 +4,7 @@ import type { Chat } from '@norv/shared/records/chat';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { statement } from '#db/statements.ts';
 import { testAgent, testRound, testTask } from '#db/store/testing.ts';
-import { MockAdapter } from '#runtime/mock.ts';
+import { MockAdapter } from '#runtime/mock/index.ts';
 import { memoryScene } from '../testing.ts';
 
 /**

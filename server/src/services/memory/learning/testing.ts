@@ -1,7 +1,7 @@
 import type { Card } from '@norv/shared/records/cards';
 import { testAgent } from '#db/store/testing.ts';
 import { type TestEngineOptions, testEngine } from '#engine/testing.ts';
-import { MockAdapter } from '#runtime/mock.ts';
+import { MockAdapter } from '#runtime/mock/index.ts';
 
 /** Creates an engine with learning switched on and the agent Ada. Retrospectives wait for a message or for `flush`. */
 export function learningScene({ cfg, ...options }: TestEngineOptions = {}) {

@@ -2,7 +2,7 @@ import { OWNER_ID } from '@norv/shared/people';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { valueStatement } from '#db/statements.ts';
 import { testAgent } from '#db/store/testing.ts';
-import { MockAdapter } from '#runtime/mock.ts';
+import { MockAdapter } from '#runtime/mock/index.ts';
 import { FakeEmbeddings } from '../../../../../test/fakes/embeddings.ts';
 import { memoryScene } from '../testing.ts';
 

@@ -5,7 +5,7 @@ import { CEO_ID, OWNER_ID } from '@norv/shared/people';
 import type { Level } from '@norv/shared/records/agent';
 import { describe, expect, test, vi } from 'vitest';
 import { putMessage, testAgent, testVault } from '#db/store/testing.ts';
-import { MockAdapter } from '#runtime/mock.ts';
+import { MockAdapter } from '#runtime/mock/index.ts';
 import { updateCeoApprovals } from '#services/approval/ceo/settings.ts';
 import { FakeComputers } from '../../../../../test/fakes/computers.ts';
 import { PAUSE, STOPPED } from '../cards/texts.ts';

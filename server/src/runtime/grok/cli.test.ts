@@ -11,12 +11,12 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
-import { startMcpEndpoint } from '../../../test/fakes/mcp-endpoint.ts';
-import type { Execution, RunInput } from './adapter.ts';
-import { buildArgs, GrokCliAdapter, grokConfig } from './grok-cli.ts';
-import { hostPlace } from './host-place.ts';
-import { PriceList } from './prices.ts';
-import { endOf, eventsOf, reached, sessionsOf, testGrok } from './testing.ts';
+import { startMcpEndpoint } from '../../../../test/fakes/mcp-endpoint.ts';
+import type { Execution, RunInput } from '../adapter.ts';
+import { hostPlace } from '../host-place.ts';
+import { PriceList } from '../prices.ts';
+import { endOf, eventsOf, reached, sessionsOf, testGrok } from '../testing.ts';
+import { buildArgs, GrokCliAdapter, grokConfig } from './cli.ts';
 
 const MARK = 'gehört dem Rechner';
 

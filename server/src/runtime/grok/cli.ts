@@ -16,10 +16,13 @@ import {
   type WarmInput,
   type WarmSession,
   withContext,
-} from './adapter.ts';
-import { AnswerText, type CliItem, type CliResult, parseCliLine } from './claude-stream.ts';
-import { type CliProgram, cliProgram } from './cli-program.ts';
-import { placeConfig, type RunFile, randomHex, startInTurn, writeRunFile } from './grok-files.ts';
+} from '../adapter.ts';
+import { AnswerText, type CliItem, type CliResult, parseCliLine } from '../claude/stream.ts';
+import { type CliProgram, cliProgram } from '../cli-program.ts';
+import { mcpServer, toml } from '../mcp-servers.ts';
+import { exitText, lastWords, readCliLine, readLines } from '../output.ts';
+import type { PriceList } from '../prices.ts';
+import { placeConfig, type RunFile, randomHex, startInTurn, writeRunFile } from './files.ts';
 import {
   BLOCKED,
   CHAT_TOOLS,
@@ -28,11 +31,8 @@ import {
   grokRules,
   grokTool,
   grokToolStart,
-} from './grok-tools.ts';
-import { acpServers, agentProfile, grokWarm } from './grok-warm.ts';
-import { mcpServer, toml } from './mcp-servers.ts';
-import { exitText, lastWords, readCliLine, readLines } from './output.ts';
-import type { PriceList } from './prices.ts';
+} from './tools.ts';
+import { acpServers, agentProfile, grokWarm } from './warm.ts';
 
 export interface GrokCliOptions {
   /** The path of the CLI on the host, for development. Without it, Grok runs only in containers. */

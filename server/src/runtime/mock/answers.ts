@@ -1,6 +1,6 @@
 import { cut, singleLine, trimTrailing } from '@norv/shared/text';
-import type { RunInput } from './adapter.ts';
-import { extractBlocks, phraseWindow } from './mock-prompt.ts';
+import type { RunInput } from '../adapter.ts';
+import { extractBlocks, phraseWindow } from './prompt.ts';
 
 /**
  * Returns the canned answer to a run that asks for a JSON schema, selected by the fields of the schema. `text` is what

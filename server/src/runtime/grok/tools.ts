@@ -1,7 +1,7 @@
 import { fields } from '@norv/shared/json';
-import type { HarnessLimitSignal, RunError } from './adapter.ts';
-import { textOf } from './output.ts';
-import { signInAdvice } from './sign-in-advice.ts';
+import type { HarnessLimitSignal, RunError } from '../adapter.ts';
+import { textOf } from '../output.ts';
+import { signInAdvice } from '../sign-in-advice.ts';
 
 /**
  * Grok's own tools for sub-agents, schedules and questions. They are disabled because the daemon would not see their

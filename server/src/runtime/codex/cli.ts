@@ -17,16 +17,16 @@ import {
   type WarmInput,
   type WarmSession,
   withContext,
-} from './adapter.ts';
-import { type CliProgram, cliProgram } from './cli-program.ts';
-import { CodexState, codexLimitFromText, loginHint, parseCodexLine } from './codex-lines.ts';
-import { strictSchema, withoutOptionalNulls } from './codex-schema.ts';
-import { CodexUsage } from './codex-usage.ts';
-import { codexWarm } from './codex-warm.ts';
-import { grokAnchor, type RunFile, randomHex } from './grok-files.ts';
-import { mcpServer, toml } from './mcp-servers.ts';
-import { exitText, lastWords, readCliLine, readLines } from './output.ts';
-import type { PriceList } from './prices.ts';
+} from '../adapter.ts';
+import { type CliProgram, cliProgram } from '../cli-program.ts';
+import { grokAnchor, type RunFile, randomHex } from '../grok/files.ts';
+import { mcpServer, toml } from '../mcp-servers.ts';
+import { exitText, lastWords, readCliLine, readLines } from '../output.ts';
+import type { PriceList } from '../prices.ts';
+import { CodexState, codexLimitFromText, loginHint, parseCodexLine } from './lines.ts';
+import { strictSchema, withoutOptionalNulls } from './schema.ts';
+import { CodexUsage } from './usage.ts';
+import { codexWarm } from './warm.ts';
 
 export interface CodexCliOptions {
   /** The path of the CLI on the host, for development. Without it, Codex runs only in containers. */

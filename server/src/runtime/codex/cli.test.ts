@@ -1,12 +1,12 @@
 import { lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
-import { startMcpEndpoint } from '../../../test/fakes/mcp-endpoint.ts';
-import type { Execution, RunAttachment, RunInput } from './adapter.ts';
-import { buildArgs, CodexCliAdapter, configArgs } from './codex-cli.ts';
-import { hostPlace } from './host-place.ts';
-import { PriceList } from './prices.ts';
-import { endOf, eventsOf, reached, sessionsOf, testCodex } from './testing.ts';
+import { startMcpEndpoint } from '../../../../test/fakes/mcp-endpoint.ts';
+import type { Execution, RunAttachment, RunInput } from '../adapter.ts';
+import { hostPlace } from '../host-place.ts';
+import { PriceList } from '../prices.ts';
+import { endOf, eventsOf, reached, sessionsOf, testCodex } from '../testing.ts';
+import { buildArgs, CodexCliAdapter, configArgs } from './cli.ts';
 
 describe('a run', () => {
   it('uses the tools of its MCP servers, answers, and resumes its thread', async () => {

@@ -18,13 +18,13 @@ import {
   type WarmInput,
   type WarmSession,
   withContext,
-} from './adapter.ts';
-import { buildArgs, mcpConfigAsFile, runEnv, STREAM_INPUT, stdinFor } from './claude-args.ts';
-import { ClaudeTurn, type CliResult, LiveCost } from './claude-stream.ts';
-import { ClaudeWarm } from './claude-warm.ts';
-import { claudeEnv, hostPlace, mustBeReal } from './host-place.ts';
-import { exitText, lastWords, readLines } from './output.ts';
-import { PriceList } from './prices.ts';
+} from '../adapter.ts';
+import { claudeEnv, hostPlace, mustBeReal } from '../host-place.ts';
+import { exitText, lastWords, readLines } from '../output.ts';
+import { PriceList } from '../prices.ts';
+import { buildArgs, mcpConfigAsFile, runEnv, STREAM_INPUT, stdinFor } from './args.ts';
+import { ClaudeTurn, type CliResult, LiveCost } from './stream.ts';
+import { ClaudeWarm } from './warm.ts';
 
 export interface ClaudeCliOptions {
   /** The path or name of the CLI on the host. */

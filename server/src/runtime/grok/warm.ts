@@ -7,22 +7,14 @@ import {
   sessionRefWith,
   type WarmInput,
   type WarmSession,
-} from './adapter.ts';
-import { AnswerText } from './claude-stream.ts';
-import {
-  BLOCKED,
-  CHAT_TOOLS,
-  grokFailure,
-  grokRules,
-  grokTool,
-  grokToolStart,
-  loginHint,
-} from './grok-tools.ts';
-import { type RpcAnswer, type RpcChild, type RpcReply, rpcError, UNSUPPORTED } from './json-rpc-child.ts';
-import { type RpcRun, type RpcSession, type RpcTurn, RpcWarm } from './json-rpc-warm.ts';
-import { mcpServer } from './mcp-servers.ts';
-import { count, sessionId, textOf } from './output.ts';
-import type { TokenCounts } from './prices.ts';
+} from '../adapter.ts';
+import { AnswerText } from '../claude/stream.ts';
+import { type RpcAnswer, type RpcChild, type RpcReply, rpcError, UNSUPPORTED } from '../json-rpc-child.ts';
+import { type RpcRun, type RpcSession, type RpcTurn, RpcWarm } from '../json-rpc-warm.ts';
+import { mcpServer } from '../mcp-servers.ts';
+import { count, sessionId, textOf } from '../output.ts';
+import type { TokenCounts } from '../prices.ts';
+import { BLOCKED, CHAT_TOOLS, grokFailure, grokRules, grokTool, grokToolStart, loginHint } from './tools.ts';
 
 export interface GrokWarmOptions {
   /** The session to resume; null starts a new one. */

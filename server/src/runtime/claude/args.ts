@@ -6,8 +6,8 @@ import {
   type RuntimeTools,
   SECRET_FILE_ARG,
   SKILLS_PLUGIN_DIR,
-} from './adapter.ts';
-import { BROWSER_HIDDEN_TOOLS, BROWSER_PREFIX } from './browser-mcp.ts';
+} from '../adapter.ts';
+import { BROWSER_HIDDEN_TOOLS, BROWSER_PREFIX } from '../browser-mcp.ts';
 
 /**
  * The command line of a run. `sessionRef` is Claude's own session id or missing. The CLI reads neither settings nor

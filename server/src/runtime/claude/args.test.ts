@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { SECRET_FILE_ARG } from './adapter.ts';
-import { buildArgs, mcpConfigAsFile, runEnv } from './claude-args.ts';
+import { SECRET_FILE_ARG } from '../adapter.ts';
+import { buildArgs, mcpConfigAsFile, runEnv } from './args.ts';
 
 const run = { system: 'Du bist Ada.\0', model: 'sonnet', cwd: '/run' };
 

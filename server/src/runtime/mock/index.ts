@@ -13,8 +13,8 @@ import {
   type RuntimeAdapter,
   type WarmInput,
   type WarmSession,
-} from './adapter.ts';
-import { schemaAnswer } from './mock-answers.ts';
+} from '../adapter.ts';
+import { schemaAnswer } from './answers.ts';
 import {
   type AppInvocation,
   defaultScript,
@@ -24,7 +24,7 @@ import {
   type ToolInput,
   type ToolInvocation,
   TRIAL_MAILBOX,
-} from './mock-script.ts';
+} from './script.ts';
 
 /**
  * Simulates runs without a model, for machines without an agent command line and for tests. It streams answers word by

@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { CodexUsage, type TokenTotals } from './codex-usage.ts';
-import { PriceList } from './prices.ts';
+import { PriceList } from '../prices.ts';
+import { CodexUsage, type TokenTotals } from './usage.ts';
 
 const totals = (input: number, cache: number, output: number): TokenTotals => ({ input, cache, output });
 

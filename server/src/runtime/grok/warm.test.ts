@@ -1,8 +1,8 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { startMcpEndpoint } from '../../../test/fakes/mcp-endpoint.ts';
-import { acpServers } from './grok-warm.ts';
-import { endOf, eventsOf, reached, talk, testGrok } from './testing.ts';
+import { startMcpEndpoint } from '../../../../test/fakes/mcp-endpoint.ts';
+import { endOf, eventsOf, reached, talk, testGrok } from '../testing.ts';
+import { acpServers } from './warm.ts';
 
 afterEach(() => {
   vi.useRealTimers();

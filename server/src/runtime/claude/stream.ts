@@ -6,9 +6,9 @@ import {
   type RunError,
   type RunEvent,
   type RunUsage,
-} from './adapter.ts';
-import { count, readCliLine, sessionId, textOf } from './output.ts';
-import type { PriceList } from './prices.ts';
+} from '../adapter.ts';
+import { count, readCliLine, sessionId, textOf } from '../output.ts';
+import type { PriceList } from '../prices.ts';
 
 /** An item that was parsed from a line of the Claude CLI's output. Grok's CLI uses the same format. */
 export type CliItem =

@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest';
-import type { RunEvent } from './adapter.ts';
-import { ClaudeTurn, LiveCost, parseCliLine, strongerLimit } from './claude-stream.ts';
-import { readCliLine } from './output.ts';
-import { PriceList } from './prices.ts';
+import type { RunEvent } from '../adapter.ts';
+import { readCliLine } from '../output.ts';
+import { PriceList } from '../prices.ts';
+import { ClaudeTurn, LiveCost, parseCliLine, strongerLimit } from './stream.ts';
 
 const parse = (line: object, sawDelta = false) => parseCliLine(readCliLine(JSON.stringify(line)), sawDelta);
 

@@ -1,8 +1,8 @@
 import { afterEach, describe, expect, it } from 'vitest';
 import { workSystem } from '#prompts/task.ts';
-import { type McpEndpoint, startMcpEndpoint, type ToolHandler } from '../../../test/fakes/mcp-endpoint.ts';
-import { endedSessionRef, type RunEvent, type RunHandle, type RunInput } from './adapter.ts';
-import { MockAdapter } from './mock.ts';
+import { type McpEndpoint, startMcpEndpoint, type ToolHandler } from '../../../../test/fakes/mcp-endpoint.ts';
+import { endedSessionRef, type RunEvent, type RunHandle, type RunInput } from '../adapter.ts';
+import { MockAdapter } from './index.ts';
 
 const BASE: RunInput = { prompt: 'Hallo', system: 'Du bist Mia.', model: 'sonnet', cwd: '/nirgends' };
 
@@ -240,10 +240,10 @@ describe('the standard script', () => {
       'Vergleich drei Anbieter',
       {
         create_task: () => {
-          throw new Error('Aufträge gibt es in diesem norvd noch nicht.');
+          throw new Error('Aufträge sind gerade nicht möglich.');
         },
       },
-      'Aufträge gibt es in diesem norvd noch nicht.',
+      'Aufträge sind gerade nicht möglich.',
       ['create_task'],
     ],
     [

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { schemaAnswer } from './mock-answers.ts';
+import { schemaAnswer } from './answers.ts';
 
 function answer(fields: string[], prompt: string, system = '') {
   const properties = Object.fromEntries(fields.map((field) => [field, {}]));

@@ -2,9 +2,9 @@ import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import type { Execution, RunAttachment, RunInput } from './adapter.ts';
-import { hostPlace } from './host-place.ts';
-import { endOf, eventsOf, reached, testClaude } from './testing.ts';
+import type { Execution, RunAttachment, RunInput } from '../adapter.ts';
+import { hostPlace } from '../host-place.ts';
+import { endOf, eventsOf, reached, testClaude } from '../testing.ts';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -120,7 +120,7 @@ describe('a lost session', () => {
       .mockImplementationOnce((_bin, args, options) =>
         place.start(
           process.execPath,
-          [`${import.meta.dirname}/../../../test/fakes/claude.mjs`, ...args],
+          [`${import.meta.dirname}/../../../../test/fakes/claude.mjs`, ...args],
           options,
         ),
       );

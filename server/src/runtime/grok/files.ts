@@ -4,7 +4,7 @@ import { join, relative, sep } from 'node:path';
 import { privateFileMode } from '#base/container-access.ts';
 import { KeyedQueue } from '#base/keyed-queue.ts';
 import { createInSafely, type SafeEntry, unlinkSafely } from '#base/safe-fs/index.ts';
-import { type Execution, rootAbove } from './adapter.ts';
+import { type Execution, rootAbove } from '../adapter.ts';
 
 /**
  * The files that a Grok run needs. The run folder belongs to the agent, who may have replaced anything in it by a link,

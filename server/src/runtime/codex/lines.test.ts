@@ -1,11 +1,5 @@
 import { expect, it } from 'vitest';
-import {
-  CodexState,
-  codexLimitFromInfo,
-  codexLimitFromText,
-  loginHint,
-  parseCodexLine,
-} from './codex-lines.ts';
+import { CodexState, codexLimitFromInfo, codexLimitFromText, loginHint, parseCodexLine } from './lines.ts';
 
 const tool = (name: string, input: object) => ({ type: 'tool', name, input });
 

@@ -1,7 +1,7 @@
 import { cut, singleLine, trimTrailing } from '@norv/shared/text';
-import type { RunInput } from './adapter.ts';
-import { mockReception } from './mock-answers.ts';
-import { extractBlocks, phraseWindow } from './mock-prompt.ts';
+import type { RunInput } from '../adapter.ts';
+import { mockReception } from './answers.ts';
+import { extractBlocks, phraseWindow } from './prompt.ts';
 
 /** Answers a run with free text and may call tools. Returns the final answer. */
 export type MockScript = (run: ScriptRun) => Promise<string>;

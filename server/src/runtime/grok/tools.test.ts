@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { grokFailure, grokTool } from './grok-tools.ts';
+import { grokFailure, grokTool } from './tools.ts';
 
 it.each<[string, unknown, unknown]>([
   ['search_tool', { query: 'x' }, null],

@@ -7,10 +7,10 @@ import {
   type RunHandle,
   type RuntimeProcess,
   type WarmSession,
-} from './adapter.ts';
-import { userMessage } from './claude-args.ts';
-import { ClaudeTurn, type LiveCost } from './claude-stream.ts';
-import { exitText, lastWords, readLines } from './output.ts';
+} from '../adapter.ts';
+import { exitText, lastWords, readLines } from '../output.ts';
+import { userMessage } from './args.ts';
+import { ClaudeTurn, type LiveCost } from './stream.ts';
 
 /** How long an interrupted turn may take to end before its process is killed. */
 const INTERRUPT_MS = 3000;

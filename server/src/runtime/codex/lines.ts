@@ -1,9 +1,9 @@
 import { type Fields, fields } from '@norv/shared/json';
-import type { HarnessLimitSignal, RunEvent } from './adapter.ts';
-import { AnswerText } from './claude-stream.ts';
-import { type TokenTotals, tokenTotals } from './codex-usage.ts';
-import { sessionId, textOf } from './output.ts';
-import { signInAdvice } from './sign-in-advice.ts';
+import type { HarnessLimitSignal, RunEvent } from '../adapter.ts';
+import { AnswerText } from '../claude/stream.ts';
+import { sessionId, textOf } from '../output.ts';
+import { signInAdvice } from '../sign-in-advice.ts';
+import { type TokenTotals, tokenTotals } from './usage.ts';
 
 /** The state of a Codex process, collected from its output. */
 export class CodexState {

@@ -8,13 +8,13 @@ import {
   type RunUsage,
   sessionRefWith,
   type WarmSession,
-} from './adapter.ts';
-import { AnswerText } from './claude-stream.ts';
-import { changedFiles, codexLimitFromInfo, loginHint, startedItem } from './codex-lines.ts';
-import { type TokenTotals, tokenTotals } from './codex-usage.ts';
-import { type RpcChild, rpcError, UNSUPPORTED } from './json-rpc-child.ts';
-import { type RpcRun, type RpcSession, type RpcTurn, RpcWarm } from './json-rpc-warm.ts';
-import { sessionId, textOf } from './output.ts';
+} from '../adapter.ts';
+import { AnswerText } from '../claude/stream.ts';
+import { type RpcChild, rpcError, UNSUPPORTED } from '../json-rpc-child.ts';
+import { type RpcRun, type RpcSession, type RpcTurn, RpcWarm } from '../json-rpc-warm.ts';
+import { sessionId, textOf } from '../output.ts';
+import { changedFiles, codexLimitFromInfo, loginHint, startedItem } from './lines.ts';
+import { type TokenTotals, tokenTotals } from './usage.ts';
 
 export interface CodexWarmOptions {
   /** The thread to resume; null starts a new one. */

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { endOf, eventsOf, reached, talk, testClaude } from './testing.ts';
+import { endOf, eventsOf, reached, talk, testClaude } from '../testing.ts';
 
 afterEach(() => {
   vi.useRealTimers();

@@ -1,8 +1,8 @@
 import { fields } from '@norv/shared/json';
 import { readText, writeText } from '#db/text-files.ts';
-import type { RunUsage } from './adapter.ts';
-import { count } from './output.ts';
-import type { PriceList, TokenCounts } from './prices.ts';
+import type { RunUsage } from '../adapter.ts';
+import { count } from '../output.ts';
+import type { PriceList, TokenCounts } from '../prices.ts';
 
 /** The tokens of a thread so far. `input` excludes those read from the cache. */
 export type TokenTotals = Pick<TokenCounts, 'input' | 'cache' | 'output'>;
